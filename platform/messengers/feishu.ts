@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 import { buffer } from "node:stream/consumers";
 import busboy from "busboy";
-import { isRecord, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, ownValue, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { WebSocket } from "ws";
 import { readBody, readJsonBody, Refusal, sendJson, textIn, type Route } from "./http.ts";
 import { decodeFrame, encodeFrame, type Frame } from "./feishuFrames.ts";
@@ -120,7 +120,7 @@ export function feishuMessenger(store: MessengerStore, origin: () => string) {
     const [, messageId = "", action, fileId = ""] =
       /^\/open-apis\/im\/v1\/messages\/([^/]+)\/(reply|resources)(?:\/([^/]+))?$/.exec(pathname) ?? [];
     if (action === "reply") return sendJson(response, await answer(bot, messageId, request));
-    const file = action && store.state.files[decodeURIComponent(fileId)];
+    const file = action && ownValue(store.state.files, decodeURIComponent(fileId));
     if (!file) throw new Refusal(404, "Not found");
     response
       .writeHead(200, { "Content-Type": "application/octet-stream" })
@@ -135,7 +135,7 @@ export function feishuMessenger(store: MessengerStore, origin: () => string) {
   };
 
   function eventOf(bot: Bot, { number, personId, sentAt, text, fileId }: ChatMessage): ValueRecord {
-    const file = fileId === undefined ? undefined : store.state.files[fileId];
+    const file = fileId === undefined ? undefined : ownValue(store.state.files, fileId);
     const isImage = file !== undefined && /\.(?:png|jpe?g|gif|webp)$/i.test(file.name);
     const content = !file
       ? { text }

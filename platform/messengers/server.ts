@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { WebSocketServer } from "ws";
 import { feishuMessenger } from "./feishu.ts";
 import { readJsonBody, Refusal, sendJson, textIn, type Route } from "./http.ts";
@@ -65,7 +65,7 @@ export async function startMessengers({ folder, port = 0 }: MessengerOptions = {
     if (url.pathname === "/app/phone.js")
       return void response.writeHead(200, { "Content-Type": "text/javascript" }).end(PHONE_SCRIPT);
     if (url.pathname === "/app/file") {
-      const file = store.state.files[url.searchParams.get("id") ?? ""];
+      const file = ownValue(store.state.files, url.searchParams.get("id") ?? "");
       if (!file) throw new Refusal(404, "Not found");
       const name = `attachment; filename*=UTF-8''${encodeURIComponent(file.name)}`;
       response.writeHead(200, { "Content-Type": "application/octet-stream", "Content-Disposition": name });
@@ -77,7 +77,7 @@ export async function startMessengers({ folder, port = 0 }: MessengerOptions = {
         bots: bots.map(({ id, messenger }) => ({ id, messenger })),
         scans: [...store.scans.values()].flatMap(describe),
         messages: messages.map(({ fileId, key: _key, ...message }) => {
-          const file = fileId === undefined ? undefined : files[fileId];
+          const file = fileId === undefined ? undefined : ownValue(files, fileId);
           return { ...message, file: file && { id: file.id, name: file.name } };
         }),
       });

@@ -1,5 +1,5 @@
 import { createCipheriv, randomBytes, randomUUID } from "node:crypto";
-import { isRecord, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, ownValue, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { WebSocket } from "ws";
 import { Refusal, sendJson, type Route } from "./http.ts";
 import type { Bot, ChatMessage, MessengerStore } from "./state.ts";
@@ -50,7 +50,7 @@ export function wecomMessenger(store: MessengerStore, origin: () => string) {
       }
       case "/wecom/file": {
         const download = downloads.get(url.searchParams.get("id") ?? "");
-        const file = download && store.state.files[download.fileId];
+        const file = download && ownValue(store.state.files, download.fileId);
         if (!file) throw new Refusal(404, "Not found");
         const name = `attachment; filename*=UTF-8''${encodeURIComponent(file.name)}`;
         response.writeHead(200, { "Content-Type": "application/octet-stream", "Content-Disposition": name });
@@ -62,7 +62,7 @@ export function wecomMessenger(store: MessengerStore, origin: () => string) {
   };
 
   function contentOf({ text, fileId }: ChatMessage): ValueRecord {
-    const file = fileId === undefined ? undefined : store.state.files[fileId];
+    const file = fileId === undefined ? undefined : ownValue(store.state.files, fileId);
     if (!file) return { msgtype: "text", text: { content: text } };
     const id = randomUUID();
     const key = randomBytes(32);

@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from "node:crypto";
-import { isRecord, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, ownValue, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { hangUpSignal, readBody, readJsonBody, Refusal, sendJson, textIn, type Route } from "./http.ts";
 import type { Bot, ChatMessage, MessengerStore } from "./state.ts";
 
@@ -19,7 +19,7 @@ export function weixinMessenger(store: MessengerStore, origin: () => string) {
   const encrypted = new Map<string, Buffer<ArrayBuffer>>();
 
   function itemOf({ text, fileId }: ChatMessage): ValueRecord {
-    const file = fileId === undefined ? undefined : store.state.files[fileId];
+    const file = fileId === undefined ? undefined : ownValue(store.state.files, fileId);
     if (!file) return { type: 1, text_item: { text } };
     const key = randomBytes(16);
     const cipher = createCipheriv("aes-128-ecb", key, null);

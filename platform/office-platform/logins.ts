@@ -1,3 +1,4 @@
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import type { OfficeStore } from "./state.ts";
 
@@ -35,7 +36,7 @@ export class Logins {
   #loginOf(token: string) {
     const { logins } = this.#store.state;
     const key = digest(token);
-    const login = Object.hasOwn(logins, key) ? logins[key] : undefined;
+    const login = ownValue(logins, key);
     return login && login.expiresAt > this.#now() ? login : undefined;
   }
 

@@ -1,3 +1,5 @@
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
+
 /** The receipts of the example requests, drawn when first asked for. */
 
 const RECEIPTS: Readonly<Record<string, readonly (readonly [string, string])[]>> = {
@@ -20,7 +22,7 @@ const WIDTH = 560;
 const LINE_HEIGHT = 52;
 
 export async function receiptPicture(fileId: string): Promise<Buffer | undefined> {
-  const lines = Object.hasOwn(RECEIPTS, fileId) ? RECEIPTS[fileId] : undefined;
+  const lines = ownValue(RECEIPTS, fileId);
   if (!lines) return undefined;
   const { createCanvas } = await import("@napi-rs/canvas");
   const height = 130 + lines.length * LINE_HEIGHT;

@@ -1,3 +1,4 @@
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import type { OfficeRequest, OfficeStore, Task } from "./state.ts";
 import {
   buttonsOf,
@@ -34,7 +35,7 @@ const taskOf = ({ tasks }: OfficeRequest, employeeId: string) =>
 /** People see only what they take part in. */
 function requestOf({ state }: OfficeStore, employeeId: string, id: unknown): OfficeRequest {
   const name = textOf(id);
-  const request = Object.hasOwn(state.requests, name) ? state.requests[name] : undefined;
+  const request = ownValue(state.requests, name);
   const isVisible = request && (request.creatorId === employeeId || taskOf(request, employeeId));
   if (!request || !isVisible) throw new Refusal(404, "No such request");
   return request;
@@ -310,7 +311,7 @@ const operate: Call = (store, employeeId, body, now) => {
   const { operations } = store.state;
   const operationId = textOf(body["operationId"]);
   if (!operationId) throw new Refusal(400, "The operation's id is missing");
-  const known = Object.hasOwn(operations, operationId) ? operations[operationId] : undefined;
+  const known = ownValue(operations, operationId);
   if (known) return { success: known === "ACCEPTED" };
   const request = requestOf(store, employeeId, body["requestId"]);
   const task = taskOf(request, employeeId);

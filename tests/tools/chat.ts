@@ -8,6 +8,7 @@
  * ends the program. /new begins another conversation, /list shows them all, /switch 2 goes to
  * the second, /quit ends. Conversations go on where they were left, also in the next run.
  */
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { realpath } from "node:fs/promises";
 import { createInterface } from "node:readline";
 import { bindWorkbenchAccess, runWithWorkbenchAccess } from "../../src/main/identity/ownerAccess.ts";
@@ -129,7 +130,7 @@ async function take(line: string): Promise<void> {
   isInterrupted = false;
   const [question] = questions;
   const [, name = "", argument = ""] = /^\/(\w+) ?(.*)$/.exec(line) ?? [];
-  const command = Object.hasOwn(commands, name) ? commands[name] : undefined;
+  const command = ownValue(commands, name);
   if (command) await command(argument);
   else if (question) await decide(question, line);
   else if (line.trim() !== "") {

@@ -3,7 +3,7 @@ import {
   MAX_MEMORY_DOCUMENT_BYTES,
   type CompanionMemoryRequest,
 } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
-import { isString, isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, ownValue, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { authorizeUpload } from "../files/fileStore.ts";
 import { fileOwnerKinds, isUploader } from "../files/owners.ts";
 import { controlPlaneModule, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -99,7 +99,7 @@ export const companionMemory = controlPlaneModule({
       const known = isRecord(parsed) ? parsed : {};
       const facts = readFacts(plane, caller).map((fact) => ({ ...fact, revision: revisionOf(fact) }));
       const changed = facts.filter(({ memory, revision }) => {
-        const revisionThere = Object.hasOwn(known, memory.id) ? known[memory.id] : undefined;
+        const revisionThere = ownValue(known, memory.id);
         return !isString(revisionThere) || revisionThere !== revision;
       });
       return {

@@ -7,6 +7,7 @@ import {
   type ExternalTodoPage,
   type TodoSuggestionStatus,
 } from "@corvane/client-sdk/externalTodos/records.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { newId } from "../ids.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -127,7 +128,7 @@ export function listTodos(plane: ControlPlane, caller: TodoOwner, request: TodoL
   const listed = applications.filter(isListed).map(({ id }) => id);
   const asked = request.applicationId ? listed.filter((id) => id === request.applicationId) : listed;
 
-  const states = { PENDING: [TODO_PENDING], COMPLETED: [TODO_DONE] }[request.status] ?? [
+  const states = ownValue({ PENDING: [TODO_PENDING], COMPLETED: [TODO_DONE] }, request.status) ?? [
     TODO_PENDING,
     TODO_DONE,
   ];

@@ -3,7 +3,7 @@ import { maskedSecretReference, type McpServerRecord } from "@corvane/client-sdk
 import { TRAIN_CATALOG_ID, TRAIN_COMMAND } from "@corvane/client-sdk/connectors/catalog.ts";
 import { mcpServerOperations } from "@corvane/client-sdk/controlPlane/operations/mcpServers.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
-import { isRecord, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, ownValue, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { Member } from "../agents/services.ts";
 import { controlPlaneModule } from "../module.ts";
 import { archiveServer } from "./bindings.ts";
@@ -44,7 +44,7 @@ function parseServer(body: unknown, stored: Values = {}) {
   const server = tryParse(mcpServerSchema(transport, true), body);
   if (!server) throw serverInvalid();
   const references = Object.entries(server.environmentReferences).map(([key, value]) => {
-    const reference = value === maskedSecretReference ? stored[key] : value;
+    const reference = value === maskedSecretReference ? ownValue(stored, key) : value;
     if (reference === undefined) throw serverInvalid();
     return [key, reference] as const;
   });

@@ -2,6 +2,7 @@ import {
   parseCustomModelRoute,
   plainModelName,
 } from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { listConfigurations } from "./configurations.ts";
@@ -34,7 +35,7 @@ export function modelLabels(
       ?.connections.find(({ id }) => id === connectionId);
     const plain = plainModelName(name);
     return {
-      name: connection?.modelDisplayNames[plain] ?? plain,
+      name: ownValue(connection?.modelDisplayNames ?? {}, plain) ?? plain,
       provider: connectionId === "" ? provider : (connection?.name ?? provider),
     };
   };

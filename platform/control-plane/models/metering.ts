@@ -1,5 +1,5 @@
 import { parseModelPricingSettings, type ModelPricing } from "@corvane/client-sdk/modelProviders/pricing.ts";
-import { isCount, isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isCount, isString, ownValue, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { createParser } from "eventsource-parser";
 import { StreamedResponse, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { beginModelCall, type CallTokens, type ModelCall } from "../usage/services.ts";
@@ -11,7 +11,7 @@ import type { Offering } from "./offerings.ts";
 export type ModelCallMeter = (tokens: CallTokens) => void;
 
 export const pricingOf = ({ settings }: Configuration, model: string): ModelPricing | undefined =>
-  parseModelPricingSettings(settings["modelPricing"] ?? "")[model];
+  ownValue(parseModelPricingSettings(settings["modelPricing"] ?? ""), model);
 
 /** Throws if the call is refused. */
 export const beginOfferingCall = (

@@ -7,7 +7,7 @@ import {
 import { MODEL_PURPOSES } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { USAGE_SOURCES } from "@corvane/client-sdk/usage/reportQuery.ts";
-import { isOneOf, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, ownValue, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import {
   controlPlaneModule,
@@ -51,7 +51,7 @@ function availableRecord(offerings: readonly Offering[], position: number): Avai
   const names = offerings.map(({ name }) => name);
   const displayNames = offerings.map(({ name, model }) => [
     name,
-    connection.modelDisplayNames[model] ?? model,
+    ownValue(connection.modelDisplayNames, model) ?? model,
   ]);
   return {
     provider: configuration.provider,

@@ -7,6 +7,7 @@ import type {
   ExecutableOrchestration,
   OrchestrationRunSummary,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -62,7 +63,7 @@ export function startMentioned(
   if (orchestrationIds.length === 0) return [];
   const launcher = requireLauncher(plane);
   return orchestrationIds.map((orchestrationId) => {
-    const given = Object.hasOwn(inputs, orchestrationId) ? inputs[orchestrationId] : undefined;
+    const given = ownValue(inputs, orchestrationId);
     const entryInput = given ?? {
       snapshotId: launcher.entryForm(caller, orchestrationId).snapshotId,
       input: text,

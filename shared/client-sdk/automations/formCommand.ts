@@ -1,4 +1,4 @@
-import { isOneOf, isString, isTextList } from "../validation/values.ts";
+import { isOneOf, isString, isTextList, ownValue } from "../validation/values.ts";
 import type { AutopilotCommand, LocalDirectorySelection } from "./commands.ts";
 import {
   AUTOMATION_EXECUTOR_KINDS,
@@ -185,6 +185,6 @@ const commands: Readonly<Record<string, (fields: Fields, workspaceSlug: string) 
 export function desktopAutopilotCommand(form: FormData, workspaceSlug: string): AutopilotCommand {
   const fields = new Fields(form);
   const name = fields.text("command");
-  const read = Object.hasOwn(commands, name) ? commands[name] : undefined;
+  const read = ownValue(commands, name);
   return read ? read(fields, workspaceSlug) : fail("DESKTOP_AUTOPILOT_COMMAND_INVALID");
 }

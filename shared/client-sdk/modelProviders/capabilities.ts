@@ -1,4 +1,11 @@
-import { isCount, isRecord, isTextList, parseJson, type ValueRecord } from "../validation/values.ts";
+import {
+  isCount,
+  isRecord,
+  isTextList,
+  ownValue,
+  parseJson,
+  type ValueRecord,
+} from "../validation/values.ts";
 import { resolveModelRuntimeDefaults, type ModelRuntimeBudget } from "./runtimeDefaults.ts";
 
 /** What the platform knows of a model. */
@@ -50,7 +57,7 @@ export const modelCapabilityProfile = (
   matrix: ModelCapabilityMatrix,
   provider: string,
   model: string,
-): ModelCapabilityProfile => matrix[provider]?.[model] ?? { reasoningEfforts: [] };
+): ModelCapabilityProfile => ownValue(ownValue(matrix, provider) ?? {}, model) ?? { reasoningEfforts: [] };
 
 const readSettings = (settings: ValueRecord): ModelRuntimeSettings => {
   const { contextWindowTokens, autoCompact, autoCompactThresholdPercent, reasoningEffort } = settings;
@@ -90,7 +97,7 @@ export function modelRuntimeParameters(
   return {
     ...resolveModelRuntimeDefaults(provider, model).parameters,
     ...(contextWindowTokens !== undefined && { contextWindowTokens }),
-    ...settings[model],
+    ...ownValue(settings, model),
   };
 }
 

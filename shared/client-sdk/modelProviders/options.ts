@@ -1,4 +1,5 @@
 import type { AvailableModelProviderRecord } from "../controlPlane/operations/models.ts";
+import { ownValue } from "../validation/values.ts";
 import {
   modelCapabilityProfile,
   parseModelCapabilityMatrix,
@@ -26,7 +27,7 @@ export const availableWorkbenchModelOptions = (
     return models.map((model) => ({
       provider,
       model,
-      displayName: modelDisplayNames?.[model] ?? model,
+      displayName: ownValue(modelDisplayNames ?? {}, model) ?? model,
       isDefault: entry.isDefault && model === (entry.defaultModel || models[0]),
       ...modelCapabilityProfile(matrix, provider, model),
       ...(visionModels?.includes(model) && { vision: true }),

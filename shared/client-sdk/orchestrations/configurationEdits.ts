@@ -1,5 +1,5 @@
 import type { Translate } from "@corvane/localization/translator.ts";
-import { isFilledText, isRecord, isString, type ValueRecord } from "../validation/values.ts";
+import { isFilledText, isRecord, isString, ownValue, type ValueRecord } from "../validation/values.ts";
 import type { ConfigurationField, ConfigurationIssue } from "./components/component.ts";
 import { findComponentSchema } from "./components/registry.ts";
 import {
@@ -15,7 +15,7 @@ const PENDING = "_configurationPending";
 
 const schemaField = (componentKey: string, field: string): ConfigurationField | undefined => {
   const { fields = {} } = findComponentSchema(componentKey) ?? {};
-  return Object.hasOwn(fields, field) ? fields[field] : undefined;
+  return ownValue(fields, field);
 };
 
 /** In the mode "explicit" the user has set the value, which confirms it. */
@@ -206,7 +206,7 @@ export function orchestrationFormFieldIssues<Context>(
 ): FormIssue[] {
   const { path, label, requiredMessage } = spec;
   if (spec.visibleWhen?.(values, context) === false) return [];
-  const value = Object.hasOwn(values, path) ? values[path] : undefined;
+  const value = ownValue(values, path);
   const reported = presence?.fields.find((field) => field.path === path);
   const isEmpty =
     (value ?? undefined) === undefined ||

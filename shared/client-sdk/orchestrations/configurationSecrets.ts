@@ -1,6 +1,6 @@
 import { isSecretName } from "../text/redaction.ts";
 import { MASKED_VALUE, sensitiveKey } from "../validation/boundedJson.ts";
-import { isRecord, isString, type ValueRecord } from "../validation/values.ts";
+import { isRecord, isString, valueAt, type ValueRecord } from "../validation/values.ts";
 import { findComponentSchema } from "./components/registry.ts";
 import type { OrchestrationNode } from "./graph.ts";
 
@@ -46,10 +46,7 @@ export function withStoredSecrets(config: ValueRecord, stored: unknown): ValueRe
       return value.map((item, index) => restore(item, Array.isArray(former) ? former[index] : undefined));
     if (!isRecord(value)) return value;
     return Object.fromEntries(
-      Object.entries(value).map(([key, entry]) => [
-        key,
-        restore(entry, isRecord(former) && Object.hasOwn(former, key) ? former[key] : undefined),
-      ]),
+      Object.entries(value).map(([key, entry]) => [key, restore(entry, valueAt(former, key))]),
     );
   };
   return restore(config, stored) as ValueRecord;

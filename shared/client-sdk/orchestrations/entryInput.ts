@@ -1,4 +1,4 @@
-import { isFilledText, isRecord, isString, type ValueRecord } from "../validation/values.ts";
+import { isFilledText, isRecord, isString, ownValue, type ValueRecord } from "../validation/values.ts";
 import type { OrchestrationNode } from "./graph.ts";
 
 /** What a flow asks of whoever starts it. A published version's entry form says the same. */
@@ -53,7 +53,7 @@ export function isEntryInputComplete(
   const hasFiles = (key: string) => files.some((file) => file.key === key);
   const isGiven = (field: ValueRecord) => {
     const name = nameOfField(field);
-    return field["type"] === "attachment" ? hasFiles(name) : isFilledText(values[name]);
+    return field["type"] === "attachment" ? hasFiles(name) : isFilledText(ownValue(values, name));
   };
   return (
     (!(showInput && inputRequired) || isFilledText(input)) &&

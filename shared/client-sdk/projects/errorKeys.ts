@@ -1,6 +1,6 @@
 import type { MessageKey } from "@corvane/localization";
 import { failureField, failureText } from "../errors/failures.ts";
-import { isString } from "../validation/values.ts";
+import { isString, ownValue } from "../validation/values.ts";
 
 type Keys = Readonly<Record<string, MessageKey>>;
 
@@ -27,7 +27,7 @@ const errorKey =
   (keys: Keys, fallback: MessageKey) =>
   (failure: unknown): MessageKey => {
     const code = isString(failure) ? "" : failureText(failure);
-    const key = Object.hasOwn(keys, code) ? keys[code] : undefined;
+    const key = ownValue(keys, code);
     return key ?? (failureField(failure, "status") === 403 ? "projects.detail.accessDenied" : fallback);
   };
 

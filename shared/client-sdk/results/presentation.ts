@@ -1,6 +1,6 @@
 import type { Locale } from "@corvane/localization";
 import { firstTextField, looksLikeJson } from "../text/embeddedJson.ts";
-import { isOneOf, isRecord, isString, parseJson } from "../validation/values.ts";
+import { isOneOf, isRecord, isString, ownValue, parseJson } from "../validation/values.ts";
 
 const LAYOUTS = ["article", "cards", "table", "metrics"] as const;
 const MAX_PATH_SEGMENTS = 8;
@@ -47,7 +47,7 @@ function pathSegments(path: string): string[] | undefined {
 export const readOwnPath = (value: unknown, segments: readonly string[]): unknown =>
   segments.reduce<unknown>((current, segment) => {
     if (Array.isArray(current)) return /^\d+$/.test(segment) ? current[Number(segment)] : undefined;
-    return isRecord(current) && Object.hasOwn(current, segment) ? current[segment] : undefined;
+    return isRecord(current) ? ownValue(current, segment) : undefined;
   }, value);
 
 export function resolveResultPath(value: unknown, path?: string): unknown {

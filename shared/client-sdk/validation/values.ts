@@ -52,11 +52,17 @@ export function isRecord(value: unknown): value is ValueRecord {
 export const recordsIn = (value: unknown): ValueRecord[] =>
   Array.isArray(value) ? value.filter(isRecord) : [];
 
+/** The record's entry under a name that comes from outside: "constructor" finds nothing. */
+export const ownValue = <Value>(record: Readonly<Record<string, Value>>, name: string): Value | undefined =>
+  Object.hasOwn(record, name) ? record[name] : undefined;
+
 /** The value at a path in parsed JSON; undefined if the path doesn't exist. */
 export const valueAt = (value: unknown, ...path: readonly (string | number)[]): unknown =>
   path.reduce(
     (parent, key) =>
-      typeof parent === "object" && parent !== null ? (parent as ValueRecord)[key] : undefined,
+      typeof parent === "object" && parent !== null
+        ? ownValue(parent as ValueRecord, String(key))
+        : undefined,
     value,
   );
 

@@ -7,6 +7,7 @@ import {
 } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { ModelReferenceConflict } from "@corvane/client-sdk/modelProviders/references.ts";
 import type { ModelUsagePermission } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 
 /** Web search has a screen of its own. */
 export const SCREEN_CAPABILITIES = [
@@ -107,7 +108,7 @@ export function modelsOf(record: ProductModelProviderRecord): ModelEntry[] {
   return connectionsOf(record).flatMap((connection) =>
     connection.models.map((model) => ({
       name: connectionModelName(connection.id, model),
-      label: connection.modelDisplayNames[model] ?? model,
+      label: ownValue(connection.modelDisplayNames, model) ?? model,
       connection,
     })),
   );

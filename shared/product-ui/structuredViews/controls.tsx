@@ -1,4 +1,5 @@
 import type { JsonRenderProps } from "@corvane/client-sdk/structuredViews/catalog.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import * as DialogPrimitive from "radix-ui/dialog";
 import * as Tabs from "radix-ui/tabs";
 import { Children, use, type PropsWithChildren } from "react";
@@ -18,7 +19,7 @@ import { ViewContext, ViewHostContext } from "./viewContext.ts";
 
 export function DemoTextField({ name, label, placeholder, type, multiline }: JsonRenderProps<"TextField">) {
   const { readOnly, state, setField } = use(ViewContext);
-  const value = Object.hasOwn(state, name) ? state[name] : undefined;
+  const value = ownValue(state, name);
   const control = {
     value: typeof value === "string" || typeof value === "number" ? String(value) : "",
     placeholder: placeholder ?? undefined,

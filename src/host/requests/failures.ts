@@ -1,4 +1,4 @@
-import { CODE_PATTERN, isRecord, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { CODE_PATTERN, isRecord, isUuid, ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { desktopUpdateErrorCode } from "../../shared/updates/errors.ts";
 import { recordDesktopError, type DiagnosticContext } from "../diagnostics/log.ts";
 
@@ -31,7 +31,7 @@ export function desktopIpcDiagnosticCode(channel: string): string | undefined {
   if (channel.startsWith("personalWiki:")) return "DESKTOP_PERSONAL_WIKI_OPERATION_FAILED";
   if (WORK_ITEM_DETAILS.has(channel)) return "DESKTOP_WORK_ITEM_DETAIL_LOAD_FAILED";
   if (channel.startsWith("workItems:")) return "DESKTOP_WORK_ITEM_OPERATION_FAILED";
-  return Object.hasOwn(CHANNEL_CODES, channel) ? CHANNEL_CODES[channel] : undefined;
+  return ownValue(CHANNEL_CODES, channel);
 }
 
 export function desktopDiagnosticWorkspaceId(payload: unknown): string | undefined {

@@ -19,7 +19,7 @@ import {
   trimmed,
   uuid,
 } from "@corvane/client-sdk/validation/schemas.ts";
-import { isOneOf, isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, isRecord, isString, ownValue, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
 import { ID_INVALID } from "./context.ts";
 
@@ -70,7 +70,7 @@ export function parseEnvironmentReferences(text: string, current: Strings): Stri
     if (!environmentKeyPattern.test(key) || references.has(key))
       throw new Error("DESKTOP_AGENT_ENVIRONMENT_KEY_INVALID");
     const given = line.slice(separator + 1).trim();
-    const reference = given === maskedSecretReference ? current[key] : given;
+    const reference = given === maskedSecretReference ? ownValue(current, key) : given;
     if (reference === undefined) throw new Error("DESKTOP_AGENT_ENVIRONMENT_MASK_INVALID");
     if (!secretReferencePattern.test(reference))
       throw new Error("DESKTOP_AGENT_ENVIRONMENT_REFERENCE_INVALID");

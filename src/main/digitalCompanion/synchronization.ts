@@ -9,7 +9,7 @@ import {
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import { memoryVisibleToScope, type MemoryScope } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
-import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { factFingerprint } from "./fingerprint.ts";
 import { mapInTurns } from "./inTurns.ts";
 import type { CompanionPreferencesPort, CompanionScope } from "./ports.ts";
@@ -75,7 +75,7 @@ async function downloadFacts(
   const records = cursor?.workspaceId === workspaceId ? cursor.records : {};
   const known = new Map<string, string>();
   await mapInTurns(local, (memory) => {
-    const stored = Object.hasOwn(records, memory.id) ? records[memory.id] : undefined;
+    const stored = ownValue(records, memory.id);
     if (stored?.fingerprint === factFingerprint(memory)) known.set(memory.id, stored.revision);
   });
   const text = JSON.stringify(Object.fromEntries(known));

@@ -12,6 +12,7 @@ import {
   isOneOf,
   isString,
   isUuid,
+  ownValue,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { readNumber, readRecord, readString, refusePayload } from "../ipc/payload.ts";
@@ -69,7 +70,7 @@ const transferKeys: Readonly<Record<string, readonly (readonly string[])[]>> = {
 export function readTransferRequest(value: unknown): TransferRequest {
   const request = readRecord(value);
   const operation = readString(request, "operation");
-  const forms = Object.hasOwn(transferKeys, operation) ? transferKeys[operation] : undefined;
+  const forms = ownValue(transferKeys, operation);
   if (!forms?.some((keys) => hasExactKeys(request, ["operation", ...keys]))) return refusePayload();
   if (JSON.stringify(request).length > MAX_TRANSFER_LENGTH) refusePayload();
   return request as unknown as TransferRequest;

@@ -5,14 +5,14 @@ import { readBook, readMindMap, readPresentation, readWordDocument, readWorkbook
 import { readPdf } from "./pdf.ts";
 
 const READERS = new Map<string | undefined, (bytes: Uint8Array) => string | Promise<string>>([
-  [TYPES["html"], readHtml],
-  [TYPES["mhtml"], readWebArchive],
-  [TYPES["pdf"], readPdf],
-  [TYPES["docx"], readWordDocument],
-  [TYPES["xlsx"], readWorkbook],
-  [TYPES["pptx"], readPresentation],
-  [TYPES["epub"], readBook],
-  [TYPES["xmind"], readMindMap],
+  [TYPES.get("html"), readHtml],
+  [TYPES.get("mhtml"), readWebArchive],
+  [TYPES.get("pdf"), readPdf],
+  [TYPES.get("docx"), readWordDocument],
+  [TYPES.get("xlsx"), readWorkbook],
+  [TYPES.get("pptx"), readPresentation],
+  [TYPES.get("epub"), readBook],
+  [TYPES.get("xmind"), readMindMap],
   ["application/vnd.xmind.workbook", readMindMap],
 ]);
 

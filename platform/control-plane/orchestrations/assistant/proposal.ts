@@ -17,7 +17,7 @@ import { nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
 import { portTypesCompatible } from "@corvane/client-sdk/orchestrations/portTypes.ts";
 import { MASKED_VALUE } from "@corvane/client-sdk/validation/boundedJson.ts";
 import { boundedString, list } from "@corvane/client-sdk/validation/schemas.ts";
-import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import * as z from "zod/mini";
 import { newId } from "../../ids.ts";
@@ -140,7 +140,7 @@ const ADDRESS_FIELDS = ["url", "server", "connection_uri", "connectionUri"];
 
 const isLeftToUser = (componentKey: string, path: string, code: string) => {
   const fields = findComponent(componentKey)?.fields ?? {};
-  const field = Object.hasOwn(fields, path) ? fields[path] : undefined;
+  const field = ownValue(fields, path);
   return (
     code === "CONNECTION_REQUIRED" ||
     (code === "REQUIRED" &&

@@ -9,7 +9,7 @@ import type {
   OrchestrationRunSource,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
-import { isFilledText, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { foldText } from "../../agents/services.ts";
 import { requireReadableFile } from "../../files/fileStore.ts";
 import { recordAudit, requireAllowed } from "../../governance/services.ts";
@@ -249,11 +249,11 @@ function entryValues(
   const chosen = referencedMessageFiles(bodyFileReferences, fileIds) ?? fileIds;
   const files = form.acceptFiles ? chosen.map(read) : [];
   const fieldFiles = form.fields.flatMap(({ name, type }) => {
-    const given = type === "attachment" ? referencedMessageFiles(fields[name], fileIds) : undefined;
+    const given = type === "attachment" ? referencedMessageFiles(ownValue(fields, name), fileIds) : undefined;
     return given ? [[name, given.map(read)] as const] : [];
   });
   const isMissing = (field: (typeof form.fields)[number]) =>
-    field["required"] === true && field.type !== "attachment" && !isFilledText(fields[field.name]);
+    field["required"] === true && field.type !== "attachment" && !isFilledText(ownValue(fields, field.name));
   const missing = form.fields.filter(isMissing).map(({ name }) => name);
   if (form.showInput && form.inputRequired && !isFilledText(input)) missing.unshift("input");
   // An outside system sends what it sends.

@@ -1,5 +1,5 @@
 import { isSecretName } from "../../text/redaction.ts";
-import { isRecord, type ValueRecord } from "../../validation/values.ts";
+import { isRecord, ownValue, type ValueRecord } from "../../validation/values.ts";
 import { findComponentSchema } from "../components/registry.ts";
 import { canonicalOrchestrationConfiguration } from "../configuration.ts";
 import { SENSITIVE_KEY } from "../displayValues.ts";
@@ -60,8 +60,8 @@ export function pasteConfiguration(
   const existing = canonicalOrchestrationConfiguration(target.componentKey, structuredClone(target.config));
   const pasted = Object.entries(incoming).flatMap(([path, value]) => {
     if (OWN_FIELDS.has(path) || path.startsWith("_")) return [];
-    const former = Object.hasOwn(existing, path) ? existing[path] : undefined;
-    const schema = Object.hasOwn(fields, path) ? fields[path] : undefined;
+    const former = ownValue(existing, path);
+    const schema = ownValue(fields, path);
     if (mode === "merge" && Array.isArray(former) && Array.isArray(value))
       return [[path, mergePastedArrayField(path, former, value, schema, newId)] as const];
     return [[path, isRecord(former) && isRecord(value) ? mergeRecords(former, value, mode) : value] as const];
@@ -72,7 +72,7 @@ export function pasteConfiguration(
       ? refreshHttpParameterProjections(merged, ["requestParameters", "responseParameters"])
       : merged;
   const changes = Object.entries(config).flatMap(([path, after]) => {
-    const before = Object.hasOwn(existing, path) ? existing[path] : undefined;
+    const before = ownValue(existing, path);
     return JSON.stringify(before) === JSON.stringify(after) ? [] : [{ path, before, after }];
   });
   return { config, changes };

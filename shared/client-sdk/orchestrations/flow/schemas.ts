@@ -1,5 +1,5 @@
 import type { MessageKey, Translate } from "@corvane/localization/translator.ts";
-import { isFilledText, isRecord, isString, type ValueRecord } from "../../validation/values.ts";
+import { isFilledText, isRecord, isString, ownValue, type ValueRecord } from "../../validation/values.ts";
 import type { GraphEdge, GraphNode, OrchestrationGraph } from "../graph.ts";
 import { declaredOutputSchema, nodePorts } from "../ports.ts";
 import { parseUpstreamReferenceTemplate, type UpstreamReference } from "../references.ts";
@@ -25,8 +25,7 @@ export function schemaAtPath(
     if (!part || (part.type ?? "any") === "any") return part;
     if (part.type === "array") part = /^\d+$/.test(segment) ? (part.items ?? ANY) : undefined;
     else if (part.type !== "object") return undefined;
-    else if (part.properties)
-      part = Object.hasOwn(part.properties, segment) ? part.properties[segment] : undefined;
+    else if (part.properties) part = ownValue(part.properties, segment);
     else part = ANY;
   }
   return part;

@@ -1,5 +1,12 @@
 import { isUnsafeKey } from "../../results/presentation.ts";
-import { isFilledText, isOneOf, isRecord, isString, type ValueRecord } from "../../validation/values.ts";
+import {
+  isFilledText,
+  isOneOf,
+  isRecord,
+  isString,
+  ownValue,
+  type ValueRecord,
+} from "../../validation/values.ts";
 import { parseArgumentFieldText, valueText } from "../typedValues.ts";
 import type { OrchestrationValueSchema } from "../valueSchemas.ts";
 
@@ -258,7 +265,7 @@ function withSchemaAt(
   if (/^\d+$/.test(first) && schema?.type !== "object")
     return { type: "array", items: withSchemaAt(schema?.items, rest, value, isRequired) };
   const properties = schema?.properties ?? {};
-  const own = Object.hasOwn(properties, first) ? properties[first] : undefined;
+  const own = ownValue(properties, first);
   if (!first || isUnsafeKey(first)) return schema ?? { type: "object", properties };
   const required = [...(schema?.required ?? []), ...(isRequired && rest.length === 0 ? [first] : [])];
   return {
@@ -304,7 +311,7 @@ function mergeSchema(previous: unknown, next: OrchestrationValueSchema): Orchest
       properties: Object.fromEntries(
         Object.entries(next.properties).map(([name, property]) => [
           name,
-          mergeSchema(Object.hasOwn(known, name) ? known[name] : undefined, property),
+          mergeSchema(ownValue(known, name), property),
         ]),
       ),
     }),

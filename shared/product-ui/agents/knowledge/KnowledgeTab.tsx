@@ -1,6 +1,7 @@
 import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type { KnowledgeSource } from "@corvane/client-sdk/agents/knowledge.ts";
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import BookOpen from "lucide-react/icons/book-open";
 import Download from "lucide-react/icons/download";
 import ScanSearch from "lucide-react/icons/scan-search";
@@ -47,7 +48,7 @@ function SourceName({ source }: { readonly source: KnowledgeSource }) {
         <p className="truncate font-medium">{visibleFileName(source.displayName)}</p>
         <p className="truncate text-sm text-muted">
           {source.status === "FAILED" ? (
-            t(KNOWLEDGE_ERRORS[source.failureCode ?? ""] ?? "agents.knowledge.error.unreadable")
+            t(ownValue(KNOWLEDGE_ERRORS, source.failureCode ?? "") ?? "agents.knowledge.error.unreadable")
           ) : (
             <>
               {format.bytes(source.length)} · {t("agents.knowledge.chunkCount", { count: source.chunkCount })}{" "}

@@ -3,6 +3,7 @@ import type {
   WorkflowFormField,
   WorkflowFormTable,
 } from "@corvane/client-sdk/externalTodos/workflow.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { useId } from "react";
 import { cn } from "../../components/cn.ts";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
@@ -142,7 +143,7 @@ export const WorkflowFormView = ({ form: { fields, tables }, edits, onEdit }: Wo
         <FormField
           key={field.key}
           field={field}
-          value={edits[field.key] ?? field.value}
+          value={ownValue(edits, field.key) ?? field.value}
           onChange={field.editable && onEdit ? (value) => onEdit(field.key, value) : undefined}
         />
       ))}

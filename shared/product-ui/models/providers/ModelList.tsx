@@ -1,5 +1,6 @@
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import CircleDollarSign from "lucide-react/icons/circle-dollar-sign";
 import Plus from "lucide-react/icons/plus";
 import RefreshCw from "lucide-react/icons/refresh-cw";
@@ -75,7 +76,8 @@ export function ModelList({ target, locked, onUnsaved }: ModelListProps) {
   }
 
   function setEnabled(model: ModelEntry, enabled: boolean) {
-    if (isCustom && enabled && !pricing[model.name]) return setDialog({ kind: "pricingToEnable", model });
+    if (isCustom && enabled && !ownValue(pricing, model.name))
+      return setDialog({ kind: "pricingToEnable", model });
     change.run(
       actions.modelToggleAction,
       toFormData({ capability, provider, version: record?.version, model: model.name, enabled }),
@@ -109,7 +111,7 @@ export function ModelList({ target, locked, onUnsaved }: ModelListProps) {
       {plainModelName(model.name) === defaultModel && <Badge tone="accent">{t("models.default")}</Badge>}
       {seeing.has(model.name) && <Badge>{t("models.list.vision")}</Badge>}
       <span className="grow" />
-      {isCustom && <ModelPricingStatusBadge pricing={pricing[model.name]} />}
+      {isCustom && <ModelPricingStatusBadge pricing={ownValue(pricing, model.name)} />}
       <ModelUsagePermissionButton
         provider={provider}
         capability={capability}

@@ -11,6 +11,7 @@ import {
   parseModelPricingSettings,
   serializeModelPricingSettings,
 } from "@corvane/client-sdk/modelProviders/pricing.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { isMessageKey } from "@corvane/localization";
 import { useState, type ReactNode } from "react";
 import { Field } from "../../components/forms/Field.tsx";
@@ -92,7 +93,7 @@ export function PricingDialog({
   const t = useTranslate();
   const { record } = props.target;
   const pricing = parseModelPricingSettings(record?.settings["modelPricing"] ?? "");
-  const current = pricing[model.name];
+  const current = ownValue(pricing, model.name);
   const [mode, setMode] = useState(current?.mode ?? "PRICED");
   const [prices, setPrices] = useState(() =>
     MODEL_PRICE_FIELDS.map((field) => String(current?.[field] ?? (field.startsWith("cache") ? 0 : ""))),

@@ -1,3 +1,4 @@
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { chmod, copyFile, lstat, mkdir, readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import { writeFileAtomically } from "../../files/atomicWrite.ts";
@@ -65,7 +66,7 @@ async function findProblem(
   if (files.length !== Object.keys(inventory).length) return "file_set";
   for (const name of files) {
     signal?.throwIfAborted();
-    const entry = Object.hasOwn(inventory, name) ? inventory[name] : undefined;
+    const entry = ownValue(inventory, name);
     const problem = entry ? await fileProblem(path.join(root, name), entry, signal) : "file_set";
     if (problem) return problem;
   }

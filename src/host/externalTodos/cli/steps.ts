@@ -1,4 +1,5 @@
 import { isRecord, isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { OstrelCliInstallationFailure } from "../../../main/externalTodos/cliInstallation.ts";
 
 export const INSTALLATION_INVALID = "OSTREL_KELT_CLI_INSTALLATION_INVALID";
@@ -17,7 +18,7 @@ function reasonOf(failure: unknown): string {
   const [, npmCode] = /\bcode ['"]?([A-Z][A-Z0-9_]+)\b/.exec(printed) ?? [];
   const known = npmCode ?? NODE_FAILURES.exec(printed)?.[0];
   if (known !== undefined) return known;
-  const name = valueAt(failure, "name");
+  const name = failureField(failure, "name");
   if (valueAt(failure, "killed") === true || name === "TimeoutError" || name === "AbortError")
     return "ETIMEDOUT";
   const cause = valueAt(failure, "cause");

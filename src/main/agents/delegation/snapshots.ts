@@ -3,7 +3,7 @@ import { parseAgent, type Agent, type InvocationContext } from "@corvane/client-
 import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { ModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
-import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
+import { isUuid, ownValue, present } from "@corvane/client-sdk/validation/values.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { requireUuid, strongEtag, type AgentServiceScope, type AgentsContext } from "../context.ts";
 import type { agentDirectory } from "../directory.ts";
@@ -55,7 +55,7 @@ export const isActiveAndNamed = ({ lifecycle, name }: { lifecycle: string; name:
 function ownModel(catalogue: ModelCatalogue, worker: Agent): Partial<AgentDelegate> {
   try {
     const { executionRuntime, ...coordinationModel } = chooseInvocationModel(catalogue.providers, worker);
-    const prices = catalogue.prices[coordinationModel.provider]?.[coordinationModel.model];
+    const prices = ownValue(catalogue.prices[coordinationModel.provider] ?? {}, coordinationModel.model);
     return present({ executionRuntime, coordinationModel, prices });
   } catch {
     return {};

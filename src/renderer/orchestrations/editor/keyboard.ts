@@ -1,3 +1,4 @@
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { isComposing } from "@corvane/product-ui/components/forms/composition.ts";
 import type { KeyboardEvent } from "react";
 import { GRID } from "./canvas/geometry.ts";
@@ -73,7 +74,7 @@ export function handleCanvasKey(event: KeyboardEvent, keys: CanvasKeys): void {
   if (isOnButton && (key === "Enter" || key === " ")) return;
   const name = (code === "Digit1" ? code : key).toLowerCase();
   const chord = `${ctrlKey || metaKey ? "ctrl+" : ""}${shiftKey ? "shift+" : ""}${name}`;
-  const action = Object.hasOwn(shortcuts, chord) ? shortcuts[chord] : undefined;
+  const action = ownValue(shortcuts, chord);
   if (!action) return;
   event.preventDefault();
   event.stopPropagation();

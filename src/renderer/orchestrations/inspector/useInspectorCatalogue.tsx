@@ -7,7 +7,7 @@ import type {
   OrchestrationResources,
   OrchestrationVariable,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
-import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { ProductMemberAvatar } from "@corvane/product-ui/components/identity/ProductMemberAvatar.tsx";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { modelChoiceValue, parseModelChoice } from "@corvane/product-ui/models/modelChoices.tsx";
@@ -21,8 +21,6 @@ import type { DatabaseTable, InspectorCatalogue, ResourceChoice } from "./catalo
 
 const WorkerCreation = lazy(async () => ({ default: (await import("./creation.tsx")).WorkerCreation }));
 const SquadCreation = lazy(async () => ({ default: (await import("./creation.tsx")).SquadCreation }));
-
-const providerNames: Readonly<Record<string, string>> = DISPLAY_NAMES;
 
 type Resources = Partial<OrchestrationResources>;
 
@@ -53,7 +51,7 @@ const choicesIn: Partial<Record<ComponentResource, (resources: Resources) => rea
       value: modelChoiceValue(provider, model),
       label: displayName,
       // People have named their own connections' models; the provider's key says nothing to them.
-      ...(provider !== "CUSTOM" && { description: providerNames[provider] ?? provider }),
+      ...(provider !== "CUSTOM" && { description: ownValue(DISPLAY_NAMES, provider) ?? provider }),
     })),
 };
 

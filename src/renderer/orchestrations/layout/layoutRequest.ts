@@ -12,6 +12,7 @@ import type {
 } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import { edgeOutcome, nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import type {
   OrchestrationLayoutEdge,
   OrchestrationLayoutNode,
@@ -158,7 +159,7 @@ export function layoutCommands(
   layoutDirection: OrchestrationLayoutDirection,
 ): OrchestrationGraphCommand[] {
   const resized = nodes.flatMap(({ id, config }): OrchestrationGraphCommand[] => {
-    const size = Object.hasOwn(groupSizes, id) ? groupSizes[id] : undefined;
+    const size = ownValue(groupSizes, id);
     if (!size || (config["width"] === size.width && config["height"] === size.height)) return [];
     return [{ type: "UPDATE_NODE", nodeId: id, config: { ...config, ...size } }];
   });

@@ -8,7 +8,7 @@ import type {
   OrchestrationRunStatus,
   OrchestrationValidation,
 } from "@corvane/client-sdk/orchestrations/records.ts";
-import { isCount, isOneOf, isString } from "@corvane/client-sdk/validation/values.ts";
+import { isCount, isOneOf, isString, ownValue } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale, Translate } from "@corvane/localization";
 import type { WorkspaceBridgeApi } from "../../../bridge/api.ts";
 import { jsonRecordField, numberField, optionalText, requiredText } from "../commands/formFields.ts";
@@ -341,16 +341,13 @@ const ownCommands: Readonly<Record<string, OwnCommand>> = {
   },
 };
 
-const own = <Value>(table: Readonly<Record<string, Value>>, name: string) =>
-  Object.hasOwn(table, name) ? table[name] : undefined;
-
 async function run(submission: Submission): Promise<OrchestrationCommandResult> {
   const { form, t } = submission;
   const name = requiredText(form, "command");
-  const command = own(workspaceCommands, name);
+  const command = ownValue(workspaceCommands, name);
   if (command) return command(submission);
   const id = requiredText(form, "orchestrationId");
-  const ownCommand = own(ownCommands, name);
+  const ownCommand = ownValue(ownCommands, name);
   if (ownCommand) return ownCommand(submission, id);
   const edited = await submitGraphForm(name, form, graphPorts(submission, id), t);
   return edited ?? { kind: "error", message: t("orchestration.server.unknownOperation") };

@@ -1,4 +1,5 @@
 import { isEntryInputComplete } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { Checkbox } from "@corvane/product-ui/components/forms/Checkbox.tsx";
 import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
@@ -66,7 +67,7 @@ function StartForm({
                     <Input
                       spellCheck={false}
                       placeholder={t("orchestration.run.storedValue")}
-                      value={variableOverrides[name] ?? ""}
+                      value={ownValue(variableOverrides, name) ?? ""}
                       onValueChange={(text) => setVariable(name, text)}
                     />
                   </Field>

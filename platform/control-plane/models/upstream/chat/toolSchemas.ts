@@ -1,4 +1,10 @@
-import { isRecord, isString, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isRecord,
+  isString,
+  ownValue,
+  recordsIn,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import type { Adjustments } from "./adjustments.ts";
 
 const COMBINATIONS = ["anyOf", "oneOf", "allOf"] as const;
@@ -30,7 +36,11 @@ function plainSchema(schema: unknown, root: ValueRecord, depth = 0): ValueRecord
   const [, group = "", name = ""] = /^#\/(\$defs|definitions)\/([^/]+)$/.exec(String(reference)) ?? [];
   const definitions = root[group];
   const [alternative] = COMBINATIONS.flatMap((key) => recordsIn(schema[key]));
-  const other = isRecord(definitions) ? definitions[name] : schema["properties"] ? undefined : alternative;
+  const other = isRecord(definitions)
+    ? ownValue(definitions, name)
+    : schema["properties"]
+      ? undefined
+      : alternative;
   if (other) return { ...plainSchema(other, root, depth + 1), ...(isString(description) && { description }) };
   const { type, enum: values, items, properties, required } = schema;
   const plain = (value: unknown) => plainSchema(value, root, depth + 1);

@@ -1,6 +1,6 @@
 import { jsonRenderComponents, type JsonRenderComponentName } from "../../../structuredViews/catalog.ts";
 import type { Schema } from "../../../validation/parse.ts";
-import { isRecord, type ValueRecord } from "../../../validation/values.ts";
+import { isRecord, ownValue, type ValueRecord } from "../../../validation/values.ts";
 
 /** An element of a layout on its way from a model to a page. */
 export interface LayoutElement {
@@ -28,7 +28,7 @@ export const demoCatalog = {
 /** The schema of one property, if the component declares it. */
 export function propSchema(type: JsonRenderComponentName, name: string): Schema | undefined {
   const { shape } = demoCatalog.components[type];
-  return Object.hasOwn(shape, name) ? shape[name] : undefined;
+  return ownValue(shape, name);
 }
 
 /** All texts of a value, wherever they stand in it. */

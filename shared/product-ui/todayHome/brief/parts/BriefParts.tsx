@@ -1,4 +1,4 @@
-import { isString, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isString, ownValue, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import CalendarClock from "lucide-react/icons/calendar-clock";
 import Circle from "lucide-react/icons/circle";
 import CircleAlert from "lucide-react/icons/circle-alert";
@@ -44,7 +44,7 @@ const STATUS: Readonly<Record<WorkStatusKind, readonly [Icon, BadgeTone, string]
 function Status({ props }: PartProps) {
   const t = useTranslate();
   const { kind, label, status, statusKind } = props;
-  const [icon, tone, ink] = STATUS[statusKind as WorkStatusKind] ?? [Circle, "neutral", "text-muted"];
+  const [icon, tone, ink] = ownValue(STATUS, String(statusKind)) ?? [Circle, "neutral", "text-muted"];
   return (
     <div className="today-brief-part-status grid gap-1" data-kind={kind} data-status={statusKind}>
       <div className="flex min-w-0 items-center gap-2">
@@ -207,7 +207,7 @@ const PARTS: Readonly<
 /** A card's content, drawn with the brief's own parts. */
 export function BriefParts({ root, elements }: BriefCardSpec) {
   const draw = (id: string): ReactNode => {
-    const part = elements[id];
+    const part = ownValue(elements, id);
     if (!part || !Object.hasOwn(PARTS, part.type)) return undefined;
     const Part = PARTS[part.type as keyof typeof PARTS];
     return (

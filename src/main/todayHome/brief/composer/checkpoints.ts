@@ -1,4 +1,5 @@
 import type { TodayBriefExecution } from "@corvane/client-sdk/todayHome/brief/execution.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 
 /** What a stage has saved, if it was made from the same material. */
 export function savedValue(
@@ -7,7 +8,7 @@ export function savedValue(
   signature: string,
 ): unknown {
   const { checkpoints = {} } = execution?.state ?? {};
-  const checkpoint = Object.hasOwn(checkpoints, stage) ? checkpoints[stage] : undefined;
+  const checkpoint = ownValue(checkpoints, stage);
   return checkpoint?.signature === signature ? checkpoint.value : undefined;
 }
 

@@ -5,7 +5,7 @@ import {
   type TodayBriefContentCard,
 } from "@corvane/client-sdk/todayHome/brief/content.ts";
 import type { TodayBriefHarnessRequest } from "@corvane/client-sdk/todayHome/brief/request.ts";
-import { isString, present } from "@corvane/client-sdk/validation/values.ts";
+import { isString, ownValue, present } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
 import { isTodayBriefExecutionReceipt } from "./receipts.ts";
 
@@ -127,7 +127,7 @@ export function parseTodayBriefLayoutReview(
   const { issues } = z.parse(layoutReview, value);
   for (const { cardId, nodeId, quote, expectedQuote } of issues) {
     const card = cards.find(({ id }) => id === cardId);
-    const node = Object.hasOwn(spec.elements, nodeId) ? spec.elements[nodeId] : undefined;
+    const node = ownValue(spec.elements, nodeId);
     const isGrounded =
       card &&
       node &&

@@ -5,6 +5,7 @@ import type {
   OrchestrationLayoutDirection,
   OrchestrationNode,
 } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { Position, type Edge, type Node } from "@xyflow/react";
 import type { OrchestrationEdgeRoute } from "../../layout/edgeRouting.ts";
 import { sourcePorts } from "../connections.ts";
@@ -255,7 +256,7 @@ export function toFlowEdges(
     const hasIssue = edgeIssues?.has(edge.id) ?? false;
     const labelledBy = controlPort === "completed" ? undefined : byId.get(edge.sourceNodeId);
     const isWhole = source === edge.sourceNodeId && target === edge.targetNodeId;
-    const route = isWhole && Object.hasOwn(routes, edge.id) ? routes[edge.id] : undefined;
+    const route = isWhole ? ownValue(routes, edge.id) : undefined;
     const before = known.get(edge.id);
     const isSame =
       before?.data?.edge === edge &&

@@ -1,4 +1,5 @@
 import type { OrchestrationLayoutDirection } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import type { PositionedNode } from "../../layout/edgeRouting.ts";
 import { axesOf, type OrchestrationLayoutEdge } from "../../layout/records.ts";
 import { edgeTurns, type DrawnRoute, type EdgeEnds, type EdgeTurns } from "./edgePath.ts";
@@ -78,7 +79,7 @@ export function passNodes(
       ? { x: source.right, y: (source.top + source.bottom) / 2 }
       : { x: (source.left + source.right) / 2, y: source.bottom };
     const ends = { source: start, target: { x: (target.left + target.right) / 2, y: target.top } };
-    const route = Object.hasOwn(routes, edge.id) ? routes[edge.id] : undefined;
+    const route = ownValue(routes, edge.id);
     const turns = edgeTurns(ends, route);
     if (!turns || isFree(ends, turns, others)) return undefined;
 

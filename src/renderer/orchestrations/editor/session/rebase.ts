@@ -3,7 +3,7 @@ import {
   type EditableGraph,
 } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
-import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { replaceEqualDeep } from "@tanstack/react-query";
 import { isHistoryCommand, type QueuedCommand } from "./queue.ts";
 
@@ -24,16 +24,14 @@ export interface RebasedEdits {
 
 export const isEqual = (one: unknown, other: unknown): boolean => replaceEqualDeep(one, other) === one;
 
-const own = (record: ValueRecord, key: string) => (Object.hasOwn(record, key) ? record[key] : undefined);
-
 /** `theirs` with what `mine` changes in `before`. */
 function mergeConfiguration(before: ValueRecord, mine: ValueRecord, theirs: ValueRecord) {
   const merged = new Map(Object.entries(theirs));
   const contested: string[] = [];
   for (const key of new Set([...Object.keys(before), ...Object.keys(mine)])) {
-    if (isEqual(own(before, key), own(mine, key))) continue;
-    const their = own(theirs, key);
-    if (!isEqual(their, own(before, key)) && !isEqual(their, own(mine, key))) contested.push(key);
+    if (isEqual(ownValue(before, key), ownValue(mine, key))) continue;
+    const their = ownValue(theirs, key);
+    if (!isEqual(their, ownValue(before, key)) && !isEqual(their, ownValue(mine, key))) contested.push(key);
     if (Object.hasOwn(mine, key)) merged.set(key, mine[key]);
     else merged.delete(key);
   }
@@ -133,7 +131,7 @@ export function rebaseEdits(
           ...merged.contested.map((field) => ({
             nodeId: command.nodeId,
             field,
-            theirs: own(present.config, field),
+            theirs: ownValue(present.config, field),
           })),
         );
       }

@@ -1,4 +1,4 @@
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { isEqual } from "../session/rebase.ts";
 
 export interface ValueDifference {
@@ -8,8 +8,7 @@ export interface ValueDifference {
   readonly compared: unknown;
 }
 
-const own = (value: unknown, key: string) =>
-  isRecord(value) && Object.hasOwn(value, key) ? value[key] : undefined;
+const own = (value: unknown, key: string) => (isRecord(value) ? ownValue(value, key) : undefined);
 
 export function listValueDifferences(current: unknown, compared: unknown, prefix = ""): ValueDifference[] {
   if (isEqual(current, compared)) return [];

@@ -3,7 +3,7 @@ import { findComponentSchema } from "@corvane/client-sdk/orchestrations/componen
 import { holds } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import { orchestrationFieldOptions } from "@corvane/client-sdk/orchestrations/configurationEdits.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { Input, Textarea } from "@corvane/product-ui/components/forms/Input.tsx";
 import { PasswordInput } from "@corvane/product-ui/components/forms/PasswordInput.tsx";
 import { Select } from "@corvane/product-ui/components/forms/Select.tsx";
@@ -161,7 +161,7 @@ function ValueSetting({ field, schema, ...rest }: SettingProps & { readonly sche
 export function Setting({ field, isPlain = false, ...rest }: SettingProps) {
   const { node, values } = useInspector();
   const { fields = {} } = findComponentSchema(node.componentKey) ?? {};
-  const schema = Object.hasOwn(fields, field) ? fields[field] : undefined;
+  const schema = ownValue(fields, field);
   if (!schema || !holds(schema.visibleWhen, values)) return null;
   if (schema.resource) return <ResourceField key={field} field={field} resource={schema.resource} />;
   if (schema.sensitive) return <SecretSetting field={field} isShort={isPlain} />;

@@ -10,6 +10,7 @@ import {
   isRecord,
   isString,
   isTextList,
+  ownValue,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { Combobox } from "@corvane/product-ui/components/forms/Combobox.tsx";
@@ -71,7 +72,7 @@ function ArgumentFields({
             multiline={type === "object" || type === "array"}
             disabled={disabled}
             type={type}
-            value={Object.hasOwn(value, name) ? value[name] : undefined}
+            value={ownValue(value, name)}
             parse={(text) => (text === "" ? undefined : parseArgumentFieldText(text, type))}
             onValueChange={(next) => {
               const { [name]: _previous, ...rest } = value;

@@ -1,6 +1,6 @@
 import { orchestrationFormFieldIssues } from "@corvane/client-sdk/orchestrations/configurationEdits.ts";
 import { isUnsafeKey } from "@corvane/client-sdk/results/presentation.ts";
-import { isFilledText, isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isRecord, ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -47,7 +47,7 @@ export function SubflowPanel() {
               aria-label={label || name}
               disabled={disabled}
               type={type}
-              value={Object.hasOwn(given, name) ? given[name] : undefined}
+              value={ownValue(given, name)}
               onValueChange={(value) => {
                 const { [name]: _previous, ...rest } = given;
                 set("fields", value === undefined ? rest : { ...rest, [name]: value });
