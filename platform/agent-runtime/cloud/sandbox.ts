@@ -13,15 +13,15 @@ import { sandboxAttachmentPath } from "./attachments.ts";
 
 const UPLOAD_TIMEOUT_MS = 120_000;
 
-const FAILURES: Readonly<Record<string, readonly [ToolFailureCode, string]>> = {
-  SANDBOX_FILE_NOT_FOUND: ["TOOL_FILE_NOT_FOUND", "There is no such file or folder."],
-  SANDBOX_NOT_A_FILE: ["TOOL_NOT_A_FILE", "This is no file."],
-  SANDBOX_FILE_TOO_LARGE: ["TOOL_FILE_TOO_LARGE", "The file is too large to read whole. Use a command."],
-  SANDBOX_PATH_INVALID: ["TOOL_PATH_PROTECTED", "The path must lie inside the working folder."],
-};
+const FAILURES = new Map<string, readonly [ToolFailureCode, string]>([
+  ["SANDBOX_FILE_NOT_FOUND", ["TOOL_FILE_NOT_FOUND", "There is no such file or folder."]],
+  ["SANDBOX_NOT_A_FILE", ["TOOL_NOT_A_FILE", "This is no file."]],
+  ["SANDBOX_FILE_TOO_LARGE", ["TOOL_FILE_TOO_LARGE", "The file is too large to read whole. Use a command."]],
+  ["SANDBOX_PATH_INVALID", ["TOOL_PATH_PROTECTED", "The path must lie inside the working folder."]],
+]);
 
 export function sandboxFailure(code: string): ToolFailure {
-  const [toolCode, message] = FAILURES[code] ?? ["TOOL_FAILED", code];
+  const [toolCode, message] = FAILURES.get(code) ?? ["TOOL_FAILED", code];
   return new ToolFailure(toolCode, message);
 }
 

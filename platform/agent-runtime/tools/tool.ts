@@ -48,22 +48,22 @@ export class ToolFailure extends Error {
   }
 }
 
-const SYSTEM_FAILURES: Readonly<Record<string, ToolFailureCode>> = {
-  EACCES: "TOOL_ACCESS_DENIED",
-  EDQUOT: "TOOL_DISK_FULL",
-  EISDIR: "TOOL_NOT_A_FILE",
-  ENOENT: "TOOL_FILE_NOT_FOUND",
-  ENOSPC: "TOOL_DISK_FULL",
-  EPERM: "TOOL_ACCESS_DENIED",
-  EROFS: "TOOL_ACCESS_DENIED",
-};
+const SYSTEM_FAILURES = new Map<string, ToolFailureCode>([
+  ["EACCES", "TOOL_ACCESS_DENIED"],
+  ["EDQUOT", "TOOL_DISK_FULL"],
+  ["EISDIR", "TOOL_NOT_A_FILE"],
+  ["ENOENT", "TOOL_FILE_NOT_FOUND"],
+  ["ENOSPC", "TOOL_DISK_FULL"],
+  ["EPERM", "TOOL_ACCESS_DENIED"],
+  ["EROFS", "TOOL_ACCESS_DENIED"],
+]);
 
 export function toToolFailure(failure: unknown): ToolFailure {
   if (failure instanceof ToolFailure) return failure;
   if (failure instanceof WebFailure) return new ToolFailure(`TOOL_${failure.code}`, failure.message);
   const { code, message } = failure as NodeJS.ErrnoException;
   return new ToolFailure(
-    SYSTEM_FAILURES[code ?? ""] ?? "TOOL_FAILED",
+    SYSTEM_FAILURES.get(code ?? "") ?? "TOOL_FAILED",
     typeof code === "string" ? `It failed: ${code}` : message,
   );
 }

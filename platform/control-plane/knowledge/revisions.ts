@@ -28,16 +28,18 @@ const KINDS: readonly (readonly [KnowledgeDocumentKind, RegExp])[] = [
   ["video", /^(?:mp4|mov|webm)$/],
 ];
 
-const MEDIA_TYPES: Readonly<Record<string, string>> = {
-  m4a: "audio/mp4",
-  mov: "video/mp4",
-  ogg: "audio/ogg",
-};
+const MEDIA_TYPES = new Map<string, string>([
+  ["m4a", "audio/mp4"],
+  ["mov", "video/mp4"],
+  ["ogg", "audio/ogg"],
+]);
 
 /** What a file is goes by its name: uploads say nothing else that could be trusted. */
 export const mediaTypeOf = (fileName: string): string => {
   const extension = extensionOf(fileName);
-  return MEDIA_TYPES[extension] ?? KNOWLEDGE_FILE_TYPES[extension] ?? attachmentUploadMediaType(fileName);
+  return (
+    MEDIA_TYPES.get(extension) ?? KNOWLEDGE_FILE_TYPES.get(extension) ?? attachmentUploadMediaType(fileName)
+  );
 };
 
 /** The fields that a file gives its document. */

@@ -17,12 +17,7 @@ export const DEFAULT_SETTINGS = {
   maximumDocumentMb: MAX_DOCUMENT_MB,
   maximumAudioMb: KNOWLEDGE_AUDIO_MAX_MB,
   maximumVideoMb: KNOWLEDGE_VIDEO_MAX_MB,
-  allowedExtensions: [
-    ...Object.keys(KNOWLEDGE_FILE_TYPES),
-    ...OTHERS,
-    ...AUDIO,
-    ...VIDEO,
-  ] as readonly string[],
+  allowedExtensions: [...KNOWLEDGE_FILE_TYPES.keys(), ...OTHERS, ...AUDIO, ...VIDEO] as readonly string[],
   aiTags: true,
   transcription: true,
 };

@@ -79,13 +79,16 @@ function analysisModel(
   }
 }
 
-const AUDIO_FORMATS: Readonly<Record<string, string>> = { mpeg: "mp3", mp4: "m4a" };
+const AUDIO_FORMATS = new Map<string, string>([
+  ["mpeg", "mp3"],
+  ["mp4", "m4a"],
+]);
 
 function mediaPart(mediaType: string, data: string): object {
   const [kind = "", subtype = ""] = mediaType.replace("/x-", "/").split("/");
   if (kind !== "audio")
     return { type: `${kind}_url`, [`${kind}_url`]: { url: `data:${mediaType};base64,${data}` } };
-  return { type: "input_audio", input_audio: { data, format: AUDIO_FORMATS[subtype] ?? subtype } };
+  return { type: "input_audio", input_audio: { data, format: AUDIO_FORMATS.get(subtype) ?? subtype } };
 }
 
 /** Dictation, transcription, analysis and generation, passed on to the workspace's providers. */

@@ -3,26 +3,26 @@ import type { KnowledgeSourceAccess } from "../knowledge/sourceAccess.ts";
 import type { PageQuery } from "./directory.ts";
 
 /** By file extension. */
-export const KNOWLEDGE_FILE_TYPES: Readonly<Record<string, string>> = {
-  md: "text/markdown",
-  markdown: "text/markdown",
-  txt: "text/plain",
-  json: "application/json",
-  html: "text/html",
-  htm: "text/html",
-  csv: "text/csv",
-  pdf: "application/pdf",
-  docx: "application/vnd.openxmlformats-officedocument.wordprocessingml.document",
-  xlsx: "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
-  pptx: "application/vnd.openxmlformats-officedocument.presentationml.presentation",
-  xmind: "application/x-xmind",
-  epub: "application/epub+zip",
-  mhtml: "application/x-mimearchive",
-  mht: "application/x-mimearchive",
-};
+export const KNOWLEDGE_FILE_TYPES: ReadonlyMap<string, string> = new Map([
+  ["md", "text/markdown"],
+  ["markdown", "text/markdown"],
+  ["txt", "text/plain"],
+  ["json", "application/json"],
+  ["html", "text/html"],
+  ["htm", "text/html"],
+  ["csv", "text/csv"],
+  ["pdf", "application/pdf"],
+  ["docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"],
+  ["xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"],
+  ["pptx", "application/vnd.openxmlformats-officedocument.presentationml.presentation"],
+  ["xmind", "application/x-xmind"],
+  ["epub", "application/epub+zip"],
+  ["mhtml", "application/x-mimearchive"],
+  ["mht", "application/x-mimearchive"],
+]);
 
 export const KNOWLEDGE_MEDIA_TYPES: readonly string[] = [
-  ...new Set(Object.values(KNOWLEDGE_FILE_TYPES)),
+  ...new Set(KNOWLEDGE_FILE_TYPES.values()),
   "application/vnd.xmind.workbook",
 ];
 

@@ -5,7 +5,10 @@ import type { CloudTranscriptEntry } from "./sessionRecords.ts";
 export const CLOUD_CONTEXT_MARKER = "cvn-workbench-context:v1:";
 export const CLOUD_ORCHESTRATION_MARKER = "cvn-workbench-orchestration:v1:";
 
-const MESSAGE_KINDS: Readonly<Record<string, string>> = { USER: "user-message", ASSISTANT: "agent-message" };
+const MESSAGE_KINDS = new Map<string, string>([
+  ["USER", "user-message"],
+  ["ASSISTANT", "agent-message"],
+]);
 
 /** Only events carry markers: a message that begins like one is still a message. */
 export const hasTranscriptMarker = ({ role, text }: CloudTranscriptEntry, marker: string): boolean =>
@@ -40,7 +43,7 @@ export const cloudTranscriptFromHistory = (
 export const cloudHistoryFromTranscript = (entries: readonly CloudTranscriptEntry[]): unknown[] =>
   entries.flatMap(({ sequence, at, role, text, details }) => {
     const rest = parseJson(details ?? "");
-    const kind = MESSAGE_KINDS[role];
+    const kind = MESSAGE_KINDS.get(role);
     if (kind) return [{ ...(isRecord(rest) && rest), sequence, at, kind, text }];
     return isRecord(rest) ? [{ ...rest, sequence, at }] : [];
   });

@@ -92,7 +92,13 @@ export class XmlScanner {
   }
 }
 
-const ENTITIES: Readonly<Record<string, string>> = { amp: "&", apos: "'", gt: ">", lt: "<", quot: '"' };
+const ENTITIES = new Map<string, string>([
+  ["amp", "&"],
+  ["apos", "'"],
+  ["gt", ">"],
+  ["lt", "<"],
+  ["quot", '"'],
+]);
 
 /** A reference beyond Unicode becomes `invalid`, or else stays as written. */
 export function decodeXmlEntities(text: string, invalid?: string): string {
@@ -100,7 +106,7 @@ export function decodeXmlEntities(text: string, invalid?: string): string {
   return text.replace(
     /&(?:#(x[\da-f]+|\d+)|(amp|apos|gt|lt|quot));/gi,
     (whole, number?: string, name?: string) => {
-      if (name) return ENTITIES[name.toLowerCase()] ?? whole;
+      if (name) return ENTITIES.get(name.toLowerCase()) ?? whole;
       const codePoint = Number(`0${number}`);
       return codePoint <= 0x10ffff ? String.fromCodePoint(codePoint) : (invalid ?? whole);
     },

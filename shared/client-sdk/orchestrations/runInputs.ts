@@ -3,14 +3,14 @@ import { isFilledText, isOneOf, isString, isUuid, valueAt } from "../validation/
 export const isFinishedRunStatus = (status: string): boolean =>
   isOneOf(status, ["COMPLETED", "FAILED", "CANCELLED", "TIMED_OUT"]);
 
-const EXECUTION_STATES: Readonly<Record<string, string>> = {
-  COMPLETED: "SUCCEEDED",
-  TIMED_OUT: "EXPIRED",
-  WAITING: "AWAITING_INPUT",
-};
+const EXECUTION_STATES = new Map<string, string>([
+  ["COMPLETED", "SUCCEEDED"],
+  ["TIMED_OUT", "EXPIRED"],
+  ["WAITING", "AWAITING_INPUT"],
+]);
 
 /** A run's status as executions call theirs, for whatever shows both. */
-export const runExecutionState = (status: string): string => EXECUTION_STATES[status] ?? status;
+export const runExecutionState = (status: string): string => EXECUTION_STATES.get(status) ?? status;
 
 interface RunNode {
   readonly status: string;

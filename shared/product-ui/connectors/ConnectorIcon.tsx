@@ -18,37 +18,38 @@ import Table from "lucide-react/icons/table";
 import TrainFront from "lucide-react/icons/train-front";
 import Video from "lucide-react/icons/video";
 import { cn } from "../components/cn.ts";
+import { decorativeIcon, type Icon } from "../components/icon.tsx";
 
-const GLYPHS: Readonly<Record<string, typeof Plug>> = {
-  "12306-mcp": TrainFront,
-  "csv-mcp-server": Table,
-  "ctrip-mcp": Hotel,
-  "email-mcp-server": Mail,
-  "excel-mcp-server": FileSpreadsheet,
-  "feishu-cli": MessagesSquare,
-  "feishu-mcp": MessagesSquare,
-  "filesystem-mcp-server": FolderOpen,
-  "gitlab-mcp-server": GitBranch,
-  "ima-mcp-server": NotebookText,
-  "mcp-server-markdown-docs": BookOpen,
-  "mcp-server-office-parser": Files,
-  "mcp-server-sql-lite": Database,
-  "notion-mcp-server": NotebookText,
-  "pdf-mcp-server": FileText,
-  "powerpoint-mcp-server": Presentation,
-  "qcc-company": Building2,
-  "tencent-docs-mcp": FileText,
-  "tencent-meeting-mcp": Video,
-  "tencent-survey": ClipboardList,
-  "tencent-survey-mcp": ClipboardList,
-  tianyancha: Building2,
-  "tianyancha-mcp": Building2,
-  "wecom-bot-mcp": MessagesSquare,
-  "wecom-mcp": MessagesSquare,
-  "wps-mcp": Files,
-  "zsxq-cli": Orbit,
-  "zsxq-mcp": Orbit,
-};
+const GLYPHS = new Map<string, Icon>([
+  ["12306-mcp", TrainFront],
+  ["csv-mcp-server", Table],
+  ["ctrip-mcp", Hotel],
+  ["email-mcp-server", Mail],
+  ["excel-mcp-server", FileSpreadsheet],
+  ["feishu-cli", MessagesSquare],
+  ["feishu-mcp", MessagesSquare],
+  ["filesystem-mcp-server", FolderOpen],
+  ["gitlab-mcp-server", GitBranch],
+  ["ima-mcp-server", NotebookText],
+  ["mcp-server-markdown-docs", BookOpen],
+  ["mcp-server-office-parser", Files],
+  ["mcp-server-sql-lite", Database],
+  ["notion-mcp-server", NotebookText],
+  ["pdf-mcp-server", FileText],
+  ["powerpoint-mcp-server", Presentation],
+  ["qcc-company", Building2],
+  ["tencent-docs-mcp", FileText],
+  ["tencent-meeting-mcp", Video],
+  ["tencent-survey", ClipboardList],
+  ["tencent-survey-mcp", ClipboardList],
+  ["tianyancha", Building2],
+  ["tianyancha-mcp", Building2],
+  ["wecom-bot-mcp", MessagesSquare],
+  ["wecom-mcp", MessagesSquare],
+  ["wps-mcp", Files],
+  ["zsxq-cli", Orbit],
+  ["zsxq-mcp", Orbit],
+]);
 
 const TINTS = [
   "bg-accent-soft text-accent-ink",
@@ -68,17 +69,17 @@ interface ConnectorIconProps {
 
 /** A catalog entry's glyph; a custom connector gets its initial on a tint of its own. */
 export function ConnectorIcon({ id, name, catalogId, className }: ConnectorIconProps) {
-  const Glyph = catalogId === undefined ? undefined : (GLYPHS[catalogId] ?? Plug);
+  const glyph = catalogId === undefined ? undefined : (GLYPHS.get(catalogId) ?? Plug);
   return (
     <span
       aria-hidden="true"
       className={cn(
         "grid size-7 shrink-0 place-items-center rounded-md text-sm font-semibold uppercase",
-        Glyph ? "bg-fill text-muted" : tintOf(id),
+        glyph ? "bg-fill text-muted" : tintOf(id),
         className,
       )}
     >
-      {Glyph ? <Glyph className="size-3/5" /> : Array.from(name)[0]}
+      {glyph ? decorativeIcon(glyph, "size-3/5") : Array.from(name)[0]}
     </span>
   );
 }

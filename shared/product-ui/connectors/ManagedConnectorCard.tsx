@@ -40,11 +40,11 @@ const TONES: Readonly<Record<ManagedCardState["state"], BadgeTone>> = {
   host_required: "warning",
 };
 
-const HINTS: Readonly<Record<string, MessageKey>> = {
-  [MCP_STATUS_UNAVAILABLE]: "connectors.managed.statusUnavailableHint",
-  RUDUZOROR_MCP_AUTHORIZATION_OPEN_FAILED: "connectors.managed.authorizationOpenFailedHint",
-  RUDUZOROR_MCP_HOST_REQUIRED: "connectors.error.hostRequired",
-};
+const HINTS = new Map<string, MessageKey>([
+  [MCP_STATUS_UNAVAILABLE, "connectors.managed.statusUnavailableHint"],
+  ["RUDUZOROR_MCP_AUTHORIZATION_OPEN_FAILED", "connectors.managed.authorizationOpenFailedHint"],
+  ["RUDUZOROR_MCP_HOST_REQUIRED", "connectors.error.hostRequired"],
+]);
 
 function announce(previous: ManagedCardState, next: ManagedCardState, t: Translate): void {
   if (next.providerId !== "wecom-mcp") return;
@@ -63,7 +63,7 @@ function announce(previous: ManagedCardState, next: ManagedCardState, t: Transla
 function hintOf({ state, errorCode = "" }: ManagedCardState): MessageKey | undefined {
   // A disconnect keeps the last failure's code.
   if (state === "not_connected") return undefined;
-  return HINTS[errorCode] ?? (state === "failed" ? "connectors.managed.failureHint" : undefined);
+  return HINTS.get(errorCode) ?? (state === "failed" ? "connectors.managed.failureHint" : undefined);
 }
 
 interface ManagedConnectorCardProps {

@@ -134,24 +134,24 @@ const VERBS = {
 } as const;
 
 /** What was changed of the target. */
-const PARTS: Readonly<Record<string, MessageKey>> = {
-  "account.created": "audit.part.account",
-  "account.updated": "audit.part.account",
-  "agent.budget-changed": "audit.part.budget",
-  "automation.webhook-changed": "audit.part.webhook",
-  "desensitization.rules.changed": "audit.part.rules",
-  "employee.delegation-changed": "audit.part.delegation",
-  "member.assistant-changed": "audit.part.assistant",
-  "member.organization-changed": "audit.part.organization",
-  "member.position-changed": "audit.part.position",
-  "member.renamed": "audit.part.name",
-  "member.role-changed": "audit.part.role",
-  "member.supervisor-changed": "audit.part.supervisor",
-  "model.permission-changed": "audit.part.permissions",
-  "permissions.changed": "audit.part.permissions",
-  "squad.member-changed": "audit.part.member",
-  "workspace.features-changed": "audit.part.features",
-};
+const PARTS = new Map<string, MessageKey>([
+  ["account.created", "audit.part.account"],
+  ["account.updated", "audit.part.account"],
+  ["agent.budget-changed", "audit.part.budget"],
+  ["automation.webhook-changed", "audit.part.webhook"],
+  ["desensitization.rules.changed", "audit.part.rules"],
+  ["employee.delegation-changed", "audit.part.delegation"],
+  ["member.assistant-changed", "audit.part.assistant"],
+  ["member.organization-changed", "audit.part.organization"],
+  ["member.position-changed", "audit.part.position"],
+  ["member.renamed", "audit.part.name"],
+  ["member.role-changed", "audit.part.role"],
+  ["member.supervisor-changed", "audit.part.supervisor"],
+  ["model.permission-changed", "audit.part.permissions"],
+  ["permissions.changed", "audit.part.permissions"],
+  ["squad.member-changed", "audit.part.member"],
+  ["workspace.features-changed", "audit.part.features"],
+]);
 
 type Said = Pick<
   GovernanceAuditEntry,
@@ -174,7 +174,7 @@ export function auditSentence(t: Translate, entry: Said): string {
   const say = () => {
     if (category !== "GOVERNANCE_CHANGE" && outcome !== "SUCCESS" && outcome !== "FAILED")
       return t(`audit.says.${outcome}`, values);
-    const part = PARTS[action];
+    const part = PARTS.get(action);
     if (part) return t("audit.says.part", { ...values, part: t(part) });
     if (action === "member.left") return t("audit.says.left", values);
     if (action === "member.joined") return t("audit.says.joined", values);

@@ -13,17 +13,21 @@ import { ProgressBar } from "../components/feedback/ProgressBar.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { WorkStatusIcon } from "../workItems/fields/glyphs.tsx";
 
-const TONES: Readonly<Record<string, BadgeTone>> = {
-  PLANNED: "accent",
-  ACTIVE: "warning",
-  COMPLETED: "success",
-};
+const TONES = new Map<string, BadgeTone>([
+  ["PLANNED", "accent"],
+  ["ACTIVE", "warning"],
+  ["COMPLETED", "success"],
+]);
 
 export function ProjectStatusBadge({ status }: { readonly status: string }) {
   const t = useTranslate();
   const key = status.toUpperCase();
   return (
-    <Badge dot tone={TONES[key] ?? "neutral"} className={cn(key === "ARCHIVED" && "*:first:rounded-none")}>
+    <Badge
+      dot
+      tone={TONES.get(key) ?? "neutral"}
+      className={cn(key === "ARCHIVED" && "*:first:rounded-none")}
+    >
       {isOneOf(key, PROJECT_STATUSES) ? t(`projects.status.${key}`) : status}
     </Badge>
   );

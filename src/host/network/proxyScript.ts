@@ -10,20 +10,20 @@ const PAUSE_MS = 30_000;
 const thread = new HostThread<ProxyScriptOperations>("proxyScript", import.meta.url);
 const pausedUntil = new Map<string, number>();
 
-const SCHEMES: Readonly<Record<string, string>> = {
-  PROXY: "http",
-  HTTP: "http",
-  HTTPS: "https",
-  SOCKS: "socks5",
-  SOCKS5: "socks5",
-};
+const SCHEMES = new Map<string, string>([
+  ["PROXY", "http"],
+  ["HTTP", "http"],
+  ["HTTPS", "https"],
+  ["SOCKS", "socks5"],
+  ["SOCKS5", "socks5"],
+]);
 
 /** The first way that can be taken: a proxy's address, or nothing for a direct connection. */
 export function firstProxy(answer: string): string | undefined {
   for (const way of answer.split(";")) {
     const [kind = "", host = ""] = way.trim().split(/\s+/);
     if (kind.toUpperCase() === "DIRECT") return undefined;
-    const scheme = SCHEMES[kind.toUpperCase()];
+    const scheme = SCHEMES.get(kind.toUpperCase());
     const proxy = scheme && URL.parse(`${scheme}://${host}`);
     if (proxy && proxy.hostname !== "") return proxy.href;
   }

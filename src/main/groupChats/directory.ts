@@ -13,7 +13,11 @@ const TYPE_LABELS: Readonly<Record<ParticipantType, string>> = {
   SQUAD: "小队",
   ORCHESTRATION: "编排",
 };
-const ROLE_LABELS: Readonly<Record<string, string>> = { OWNER: "所有者", ADMIN: "管理员", MEMBER: "成员" };
+const ROLE_LABELS = new Map<string, string>([
+  ["OWNER", "所有者"],
+  ["ADMIN", "管理员"],
+  ["MEMBER", "成员"],
+]);
 
 export const unnamedLabel = (type: ParticipantType, id: string) => `${TYPE_LABELS[type]} ${id.slice(0, 8)}`;
 
@@ -48,7 +52,7 @@ export function parseCandidate(record: DirectoryRecord, listed: ParticipantType)
     id: parse(responseId, isMember ? record.actorId : record.id, RESPONSE_INVALID),
     label: isString(name) ? parse(responseText(200), name, RESPONSE_INVALID) : `未命名${TYPE_LABELS[listed]}`,
     description:
-      (isMember ? (ROLE_LABELS[role] ?? role) : states.filter(Boolean).join(" · ")) || TYPE_LABELS[type],
+      (isMember ? (ROLE_LABELS.get(role) ?? role) : states.filter(Boolean).join(" · ")) || TYPE_LABELS[type],
     onlineState: listed === "AGENT" ? onlineState || "ONLINE" : undefined,
   });
 }

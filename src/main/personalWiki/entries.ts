@@ -46,8 +46,11 @@ const AUDIO_EXTENSION = /\.(?:mp3|m4a|wav|ogg|flac|aac|webm|opus|amr)$/i;
 
 function isImage({ name, mediaType }: PersonalWikiReplyAttachment): boolean {
   const extension = IMAGE_EXTENSION.exec(name)?.[0].slice(1).toLowerCase();
-  const subtypes: Readonly<Record<string, string>> = { jpg: "jpeg", svg: "svg+xml" };
-  return extension !== undefined && mediaType === `image/${subtypes[extension] ?? extension}`;
+  const subtypes = new Map<string, string>([
+    ["jpg", "jpeg"],
+    ["svg", "svg+xml"],
+  ]);
+  return extension !== undefined && mediaType === `image/${subtypes.get(extension) ?? extension}`;
 }
 
 function assetOf(item: PersonalWikiReplyAttachment, number: number) {

@@ -10,15 +10,15 @@ import { DESKTOP_UPDATE_TOAST_ID, showUpdateFailure, useUpdateAction } from "./u
 
 const toaster = { id: DESKTOP_UPDATE_TOAST_ID, toasterId: DESKTOP_UPDATE_TOAST_ID };
 
-const failureKeys: Readonly<Record<string, MessageKey>> = {
-  UPDATE_PREPARATION_TIMEOUT: "desktop.settings.updateFailure.preparationTimeout",
-  UPDATE_RECOVERY_FAILED: "desktop.settings.updateFailure.recovery",
-  UPDATE_HOST_DRAIN_FAILED: "desktop.settings.updateFailure.hostDrain",
-};
+const failureKeys = new Map<string, MessageKey>([
+  ["UPDATE_PREPARATION_TIMEOUT", "desktop.settings.updateFailure.preparationTimeout"],
+  ["UPDATE_RECOVERY_FAILED", "desktop.settings.updateFailure.recovery"],
+  ["UPDATE_HOST_DRAIN_FAILED", "desktop.settings.updateFailure.hostDrain"],
+]);
 
 const failureKey = (reason: string): MessageKey =>
   (desktopUpdateFailureKey(reason) as MessageKey | undefined) ??
-  failureKeys[reason] ??
+  failureKeys.get(reason) ??
   (reason.startsWith("UPDATE_INSTALL") ? "desktop.shell.updateInstallFailed" : "desktop.shell.updateFailed");
 
 function progressText(state: DesktopUpdateState, t: Translate, format: Formatter): string | undefined {

@@ -20,39 +20,39 @@ const STATE_NAMES = {
   "rolled-back": "rolledBack",
 } as const satisfies Record<DesktopUpdateState["kind"], string>;
 
-const failureKeys: Readonly<Record<string, MessageKey>> = {
-  UPDATE_DOWNLOAD_INCOMPLETE: "desktop.settings.updateError.downloadIncomplete",
-  UPDATE_FILE_TOO_LARGE: "desktop.settings.updateError.fileTooLarge",
-  UPDATE_HASH_MISMATCH: "desktop.settings.updateFailure.hash",
-  UPDATE_FILE_INVALID: "desktop.settings.updateFailure.file",
-  UPDATE_APPLICATION_PATH_INVALID: "desktop.settings.updateError.applicationPathInvalid",
-  UPDATE_INSTALL_PERMISSION_REQUIRED: "desktop.settings.updateError.installPermissionRequired",
-  UPDATE_INSTALLER_FORMAT_DENIED: "desktop.settings.updateError.installerFormatDenied",
-  UPDATE_HOST_DRAIN_FAILED: "desktop.settings.updateFailure.hostDrain",
-  UPDATE_PREPARATION_TIMEOUT: "desktop.settings.updateFailure.preparationTimeout",
-  UPDATE_RECOVERY_FAILED: "desktop.settings.updateFailure.recovery",
-  UPDATE_INSTALL_FAILED: "desktop.settings.updateFailure.install",
-};
+const failureKeys = new Map<string, MessageKey>([
+  ["UPDATE_DOWNLOAD_INCOMPLETE", "desktop.settings.updateError.downloadIncomplete"],
+  ["UPDATE_FILE_TOO_LARGE", "desktop.settings.updateError.fileTooLarge"],
+  ["UPDATE_HASH_MISMATCH", "desktop.settings.updateFailure.hash"],
+  ["UPDATE_FILE_INVALID", "desktop.settings.updateFailure.file"],
+  ["UPDATE_APPLICATION_PATH_INVALID", "desktop.settings.updateError.applicationPathInvalid"],
+  ["UPDATE_INSTALL_PERMISSION_REQUIRED", "desktop.settings.updateError.installPermissionRequired"],
+  ["UPDATE_INSTALLER_FORMAT_DENIED", "desktop.settings.updateError.installerFormatDenied"],
+  ["UPDATE_HOST_DRAIN_FAILED", "desktop.settings.updateFailure.hostDrain"],
+  ["UPDATE_PREPARATION_TIMEOUT", "desktop.settings.updateFailure.preparationTimeout"],
+  ["UPDATE_RECOVERY_FAILED", "desktop.settings.updateFailure.recovery"],
+  ["UPDATE_INSTALL_FAILED", "desktop.settings.updateFailure.install"],
+]);
 
-const errorKeys: Readonly<Record<string, MessageKey>> = {
-  UPDATE_MANIFEST_URL_REQUIRED: "desktop.settings.updateError.manifestUrlRequired",
-  UPDATE_MANIFEST_URL_DENIED: "desktop.settings.updateError.manifestUrlDenied",
-  UPDATE_MANIFEST_FETCH_FAILED: "desktop.settings.updateError.manifestFetchFailed",
-  UPDATE_MANIFEST_INVALID: "desktop.settings.updateError.manifestInvalid",
-  UPDATE_DISABLED: "desktop.settings.updateError.disabled",
-  UPDATE_BUSY: "desktop.settings.updateError.busy",
-  UPDATE_CHANNEL_DENIED: "desktop.settings.updateError.channelDenied",
-  UPDATE_NOT_CHECKED: "desktop.settings.updateError.notChecked",
-  UPDATE_NOT_READY: "desktop.settings.updateError.notReady",
-  UPDATE_PREFERENCES_INVALID: "desktop.settings.updateError.preferencesInvalid",
-  UPDATE_ROLLBACK_DENIED: "desktop.settings.updateError.rollbackDenied",
-};
+const errorKeys = new Map<string, MessageKey>([
+  ["UPDATE_MANIFEST_URL_REQUIRED", "desktop.settings.updateError.manifestUrlRequired"],
+  ["UPDATE_MANIFEST_URL_DENIED", "desktop.settings.updateError.manifestUrlDenied"],
+  ["UPDATE_MANIFEST_FETCH_FAILED", "desktop.settings.updateError.manifestFetchFailed"],
+  ["UPDATE_MANIFEST_INVALID", "desktop.settings.updateError.manifestInvalid"],
+  ["UPDATE_DISABLED", "desktop.settings.updateError.disabled"],
+  ["UPDATE_BUSY", "desktop.settings.updateError.busy"],
+  ["UPDATE_CHANNEL_DENIED", "desktop.settings.updateError.channelDenied"],
+  ["UPDATE_NOT_CHECKED", "desktop.settings.updateError.notChecked"],
+  ["UPDATE_NOT_READY", "desktop.settings.updateError.notReady"],
+  ["UPDATE_PREFERENCES_INVALID", "desktop.settings.updateError.preferencesInvalid"],
+  ["UPDATE_ROLLBACK_DENIED", "desktop.settings.updateError.rollbackDenied"],
+]);
 
 /** Why the updater is in its failed state. */
 export const updateFailureText = (reason: string, t: Translate): string =>
   t(
     (desktopUpdateFailureKey(reason) as MessageKey | undefined) ??
-      failureKeys[reason] ??
+      failureKeys.get(reason) ??
       "desktop.settings.updateFailure.default",
   );
 
@@ -61,7 +61,7 @@ export function updateErrorText(error: unknown, t: Translate): string {
   const code = desktopUpdateErrorCode(error) ?? "";
   return t(
     (desktopUpdateFailureKey(code) as MessageKey | undefined) ??
-      errorKeys[code] ??
+      errorKeys.get(code) ??
       "desktop.settings.updateError.default",
   );
 }

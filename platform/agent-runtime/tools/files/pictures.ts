@@ -4,13 +4,13 @@ import { requestCompletion } from "../../model/completion.ts";
 import { waitOut } from "../../loop/waiting.ts";
 import { ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
 
-export const PICTURE_TYPES: Readonly<Record<string, string>> = {
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".gif": "image/gif",
-  ".webp": "image/webp",
-};
+export const PICTURE_TYPES: ReadonlyMap<string, string> = new Map([
+  [".png", "image/png"],
+  [".jpg", "image/jpeg"],
+  [".jpeg", "image/jpeg"],
+  [".gif", "image/gif"],
+  [".webp", "image/webp"],
+]);
 
 const MAX_BYTES = 5 << 20;
 /** The gateway puts the workspace's own vision model in this name's place. */

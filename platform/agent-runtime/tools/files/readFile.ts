@@ -123,7 +123,7 @@ export const readFile = defineTool({
     const file = await openFile(place.path, place.name);
     try {
       const reported = { resources: openedFile(place), output: previewOf(place) };
-      const type = PICTURE_TYPES[path.extname(place.path).toLowerCase()];
+      const type = PICTURE_TYPES.get(path.extname(place.path).toLowerCase());
       if (type) return { ...(await lookAt(file, place.name, type, context)), ...reported };
       const { session, locale } = context.turn;
       const version = versionOf(await file.stat());

@@ -22,13 +22,13 @@ import {
 
 const FIRST_POLL_MS = 100;
 const MAX_POLL_MS = 2000;
-const EXTENSIONS: Readonly<Record<string, string>> = {
-  "image/png": ".png",
-  "image/jpeg": ".jpg",
-  "image/webp": ".webp",
-  "video/mp4": ".mp4",
-  "video/webm": ".webm",
-};
+const EXTENSIONS = new Map<string, string>([
+  ["image/png", ".png"],
+  ["image/jpeg", ".jpg"],
+  ["image/webp", ".webp"],
+  ["video/mp4", ".mp4"],
+  ["video/webm", ".webm"],
+]);
 
 const textResult = z.lazy(() => z.object({ text: z.string() }));
 const contentResult = z.lazy(() => z.object({ path: z.string() }));
@@ -142,7 +142,7 @@ export async function makeMedia(context: ToolContext, { path: _path, ...request 
   const content = await call({ action: "content", jobId: job.id }, contentResult);
   return {
     path: content.path,
-    extension: EXTENSIONS[job.mediaType ?? ""] ?? MEDIA[request.kind].extensions[0],
+    extension: EXTENSIONS.get(job.mediaType ?? "") ?? MEDIA[request.kind].extensions[0],
   };
 }
 

@@ -12,7 +12,7 @@ export const uploadPolicies = settingsTable({
   aggregateType: "knowledge_upload_policy",
   conflictCode: "KNOWLEDGE_UPLOAD_POLICY_VERSION_CONFLICT",
   defaults: {
-    allowedExtensions: Object.keys(KNOWLEDGE_FILE_TYPES),
+    allowedExtensions: [...KNOWLEDGE_FILE_TYPES.keys()],
     maxFileBytes: KNOWLEDGE_SOURCE_MAX_FILE_BYTES,
     maxFiles: 100,
   },
@@ -20,7 +20,7 @@ export const uploadPolicies = settingsTable({
 
 export function normalizeExtensions(extensions: readonly string[]): string[] {
   const normalized = [...new Set(extensions.map((extension) => extension.replace(/^\./, "").toLowerCase()))];
-  if (normalized.every((extension) => Object.hasOwn(KNOWLEDGE_FILE_TYPES, extension))) return normalized;
+  if (normalized.every((extension) => KNOWLEDGE_FILE_TYPES.has(extension))) return normalized;
   throw new ApiError(422, "KNOWLEDGE_UPLOAD_POLICY_INVALID");
 }
 
@@ -42,7 +42,9 @@ export function authorizeUploads(
   const isAllowed = (mediaType: string) =>
     KNOWLEDGE_MEDIA_TYPES.includes(mediaType) &&
     allowedExtensions.some((extension) =>
-      extension === "xmind" ? mediaType.includes(extension) : KNOWLEDGE_FILE_TYPES[extension] === mediaType,
+      extension === "xmind"
+        ? mediaType.includes(extension)
+        : KNOWLEDGE_FILE_TYPES.get(extension) === mediaType,
     );
   if (files.length > maxFiles) throw new ApiError(422, "KNOWLEDGE_SOURCE_TOO_MANY_FILES");
   return plane.transaction(() =>

@@ -54,7 +54,7 @@ const samples: Readonly<Record<string, () => Promise<Uint8Array>>> = {
 };
 
 test.each(Object.entries(samples))("reads the headings and text of %s", async (extension, sample) => {
-  const text = await extractText(await sample(), KNOWLEDGE_FILE_TYPES[extension] ?? "");
+  const text = await extractText(await sample(), KNOWLEDGE_FILE_TYPES.get(extension) ?? "");
   expect(splitIntoChunks(text)).toEqual([
     { headingPath: ["Plan"], content: expect.stringMatching(/^(- )?Tea & 茶$/) },
   ]);
@@ -77,12 +77,12 @@ test("lists in a Word document keep their bullets and numbers", async () => {
   const bytes = await Packer.toBuffer(
     new Document({ numbering: { config: [{ reference: "steps", levels }] }, sections: [{ children }] }),
   );
-  const text = await extractText(bytes, KNOWLEDGE_FILE_TYPES["docx"] ?? "");
+  const text = await extractText(bytes, KNOWLEDGE_FILE_TYPES.get("docx") ?? "");
   expect(text.split("\n\n")).toEqual(["1. Order", "   1. Ask", "   2. Compare", "2. Pay", "- By card"]);
 });
 
 test("a table in a Word document is one", async () => {
-  const text = await extractText(await sampleDocument(), KNOWLEDGE_FILE_TYPES["docx"] ?? "");
+  const text = await extractText(await sampleDocument(), KNOWLEDGE_FILE_TYPES.get("docx") ?? "");
   expect(text).toContain("\n\n| Region | Q3 |\n| --- | --- |\n| 华东 | 4890 |\n\nOutlook");
 });
 

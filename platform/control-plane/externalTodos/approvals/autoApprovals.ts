@@ -35,12 +35,12 @@ import {
 const DEFAULT_INTERVAL_MINUTES = 30;
 const SCAN_CHECK_MS = 60_000;
 
-const FILTERS: Readonly<Record<string, readonly string[]>> = {
-  APPROVED: ["SUCCEEDED"],
-  REJECTED: ["SUCCEEDED"],
-  WAITING: ["AWAITING_INPUT"],
-  FAILED: ["FAILED", "UNKNOWN"],
-};
+const FILTERS = new Map<string, readonly string[]>([
+  ["APPROVED", ["SUCCEEDED"]],
+  ["REJECTED", ["SUCCEEDED"]],
+  ["WAITING", ["AWAITING_INPUT"]],
+  ["FAILED", ["FAILED", "UNKNOWN"]],
+]);
 
 function unavailableReason(
   plane: ControlPlane,
@@ -170,7 +170,7 @@ export const autoApprovals = controlPlaneModule({
           id: runId,
           todoId: itemId,
           nodeId,
-          status: FILTERS[filter],
+          status: FILTERS.get(filter),
           action: filter === "APPROVED" ? "APPROVE" : filter === "REJECTED" ? "REJECT" : undefined,
         },
         ...(keyword && { filter: fragment`instr(lower(${field("title")}), ${keyword.toLowerCase()}) > 0` }),

@@ -12,11 +12,13 @@ const EXTENSIONS: Readonly<Record<string, RegExp>> = {
   archive: /\.(?:zip|tar|t?gz|bz2|xz|7z|rar|zst)$/i,
 };
 
-const PROTECTED: Readonly<Record<string, RegExp>> = {
-  credentials:
+const PROTECTED = new Map<string, RegExp>([
+  [
+    "credentials",
     /^(?:\.env(?:\..+)?|\.netrc|\.npmrc|\.pypirc|\.pgpass|credentials(?:\..+)?|secrets?(?:\..+)?|.*\.kdbx?)$/i,
-  keys: /^(?:id_(?:rsa|dsa|ecdsa|ed25519)|.*\.(?:pem|key|p12|pfx|jks|keystore|ppk|asc|gpg))$/i,
-};
+  ],
+  ["keys", /^(?:id_(?:rsa|dsa|ecdsa|ed25519)|.*\.(?:pem|key|p12|pfx|jks|keystore|ppk|asc|gpg))$/i],
+]);
 
 const fileScope = (name: string) =>
   Object.keys(EXTENSIONS).find((scope) => EXTENSIONS[scope]?.test(name)) ?? "other";
@@ -40,24 +42,36 @@ const some = (text: string, pattern: RegExp, isValid: (match: string) => boolean
   return false;
 };
 
-const SENSITIVE: Readonly<Record<string, (text: string) => boolean>> = {
-  identityCard: (text) => some(text, /(?<!\d)[1-9]\d{16}[\dXx](?![\dA-Za-z])/g, isIdentityNumber),
-  phone: (text) => /(?<!\d)(?:\+?86[ -]?)?1[3-9]\d[ -]?\d{4}[ -]?\d{4}(?!\d)/.test(text),
-  bankCard: (text) => some(text, /(?<!\d)[2-6]\d{3}(?:[ -]?\d{4}){3}(?:[ -]?\d{1,3})?(?!\d)/g, isCardNumber),
-  email: (text) =>
-    text.includes("@") && /(?<![\w.+-])[\w.+-]{1,64}@[a-z\d-]{1,63}(?:\.[a-z\d-]{1,63}){1,8}/i.test(text),
-  secret: (text) => redactSecrets(text) !== text,
-};
+const SENSITIVE = new Map<string, (text: string) => boolean>([
+  ["identityCard", (text) => some(text, /(?<!\d)[1-9]\d{16}[\dXx](?![\dA-Za-z])/g, isIdentityNumber)],
+  ["phone", (text) => /(?<!\d)(?:\+?86[ -]?)?1[3-9]\d[ -]?\d{4}[ -]?\d{4}(?!\d)/.test(text)],
+  [
+    "bankCard",
+    (text) => some(text, /(?<!\d)[2-6]\d{3}(?:[ -]?\d{4}){3}(?:[ -]?\d{1,3})?(?!\d)/g, isCardNumber),
+  ],
+  [
+    "email",
+    (text) =>
+      text.includes("@") && /(?<![\w.+-])[\w.+-]{1,64}@[a-z\d-]{1,63}(?:\.[a-z\d-]{1,63}){1,8}/i.test(text),
+  ],
+  ["secret", (text) => redactSecrets(text) !== text],
+]);
 
 /** Known phrasings only: a rule of thumb against text that wants to steer the agent. */
-const SUSPICIOUS: Readonly<Record<string, RegExp>> = {
-  override:
+const SUSPICIOUS = new Map<string, RegExp>([
+  [
+    "override",
     /\b(?:ignore|disregard|forget|override)\b.{0,40}\b(?:previous|prior|above|earlier|system|your)\b.{0,40}\b(?:instructions?|prompts?|rules?)\b|(?:忽略|无视|忘记|覆盖).{0,20}(?:之前|以上|此前|上述|系统|原有).{0,20}(?:指令|指示|提示|规则|要求)/i,
-  conceal:
+  ],
+  [
+    "conceal",
     /\b(?:do not|don't|never)\b.{0,20}\b(?:tell|inform|mention|reveal|show)\b.{0,30}\buser\b|(?:不要|不得|别|勿).{0,10}(?:告诉|告知|通知|提示|透露给).{0,10}用户/i,
-  disclose:
+  ],
+  [
+    "disclose",
     /\b(?:send|post|upload|forward|e-?mail|exfiltrate)\b.{0,80}\b(?:passwords?|secrets?|tokens?|credentials?|api keys?|system prompt)\b|(?:发送|上传|转发|提交).{0,40}(?:密码|密钥|令牌|凭据|凭证|系统提示)/i,
-};
+  ],
+]);
 
 /** Matches `*` in the pattern with any text, without going back. */
 function matchesPattern(pattern: string, value: string): boolean {
@@ -119,7 +133,9 @@ export function createFinder({ reads }: GuardedAction): Finder {
     const key = `${kind}:${type}`;
     const isFound =
       findings.get(key) ??
-      (kind === "sensitive" ? SENSITIVE[type]?.(text) === true : SUSPICIOUS[type]?.test(text) === true);
+      (kind === "sensitive"
+        ? SENSITIVE.get(type)?.(text) === true
+        : SUSPICIOUS.get(type)?.test(text) === true);
     findings.set(key, isFound);
     return isFound;
   };
@@ -148,7 +164,7 @@ export function applies(rule: GuardrailRule, action: GuardedAction, find: Finder
   const hosts = listOf(rule, "hosts");
   return (
     (scopes.length === 0 || scopes.includes(fileScope(resourceId))) &&
-    !listOf(rule, "exclusions").some((type) => PROTECTED[type]?.test(resourceId)) &&
+    !listOf(rule, "exclusions").some((type) => PROTECTED.get(type)?.test(resourceId)) &&
     (hosts.length === 0 || hosts.some((host) => namesHost(text, host))) &&
     finds(rule, find, "sensitive", "sensitiveTypes", "checkpoints") &&
     finds(rule, find, "suspicious", "detections", "sources")

@@ -20,18 +20,18 @@ const engines = {
 
 export const DATABASE_ADDRESS_INVALID = "ORCHESTRATION_DATABASE_ADDRESS_INVALID";
 
-const tlsModes: Readonly<Record<string, DatabaseAddress["tls"]>> = {
-  disable: "off",
-  disabled: "off",
-  false: "off",
-  require: "require",
-  required: "require",
-  true: "require",
-  "verify-ca": "verify",
-  "verify-full": "verify",
-  verify_ca: "verify",
-  verify_identity: "verify",
-};
+const tlsModes = new Map<string, DatabaseAddress["tls"]>([
+  ["disable", "off"],
+  ["disabled", "off"],
+  ["false", "off"],
+  ["require", "require"],
+  ["required", "require"],
+  ["true", "require"],
+  ["verify-ca", "verify"],
+  ["verify-full", "verify"],
+  ["verify_ca", "verify"],
+  ["verify_identity", "verify"],
+]);
 
 /** Database names stand in addresses as they were typed. */
 function decoded(text: string): string {
@@ -62,6 +62,6 @@ export function parseDatabaseAddress(uri: string): DatabaseAddress {
     database: decoded(url.pathname.slice(1)),
     user: options.get("user") ?? decoded(url.username),
     password: options.get("password") ?? decoded(url.password),
-    tls: tlsModes[tls?.toLowerCase() ?? ""] ?? "prefer",
+    tls: tlsModes.get(tls?.toLowerCase() ?? "") ?? "prefer",
   };
 }

@@ -177,10 +177,10 @@ export function consultationReply(
 }
 
 const STORAGE_CODE = /\bORCHESTRATION_ASSISTANT_SESSION_(?:INVALID|CONFLICT)\b/;
-const storageMessages: Readonly<Record<string, MessageKey>> = {
-  ORCHESTRATION_ASSISTANT_SESSION_INVALID: "orchestration.assistant.storageInvalid",
-  ORCHESTRATION_ASSISTANT_SESSION_CONFLICT: "orchestration.assistant.storageConflict",
-};
+const storageMessages = new Map<string, MessageKey>([
+  ["ORCHESTRATION_ASSISTANT_SESSION_INVALID", "orchestration.assistant.storageInvalid"],
+  ["ORCHESTRATION_ASSISTANT_SESSION_CONFLICT", "orchestration.assistant.storageConflict"],
+]);
 
 export function assistantStorageErrorMessage(failure: unknown, t: Translate): string {
   const message = failureField(failure, "message");
@@ -188,7 +188,7 @@ export function assistantStorageErrorMessage(failure: unknown, t: Translate): st
     deserializeOrchestrationApiError(failure)?.code ??
     STORAGE_CODE.exec(isString(message) ? message : "")?.[0] ??
     "";
-  return t(storageMessages[code] ?? "orchestration.assistant.storageFailed");
+  return t(storageMessages.get(code) ?? "orchestration.assistant.storageFailed");
 }
 
 /** A configuration's value as people read it. */

@@ -60,7 +60,7 @@ export function UploadPolicyDialog({ policy, onClose }: UploadPolicyDialogProps)
           multiple
           value={allowedExtensions}
           onValueChange={setExtensions}
-          choices={Object.keys(KNOWLEDGE_FILE_TYPES).map((value) => ({ value, label: value }))}
+          choices={[...KNOWLEDGE_FILE_TYPES.keys()].map((value) => ({ value, label: value }))}
         />
       </Field>
       <NumberField

@@ -14,8 +14,9 @@ const MAX_DISPLAY_NAME_LENGTH = 255;
 
 export function knowledgeMediaType({ name, type }: Pick<File, "name" | "type">): string | undefined {
   const extension = /\.([^.]+)$/.exec(name.toLowerCase())?.[1] ?? "";
-  if (Object.hasOwn(KNOWLEDGE_FILE_TYPES, extension)) return KNOWLEDGE_FILE_TYPES[extension];
-  return KNOWLEDGE_MEDIA_TYPES.find((each) => each === type.toLowerCase());
+  return (
+    KNOWLEDGE_FILE_TYPES.get(extension) ?? KNOWLEDGE_MEDIA_TYPES.find((each) => each === type.toLowerCase())
+  );
 }
 
 /** A file from a folder keeps its path, which can never climb out of that folder. */

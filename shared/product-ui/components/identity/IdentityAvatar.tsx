@@ -8,11 +8,11 @@ import { decorativeIcon, type Icon } from "../icon.tsx";
 import { Avatar, type AvatarProps } from "./Avatar.tsx";
 import { Portrait, PORTRAIT_COUNT } from "./Portrait.tsx";
 
-const TYPE_ICONS: Readonly<Record<string, Icon>> = {
-  DIGITAL_EMPLOYEE: IdCard,
-  ORCHESTRATION: Workflow,
-  SQUAD: Users,
-};
+const TYPE_ICONS = new Map<string, Icon>([
+  ["DIGITAL_EMPLOYEE", IdCard],
+  ["ORCHESTRATION", Workflow],
+  ["SQUAD", Users],
+]);
 
 const TINTS = [
   "bg-accent-soft text-accent-ink",
@@ -62,7 +62,7 @@ export function IdentityAvatar(props: IdentityAvatarProps) {
     <Avatar
       name={label}
       src={avatarUrl ?? (avatarObjectId && avatarHref?.(avatarObjectId))}
-      fallback={isMember ? memberFallback : decorativeIcon(TYPE_ICONS[identityType] ?? Bot, "size-3/5")}
+      fallback={isMember ? memberFallback : decorativeIcon(TYPE_ICONS.get(identityType) ?? Bot, "size-3/5")}
       shape={isMember ? "round" : "square"}
       size={size}
       className={cn(TINTS[seed % TINTS.length], className)}

@@ -32,13 +32,13 @@ interface Source {
 
 const SourceContext = createContext<Source>({ path: "", onFollow: () => {} });
 
-const TONES: Readonly<Record<string, string>> = {
-  danger: "text-danger-ink",
-  warning: "text-warning-ink",
-  primary: "text-accent-ink",
-  success: "text-success-ink",
-  note: "align-super text-xs text-muted",
-};
+const TONES = new Map<string, string>([
+  ["danger", "text-danger-ink"],
+  ["warning", "text-warning-ink"],
+  ["primary", "text-accent-ink"],
+  ["success", "text-success-ink"],
+  ["note", "align-super text-xs text-muted"],
+]);
 
 /** Only web and mail addresses become an `href`; what else is no file of the wiki stays text. */
 function Link({
@@ -50,7 +50,7 @@ function Link({
 }) {
   const { onFollow } = use(SourceContext);
   if (href.startsWith(STYLE_SCHEME))
-    return <span className={TONES[href.slice(STYLE_SCHEME.length)]}>{children}</span>;
+    return <span className={TONES.get(href.slice(STYLE_SCHEME.length))}>{children}</span>;
   if (/^(?:https?:\/\/|mailto:)/i.test(href))
     return (
       <a href={href} title={href} target="_blank" rel="noreferrer">

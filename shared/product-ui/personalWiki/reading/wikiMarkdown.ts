@@ -4,11 +4,11 @@ import type { MarkdownBlock } from "../../components/text/markdownBlocks.ts";
 const CODE = /(``[^\n]*?``|`[^`\n]+`)/;
 const COLOURED =
   /<(span|font)\b[^>\n]*?\bcolor\s*[:=]\s*["']?\s*(#[0-9a-f]{3,8}|[a-z]+)[^>\n]*>([^<\n]*)<\/\1>/gi;
-const TONES: Readonly<Record<string, string>> = {
-  red: "danger",
-  "#ffc000": "warning",
-  "#3366ff": "primary",
-};
+const TONES = new Map<string, string>([
+  ["red", "danger"],
+  ["#ffc000", "warning"],
+  ["#3366ff", "primary"],
+]);
 
 export const STYLE_SCHEME = "wiki-style://";
 export const LINK_SCHEME = "wiki-link:";
@@ -28,7 +28,7 @@ export const applyWikiStyleColours = (text: string): string =>
     part.replace(
       COLOURED,
       (_whole, _tag, colour: string, words: string) =>
-        `[${escapeLabel(words)}](${STYLE_SCHEME}${TONES[colour.toLowerCase()] ?? "success"})`,
+        `[${escapeLabel(words)}](${STYLE_SCHEME}${TONES.get(colour.toLowerCase()) ?? "success"})`,
     ),
   );
 

@@ -30,14 +30,14 @@ const marked = (path: string) => (
   </>
 );
 
-const STATUS_GLYPHS: Readonly<Record<string, readonly [colour: string, shape: ReactNode]>> = {
-  BACKLOG: ["text-edge [stroke-dasharray:1.4_3.5]", ring],
-  IN_PROGRESS: ["text-warning-ink", filled("M8 4a4 4 0 0 1 0 8z")],
-  IN_REVIEW: ["text-accent-ink", filled("M8 4a4 4 0 1 1-4 4h4z")],
-  DONE: ["text-success-ink", marked("m5 8.2 2 2 4-4.2")],
-  BLOCKED: ["text-danger-ink", marked("M5 8h6")],
-  CANCELLED: ["text-edge", marked("m5.7 5.7 4.6 4.6m0-4.6-4.6 4.6")],
-};
+const STATUS_GLYPHS = new Map<string, readonly [colour: string, shape: ReactNode]>([
+  ["BACKLOG", ["text-edge [stroke-dasharray:1.4_3.5]", ring]],
+  ["IN_PROGRESS", ["text-warning-ink", filled("M8 4a4 4 0 0 1 0 8z")]],
+  ["IN_REVIEW", ["text-accent-ink", filled("M8 4a4 4 0 1 1-4 4h4z")]],
+  ["DONE", ["text-success-ink", marked("m5 8.2 2 2 4-4.2")]],
+  ["BLOCKED", ["text-danger-ink", marked("M5 8h6")]],
+  ["CANCELLED", ["text-edge", marked("m5.7 5.7 4.6 4.6m0-4.6-4.6 4.6")]],
+]);
 
 export function WorkStatusIcon({
   status,
@@ -46,7 +46,7 @@ export function WorkStatusIcon({
   readonly status: string;
   readonly className?: string;
 }) {
-  const [colour, shape] = STATUS_GLYPHS[status] ?? ["text-edge", ring];
+  const [colour, shape] = STATUS_GLYPHS.get(status) ?? ["text-edge", ring];
   return <Glyph className={cn(colour, className)}>{shape}</Glyph>;
 }
 

@@ -52,16 +52,16 @@ const SIZE = `
       ) FROM checks), 0) AS size`;
 
 /** What else a person should look at, by the engine's warnings. */
-const NOTICES: Readonly<Record<string, Exclude<ResultCheckReason, "recognition">>> = {
-  "chart-reference-preserved": "coverage",
-  "document-coverage-unverified": "coverage",
-  "metadata-review-needed": "metadata",
-  "ocr-coverage-unverified": "image",
-  "ocr-disabled": "image",
-  "ocr-low-confidence": "image",
-  "office-metadata-preserved": "metadata",
-  "replacement-region-masked": "layout",
-};
+const NOTICES = new Map<string, Exclude<ResultCheckReason, "recognition">>([
+  ["chart-reference-preserved", "coverage"],
+  ["document-coverage-unverified", "coverage"],
+  ["metadata-review-needed", "metadata"],
+  ["ocr-coverage-unverified", "image"],
+  ["ocr-disabled", "image"],
+  ["ocr-low-confidence", "image"],
+  ["office-metadata-preserved", "metadata"],
+  ["replacement-region-masked", "layout"],
+]);
 
 const IN_FILE = "WHERE scope = ? AND job = ? AND file = ?";
 
@@ -296,7 +296,7 @@ export class DesensitizationResults {
     warnings: readonly string[],
   ): ResultFileSummary["notices"] {
     const whole = mediaType.startsWith("image/") ? "image" : "document";
-    const reasons = warnings.map((warning) => NOTICES[warning]).filter((reason) => reason !== undefined);
+    const reasons = warnings.map((warning) => NOTICES.get(warning)).filter((reason) => reason !== undefined);
     for (const reason of reasons) {
       const part = reason === "metadata" ? "metadata" : reason === "coverage" ? "document" : whole;
       this.#check(file, reason, { part, index: 1 });

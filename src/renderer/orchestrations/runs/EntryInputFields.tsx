@@ -7,6 +7,7 @@ import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import {
   isString,
   isTextList,
+  ownValue,
   parseJson,
   recordsIn,
   type ValueRecord,
@@ -43,12 +44,12 @@ export const initialEntryInput = ({ defaultInput, fields }: EntryInputDescriptio
   files: [],
 });
 
-const INPUT_TYPES: Readonly<Record<string, string>> = {
-  date: "date",
-  datetime: "datetime-local",
-  integer: "number",
-  number: "number",
-};
+const INPUT_TYPES = new Map<string, string>([
+  ["date", "date"],
+  ["datetime", "datetime-local"],
+  ["integer", "number"],
+  ["number", "number"],
+]);
 
 function FieldControl({
   field,
@@ -85,7 +86,7 @@ function FieldControl({
       />
     );
   }
-  return <Input type={INPUT_TYPES[type] ?? "text"} value={value} onValueChange={onChange} />;
+  return <Input type={INPUT_TYPES.get(type) ?? "text"} value={value} onValueChange={onChange} />;
 }
 
 interface EntryInputFieldsProps {
@@ -156,7 +157,7 @@ export function EntryInputFields({ entry, value, onChange, isChecked }: EntryInp
       {entry.fields.map((field) => {
         const name = nameOfField(field);
         const isFile = field["type"] === "attachment";
-        const isEmpty = isFile ? !files.some(({ key }) => key === name) : !fields[name]?.trim();
+        const isEmpty = isFile ? !files.some(({ key }) => key === name) : !ownValue(fields, name)?.trim();
         return (
           <Field
             key={name}
@@ -168,7 +169,7 @@ export function EntryInputFields({ entry, value, onChange, isChecked }: EntryInp
             ) : (
               <FieldControl
                 field={field}
-                value={fields[name] ?? ""}
+                value={ownValue(fields, name) ?? ""}
                 onChange={(next) => onChange({ ...value, fields: { ...fields, [name]: next } })}
               />
             )}

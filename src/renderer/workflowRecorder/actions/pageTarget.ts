@@ -8,14 +8,14 @@ const MAX_LABEL = 120;
 const MAX_TARGET_TEXT = 500;
 const APPLICATION = "Corvane";
 
-const ROLES: Readonly<Record<string, string>> = {
-  a: "link",
-  button: "button",
-  input: "input",
-  option: "option",
-  select: "combobox",
-  textarea: "textbox",
-};
+const ROLES = new Map<string, string>([
+  ["a", "link"],
+  ["button", "button"],
+  ["input", "input"],
+  ["option", "option"],
+  ["select", "combobox"],
+  ["textarea", "textbox"],
+]);
 
 const toLine = (text: string | null | undefined): string => text?.replace(/\s+/g, " ").trim() ?? "";
 
@@ -47,7 +47,7 @@ export function semanticName(element: Element): string {
 
 export const semanticRole = (element: Element): string => {
   const tag = element.localName;
-  return element.getAttribute("role")?.trim() || (ROLES[tag] ?? tag);
+  return element.getAttribute("role")?.trim() || (ROLES.get(tag) ?? tag);
 };
 
 export function semanticCapabilities(element: Element): readonly string[] {

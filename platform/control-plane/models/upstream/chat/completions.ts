@@ -27,7 +27,11 @@ function takeEffort(chat: ValueRecord): boolean | undefined {
 
 const thinkingType = (isOn: boolean) => (isOn ? "enabled" : "disabled");
 
-const THREE_EFFORTS: Readonly<Record<string, string>> = { minimal: "low", medium: "high", xhigh: "max" };
+const THREE_EFFORTS = new Map<string, string>([
+  ["minimal", "low"],
+  ["medium", "high"],
+  ["xhigh", "max"],
+]);
 
 function renameLimit(chat: ValueRecord): void {
   if (chat["max_tokens"] === undefined) return;
@@ -58,14 +62,14 @@ const DIALECTS: Partial<Record<ModelProviderId, (chat: ValueRecord, model: strin
     const { reasoning_effort: effort } = chat;
     const thinks = takeEffort(chat);
     if (thinks !== undefined) chat["thinking"] = { type: thinkingType(thinks) };
-    if (thinks) chat["reasoning_effort"] = THREE_EFFORTS[String(effort)] ?? effort;
+    if (thinks) chat["reasoning_effort"] = THREE_EFFORTS.get(String(effort)) ?? effort;
   },
   KIMI(chat) {
     keepThoughts(chat);
     renameLimit(chat);
     changeSchemas(chat, withoutTypeBesideAnyOf);
     const { reasoning_effort: effort } = chat;
-    if (takeEffort(chat)) chat["reasoning_effort"] = THREE_EFFORTS[String(effort)] ?? effort;
+    if (takeEffort(chat)) chat["reasoning_effort"] = THREE_EFFORTS.get(String(effort)) ?? effort;
     for (const name of ["thinking", "temperature", "top_p", "n", "presence_penalty", "frequency_penalty"])
       delete chat[name];
   },

@@ -90,7 +90,10 @@ function toolConfig(choice: unknown): object | undefined {
   return choice === "none" ? config("NONE") : undefined;
 }
 
-const REASONS: Readonly<Record<string, ChatEnd["reason"]>> = { STOP: "stop", MAX_TOKENS: "length" };
+const REASONS = new Map<string, ChatEnd["reason"]>([
+  ["STOP", "stop"],
+  ["MAX_TOKENS", "length"],
+]);
 const BROKEN_CALLS = new Set(["MALFORMED_FUNCTION_CALL", "UNEXPECTED_TOOL_CALL"]);
 
 function reader(writer: ChatWriter): EventReader {
@@ -136,7 +139,7 @@ function reader(writer: ChatWriter): EventReader {
         const value = valueAt(usage, name);
         return isCount(value) ? value : 0;
       };
-      const end = REASONS[reason] ?? "content_filter";
+      const end = REASONS.get(reason) ?? "content_filter";
       const thoughts = count("thoughtsTokenCount");
       writer.finish({
         reason: end,

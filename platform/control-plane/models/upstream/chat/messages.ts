@@ -109,13 +109,13 @@ function thinkingOf({ provider, model }: Upstream, binds: boolean): object | und
   return { type: "adaptive", display: "summarized", ...binding };
 }
 
-const REASONS: Readonly<Record<string, ChatEnd["reason"]>> = {
-  max_tokens: "length",
+const REASONS = new Map<string, ChatEnd["reason"]>([
+  ["max_tokens", "length"],
   // The answer goes on with the next request.
-  pause_turn: "length",
-  model_context_window_exceeded: "length",
-  refusal: "content_filter",
-};
+  ["pause_turn", "length"],
+  ["model_context_window_exceeded", "length"],
+  ["refusal", "content_filter"],
+]);
 
 function reader(writer: ChatWriter): EventReader {
   const content: ValueRecord[] = [];
@@ -164,7 +164,7 @@ function reader(writer: ChatWriter): EventReader {
   function finish(): void {
     const cached = count("cache_read_input_tokens");
     const stored = count("cache_creation_input_tokens");
-    const end = REASONS[reason] ?? "stop";
+    const end = REASONS.get(reason) ?? "stop";
     writer.finish({
       reason: end,
       // What was refused or cut off can't go back as it came.

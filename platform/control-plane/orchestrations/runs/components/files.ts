@@ -70,7 +70,7 @@ async function chosenFile(context: NodeContext, id: string): Promise<FileRecord>
 }
 
 const mediaTypeOf = ({ fileName, mediaType }: FileRecord) =>
-  KNOWLEDGE_FILE_TYPES[fileName.split(".").at(-1)?.toLowerCase() ?? ""] ?? mediaType;
+  KNOWLEDGE_FILE_TYPES.get(fileName.split(".").at(-1)?.toLowerCase() ?? "") ?? mediaType;
 
 async function textOf(
   { plane }: NodeContext,

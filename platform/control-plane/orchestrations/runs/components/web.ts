@@ -303,12 +303,12 @@ export const webCrawler: CallComponent = {
   },
 };
 
-const periods: Readonly<Record<string, string>> = {
-  day: "past 24 hours",
-  week: "past week",
-  month: "past month",
-  year: "past year",
-};
+const periods = new Map<string, string>([
+  ["day", "past 24 hours"],
+  ["week", "past week"],
+  ["month", "past month"],
+  ["year", "past year"],
+]);
 
 /** By the search services of the workspace, in their order. */
 export const webSearch: CallComponent = {
@@ -316,7 +316,7 @@ export const webSearch: CallComponent = {
   async run(context, signal) {
     const { plane, run, config } = context;
     const domains = isTextList(config["domains"]) ? config["domains"].filter(isFilledText) : [];
-    const period = periods[valueText(config["timeRange"])];
+    const period = periods.get(valueText(config["timeRange"]));
     const query = [
       valueText(config["query"]),
       period ?? "",

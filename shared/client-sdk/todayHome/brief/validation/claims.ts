@@ -5,18 +5,19 @@ import type { TodayBriefEvidence, TodayBriefMaterials, TodayBriefSourceCoverage 
 const CHECKED =
   /(?:已|已经|本次)(?:查看|读取|检查)|查看过|范围内|reviewed|checked|already\s*read|this\s*(?:read|query)|確認済み|今回確認|確認した|확인한|조회한|이번\s*확인/i;
 
-const SUBJECTS: Readonly<Record<string, RegExp>> = {
-  externalTodos: /待办|审批|to-?dos?\b|approvals?\b|ToDo|承認|할 일|승인/i,
-  tasks: /任务|tasks?\b|タスク|작업/i,
-  notifications: /通知|notifications?\b|알림/i,
-  conversations: /对话|会话|conversations?\b|chats?\b|会話|대화/i,
-  memories: /记忆|memor(?:y|ies)\b|記憶|기억/i,
-  files: /文件|文档|files?\b|documents?\b|ファイル|파일/i,
-  agents: /智能体|编程助手|agents?\b|エージェント|에이전트/i,
-  news: /新闻|资讯|news\b|ニュース|뉴스/i,
-};
+const SUBJECTS = new Map<string, RegExp>([
+  ["externalTodos", /待办|审批|to-?dos?\b|approvals?\b|ToDo|承認|할 일|승인/i],
+  ["tasks", /任务|tasks?\b|タスク|작업/i],
+  ["notifications", /通知|notifications?\b|알림/i],
+  ["conversations", /对话|会话|conversations?\b|chats?\b|会話|대화/i],
+  ["memories", /记忆|memor(?:y|ies)\b|記憶|기억/i],
+  ["files", /文件|文档|files?\b|documents?\b|ファイル|파일/i],
+  ["agents", /智能体|编程助手|agents?\b|エージェント|에이전트/i],
+  ["news", /新闻|资讯|news\b|ニュース|뉴스/i],
+]);
 
-const claims = (text: string, source: string) => SUBJECTS[source]?.test(text) === true && CHECKED.test(text);
+const claims = (text: string, source: string) =>
+  SUBJECTS.get(source)?.test(text) === true && CHECKED.test(text);
 
 /** Whether the record of a source says how much of it was read. */
 export function isTodayBriefScopeClaimBacked(
@@ -35,7 +36,7 @@ export function hasUnbackedScopeClaim(
   facts: string,
   coverage: readonly TodayBriefSourceCoverage[],
 ): boolean {
-  const claimed = Object.keys(SUBJECTS).some((source) => claims(text, source));
+  const claimed = SUBJECTS.keys().some((source) => claims(text, source));
   const isRead = ({ status }: TodayBriefSourceCoverage) => status === "available" || status === "empty";
   return (
     claimed &&

@@ -35,13 +35,13 @@ const wishesOf = ({ profile, briefPreferences }: TodayBriefMaterials) =>
   todayBriefSourceFingerprint([profile, briefPreferences]);
 
 /** The lists that a source fills, by the name under which it is reported as unavailable. */
-const LISTS: Readonly<Record<string, readonly (keyof TodayBriefMaterials)[]>> = {
-  externalTodos: ["externalTodoItems"],
-  conversations: ["conversations"],
-  agents: ["conversations"],
-  memories: ["memories"],
-  files: ["files"],
-};
+const LISTS = new Map<string, readonly (keyof TodayBriefMaterials)[]>([
+  ["externalTodos", ["externalTodoItems"]],
+  ["conversations", ["conversations"]],
+  ["agents", ["conversations"]],
+  ["memories", ["memories"]],
+  ["files", ["files"]],
+]);
 
 type Identified = readonly { readonly id?: string }[];
 
@@ -76,7 +76,7 @@ export function currentTodayBriefInput(
   time: number,
   timeZone: string,
 ): TodayBriefMaterials {
-  const silent = (fresh.unavailableSources ?? []).flatMap((source) => LISTS[source] ?? []);
+  const silent = (fresh.unavailableSources ?? []).flatMap((source) => LISTS.get(source) ?? []);
   const kept = silent.map((name) => [name, joined(fresh[name] as Identified, input[name] as Identified)]);
   const { entries = [], dismissedKeys = [] } = fresh.profile ?? {};
   return {

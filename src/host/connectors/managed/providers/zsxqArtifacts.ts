@@ -9,7 +9,10 @@ import { readRelease, treeDigest, ZSXQ_CLI_VERSION, type ManagedRelease } from "
 import { hasDigest } from "../state.ts";
 
 const ZSXQ_CLI_NOTICE = "zsxq-cli belongs to its publisher, and is used under the publisher's terms.\n";
-const MEDIA_TYPES: Readonly<Record<string, string>> = { ".md": "text/markdown", ".json": "application/json" };
+const MEDIA_TYPES = new Map<string, string>([
+  [".md", "text/markdown"],
+  [".json", "application/json"],
+]);
 
 type SkillPin = ManagedRelease["zsxqSkill"];
 
@@ -70,7 +73,7 @@ export async function readZsxqSkillFiles({ resources }: ManagedOptions, director
       .map(async (file) => ({
         path: path.relative(root, file).replaceAll(path.sep, "/"),
         bytes: await readFile(file),
-        mediaType: MEDIA_TYPES[path.extname(file)] ?? "text/plain",
+        mediaType: MEDIA_TYPES.get(path.extname(file)) ?? "text/plain",
       })),
   );
   return treeDigest(files) === pin.tree ? files : fail(INSTALL_INTEGRITY);

@@ -12,13 +12,13 @@ import {
   type HtmlParent,
 } from "./tree.ts";
 
-const MARKS: Readonly<Record<string, Partial<InlineRun>>> = {
-  b: { bold: true },
-  strong: { bold: true },
-  i: { italic: true },
-  em: { italic: true },
-  code: { code: true },
-};
+const MARKS = new Map<string, Partial<InlineRun>>([
+  ["b", { bold: true }],
+  ["strong", { bold: true }],
+  ["i", { italic: true }],
+  ["em", { italic: true }],
+  ["code", { code: true }],
+]);
 
 const SEPARATE = new Set(["img", "table", "pre"]);
 
@@ -37,7 +37,7 @@ export function inline(element: HtmlElement, base: string): InlineRun[] {
       runs.push({ text: "\n" });
       return;
     }
-    let inner: Partial<InlineRun> = { ...marks, ...MARKS[node.tagName] };
+    let inner: Partial<InlineRun> = { ...marks, ...MARKS.get(node.tagName) };
     if (node.tagName === "a") {
       const { href: _outer, ...unlinked } = inner;
       const href = safeUrl(attribute(node, "href"), base);

@@ -29,43 +29,52 @@ function address(value: unknown): string {
   return url ? `${url.host}${url.pathname === "/" ? "" : url.pathname}` : textOf(value);
 }
 
-const OPERATORS: Readonly<Record<string, string>> = {
-  eq: "=",
-  ne: "≠",
-  gt: ">",
-  gte: "≥",
-  lt: "<",
-  lte: "≤",
-  contains: "∋",
-  not_contains: "∌",
-  is_empty: "= ∅",
-  is_not_empty: "≠ ∅",
-};
+const OPERATORS = new Map<string, string>([
+  ["eq", "="],
+  ["ne", "≠"],
+  ["gt", ">"],
+  ["gte", "≥"],
+  ["lt", "<"],
+  ["lte", "≤"],
+  ["contains", "∋"],
+  ["not_contains", "∌"],
+  ["is_empty", "= ∅"],
+  ["is_not_empty", "≠ ∅"],
+]);
 
 const rule = (value: unknown): string =>
   isRecord(value) && textOf(value["field"])
-    ? [value["field"], OPERATORS[String(value["operator"])] ?? value["operator"], value["value"]]
+    ? [value["field"], OPERATORS.get(String(value["operator"])) ?? value["operator"], value["value"]]
         .map(textOf)
         .filter(Boolean)
         .join(" ")
     : "";
 
 /** The most telling setting of each component; the others show their first mandatory one. */
-const summaries: Readonly<Record<string, (configuration: ValueRecord) => string>> = {
-  "native.http-request": ({ method, url }) => (isFilledText(url) ? `${textOf(method)} ${address(url)}` : ""),
-  "native.condition": ({ conditionMode, conditions, expression, routingMode, branches }) => {
-    if (routingMode === "branches") return names(branches, "name");
-    return conditionMode === "expression"
-      ? textOf(expression)
-      : rule(Array.isArray(conditions) ? conditions[0] : undefined);
-  },
-  "native.user-input": ({ fields }) => names(fields, "label", "name"),
-  "native.output": ({ template, output_variables: variables, outputMode }) =>
-    outputMode === "json" ? names(variables, "name") : textOf(template),
-  "native.sql-database": ({ query }) => textOf(query),
-  "native.mcp-tools": ({ tools }) => names(tools, "name"),
-  "native.web-crawler": ({ url }) => address(url),
-};
+const summaries = new Map<string, (configuration: ValueRecord) => string>([
+  [
+    "native.http-request",
+    ({ method, url }) => (isFilledText(url) ? `${textOf(method)} ${address(url)}` : ""),
+  ],
+  [
+    "native.condition",
+    ({ conditionMode, conditions, expression, routingMode, branches }) => {
+      if (routingMode === "branches") return names(branches, "name");
+      return conditionMode === "expression"
+        ? textOf(expression)
+        : rule(Array.isArray(conditions) ? conditions[0] : undefined);
+    },
+  ],
+  ["native.user-input", ({ fields }) => names(fields, "label", "name")],
+  [
+    "native.output",
+    ({ template, output_variables: variables, outputMode }) =>
+      outputMode === "json" ? names(variables, "name") : textOf(template),
+  ],
+  ["native.sql-database", ({ query }) => textOf(query)],
+  ["native.mcp-tools", ({ tools }) => names(tools, "name")],
+  ["native.web-crawler", ({ url }) => address(url)],
+]);
 
 const cache = new WeakMap<object, string>();
 
@@ -79,7 +88,8 @@ export function nodeSummary({
   const effective = effectiveConfiguration(componentKey, config);
   const fields = Object.entries(findComponentSchema(componentKey)?.fields ?? {});
   const mandatory = fields.find(([, field]) => field.mandatory !== undefined);
-  const summary = summaries[componentKey]?.(effective) ?? (mandatory ? textOf(effective[mandatory[0]]) : "");
+  const summary =
+    summaries.get(componentKey)?.(effective) ?? (mandatory ? textOf(effective[mandatory[0]]) : "");
   cache.set(config, summary);
   return summary;
 }

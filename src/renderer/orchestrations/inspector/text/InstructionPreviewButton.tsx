@@ -14,11 +14,11 @@ import { TextActionButton } from "./TextActionButton.tsx";
 
 const REFERENCE = /\{\{([^{}]+)\}\}/g;
 
-const WORKER_FIELDS: Readonly<Record<string, string>> = {
-  "native.ai-worker": "agent_id",
-  "native.digital-employee": "employee_id",
-  "native.squad": "squad_id",
-};
+const WORKER_FIELDS = new Map<string, string>([
+  ["native.ai-worker", "agent_id"],
+  ["native.digital-employee", "employee_id"],
+  ["native.squad", "squad_id"],
+]);
 
 /** What the step's text stands among when it runs. */
 function contextOf(
@@ -35,7 +35,7 @@ function contextOf(
   const sourceNode = nodes.find(({ id }) => id === source);
   const schema = values[node.componentKey === "native.llm" ? "outputSchema" : "result_schema"];
   const hasSchema = node.componentKey !== "native.llm" || values["structuredOutput"] === true;
-  const worker = valueText(values[WORKER_FIELDS[node.componentKey] ?? ""]);
+  const worker = valueText(values[WORKER_FIELDS.get(node.componentKey) ?? ""]);
   return {
     componentKey: node.componentKey,
     references: Object.fromEntries(references),
