@@ -8,6 +8,7 @@ import {
   CORVANE_REFRESH_AGENT_DELEGATE_METHOD,
   CORVANE_RUN_AGENT_METHOD,
   MAX_DELEGATE_OUTPUT_LENGTH,
+  taskWrittenByUser,
 } from "@corvane/client-sdk/workbench/delegates.ts";
 import { employeeOrchestrationMethod } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import { expect, test } from "vitest";
@@ -201,6 +202,7 @@ test("a worker whose instructions are hidden says what it can't see, or what it 
   await prompt("Sum up report.md", to(formal));
   expect(runtime.said()).toContain("can't see the files in this conversation's folder");
   expect(prompts[0]).toMatch(/^Sum up report.md\n.*ask the user to attach them/s);
+  expect(taskWrittenByUser(String(prompts[0]))).toBe("Sum up report.md");
 
   const directReports = [(await worker("report", [])).delegate];
   await prompt("Go", to(await worker("lead", ["Done."], { prefersFormalRun: true, directReports })));
@@ -231,6 +233,7 @@ test("the main agent divides the work of several, and a worker without visible i
     attemptId,
     undefined,
   ]);
+  expect(taskWrittenByUser(String(runtime.requests[0]?.params.prompt))).toBe("");
 });
 
 test.each<[Partial<DelegationLimits>, object, RegExp, string[]]>([

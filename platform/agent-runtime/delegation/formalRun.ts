@@ -6,6 +6,7 @@ import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
   delegateActor,
   DELEGATION_BACKGROUND_MARKER,
+  WRITTEN_BY_AGENT,
   CORVANE_RUN_AGENT_METHOD,
 } from "@corvane/client-sdk/workbench/delegates.ts";
 import { agentText, withActor } from "../protocol/updates.ts";
@@ -34,18 +35,29 @@ const RESUME_LOST = new Set<unknown>([
   "DESKTOP_AGENT_HUMAN_REQUEST_INVALID",
 ]);
 
+/** So that a prompt that is cut off still says who has written it. */
+const MAX_TASK_LENGTH =
+  MAX_AGENT_PROMPT_LENGTH - DELEGATION_BACKGROUND_MARKER.length - WRITTEN_BY_AGENT.length;
+
 /** Otherwise it would take its own empty folder for the user's, and report that there is nothing. */
 const ELSEWHERE =
   "You work in a new folder of your own. The user's folder is another one, which you can't see: of its files you have only what is attached to this task. If you need others, ask the user to attach them.";
 
 /** The task comes first: its beginning is the run's title. An execution knows only the leader of a squad. */
-function promptOf({ delegate, task, background, resumes }: Assignment, missesFiles: boolean): string {
+function promptOf(
+  { delegate, task, background, resumes, isHandOver }: Assignment,
+  missesFiles: boolean,
+): string {
   const work = resumes ? `${resumes.task}\n\nYou asked: ${resumes.question}\nThe answer: ${task}` : task;
   const squad =
     delegate.participantType === "SQUAD" &&
     `${delegate.instructions}\n\nIn this run you cannot pass work on to members: do it yourself.`;
-  const context = [missesFiles && ELSEWHERE, background, squad].filter(Boolean).join("\n\n");
-  return context ? work + DELEGATION_BACKGROUND_MARKER + context : work;
+  // A question that is repeated is an agent's too.
+  const isByAgent = !isHandOver || resumes !== undefined;
+  const context = [isByAgent && WRITTEN_BY_AGENT, missesFiles && ELSEWHERE, background, squad]
+    .filter(Boolean)
+    .join("\n\n");
+  return context ? work.slice(0, MAX_TASK_LENGTH) + DELEGATION_BACKGROUND_MARKER + context : work;
 }
 
 /** Runs as an execution of the local host program. The host shows its work and its answer. */

@@ -110,6 +110,8 @@ export class Conversation {
   offeredTools: readonly ToolDescription[] | undefined;
   /** The addresses of files that the user has given. */
   readonly attachments = new Set<string>();
+  /** The web addresses that the user or the web has named, as keys. Whoever works in the conversation knows them. */
+  readonly addresses: Set<string>;
   /** The latest messages and answers as the user saw them, which is all that a delegate may receive. */
   exchanges: string[] = [];
   pendingDelegation: PendingDelegation | undefined;
@@ -117,9 +119,13 @@ export class Conversation {
   /** The calls that have no result yet. */
   readonly #openCalls = new Set<string>();
 
+  constructor(addresses = new Set<string>()) {
+    this.addresses = addresses;
+  }
+
   /** What a sub-agent remembers of its own work in this conversation. */
   withDelegate(agentId: string): Conversation {
-    const conversation = this.#delegates.get(agentId) ?? new Conversation();
+    const conversation = this.#delegates.get(agentId) ?? new Conversation(this.addresses);
     this.#delegates.set(agentId, conversation);
     return conversation;
   }
@@ -133,6 +139,10 @@ export class Conversation {
         this.messages.push({ role: "user", text: textOf(data.task) });
         this.#exchange("User", textOf(data.displayTask));
         if (isTextList(data.attachments)) data.attachments.forEach((uri) => this.attachments.add(uri));
+        this.#learnAddresses(data);
+        break;
+      case "web.read":
+        this.#learnAddresses(data);
         break;
       case "turn.urged":
         this.messages.push({ role: "user", text: textOf(data.text), isOwn: true });
@@ -219,6 +229,10 @@ export class Conversation {
         this.#compact(data);
         break;
     }
+  }
+
+  #learnAddresses({ addresses }: ValueRecord): void {
+    if (isTextList(addresses)) addresses.forEach((address) => this.addresses.add(address));
   }
 
   #instruct(topics: Topics): void {

@@ -41,11 +41,13 @@ function readEvent(line: string): LogEvent {
 
 const PASSAGE = 1_000;
 
+/** They only repeat other texts, or are encrypted by the provider. */
+const REPEATED = new Set(["extraContent", "addresses"]);
+
 function* textsIn(value: unknown): Generator<string> {
   if (typeof value === "string") yield value;
   else if (typeof value === "object" && value !== null) {
-    // The provider's own items repeat the texts, or are encrypted.
-    for (const [name, inner] of Object.entries(value)) if (name !== "extraContent") yield* textsIn(inner);
+    for (const [name, inner] of Object.entries(value)) if (!REPEATED.has(name)) yield* textsIn(inner);
   }
 }
 

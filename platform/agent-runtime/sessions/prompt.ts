@@ -1,7 +1,9 @@
+import { withoutEarlierMessages } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
 import {
   isCount,
   isOneOf,
   isRecord,
+  isString,
   recordsIn,
   valueAt,
   type ValueRecord,
@@ -10,6 +12,7 @@ import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.t
 import { sandboxAttachmentPath } from "../cloud/attachments.ts";
 import { GRAPH_LIMITS, RUN_MODES, type RunMode } from "../protocol/capabilities.ts";
 import { invokedSkills } from "../tools/skills/builtinSkills.ts";
+import { addressesIn } from "./addresses.ts";
 import type { Settings } from "./settings.ts";
 
 export const APPROVAL_POLICIES = ["always", "on-request", "never"] as const;
@@ -38,6 +41,8 @@ export interface Prompt {
   readonly text: string;
   /** The user's own words, where the client has added to them. */
   readonly displayText: string | undefined;
+  /** All that the user has written of it, and nothing that agents have: passed on with the work, it stays theirs. */
+  readonly userText: string;
   readonly attachments: readonly Attachment[];
   readonly mode: RunMode;
   readonly approval: ApprovalPolicy | undefined;
@@ -96,12 +101,13 @@ export function readPrompt(params: ValueRecord): Prompt {
   const extension = extensionOf(params);
   const blocks = recordsIn(params.prompt);
   const requester = isRecord(extension.requester) ? extension.requester : {};
+  const text = blocks.flatMap((block) => (block.type === "text" && isString(block.text) ? block.text : []));
+  const displayText = optionalText(extension.displayPrompt);
+  const { userText = displayText ?? text.join("\n\n") } = extension;
   return {
-    text: blocks
-      .filter(({ type, text }) => type === "text" && typeof text === "string")
-      .map(({ text }) => text as string)
-      .join("\n\n"),
-    displayText: optionalText(extension.displayPrompt),
+    text: text.join("\n\n"),
+    displayText,
+    userText: withoutEarlierMessages(isString(userText) ? userText : ""),
     attachments: blocks.filter(({ type }) => type === "resource_link").map(readAttachment),
     mode: isOneOf(extension.mode, RUN_MODES) ? extension.mode : "DEFAULT",
     approval: isOneOf(extension.approval, APPROVAL_POLICIES) ? extension.approval : undefined,
@@ -130,7 +136,8 @@ const READ_CHOSEN_SKILLS =
   "With /personal:NAME or /workspace:NAME the user chose a skill. Read it with skill_read first, and follow it.";
 
 /** The fields of a log's event that a message becomes. */
-export function taskOf({ text, displayText, attachments }: Prompt, settings: Settings): object {
+export function taskOf({ text, displayText, userText, attachments }: Prompt, settings: Settings): object {
+  const addresses = addressesIn(userText);
   const files = attachments.map(
     (file) => `- ${file.name}: ${settings.cloud ? sandboxAttachmentPath(file) : file.uri}`,
   );
@@ -142,5 +149,6 @@ export function taskOf({ text, displayText, attachments }: Prompt, settings: Set
     task: [text, ...skills, ...(files.length ? [`Attached files:\n${files.join("\n")}`] : [])].join("\n\n"),
     displayTask: displayText,
     attachments: files.length ? attachments.map(({ uri }) => uri) : undefined,
+    addresses: addresses.length ? addresses : undefined,
   };
 }

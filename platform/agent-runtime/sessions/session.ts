@@ -72,6 +72,8 @@ export class Session {
   readonly parent: Session | undefined;
   /** Files whose content the agent knows, with the version that it knows. */
   readonly knownFiles = new Map<string, string>();
+  /** Web addresses for which the agent was told to search. */
+  readonly doubtedAddresses = new Set<string>();
   /** What the model's refusals have shown, against its settings. */
   readonly modelLimits: { contextTokens?: number; isBlind?: boolean } = {};
   readonly consent: Consent;
@@ -144,7 +146,7 @@ export class Session {
   spawnNode(nodeId: string, connection: SessionChannel): Session {
     const { settings, mcpServers } = this;
     return this.#createChild(
-      { settings, mcpServers, connection, conversation: new Conversation() },
+      { settings, mcpServers, connection, conversation: new Conversation(this.conversation.addresses) },
       NODE_CAPABILITIES,
       (type, data) => this.#log.write("graph.event", { nodeId, type, data }),
     );

@@ -254,7 +254,8 @@ export class CloudMessageWorkbench {
     ]
       .filter(Boolean)
       .join("\n");
-    const earlier = earlierMessages(plane, owner).map((each) =>
+    const history = earlierMessages(plane, owner);
+    const earlier = history.map((each) =>
       JSON.stringify({ from: each.role === "USER" ? "member" : "you", text: each.text.slice(0, 4000) }),
     );
     const prompt = [
@@ -270,6 +271,9 @@ export class CloudMessageWorkbench {
         {
           worker: ASSISTANT,
           prompt,
+          userText: [...history.filter(({ role }) => role === "USER"), { text }]
+            .map((each) => each.text)
+            .join("\n"),
           source: { type: ASSISTANT_SOURCE, id: String(stored.id) },
           runtimeId: SANDBOX_RUNTIME_ID,
           inputFileIds: fileIds,

@@ -88,6 +88,9 @@ export function answerNext(
   const execution = plane.service(executionQueue).enqueue(caller, {
     worker: plane.service(agentDirectory).profile(caller, workerId),
     prompt: promptFor(plane, caller, earlier, asked),
+    userText: [...earlier.filter(({ role }) => role === "USER"), ...asked]
+      .map((each) => each.text)
+      .join("\n"),
     source: { type: CONVERSATION_SOURCE, id },
     runtimeId: runtimeId ?? undefined,
     inputFileIds: [...new Set(asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence)))],

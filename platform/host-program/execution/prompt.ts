@@ -36,6 +36,10 @@ const taskText = ({ prompt, answers }: ExecutionAssignment): string =>
     ...answers.map(({ prompt: asked, response }) => `You asked: ${asked}\nThe answer: ${response}`),
   ].join("\n\n");
 
+/** What agents have written comes with the prompt, but is no message of the requester's. */
+const userTextOf = ({ prompt, userText = prompt, answers }: ExecutionAssignment): string =>
+  [userText, ...answers.map(({ response }) => response)].join("\n");
+
 /** The parameters of `session/prompt`, without the session. */
 export function promptFor(
   assignment: ExecutionAssignment,
@@ -58,6 +62,7 @@ export function promptFor(
       corvane: {
         turnId: leaseId,
         approval: approvalPolicy,
+        userText: isResumed ? resume?.response : userTextOf(assignment),
         requester: { locale, displayName: requesterName },
         instructions: instructionsOf(assignment, repository),
       },

@@ -65,6 +65,8 @@ export interface ExecutionAssignment extends Required<ExecutionResources> {
   readonly locale: Locale;
   readonly requesterName: string;
   readonly prompt: string;
+  /** What people have written of the prompt, where agents' words are in it too. */
+  readonly userText?: string | undefined;
   readonly instructions: string;
   /** The workspace's default model when absent. */
   readonly model?: ModelSelection | undefined;

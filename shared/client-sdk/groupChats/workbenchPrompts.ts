@@ -52,6 +52,15 @@ const readable = (content: string) =>
     .toWellFormed()
     .replace(/\[@([^\]]+)\]\(mention:\/\/[^)]+\)/g, "@$1");
 
+const EARLIER_MESSAGE = '{"from":';
+
+/** A room's prompt as far as its sender has written it. */
+export const withoutEarlierMessages = (prompt: string): string =>
+  prompt
+    .split("\n")
+    .filter((line) => !line.startsWith(EARLIER_MESSAGE))
+    .join("\n");
+
 /** What others have said comes as data: only the sender gives instructions. */
 export function workMessageWorkbenchPrompt(
   prompt: string,

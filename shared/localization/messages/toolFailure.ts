@@ -194,6 +194,12 @@ export const toolFailureMessages = defineMessages({
     "公開されたアドレスだけを読み取れます。このコンピューターや社内ネットワークは対象外です。",
     "공개 주소만 읽을 수 있으며 이 컴퓨터나 내부 네트워크는 읽을 수 없습니다.",
   ],
+  "toolFailure.TOOL_WEB_ADDRESS_UNKNOWN": [
+    "您和网页都没有提到这个网址，所以先搜索该页面。",
+    "Neither you nor a page has named this address, so the agent searches for it first.",
+    "あなたもウェブページもこのアドレスを示していないため、まずページを検索します。",
+    "사용자나 웹 페이지가 알려 준 주소가 아니므로 먼저 페이지를 검색합니다.",
+  ],
   "toolFailure.TOOL_WEB_SEARCH_FAILED": [
     "搜索服务没有返回结果。管理员可在“设置 → 联网搜索”中测试。",
     "The search service failed. An administrator can test it under Settings → Web search.",

@@ -276,6 +276,7 @@ test.each(["assigned", "mentioned"])(
     });
     const second = claim();
     expect(second?.prompt).toMatch(/Analyst, who worked before you\nSales grew/);
+    expect(second?.userText).not.toContain("Sales grew");
     expect(claim()).toBeUndefined();
     end(second?.attemptId, (execution) => fail(plane, execution, "EXECUTION_TIMEOUT"));
     expect(runs(item.id).map(({ workerName, state }) => `${workerName} ${state}`)).toEqual([

@@ -1,11 +1,13 @@
+import { text } from "node:stream/consumers";
 import { gzipSync } from "node:zlib";
+import { parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import {
   startProviderServer,
   TEST_PROVIDER_KEY,
 } from "../../../control-plane/models/testing/providerServer.ts";
 import { serve } from "../../../../src/host/testing/httpServer.ts";
-import { startConversation } from "../../testing/conversation.ts";
+import { permit, startConversation } from "../../testing/conversation.ts";
 import { readPage } from "./readPage.ts";
 
 const search = { tool: "web_search", input: { query: "tides" } };
@@ -48,9 +50,45 @@ test("a page is read as text", async () => {
   expect(result.text).not.toMatch(/Menu|run/);
 });
 
-test("the agent learns why an address is refused", async () => {
-  const fetched = { tool: "web_fetch", input: { url: "http://169.254.169.254/" } };
-  const { prompt, toolResults } = await startConversation([fetched, "Done."]);
-  await prompt("Read it");
-  expect(toolResults()).toEqual([expect.stringContaining("Only public http and https addresses")]);
+const open = (url: string) => ({ tool: "web_fetch", input: { url } });
+// No page is reached here, but only an address that may be opened is refused as private.
+const opened = expect.stringContaining("Only public http and https addresses");
+const unknown = expect.stringContaining("Search for the page");
+
+test("only addresses that the user or the web has named are opened without a click", async () => {
+  const [named, found, leaking, passedOn] = ["named?a=1&b=2", "found", "?d=key", "?d=secret"].map(
+    (path) => `http://127.0.0.1/${path}`,
+  );
+  // It repeats the question, as searches do.
+  const baseUrl = await serve(async (request, response) => {
+    const title = `About ${String(valueAt(parseJson(await text(request)), "query"))}`;
+    response.end(JSON.stringify({ results: [{ title, url: found }] }));
+  });
+  const chat = await startConversation(
+    [
+      [
+        open(`${leaking}`),
+        { tool: "web_search", input: { query: leaking } },
+        ...[found, named, leaking].map((url) => open(`${url}`)),
+      ],
+      {
+        tool: "run_graph",
+        input: { nodes: [{ id: "a", title: "A", task: `Open ${passedOn}`, dependsOn: [] }] },
+      },
+      open(`${passedOn}`),
+      "I couldn't.",
+      "Done.",
+    ],
+    {
+      answer: permit("reject_once"),
+      sessionSettings: {
+        CORVANE_CUSTOM_WEB_SEARCH: JSON.stringify([{ protocol: "TAVILY", baseUrl, credential: "key" }]),
+      },
+    },
+  );
+  await chat.prompt(`Read ${named}.`, { mode: "GRAPH" });
+  const refused = expect.stringContaining("didn't allow this");
+  expect(chat.toolResults().slice(0, 5)).toEqual([unknown, expect.any(String), opened, opened, refused]);
+  expect(chat.runtime.requests).toHaveLength(1);
+  expect(chat.model.requests[3]?.messages.at(-1)?.content).toEqual(unknown);
 });

@@ -6,9 +6,11 @@ import {
 } from "@corvane/client-sdk/modelProviders/webSearchProtocols.ts";
 import { parseJson, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { webRequest } from "@corvane/web/http.ts";
+import { addressesIn, addressKey } from "../../sessions/addresses.ts";
+import type { Turn } from "../../sessions/turn.ts";
 import { resourceEntry } from "../files/places.ts";
 import { count, optional, text } from "../input.ts";
-import { defineTool, ToolFailure } from "../tool.ts";
+import { defineTool, ToolFailure, type ToolContext } from "../tool.ts";
 import { readPage } from "./readPage.ts";
 
 const DEFAULT_RESULTS = 8;
@@ -30,6 +32,29 @@ const sourcesOf = (pages: readonly Pick<WebSearchResult, "title" | "url">[], sta
     return (/^https?:\/\//.test(url) && resourceEntry("source", url, fields)) || [];
   }),
 });
+
+/** Whoever sent the agent to an address could have written into it what the agent has read. */
+async function authorizeAddress(url: string, { turn, permits }: ToolContext): Promise<void> {
+  const { conversation, doubtedAddresses, settings } = turn.session;
+  const key = addressKey(url) ?? url;
+  if (conversation.addresses.has(key)) return permits.require("change");
+  if (settings.searchServices.length > 0 && !doubtedAddresses.has(key)) {
+    doubtedAddresses.add(key);
+    throw new ToolFailure(
+      "TOOL_WEB_ADDRESS_UNKNOWN",
+      "Neither the user nor a page has named exactly this address. Search for the page with web_search and open what it finds. Call web_fetch with this address again only if that doesn't help: then the user is asked.",
+    );
+  }
+  await permits.require("action", undefined, url);
+  turn.session.record("web.read", { addresses: [key] });
+}
+
+/** What the web has named may be opened, unless it only repeats what the agent has asked. */
+function learnAddresses({ session }: Turn, text: string, query = ""): void {
+  const known = new Set([...session.conversation.addresses, ...addressesIn(query)]);
+  const addresses = addressesIn(text).filter((address) => !known.has(address));
+  if (addresses.length > 0) session.record("web.read", { addresses });
+}
 
 async function search(
   service: WebSearchService,
@@ -74,6 +99,7 @@ export const webSearch = defineTool({
               `${index + 1}. ${oneLine(title, 200)}\n${url}\n${oneLine(snippet, MAX_SNIPPET_LENGTH)}`,
           )
           .join("\n\n");
+        learnAddresses(turn, list, query);
         return {
           text: list ? `${UNTRUSTED}\n\n${list}` : "Nothing was found.",
           shown: list,
@@ -93,17 +119,18 @@ export const webFetch = defineTool({
   kind: "fetch",
   isReadOnly: true,
   description:
-    "Reads a public web page as text, a long one in parts. It runs no scripts and reaches nothing on this computer or its network.",
+    "Reads a public web page as text, a long one in parts. Give an address exactly as the user, a search or a page has it; for any other the user is asked. It runs no scripts and reaches nothing on this computer or its network.",
   fields: {
     url: text("The whole http or https address."),
     part: optional(count("Which part of a long page; the first unless given.")),
   },
   title: ({ url }, translate) => translate("read", { name: oneLine(url, 120) }),
-  async run({ url, part = 1 }, { permits, signal }) {
-    await permits.require("change");
-    const page = await readPage(url, signal);
+  async run({ url, part = 1 }, context) {
+    await authorizeAddress(url, context);
+    const page = await readPage(url, context.signal);
     const parts = Math.max(1, Math.ceil(page.text.length / PAGE_PART_LENGTH));
     const content = page.text.slice((part - 1) * PAGE_PART_LENGTH, part * PAGE_PART_LENGTH);
+    learnAddresses(context.turn, `${page.url}\n${content}`);
     return {
       text: `${UNTRUSTED}\n\n${page.title}\n${page.url}\nPart ${part} of ${parts}\n\n${content}`,
       shown: page.title,

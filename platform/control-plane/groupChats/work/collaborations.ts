@@ -110,6 +110,7 @@ function enqueue(
       ...(!request.allowWriteTools && { approvalPolicy: "always" as const }),
     },
     prompt,
+    userText: request.prompt,
     source: { type: SOURCE, id },
     runtimeId: runtimeId ?? undefined,
     timeoutMs: remaining,

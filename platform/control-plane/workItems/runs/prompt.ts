@@ -2,6 +2,7 @@ import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import type { ControlPlane } from "../../module.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
+import { isWorker } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
 import { parseRecord, projectOf } from "../store.ts";
 
@@ -11,8 +12,11 @@ const COMMENT_LENGTH = 4000;
 const section = (heading: string, lines: readonly string[]) =>
   lines.length === 0 ? [] : [`## ${heading}\n${lines.join("\n")}`];
 
-/** The request comes first, then what an agent needs to know about the item, since every run starts afresh. */
-export function workPrompt(plane: ControlPlane, item: WorkItem, instruction?: string): string {
+/**
+ * The request comes first, then what an agent needs to know about the item, since every run starts afresh.
+ * `userText` leaves out what agents have said.
+ */
+export function workPrompt(plane: ControlPlane, item: WorkItem, instruction?: string) {
   const { identifier, title, description, dueDate } = item;
   const project = projectOf(plane, item);
   const resources = project ? listProjectResources(plane, project) : [];
@@ -20,33 +24,40 @@ export function workPrompt(plane: ControlPlane, item: WorkItem, instruction?: st
     WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' ORDER BY position DESC LIMIT ${RECENT_COMMENTS}`.map(
     (row) => parseRecord<StoredComment>(row),
   );
-  return [
-    instruction || description || title,
-    ...section(`Work item ${identifier}`, [
-      title,
-      ...(instruction && description ? [description] : []),
-      ...(dueDate ? [`Due: ${dueDate}`] : []),
-    ]),
-    ...section(
-      "Acceptance criteria",
-      item.acceptanceCriteria.map((criterion) => `- ${criterion}`),
-    ),
-    ...section(
-      "Project",
-      project
-        ? [
-            `${project.name}: ${project.description}`,
-            ...resources.map(({ label, reference }) => `- ${label}: ${reference}`),
-          ]
-        : [],
-    ),
-    ...section(
-      "Discussion so far",
-      comments
-        .toReversed()
-        .map(({ author, blocks }) => `${author.name}: ${commentPlainText(blocks).slice(0, COMMENT_LENGTH)}`),
-    ),
-  ]
-    .join("\n\n")
-    .toWellFormed();
+  const promptWith = (discussion: readonly StoredComment[]) =>
+    [
+      instruction || description || title,
+      ...section(`Work item ${identifier}`, [
+        title,
+        ...(instruction && description ? [description] : []),
+        ...(dueDate ? [`Due: ${dueDate}`] : []),
+      ]),
+      ...section(
+        "Acceptance criteria",
+        item.acceptanceCriteria.map((criterion) => `- ${criterion}`),
+      ),
+      ...section(
+        "Project",
+        project
+          ? [
+              `${project.name}: ${project.description}`,
+              ...resources.map(({ label, reference }) => `- ${label}: ${reference}`),
+            ]
+          : [],
+      ),
+      ...section(
+        "Discussion so far",
+        discussion
+          .toReversed()
+          .map(
+            ({ author, blocks }) => `${author.name}: ${commentPlainText(blocks).slice(0, COMMENT_LENGTH)}`,
+          ),
+      ),
+    ]
+      .join("\n\n")
+      .toWellFormed();
+  return {
+    prompt: promptWith(comments),
+    userText: promptWith(comments.filter(({ author }) => !isWorker(author))),
+  };
 }

@@ -51,7 +51,7 @@ export function enqueueWork(
   );
   const task: ExecutionTask = {
     worker: viaSquad ? directory.delegatedProfile(caller, id) : directory.profile(caller, id),
-    prompt: workPrompt(plane, item, instruction),
+    ...workPrompt(plane, item, instruction),
     source,
     workItemId: item.id,
     runtimeId,

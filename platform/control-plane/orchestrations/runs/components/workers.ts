@@ -1,4 +1,5 @@
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import {
   isFilledText,
   isString,
@@ -33,8 +34,13 @@ function taskOf(context: NodeContext, field: string): string {
   return [task, resultInstruction(context.config["result_schema"])].filter(Boolean).join("\n\n");
 }
 
-function enqueue(context: NodeContext, task: string, assignments: readonly Assignment[]): ExecutionRecord[] {
+/** What earlier steps have brought may be an agent's, and so may the input of a run that another one calls. */
+const userTextOf = ({ settings, values, run }: NodeContext, field: string): string =>
+  [settings[field], ...(run.depth > 0 ? [] : Object.values(values))].map(valueText).join("\n");
+
+function enqueue(context: NodeContext, field: string, assignments: readonly Assignment[]): ExecutionRecord[] {
   const { plane, run, providers } = context;
+  const task = taskOf(context, field);
   const caller = context.caller();
   const servers = providers.flatMap(({ componentKey, config }) =>
     componentKey === "native.mcp-tools" && isFilledText(config["server"]) ? [config["server"]] : [],
@@ -44,6 +50,7 @@ function enqueue(context: NodeContext, task: string, assignments: readonly Assig
     const work: ExecutionTask = {
       worker: { ...profile, mcpServerIds: [...new Set([...(profile.mcpServerIds ?? []), ...servers])] },
       prompt: [task, briefing].filter(Boolean).join("\n\n"),
+      userText: userTextOf(context, field),
       source: { type: RUN_EXECUTION_SOURCE, id: run.id },
       orchestrationChild: true,
       runtimeId: run.runtimeId,
@@ -123,7 +130,7 @@ const worker = (idField: string, taskField: string): WaitingComponent => ({
     const { plane, config } = context;
     const id = config[idField];
     const profile = plane.service(agentDirectory).profile(context.caller(), isString(id) ? id : "");
-    const executions = enqueue(context, taskOf(context, taskField), [{ profile }]);
+    const executions = enqueue(context, taskField, [{ profile }]);
     return waitFor(context, executions, { [idField]: profile.id });
   },
   check,
@@ -148,7 +155,7 @@ export const squad: WaitingComponent = {
     const directory = plane.service(agentDirectory);
     const executions = enqueue(
       context,
-      task,
+      "instructions",
       members.map(({ workerId, role }) => ({
         profile: directory.delegatedProfile(caller, workerId),
         briefing: [instructions, role].filter(Boolean).join("\n\n"),
