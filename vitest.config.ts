@@ -17,6 +17,9 @@ const services = [
   "platform/control-plane/login/login.test.ts",
 ];
 
+/** Opens real windows, whose scripts are built. */
+const shell = ["platform/desktop-shell/**/*.test.ts"];
+
 /** Each starts a control plane of its own from the same many modules. */
 const controlPlane = ["platform/control-plane/**/*.test.ts"];
 
@@ -39,7 +42,17 @@ export default defineConfig({
           ...limits(TEST_LIMIT_MS),
           environment: "node",
           include: ["{src,shared,platform,scripts}/**/*.test.ts"],
-          exclude: [...pages, ...services, ...controlPlane, "**/node_modules/**"],
+          exclude: [...pages, ...services, ...controlPlane, ...shell, "**/node_modules/**"],
+        },
+      },
+      {
+        test: {
+          name: "shell",
+          ...limits(TEST_LIMIT_MS),
+          globalSetup: "scripts/buildForTests.ts",
+          environment: "node",
+          include: shell,
+          exclude: pages,
         },
       },
       {
@@ -76,6 +89,7 @@ export default defineConfig({
         test: {
           name: "journeys",
           ...limits(JOURNEY_LIMIT_MS),
+          globalSetup: "scripts/buildForTests.ts",
           environment: "node",
           include: ["tests/**/*.test.ts"],
           // Lets the files of one worker share a running application.

@@ -2,10 +2,10 @@
 import { spawnSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import path from "node:path";
-import { prepare } from "./prepare.mjs";
+import { prepareOrExit } from "./prepare.mjs";
 import { node, root } from "./setup.mjs";
 
-prepare();
+prepareOrExit();
 
 const wanted = process.argv.slice(2);
 const missed = readdirSync(path.join(root, "bench"))

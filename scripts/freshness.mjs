@@ -28,6 +28,6 @@ export function buildIfChanged() {
     // Never built.
   }
   const result = spawnSync(node, [path.join(root, "scripts", "build.ts")], { cwd: root, stdio: "inherit" });
-  if (result.status !== 0) process.exit(result.status ?? 1);
+  if (result.status !== 0) throw new Error("The sources can't be built.");
   writeFileSync(stamp, wanted);
 }

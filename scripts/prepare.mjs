@@ -2,7 +2,7 @@
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { buildIfChanged } from "./freshness.mjs";
-import { root, setUp } from "./setup.mjs";
+import { installBrowser, installPackages, root } from "./setup.mjs";
 
 const mark = path.join(root, "dist", ".preparing");
 /** By then another program can have the number of a process that was killed. */
@@ -20,8 +20,10 @@ function takeTurn() {
     if (/** @type {NodeJS.ErrnoException} */ (error).code !== "EEXIST") return true;
   }
   try {
-    process.kill(Number(readFileSync(mark, "utf8")), 0);
-    if (Date.now() - statSync(mark).mtimeMs < STALE_LOCK_MS) return false;
+    const owner = Number(readFileSync(mark, "utf8"));
+    process.kill(owner, 0);
+    // In a container, the next start often has the number of the one that was killed.
+    if (owner !== process.pid && Date.now() - statSync(mark).mtimeMs < STALE_LOCK_MS) return false;
   } catch {
     // Its process is gone.
   }
@@ -30,15 +32,33 @@ function takeTurn() {
 }
 
 /** Starts that come at the same time install and build one after the other, and so only once. */
-export function prepare() {
+function inTurn(/** @type {() => void} */ work) {
   for (let polls = 0; !takeTurn(); polls += 1) {
     if (polls === 5) console.log("Another start is getting things ready …");
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, POLL_INTERVAL_MS);
   }
   try {
-    setUp();
-    buildIfChanged();
+    work();
   } finally {
     rmSync(mark, { force: true });
+  }
+}
+
+/** Throws what to tell the user. */
+export const prepare = () =>
+  inTurn(() => {
+    installPackages();
+    installBrowser();
+    buildIfChanged();
+  });
+
+/** For a program that can do nothing before. */
+export function prepareOrExit({ build = true } = {}) {
+  try {
+    if (build) prepare();
+    else inTurn(installPackages);
+  } catch (failure) {
+    console.error(/** @type {Error} */ (failure).message);
+    process.exit(1);
   }
 }

@@ -2,10 +2,10 @@
 import { spawn } from "node:child_process";
 import path from "node:path";
 import { localControlPlane } from "./controlPlane.mjs";
-import { prepare } from "./prepare.mjs";
+import { prepareOrExit } from "./prepare.mjs";
 import { node, root } from "./setup.mjs";
 
-prepare();
+prepareOrExit();
 
 // It keeps its data beside the application's, which tells the user when that place is unusable.
 const controlPlane = await localControlPlane().catch((/** @type {Error} */ failure) => {

@@ -1,12 +1,13 @@
 // `npm test`: types, lint, formatting, import directions, unit tests and journeys through the real window.
-// `npm run check` leaves the journeys out.
+// `npm run check` leaves the journeys out. `npm test -- PATH …` runs just those tests, with Vitest's options.
 import { spawn } from "node:child_process";
 import { readFileSync, rmSync } from "node:fs";
 import path from "node:path";
-import { prepare } from "./prepare.mjs";
+import { prepareOrExit } from "./prepare.mjs";
 import { node, root } from "./setup.mjs";
 
 const quick = process.argv.includes("--quick");
+const chosen = process.argv.slice(2).filter((option) => option !== "--quick");
 const report = path.join(root, "dist", "tests.json");
 
 /** Runs one tool of the project, and collects what it prints unless that is to be shown at once. */
@@ -25,12 +26,18 @@ function run(/** @type {string} */ name, /** @type {string[]} */ command, show =
   );
 }
 
-prepare();
-rmSync(report, { force: true });
+// Vitest builds, and only for tests that need it.
+prepareOrExit({ build: false });
 
 // Tests start hundreds of programs from source, which then share their stripped and compiled modules.
 process.env["NODE_COMPILE_CACHE"] ??= path.join(root, "node_modules", ".cache", "node");
 
+if (chosen.length > 0) {
+  const { ok } = await run("tests", ["vitest/vitest.mjs", "run", ...chosen], true);
+  process.exit(ok ? 0 : 1);
+}
+
+rmSync(report, { force: true });
 const checking = Promise.all([
   run("types of host and shared code", ["typescript/bin/tsc", "-p", "tsconfig.host.json"]),
   run("types of pages and shared code", ["typescript/bin/tsc", "-p", "tsconfig.pages.json"]),

@@ -1,7 +1,7 @@
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 /** By how long their files take. A project's files stay together, so that its workers are reused. */
-const PROJECTS = ["journeys", "control plane", "host", "pages", "services"];
+const PROJECTS = ["journeys", "control plane", "shell", "host", "pages", "services"];
 
 const rank = ({ project }: TestSpecification) => PROJECTS.indexOf(project.name);
 

@@ -1,0 +1,8 @@
+/** Tests that run what was built get the build of the present sources, also when they run again after an edit. */
+import type { TestProject } from "vitest/node";
+import { prepare } from "./prepare.mjs";
+
+export default function buildForTests(project: TestProject): void {
+  prepare();
+  project.onTestsRerun(prepare);
+}
