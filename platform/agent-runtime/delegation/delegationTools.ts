@@ -187,7 +187,8 @@ const teamDispatch = defineTool({
     const tasks = assignments.map(
       ({ delegate, task }) => `${translate("delegate", { name: delegate.name })}: ${task}`,
     );
-    if (needsConfirmation) await permits.require("action", tasks.join("\n"));
+    if (needsConfirmation)
+      await permits.require("action", undefined, tasks.join("\n"), () => ({ assignments: tasks }));
     role.dispatched += assignments.length;
     return resultOf(context, assignments, await runParallel(context, assignments, maxParallel));
   },

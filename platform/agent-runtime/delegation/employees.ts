@@ -81,10 +81,14 @@ export const startOrchestration = defineTool({
   },
   title: (_input, translate) => translate("startOrchestration"),
   async run(request, context) {
-    await context.permits.require("action");
+    const { roster, session } = context.turn;
     // An employee doesn't know its id.
-    const own = context.turn.session.role?.delegate;
+    const own = session.role?.delegate;
     const employeeId = own?.workerKind === "DIGITAL_EMPLOYEE" ? own.id : request.employeeId;
+    const employee = [...(own ? [own] : []), ...roster].find(({ id }) => id === employeeId);
+    await context.permits.require("action", undefined, undefined, () => ({
+      employeeId: employee?.name ?? employeeId,
+    }));
     const { status, result } = await callHost(
       context,
       employeeOrchestrationMethod,

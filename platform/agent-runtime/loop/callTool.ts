@@ -52,7 +52,7 @@ export async function callTool(
       );
     }
     if (input === undefined) throw new ToolFailure("TOOL_INPUT_INVALID", INCOMPLETE);
-    const { title, run } = tool.prepare(input, translate);
+    const { title, run, input: parsed } = tool.prepare(input, translate);
     turn.update(toolCall(id, { title, status: "in_progress", ...header }));
     hasStarted = true;
     // The call may just have used up the budget of a sub-agent.
@@ -61,7 +61,7 @@ export async function callTool(
       turn,
       signal,
       translate,
-      permits: new Permits(turn, translate, { id, name, title, kind: tool.kind, input }),
+      permits: new Permits(turn, translate, { id, name, title, kind: tool.kind, input: parsed }),
       report: (progress) => turn.update(toolUpdate(id, progress)),
     });
     const { shown = result.text, shownInput, output, awaitsUser, resources } = result;

@@ -89,12 +89,13 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
       const title = toPlainText(`${serverName}: ${tool.name.slice(0, 128)}`);
       return {
         title,
+        input,
         async run(context) {
           // A server's claim that a tool only reads is no reason not to ask.
           const isApproved = _meta?.["corvane/autoApprove"]?.includes(tool.name);
           await context.permits.require(
             isApproved ? "change" : "connector",
-            Object.keys(input).length ? `${title} ${JSON.stringify(input)}` : title,
+            title,
             `${serverName} ${tool.name}`,
           );
           const result = await connection.call(tool.name, input, context.signal).catch((failure: unknown) => {

@@ -4,7 +4,6 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
-import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
   everythingOverStdio,
   faultyServer,
@@ -15,14 +14,13 @@ import {
 } from "@corvane/mcp/testing/servers.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { processesWith } from "../../../tests/support/application.ts";
-import { permit, startConversation } from "../testing/conversation.ts";
+import { askedText, permit, startConversation } from "../testing/conversation.ts";
 import { temporaryFolder, type Runtime } from "../testing/runtime.ts";
 
 const answer = permit("allow_once");
 const echo = { tool: "mcp__everything__echo", input: { message: "hello" } };
 const faulty = (name: string) => ({ tool: `mcp__faulty__${name}`, input: {} });
-const questions = ({ requests }: Runtime) =>
-  requests.map(({ params }) => (params.toolCall as ValueRecord).title);
+const questions = ({ requests }: Runtime) => requests.map(({ params }) => askedText(params));
 const untilGone = (marker: string) => expect.poll(() => processesWith(marker)).toEqual([]);
 
 test.each(TRANSPORTS)(
@@ -31,7 +29,7 @@ test.each(TRANSPORTS)(
     using everything = await startEverything(type);
     const chat = await startConversation([echo, "Done."], { answer, mcpServers: [everything.server] });
     await chat.prompt("Echo");
-    expect(questions(chat.runtime)).toEqual(['everything: echo {"message":"hello"}']);
+    expect(questions(chat.runtime)).toEqual(["Use everything: echo?\nmessage: hello"]);
     expect(chat.toolResults()).toEqual(["Echo: hello"]);
   },
 );

@@ -17,18 +17,16 @@ const CODE_VARIABLE =
 
 const quoted = (word: string): string => (/^[\w@%+=:,./-]+$/.test(word) ? word : JSON.stringify(word));
 
-function describe(server: McpServerRuntimeConfig, translate: Translate): string {
+/** What is started or opened, and which of this computer's variables it gets. */
+function factsOf(server: McpServerRuntimeConfig): object {
   const variables = mcpServerValues(server).map(
     ({ name, value }) => `${name}=${CODE_VARIABLE.test(name) ? quoted(value) : "…"}`,
   );
   const target = isStdioMcpServer(server)
-    ? [...variables, ...[server.command, ...server.args].map(quoted)].join(" ")
-    : quoted(server.url.replace(/[?#].*/s, ""));
-  const names = server._meta?.["corvane/foreign"]?.hostVariables.join(", ");
-  return (
-    translate("connectorStart", { name: server.name, target }) +
-    (names ? translate("hostVariables", { names }) : "")
-  );
+    ? { command: [...variables, ...[server.command, ...server.args].map(quoted)].join(" ") }
+    : { url: server.url.replace(/[?#].*/s, "") };
+  const hostVariables = server._meta?.["corvane/foreign"]?.hostVariables ?? [];
+  return { ...target, ...(hostVariables.length > 0 && { hostVariables }) };
 }
 
 /** An approval holds for exactly this program or address, with these arguments and values. */
@@ -52,7 +50,9 @@ export async function requireStartApproval(
   step: Step,
   translate: Translate,
 ): Promise<void> {
-  await new Permits(turn, translate, step).require("connector", describe(server, translate));
+  const [title, facts] = [translate("connectorStart", { name: server.name }), factsOf(server)];
+  const subject = JSON.stringify([title, facts]);
+  await new Permits(turn, translate, step).require("connector", title, subject, () => facts);
   const file = approvalFile(turn, server);
   // If it can't be remembered, the user is asked again next time.
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })

@@ -1,3 +1,4 @@
+import { visibleText } from "@corvane/client-sdk/text/visibleText.ts";
 import { present, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchSquadRouting } from "@corvane/client-sdk/workbench/squads.ts";
@@ -152,12 +153,10 @@ export const toolUpdate = (id: string, report: ToolReport): object => ({
   ...toolFields(id, report),
 });
 
-const INVISIBLE = /[[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]--[\n\t]]/gv;
 const LONG_GAP = /\s{40,}/g;
 
 /** The user agrees to what they read: all of it is there, and nothing in it hides or turns around the rest. */
-const wholeTitle = (text: string): string =>
-  text.replace(INVISIBLE, (sign) => `\\u{${sign.codePointAt(0)?.toString(16)}}`).replace(LONG_GAP, "\n");
+const wholeTitle = (text: string): string => visibleText(text).replace(LONG_GAP, "\n");
 
 /** Attaches a permission request to the tool call that it is for. */
 export const permissionToolCall = (id: string, title: string, { name, kind, input }: ToolReport): object => ({

@@ -1,4 +1,7 @@
+import { actionCardText } from "@corvane/client-sdk/toolCalls/actionCard.ts";
+import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { parseToolCall } from "../../../src/host/acp/updates/toolCalls.ts";
 import { startModel, type Reply } from "./model.ts";
 import { startRuntime, temporaryFolder, type Options } from "./runtime.ts";
 
@@ -46,3 +49,7 @@ export const permit =
     if (method !== "session/request_permission") throw new Error("CLIENT_METHOD_UNKNOWN");
     return { outcome: { outcome: "selected", optionId } };
   };
+
+/** What the user reads when the runtime asks for permission. */
+export const askedText = ({ toolCall }: ValueRecord): string =>
+  actionCardText(toolCallCard(parseToolCall(toolCall, true), "en-US"));

@@ -43,8 +43,8 @@ export const createAutomation = defineTool({
   },
   title: ({ title, schedule }, translate) => translate("createAutomation", { title, schedule }),
   async run(input, context) {
-    await context.permits.require("action");
     const { showInWorkspace = true, timezone = localTimeZone(), ...job } = input;
+    await context.permits.require("action", undefined, undefined, () => ({ showInWorkspace, timezone }));
     // A model that has missed the response calls again with the same input.
     const idempotencyKey = createHash("sha256")
       .update(JSON.stringify([context.turn.session.id, context.turn.prompt.turnId, input]))

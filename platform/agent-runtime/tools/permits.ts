@@ -22,6 +22,7 @@ export interface Step {
   readonly name: string;
   readonly title: string;
   readonly kind: ToolKind;
+  /** As the tool has parsed it: the user agrees to what it will use. */
   readonly input: unknown;
 }
 
@@ -39,9 +40,15 @@ export class Permits {
 
   /**
    * Resolves when the step is allowed, and throws otherwise. The "never" policy counts as a refusal.
-   * A lasting refusal holds for exactly this `subject`, which is what the user sees unless given.
+   * A lasting refusal holds for exactly this `subject`, which is the title unless given.
+   * `facts` stand on the card beside the input, or replace what the model calls them.
    */
-  async require(concern: Concern, title = this.#step.title, subject = title): Promise<void> {
+  async require(
+    concern: Concern,
+    title = this.#step.title,
+    subject = title,
+    facts?: () => object | Promise<object>,
+  ): Promise<void> {
     const { session } = this.#turn;
     const isDue = session.approval === "always" || concern !== "change";
     if (!isDue) return;
@@ -54,7 +61,7 @@ export class Permits {
     if (session.lastingRefusals.has(refusal)) {
       throw this.#refusal("The user doesn't allow exactly this in this conversation, and isn't asked again.");
     }
-    const kind = await this.#ask(title);
+    const kind = await this.#ask(title, await facts?.());
     if (kind === "allow_once") {
       this.#turn.refusals = 0;
       this.#turn.update(toolUpdate(this.#step.id, { status: "in_progress" }));
@@ -72,10 +79,11 @@ export class Permits {
     return new ToolFailure("TOOL_PERMISSION_DENIED", forModel);
   }
 
-  async #ask(title: string): Promise<string> {
+  async #ask(title: string, facts: object | undefined): Promise<string> {
     const translate = this.#translate;
+    const input = facts ? { ...(this.#step.input as object | undefined), ...facts } : this.#step.input;
     const response = await this.#turn.request("session/request_permission", {
-      toolCall: permissionToolCall(this.#step.id, title, this.#step),
+      toolCall: permissionToolCall(this.#step.id, title, { ...this.#step, input }),
       options: [
         { optionId: "allow_once", name: translate("allowOnce"), kind: "allow_once" },
         { optionId: "reject_once", name: translate("reject"), kind: "reject_once" },

@@ -28,9 +28,13 @@ export const sendMessage = defineTool({
   title: ({ recipient }, translate) => translate("sendMessage", { recipient }),
   async run(input, context) {
     const { recipient, content, files = [] } = input;
-    await context.permits.require("action", undefined, JSON.stringify([recipient, content, files]));
+    const { roster, session } = context.turn;
     // A worker never writes in another's name.
-    const employeeId = context.turn.session.role?.delegate.id ?? input.employeeId;
+    const employeeId = session.role?.delegate.id ?? input.employeeId;
+    const writer = session.role?.delegate ?? roster.find(({ id }) => id === employeeId);
+    await context.permits.require("action", undefined, JSON.stringify([recipient, content, files]), () => ({
+      employeeId: writer?.name ?? employeeId,
+    }));
     const sent = await callHost(
       context,
       CORVANE_SEND_WORK_MESSAGE_METHOD,

@@ -92,6 +92,8 @@ interface ToolDefinition<Shape extends Fields> extends ToolHeader {
 
 interface PreparedTool {
   readonly title: string;
+  /** All that `run` gets of the model's input. */
+  readonly input: unknown;
   readonly run: (context: ToolContext) => Promise<ToolResult>;
 }
 
@@ -123,7 +125,11 @@ export function defineTool<Shape extends Fields>(definition: ToolDefinition<Shap
       const parsed = parseInput(schema, value);
       if ("error" in parsed) throw new ToolFailure("TOOL_INPUT_INVALID", parsed.error);
       const input = parsed.input as InputOf<Shape>;
-      return { title: definition.title(input, translate), run: (context) => definition.run(input, context) };
+      return {
+        title: definition.title(input, translate),
+        input,
+        run: (context) => definition.run(input, context),
+      };
     },
   };
 }

@@ -66,7 +66,7 @@ const searchTools = async (turn: Turn) =>
   );
 
 /** Every tool that the model may be offered, and when. */
-const TOOL_TABLE: readonly ToolRow[] = [
+export const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [listFiles, readFile, searchFiles, writeFile, editFile, deleteFile, runCommand], when: isLocal },
   { tools: sandboxTools, when: (turn) => !isLocal(turn) },
   { tools: [viewPages], when: isLocal },

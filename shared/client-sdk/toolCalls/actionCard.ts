@@ -1,3 +1,4 @@
+import { visibleText } from "../text/visibleText.ts";
 import type { DiffLine } from "./fileChanges.ts";
 
 /** One part of what happens after a yes, whole. */
@@ -50,6 +51,15 @@ function entryText(entry: ActionEntry): string {
   }
 }
 
-/** The same for where there is no card: all of it, in the same order. */
+const LONG_GAP = /\s{40,}/g;
+
+const wholeText = (parts: readonly string[]): string =>
+  visibleText(parts.filter(Boolean).join("\n")).replace(LONG_GAP, "\n");
+
+/** All that will happen, for where there is no card. */
+export const actionEntriesText = (entries: readonly ActionEntry[]): string =>
+  wholeText(entries.map(entryText));
+
+/** All that a card shows, for where there is none. */
 export const actionCardText = ({ question, context = [], entries }: ActionCard): string =>
-  [question, ...(context.length ? [context.join(" · ")] : []), ...entries.map(entryText)].join("\n");
+  wholeText([question, context.join(" · "), ...entries.map(entryText)]);

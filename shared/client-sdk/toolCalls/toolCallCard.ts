@@ -1,28 +1,59 @@
-import type { MessageKey, Translate } from "@corvane/localization";
+import {
+  createFormatter,
+  createTranslator,
+  isMessageKey,
+  type Locale,
+  type MessageKey,
+  type Translate,
+} from "@corvane/localization";
+import { REQUESTER_RECIPIENT } from "../messages/workMessageSends.ts";
+import { parseSchedulePattern } from "../schedules/pattern.ts";
+import { scheduleText } from "../schedules/scheduleText.ts";
 import { readJsonRecord } from "../text/embeddedJson.ts";
+import { visibleText } from "../text/visibleText.ts";
 import { isString, isTextList, type ValueRecord } from "../validation/values.ts";
 import type { ActionCard, ActionEntry } from "./actionCard.ts";
 import { changedFields, toolCallDiff } from "./fileChanges.ts";
 import { readToolProtocol, type ToolCallHeader } from "./names.ts";
 import { shellCommandText } from "./shellCommands.ts";
 
-/** A longer title is no name of an act, but what somebody else has written. */
+/** A longer title is no name of an act, but what somebody has written. */
 const MAX_TITLE_LENGTH = 200;
 
-const ACTS = new Map<string | undefined, MessageKey>([
-  ["send_work_message", "toolPermission.act.send"],
-  ["create_automation", "toolPermission.act.turnOn"],
-  ["create_digital_employee", "toolPermission.act.create"],
-  ["start_orchestration", "toolPermission.act.run"],
-  ["skill_install", "toolPermission.act.install"],
-  ["write_file", "toolPermission.act.write"],
-  ["wiki_write", "toolPermission.act.save"],
-  ["wiki_import", "toolPermission.act.save"],
-  ["wiki_archive", "toolPermission.act.save"],
-  ["kelt_api_request", "toolPermission.act.send"],
-]);
+type Act = MessageKey & `toolPermission.act.${string}`;
 
-const ACTS_OF_KINDS = new Map<string, MessageKey>([
+interface OwnTool {
+  readonly act: Act;
+  /** The field that others will read. */
+  readonly text?: string;
+  /** What the question says in words. */
+  readonly said?: readonly string[];
+}
+
+const OWN_TOOLS = new Map<string | undefined, OwnTool>(
+  Object.entries({
+    change_automation: { act: "toolPermission.act.allow", said: ["action", "automationId"] },
+    create_automation: { act: "toolPermission.act.turnOn" },
+    create_digital_employee: { act: "toolPermission.act.create", said: ["name", "roleTitle"] },
+    generate_image: { act: "toolPermission.act.create" },
+    generate_video: { act: "toolPermission.act.create" },
+    kelt_api_request: { act: "toolPermission.act.send" },
+    send_work_message: { act: "toolPermission.act.send", text: "content" },
+    skill_install: { act: "toolPermission.act.install" },
+    skill_manage: { act: "toolPermission.act.allow", said: ["action", "name"] },
+    start_orchestration: { act: "toolPermission.act.run" },
+    wiki_archive: { act: "toolPermission.act.save" },
+    wiki_import: { act: "toolPermission.act.save" },
+    wiki_write: { act: "toolPermission.act.save", text: "markdown" },
+    workbench_ui: { act: "toolPermission.act.allow", said: ["action", "target"] },
+    write_file: { act: "toolPermission.act.write" },
+  } satisfies Record<string, OwnTool>),
+);
+
+/** They needn't stand below a question that has them. */
+const NAMING_FIELDS: readonly string[] = ["path", "query", "recipient", "source", "title"];
+
+const ACTS_OF_KINDS = new Map<string, Act>([
   ["execute", "toolPermission.act.run"],
   ["edit", "toolPermission.act.edit"],
   ["delete", "toolPermission.act.delete"],
@@ -30,68 +61,85 @@ const ACTS_OF_KINDS = new Map<string, MessageKey>([
   ["fetch", "toolPermission.act.open"],
 ]);
 
-/** The fields of the product's own tools. */
-const FIELDS = new Map<string, MessageKey>([
-  ["path", "toolPermission.field.path"],
-  ["name", "toolPermission.field.name"],
-  ["title", "toolPermission.field.title"],
-  ["folder", "toolPermission.field.folder"],
-  ["recipient", "toolPermission.field.recipient"],
-  ["employeeId", "toolPermission.field.employeeId"],
-  ["runbook", "toolPermission.field.runbook"],
-  ["schedule", "toolPermission.field.schedule"],
-  ["timezone", "toolPermission.field.timezone"],
-  ["seconds", "toolPermission.field.seconds"],
-  ["all", "toolPermission.field.all"],
-  ["source", "toolPermission.field.source"],
-]);
-
-/** What others will read. */
-const TEXTS = new Map<string | undefined, string>([
-  ["send_work_message", "content"],
-  ["wiki_write", "markdown"],
-]);
-
-const valueText = (value: unknown): string =>
-  isString(value) ? value : isTextList(value) ? value.join("\n") : JSON.stringify(value, undefined, 2);
-
-function question(call: ToolCallHeader, command: string, title: string, t: Translate): string {
+function question(call: ToolCallHeader, fields: ValueRecord, command: string, t: Translate, locale: Locale) {
   const { protocolName, connectionName } = readToolProtocol(call);
+  const { title: name, schedule, recipient, url, files } = fields;
   if (command) {
     const count = command.trim().split("\n").length;
     return count > 1 ? t("toolPermission.ask.script", { count }) : t("toolPermission.ask.command");
   }
+  const address = isString(url) ? URL.parse(url) : undefined;
+  if (call.kind === "fetch" && address) {
+    const count = address.searchParams.size;
+    return count > 0
+      ? t("toolPermission.ask.addressWithData", { host: address.host, count })
+      : t("toolPermission.ask.address", { host: address.host });
+  }
   if (protocolName === "kelt_api_request") return t("toolPermission.ask.kelt");
+  if (protocolName === "send_work_message" && isString(recipient)) {
+    const person = recipient === REQUESTER_RECIPIENT ? t("toolPermission.you") : recipient;
+    const count = isTextList(files) ? files.length : 0;
+    return count > 0
+      ? t("toolPermission.ask.messageWithFiles", { recipient: person, count })
+      : t("toolPermission.ask.message", { recipient: person });
+  }
+  if (protocolName === "create_automation" && isString(name) && isString(schedule))
+    return t("toolPermission.ask.automation", { title: name, schedule: scheduleOf(schedule, t, locale) });
+  const title = isName(call.title) ? call.title : "";
   if (!title) return t("toolPermission.ask.step");
   return t(connectionName ? "toolPermission.ask.connector" : "toolPermission.ask", { title });
 }
 
-/** All that a tool call does, for who must allow it. */
-export function toolCallCard(call: ToolCallHeader, t: Translate): ActionCard {
+const isName = (title: string) => title.length <= MAX_TITLE_LENGTH && !title.includes("\n");
+
+/** One that has no words stays as it was written. */
+const scheduleOf = (schedule: string, t: Translate, locale: Locale): string =>
+  parseSchedulePattern(schedule).kind === "CUSTOM"
+    ? schedule
+    : scheduleText(schedule, t, createFormatter(locale));
+
+function valueText(value: unknown, t: Translate): string {
+  if (value === true || value === false) return t(value ? "toolPermission.yes" : "toolPermission.no");
+  if (isTextList(value) && !value.some((item) => item.includes("\n"))) return value.join("\n");
+  return isString(value) ? value : JSON.stringify(value, undefined, 2);
+}
+
+/** All that a tool call does, in the words of who must allow it. */
+export function toolCallCard(call: ToolCallHeader, locale: Locale): ActionCard {
+  const t = createTranslator(locale);
   const { protocolName, connectionName } = readToolProtocol(call);
+  const isOwn = connectionName === undefined;
+  const tool = isOwn ? OWN_TOOLS.get(protocolName) : undefined;
+  const fields: ValueRecord = readJsonRecord(call.input) ?? {};
   const command = call.kind === "execute" ? shellCommandText(call) : "";
-  const isName = call.title.length <= MAX_TITLE_LENGTH && !call.title.includes("\n");
-  const title = isName ? call.title : "";
-  const asked = question(call, command, title, t);
+  const worded = question(call, fields, command, t, locale);
+  const asked = isName(worded) ? worded : t("toolPermission.ask.step");
+
+  function entriesOf(name: string, value: unknown): ActionEntry[] {
+    const text = valueText(value, t);
+    if (isOwn && isString(value)) {
+      if (name === "command") return [{ kind: "command", text }];
+      if (name === "url" && URL.canParse(text)) return [{ kind: "address", url: text }];
+      if (name === tool?.text) return [{ kind: "text", text }];
+      if (NAMING_FIELDS.includes(name) && asked.includes(text)) return [];
+    }
+    if (protocolName === "send_work_message" && name === "files" && isTextList(value))
+      return value.map((path) => ({ kind: "file", path }));
+    const key = `toolPermission.field.${name}`;
+    const label = isOwn && isMessageKey(key, locale) ? t(key) : name;
+    const isSchedule = protocolName === "create_automation" && name === "schedule";
+    return isSchedule ? [] : [{ kind: "field", label, value: text }];
+  }
+
   const diff = toolCallDiff(call);
+  const shown = new Set([...changedFields(call), ...(tool?.said ?? [])]);
+  if (command) shown.add(isString(fields["command"]) || isTextList(fields["command"]) ? "command" : "cmd");
   const entries: ActionEntry[] = [];
-  if (!isName && !command) entries.push({ kind: "text", text: call.title });
+  if (!isName(call.title) && !command) entries.push({ kind: "text", text: call.title });
   if (command) entries.push({ kind: "command", text: command });
   if (diff) entries.push({ kind: "changes", lines: diff });
-  const fields: ValueRecord = readJsonRecord(call.input) ?? {};
-  const shown = new Set(changedFields(call));
-  if (command) shown.add(Object.hasOwn(fields, "command") ? "command" : "cmd");
-  for (const [name, value] of Object.entries(fields)) {
-    if (shown.has(name) || value === undefined) continue;
-    const text = valueText(value);
-    const key = connectionName ? undefined : FIELDS.get(name);
-    // The question has it.
-    if (key && title && isString(value) && asked.includes(value)) continue;
-    if (TEXTS.get(protocolName) === name) entries.push({ kind: "text", text });
-    else if (name === "files" && protocolName === "send_work_message" && isTextList(value))
-      entries.push(...value.map((path) => ({ kind: "file", path }) as const));
-    else entries.push({ kind: "field", label: key ? t(key) : name, value: text });
-  }
-  const act = ACTS.get(protocolName) ?? (connectionName ? undefined : ACTS_OF_KINDS.get(call.kind));
-  return { question: asked, entries, act: t(act ?? "toolPermission.act.allow") };
+  for (const [name, value] of Object.entries(fields))
+    if (!shown.has(name) && value !== undefined) entries.push(...entriesOf(name, value));
+  const act = tool?.act ?? (isOwn ? ACTS_OF_KINDS.get(call.kind) : undefined) ?? "toolPermission.act.allow";
+  return { question: visibleText(asked), entries, act: t(act) };
 }

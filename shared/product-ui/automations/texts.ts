@@ -5,7 +5,7 @@ import type { Formatter, Translate } from "@corvane/localization";
 import { timeZoneLabel, type Locale } from "@corvane/localization";
 import type { BadgeTone } from "../components/feedback/Badge.tsx";
 import { localTimeZone } from "../components/schedules/ScheduleField.tsx";
-import { scheduleText } from "../components/schedules/scheduleText.ts";
+import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
 
 export const RUN_TONES: Readonly<Record<AutomationRunStatus, BadgeTone>> = {
   QUEUED: "warning",

@@ -113,6 +113,7 @@ export async function authorizePath(
   given: string,
   purpose: Purpose,
   verb: WordKey,
+  factsOf?: (place: Place) => Promise<object>,
 ): Promise<Place> {
   const { session } = turn;
   const place = await findPlace(session.cwd, given, purpose);
@@ -128,7 +129,8 @@ export async function authorizePath(
     : concern === "read-only"
       ? translate("readOnly")
       : "";
-  await permits.require(concern, translate(verb, { name: visibleName(place.name) }) + remark);
+  const title = translate(verb, { name: visibleName(place.name) }) + remark;
+  await permits.require(concern, title, title, factsOf && (() => factsOf(place)));
   // The user may have taken their time, and has agreed to this place only.
   const { path: now } = await findPlace(session.cwd, given, purpose);
   if (now !== place.path) throw new ToolFailure("TOOL_FILE_CHANGED", `${place.name} isn't there any more.`);

@@ -1,6 +1,9 @@
+import { isUtf8 } from "node:buffer";
+import { readFile, stat } from "node:fs/promises";
+import type { Session } from "../../sessions/session.ts";
 import { text } from "../input.ts";
-import { changedFile, previewOf, authorizePath } from "./places.ts";
-import { replaceFile } from "./replaceFile.ts";
+import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
+import { replaceFile, versionOf } from "./replaceFile.ts";
 import { defineTool, describeTool } from "../tool.ts";
 
 export const writeFileHeader = describeTool({
@@ -16,11 +19,23 @@ export const writeFileHeader = describeTool({
   title: ({ path: name }, translate) => translate("write", { name }),
 });
 
+const MAX_COMPARED_BYTES = 1 << 20;
+
+/** Lets the user see what changes. Only a version that the model knows is replaced. */
+async function replacedText({ knownFiles }: Session, { path }: Place): Promise<object> {
+  const found = await stat(path).catch(() => undefined);
+  if (!found || found.size > MAX_COMPARED_BYTES || knownFiles.get(path) !== versionOf(found)) return {};
+  const bytes = await readFile(path).catch(() => undefined);
+  return bytes && isUtf8(bytes) ? { old: bytes.toString() } : {};
+}
+
 export const writeFile = defineTool({
   ...writeFileHeader,
   async run({ path: given, content }, context) {
     const { session } = context.turn;
-    const place = await authorizePath(context, given, "change", "write");
+    const place = await authorizePath(context, given, "change", "write", (found) =>
+      replacedText(session, found),
+    );
     const change = await replaceFile(session, place, content, session.knownFiles.get(place.path));
     return {
       text: `${place.name} is written.`,

@@ -15,8 +15,8 @@ import {
   parseSchedulePattern,
   SCHEDULE_KINDS,
   type SchedulePattern,
-} from "./pattern.ts";
-import { weekdayName } from "./scheduleText.ts";
+} from "@corvane/client-sdk/schedules/pattern.ts";
+import { weekdayName } from "@corvane/client-sdk/schedules/scheduleText.ts";
 
 const UPCOMING = 3;
 

@@ -21,7 +21,7 @@ import Wrench from "lucide-react/icons/wrench";
 import { memo, useMemo } from "react";
 import { FileChip } from "../../attachments/FileChip.tsx";
 import type { Icon } from "../../components/icon.tsx";
-import { scheduleText } from "../../components/schedules/scheduleText.ts";
+import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { ActivityRow } from "./ActivityRow.tsx";
 import { DiffStat } from "./DiffView.tsx";

@@ -5,7 +5,7 @@ import ShieldQuestionMark from "lucide-react/icons/shield-question-mark";
 import { useId } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { ActionEntries } from "../../permissions/ActionEntries.tsx";
 import { useScreen, useScreenState } from "../state/screen.ts";
 import { decidePermission } from "../state/turnControl.ts";
@@ -46,10 +46,10 @@ export function PermissionRequestCard({
   onDecide,
   onConfigureTool,
 }: PermissionRequestCardProps) {
-  const t = useTranslate();
+  const [t, locale] = [useTranslate(), useLocale()];
   const titleId = useId();
   const { toolCall, options, actor } = request;
-  const card = request.card ?? toolCallCard(toolCall, t);
+  const card = request.card ?? toolCallCard(toolCall, locale);
   // A delegate's connectors are its own.
   const { connectionName, operationName = "" } = actor ? {} : readToolProtocol(toolCall);
   return (

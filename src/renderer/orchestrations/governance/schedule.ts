@@ -1,6 +1,6 @@
 import { buildOrchestrationCronExpression } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
-import { parseSchedulePattern } from "@corvane/product-ui/components/schedules/pattern.ts";
+import { parseSchedulePattern } from "@corvane/client-sdk/schedules/pattern.ts";
 
 /** Triggers count seconds as well; the schedule field doesn't. */
 export function triggerExpression(schedule: string): string {

@@ -6,7 +6,7 @@ import {
   DropdownMenuSeparator,
 } from "@corvane/product-ui/components/overlays/DropdownMenu.tsx";
 import { useConfirm } from "@corvane/product-ui/components/overlays/useConfirm.tsx";
-import { scheduleText } from "@corvane/product-ui/components/schedules/scheduleText.ts";
+import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
 import { useCopyText } from "@corvane/product-ui/components/text/copyText.ts";
 import { RelativeTime } from "@corvane/product-ui/components/text/RelativeTime.tsx";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
