@@ -4,6 +4,10 @@ import { hasControlCharacter, textOf } from "../validation/values.ts";
 export const isBareFileName = (name: string): boolean =>
   name !== "." && name !== ".." && !/[\\/]/.test(name) && !hasControlCharacter(name);
 
+/** Windows has other uses for these names, or leaves a part of them out: no program can open or delete such a file. */
+export const isRefusedOnWindows = (name: string): boolean =>
+  /[<>:"|?*]|[. ]$|^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?:\.|$)/i.test(name);
+
 /** The path below a folder with slashes between its parts, or nothing for one that leads out of it. */
 export function relativeFilePath(given: string): string | undefined {
   const path = given.replaceAll("\\", "/");

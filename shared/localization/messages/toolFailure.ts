@@ -74,6 +74,12 @@ export const toolFailureMessages = defineMessages({
     "ファイルの最新の内容をまだ読んでいないため、変更しませんでした。",
     "파일의 최신 내용을 읽지 않아 변경하지 않았습니다.",
   ],
+  "toolFailure.TOOL_FILE_NAME_INVALID": [
+    "Windows 无法打开使用该名称的文件，因此没有写入。",
+    "Windows can't open files with this name, so nothing was written.",
+    "Windowsではこの名前のファイルを開けないため、書き込みませんでした。",
+    "Windows에서 열 수 없는 파일 이름이므로 쓰지 않았습니다.",
+  ],
   "toolFailure.TOOL_FILE_NOT_FOUND": [
     "找不到该文件或文件夹。",
     "The file or folder was not found.",

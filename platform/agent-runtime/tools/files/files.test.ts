@@ -5,6 +5,7 @@ import { pathToFileURL } from "node:url";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { permit, startConversation } from "../../testing/conversation.ts";
+import { temporaryFolder } from "../../testing/runtime.ts";
 
 test("files are written, read in parts, changed and found", async () => {
   const { cwd, prompt, runtime, toolResults } = await startConversation([
@@ -168,6 +169,38 @@ test("a repository's internals under any name, and read-only files, are changed 
   expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual(
     guarded.map((file) => `Write ${file}${file === "locked" ? " (read-only file)" : ""}`),
   );
+});
+
+test("in the home folder, what programs keep there is neither read nor searched unasked", async () => {
+  const home = await temporaryFolder();
+  const files = { "notes.md": "plan", ".ssh/key": "plan", "Library/mail": "plan", ".netrc": "plan" };
+  const asked = [".ssh/key", "Library/mail", "node_modules/.bin/tool", "work/.vscode/tasks.json"];
+  const write = (file: string) => ({ tool: "write_file", input: { path: file, content: "x" } });
+  const { model, runtime, settings } = await startConversation(
+    [
+      [
+        { tool: "search_files", input: { query: "plan" } },
+        ...["notes.md", ".ssh/key", "Library/mail"].map((file) => ({
+          tool: "read_file",
+          input: { path: file },
+        })),
+        ...["work/package.json", "node_modules/.bin/tool", "work/.vscode/tasks.json"].map(write),
+        { tool: "search_files", input: { query: "plan", path: ".ssh" } },
+      ],
+      "Done.",
+    ],
+    { answer: permit("allow_once"), environment: { HOME: home } },
+  );
+  for (const [file, content] of Object.entries(files)) {
+    await mkdir(path.dirname(path.join(home, file)), { recursive: true });
+    await writeFile(path.join(home, file), content);
+  }
+  await runtime.prompt(await runtime.open(home, settings), "Look around", { requester: { locale: "en-US" } });
+  const titles = runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title);
+  expect(titles).toEqual([...asked, ".ssh"].map((file) => expect.stringContaining(` ${file}`)));
+  const results = model.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
+  expect(results?.at(0)?.content).toBe("notes.md:1: plan");
+  expect(results?.at(-1)?.content).toBe(".ssh/key:1: plan");
 });
 
 test("of all attachments in a folder, an agent reaches only those of its conversation", async () => {

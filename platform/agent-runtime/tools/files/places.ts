@@ -3,6 +3,7 @@ import { access, constants, lstat, realpath } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import { isRefusedOnWindows } from "@corvane/client-sdk/files/paths.ts";
 import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
 import type { Session } from "../../sessions/session.ts";
 import type { Turn } from "../../sessions/turn.ts";
@@ -10,6 +11,7 @@ import type { WordKey } from "../../texts/messages.ts";
 import type { Concern } from "../permits.ts";
 import { isGitInternal } from "./gitDirectories.ts";
 import { followLinks, isWithin } from "./paths.ts";
+import { isPrivate } from "./privateFiles.ts";
 import { visibleName } from "./visibleName.ts";
 import { ToolFailure, type ToolContext } from "../tool.ts";
 
@@ -23,11 +25,23 @@ export interface Place {
 
 type Purpose = "read" | "change" | "delete";
 
+/** As resolved paths name it. */
+export const homeFolder = (): Promise<string> => followLinks(homedir());
+
+/** Editors run the tasks in these folders when the project is opened. */
+const EDITOR_SETTINGS = /(?:^|[\\/])\.(?:vscode|idea)(?:[\\/]|$)/i;
+
+/** `npx` looks for them in all folders above its own, as when a connector starts. */
+const PACKAGES = /^(?:package\.json|node_modules(?:[\\/].*)?)$/i;
+
 /** Programs execute these files, so a change is equivalent to a command. */
 async function steersPrograms(folder: string, file: string): Promise<boolean> {
-  const home = homedir();
-  const isSystemFolder = /^(?:\.(?!\.)|Library\b|AppData\b)/i.test(path.relative(home, file));
-  return (isSystemFolder && isWithin(folder, home)) || isGitInternal(folder, file);
+  const home = await homeFolder();
+  return (
+    (isWithin(folder, home) && (isPrivate(home, file) || PACKAGES.test(path.relative(home, file)))) ||
+    EDITOR_SETTINGS.test(path.relative(folder, file)) ||
+    isGitInternal(folder, file)
+  );
 }
 
 /** Replacing a file by renaming would ignore its mode. */
@@ -52,7 +66,7 @@ async function concernOf(folder: string, place: Place, purpose: Purpose): Promis
 
 /** These are never deleted, even with the user's approval. */
 async function checkDeletion({ path: file, name }: Place, folder: string): Promise<void> {
-  if ([folder, homedir()].some((kept) => isWithin(file, kept))) {
+  if ([folder, await homeFolder()].some((kept) => isWithin(file, kept))) {
     throw new ToolFailure(
       "TOOL_PATH_PROTECTED",
       `${name} can't be deleted: the working folder or the user's home is in it.`,
@@ -107,6 +121,28 @@ async function isInWiki({ wikiFolder }: Turn, file: string): Promise<boolean> {
 /** Everybody who works in a folder has attachments there; a conversation may see only its own. */
 const ATTACHMENTS = /[\\/]\.corvane-agentic[\\/]attachments(?:[\\/]|$)/i;
 
+/** Skills that the application has put there for its agents. */
+const SKILLS = /[\\/]\.corvane-agentic[\\/]runtime[\\/]/i;
+
+/** Whether reading needs no permission. */
+async function isOpen(turn: Turn, { path: file, isOutside }: Place): Promise<boolean> {
+  if (await isInWiki(turn, file)) return true;
+  const home = await homeFolder();
+  const isHomeOpen = isWithin(await realpath(turn.session.cwd), home);
+  return !isOutside && !(isHomeOpen && isPrivate(home, file) && !SKILLS.test(file));
+}
+
+/** Node could write them all the same, but nobody could open or delete them afterwards. */
+function checkNames({ path: file }: Place): void {
+  const { root } = path.parse(file);
+  const refused = file.slice(root.length).split(path.sep).find(isRefusedOnWindows);
+  if (refused !== undefined)
+    throw new ToolFailure(
+      "TOOL_FILE_NAME_INVALID",
+      `Windows can't open a file or folder with the name ${JSON.stringify(refused)}. Take another one.`,
+    );
+}
+
 /** Finds a place and makes sure that the tool may do there what it is about to. */
 export async function authorizePath(
   { turn, permits, translate }: ToolContext,
@@ -117,11 +153,11 @@ export async function authorizePath(
 ): Promise<Place> {
   const { session } = turn;
   const place = await findPlace(session.cwd, given, purpose);
+  if (purpose === "change" && process.platform === "win32") checkNames(place);
   const isGivenFile = await isGiven(session, place.path);
   if (ATTACHMENTS.test(place.path) && !isGivenFile)
     throw new ToolFailure("TOOL_ACCESS_DENIED", "These are attachments of other conversations.");
-  const isOpen = !place.isOutside || isGivenFile || (await isInWiki(turn, place.path));
-  if (purpose === "read" && isOpen) return place;
+  if (purpose === "read" && (isGivenFile || (await isOpen(turn, place)))) return place;
   // Links may point elsewhere, so the user is asked about the resolved path.
   const concern = await concernOf(session.cwd, place, purpose);
   const remark = place.isOutside

@@ -7,6 +7,7 @@ import path from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { encodingOf } from "../encoding.ts";
+import { isPrivate } from "./privateFiles.ts";
 import { visibleName } from "./visibleName.ts";
 
 export interface SearchOrder {
@@ -18,6 +19,8 @@ export interface SearchOrder {
   readonly inNames: boolean;
   readonly files: string | undefined;
   readonly locale: Locale;
+  /** The home folder, unless the search begins in what is private there. */
+  readonly home: string | undefined;
 }
 
 /** Third-party files, which are not searched. */
@@ -33,6 +36,8 @@ const BEFORE_MATCH = 100;
 const composed = (name: string): string => name.normalize();
 
 const order = workerData as SearchOrder;
+/** Windows has both kinds of slash; elsewhere a backslash is part of a name. */
+const wanted = process.platform === "win32" ? order.files?.replaceAll("\\", "/") : order.files;
 const query = order.inNames ? composed(order.query) : order.query;
 const plain = query.toLowerCase();
 const pattern = order.isPattern ? new RegExp(query, "i") : undefined;
@@ -44,9 +49,8 @@ const find = (text: string): number => (pattern ? text.search(pattern) : text.to
 const emit = (line: string): void => parentPort?.postMessage(line);
 
 function isWanted(name: string): boolean {
-  const { files } = order;
   return (
-    !files || path.matchesGlob(composed(files.includes("/") ? name : path.basename(name)), composed(files))
+    !wanted || path.matchesGlob(composed(wanted.includes("/") ? name : path.basename(name)), composed(wanted))
   );
 }
 
@@ -127,6 +131,7 @@ for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
   const inner: string[] = [];
   for (const entry of entriesOf(folder)) {
     const file = path.join(folder, entry.name);
+    if (order.home !== undefined && isPrivate(order.home, file)) continue;
     if (entry.isDirectory() && !SKIPPED.has(entry.name) && !isAttachments(file)) inner.push(file);
     if (entry.isFile() || (entry.isDirectory() && order.inNames)) visit(file);
   }

@@ -2,7 +2,8 @@ import { stat } from "node:fs/promises";
 import path from "node:path";
 import { Worker } from "node:worker_threads";
 import { choice, flag, optional, text } from "../input.ts";
-import { authorizePath } from "./places.ts";
+import { authorizePath, homeFolder } from "./places.ts";
+import { isPrivate } from "./privateFiles.ts";
 import type { SearchOrder } from "./search.thread.ts";
 import { defineTool, fileFailure, ToolFailure } from "../tool.ts";
 
@@ -46,7 +47,7 @@ export const searchFiles = defineTool({
   kind: "search",
   isReadOnly: true,
   description:
-    "Searches all files below a folder, by what is in them or by their names. Capital letters don't matter. Folders of others' files, such as .git and node_modules, are only searched when they are named.",
+    "Searches all files below a folder, by what is in them or by their names. Capital letters don't matter. Folders of others' files, such as .git and node_modules, and what programs keep in the home folder are only searched when they are named.",
   fields: {
     query: text("The text to find, or a regular expression."),
     in: optional(choice(["contents", "names"], "Where to look; in the contents unless given.")),
@@ -61,6 +62,7 @@ export const searchFiles = defineTool({
       throw fileFailure(place.name, failure);
     });
     const root = place.isOutside ? place.path : (await authorizePath(context, ".", "read", "search")).path;
+    const home = await homeFolder();
     const order: SearchOrder = {
       root,
       start: place.path,
@@ -69,6 +71,7 @@ export const searchFiles = defineTool({
       inNames: where === "names",
       files,
       locale: context.turn.locale,
+      home: isPrivate(home, place.path) ? undefined : home,
     };
     const found = await search(order, context.signal);
     context.signal.throwIfAborted();

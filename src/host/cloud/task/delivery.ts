@@ -8,6 +8,7 @@ import {
 } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { attachmentUploadMediaType, UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
+import { isRefusedOnWindows } from "@corvane/client-sdk/files/paths.ts";
 import { readResponseLimited } from "@corvane/client-sdk/files/readResponse.ts";
 import { hasControlCharacter, isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import { cloudWorkbenchSessionDirectory } from "@corvane/client-sdk/workbench/cloudSessions.ts";
@@ -22,7 +23,6 @@ import { boundedSignal, proxyRequest, type LeaseAccess } from "./leaseAccess.ts"
 
 const PREFIX = "WORKBENCH_CLOUD_ATTACHMENT";
 const MAX_NAME_LENGTH = 255;
-const REFUSED_ON_WINDOWS = /[<>:"|?*]|[. ]$|^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?:\.|$)/i;
 /** Any other failure of a registration leaves the file delivered, to be registered by a later delivery. */
 const FATAL_REGISTRATION_CODES = [
   "WORKBENCH_OWNER_SCOPE_DENIED",
@@ -47,7 +47,7 @@ export const isDeliverableName = (name: string, platform: NodeJS.Platform): bool
   name.length <= MAX_NAME_LENGTH &&
   /^[^\\/]+$/.test(name) &&
   !hasControlCharacter(name) &&
-  !(platform === "win32" && REFUSED_ON_WINDOWS.test(name));
+  !(platform === "win32" && isRefusedOnWindows(name));
 
 /** Named by origin and content, so that a snapshot that a message refers to never changes. */
 async function createAttachmentSnapshot(root: string, source: string, file: SandboxFile): Promise<string> {
