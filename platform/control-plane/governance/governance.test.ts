@@ -137,7 +137,7 @@ test("work, projects and their decisions are audited with what has changed", asy
   const client = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test", workspaceId });
   const fields = { name: "Launch", description: "", visibility: "TENANT", status: "PLANNED" } as const;
   const project = await client.createProjectV1(fields, token);
-  const item = await client.quickCreateWorkItem({ title: "Book a hall" }, undefined, token);
+  const item = await client.quickCreateWorkItem({ title: "Book a hall" }, token);
   await client.updateWorkItem(item.id, 0, { projectId: project.id, description: "Long" }, token);
   await client.deleteWorkItem(item.id, 1, token);
   await client.deleteProjectV1(project.id, project.version, token);

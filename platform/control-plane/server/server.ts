@@ -1,5 +1,9 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import { idempotencyKey, type Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+import {
+  IDEMPOTENCY_HEADER,
+  idempotencyKey,
+  type Operation,
+} from "@corvane/client-sdk/controlPlane/operation.ts";
 import { chosenLocale } from "../account/profile.ts";
 import { audited } from "../governance/auditedOperations.ts";
 import {
@@ -12,7 +16,7 @@ import {
 } from "../module.ts";
 import { idempotent } from "../storage/idempotency.ts";
 import { authenticate, authorize, rejectWebPages } from "./access.ts";
-import { argumentParser, readJsonBody, type RequestInput } from "./arguments.ts";
+import { argumentParser, headerValue, readJsonBody, type RequestInput } from "./arguments.ts";
 import { requestLocale } from "./requestLocale.ts";
 import { disconnectSignal, sendFailure, sendResult } from "./responses.ts";
 import { Router } from "./router.ts";
@@ -21,6 +25,9 @@ import { Router } from "./router.ts";
 const REQUEST_TIMEOUT_MS = 30 * 60_000;
 /** Longer than the pauses between polls and heartbeats; by Node's default each of them would connect anew. */
 const KEEP_ALIVE_TIMEOUT_MS = 65_000;
+
+/** The client repeats its own keys for ten minutes. Copies of what has been created needn't outlast that for long. */
+const CLIENT_KEY_RETENTION_MS = 60 * 60_000;
 
 type Handler = (caller: Caller | AnonymousCaller, ...values: readonly unknown[]) => unknown;
 
@@ -60,12 +67,19 @@ function invoke(
   const authorized = authorize(plane, caller, operation, input);
   const values = parseArguments(input);
   const run = () => handler(authorized, ...values);
-  const key = values[operation.arguments.indexOf(idempotencyKey)] as string | undefined;
+  const isCallersKey = operation.arguments.includes(idempotencyKey);
+  const key = (isCallersKey || operation.isCreation) && headerValue(input, IDEMPOTENCY_HEADER);
   if (!key) return run();
   const workspaceId = "workspaceId" in authorized ? authorized.workspaceId : undefined;
   return idempotent(
     plane,
-    { actorId: caller.actorId, operation: name, key, input: [workspaceId, values] },
+    {
+      actorId: caller.actorId,
+      operation: name,
+      key,
+      input: [workspaceId, values],
+      ...(!isCallersKey && { retentionMs: CLIENT_KEY_RETENTION_MS }),
+    },
     run,
   );
 }

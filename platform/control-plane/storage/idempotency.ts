@@ -12,6 +12,8 @@ export interface IdempotentRequest {
   readonly key: string;
   /** What a retry must repeat. The same key with other input is a conflict. */
   readonly input: unknown;
+  /** How long the result is kept for retries; by default a week. */
+  readonly retentionMs?: number;
 }
 
 interface Attempt {
@@ -49,7 +51,8 @@ function findAttempt({ sql, now }: ControlPlane, keyHash: string): Attempt | und
  * Runs the action once per key and returns its first result to retries; a failure is not remembered. A
  * synchronous action commits together with its key. The result is stored as JSON, so it must hold no secret.
  *
- * The server does this for operations with an `idempotencyKey` argument. Call it for a key in the body.
+ * The server does this for creations and for operations with an `idempotencyKey` argument. Call it for a key
+ * in the body.
  */
 export function idempotent<Result>(
   plane: ControlPlane,
@@ -68,7 +71,7 @@ export function idempotent<Result>(
   const remember = <Value>(result: Value): Value => {
     sql.run`DELETE FROM idempotency_keys WHERE expires_at <= ${now()}`;
     sql.run`INSERT INTO idempotency_keys
-      VALUES (${keyHash}, ${inputHash}, ${JSON.stringify(result) ?? null}, ${now() + RETENTION_MS})`;
+      VALUES (${keyHash}, ${inputHash}, ${JSON.stringify(result) ?? null}, ${now() + (request.retentionMs ?? RETENTION_MS)})`;
     return result;
   };
   const { result } = plane.transaction(() => {

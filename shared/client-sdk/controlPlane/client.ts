@@ -3,6 +3,7 @@ import { isLoopback } from "../validation/values.ts";
 import { ControlPlaneFailure, responseFailure } from "./failure.ts";
 import {
   DEFAULT_TIMEOUT_MS,
+  IDEMPOTENCY_HEADER,
   mergeOperations,
   type CallOptions,
   type Operation,
@@ -11,6 +12,7 @@ import {
 } from "./operation.ts";
 import * as operationTables from "./operationTables.ts";
 import { buildRequest } from "./request.ts";
+import { createRetryKeys } from "./retryKeys.ts";
 
 export interface OperationClientOptions {
   readonly baseUrl: string;
@@ -112,6 +114,7 @@ export function createOperationClient<Table extends OperationTable>(
     ...(clientVersion !== undefined && { "X-Corvane-Client-Version": clientVersion }),
     ...(workspaceId !== undefined && { "X-Corvane-Workspace": workspaceId }),
   };
+  const sendOnce = createRetryKeys();
   const createMethod =
     (name: string, operation: Operation) =>
     async (...values: readonly unknown[]) => {
@@ -127,8 +130,8 @@ export function createOperationClient<Table extends OperationTable>(
       const isQuick = operation.access === "workspace" && timeoutMs <= DEFAULT_TIMEOUT_MS;
       using silence = isQuick && options.isSilent ? watchSilence(options.isSilent) : undefined;
       const signals = [signal, silence?.signal, AbortSignal.timeout(timeoutMs)].filter((each) => !!each);
-      try {
-        return await send(
+      const call = (key?: string) =>
+        send(
           root + path,
           {
             method: operation.method,
@@ -136,6 +139,7 @@ export function createOperationClient<Table extends OperationTable>(
               ...commonHeaders,
               ...(languages && { "Accept-Language": languages().join(",") }),
               ...headers,
+              ...(key !== undefined && { [IDEMPOTENCY_HEADER]: key }),
             },
             ...(body !== undefined && { body }),
             cache: "no-store",
@@ -146,6 +150,11 @@ export function createOperationClient<Table extends OperationTable>(
           options.fetch ?? globalThis.fetch,
           parseJson,
         );
+      // A blob's content can't be compared.
+      const needsKey = operation.isCreation && !headers[IDEMPOTENCY_HEADER] && !(body instanceof Blob);
+      try {
+        if (!needsKey) return await call();
+        return await sendOnce(`${path}\n${body}`, call);
       } catch (failure) {
         signal?.throwIfAborted();
         if (telemetry && shouldReport(failure as ControlPlaneFailure)) {

@@ -18,6 +18,8 @@ import type { PersonalTokenScope } from "../identity/personalTokens.ts";
  * An operation with a "workspaceId" argument is workspace-scoped: the server requires membership and, if
  * there is a "tenantId" argument, that it is the workspace's tenant. Unless `role` says otherwise, every
  * member may GET and everybody but viewers may write.
+ *
+ * One that makes something new `creates()`, so that repeating it after a lost response makes no second one.
  */
 
 type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
@@ -48,8 +50,10 @@ export const header = <Sent extends string | undefined = string>(name: string): 
 /** The version that the caller last saw, quoted as in `"7"`. A write to any other version is a conflict. */
 export const entityTag = header("If-Match");
 
+export const IDEMPOTENCY_HEADER = "Idempotency-Key";
+
 /** The server runs the operation once per caller and key, and replays its response to a retry. */
-export const idempotencyKey = header<string | undefined>("Idempotency-Key");
+export const idempotencyKey = header<string | undefined>(IDEMPOTENCY_HEADER);
 
 /** An object whose members become query parameters. Arrays are joined with commas; empty values are omitted. */
 export const query = <Sent extends object>(): Argument<Sent, { readonly [Key in keyof Sent]?: string }> => ({
@@ -119,6 +123,8 @@ export interface Operation<
   readonly checksTenant: boolean;
   /** The scope that a personal token needs. Without one, personal tokens are refused. */
   readonly tokenScope?: PersonalTokenScope | "ANY";
+  /** The client gives it an idempotency key when the caller doesn't. */
+  readonly isCreation?: true;
   readonly timeoutMs: number;
   readonly maxBodyBytes: number;
   /** Never set: carries the types. */
@@ -141,6 +147,8 @@ interface OperationBuilder<
   /** The "tenantId" argument may differ from the workspace's tenant; the handler checks it. */
   anyTenant(): this;
   allowPersonalTokens(scope: PersonalTokenScope | "ANY"): this;
+  /** Its response is stored for a while, so it must hold no secret. */
+  creates(): this;
   timeout(milliseconds: number): this;
   maxBody(bytes: number): this;
 }
@@ -168,6 +176,9 @@ const builder = {
   },
   allowPersonalTokens(this: Operation, tokenScope: PersonalTokenScope | "ANY") {
     return derive(this, { tokenScope });
+  },
+  creates(this: Operation) {
+    return derive(this, { isCreation: true });
   },
   timeout(this: Operation, timeoutMs: number) {
     return derive(this, { timeoutMs });

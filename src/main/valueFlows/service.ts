@@ -30,7 +30,6 @@ import {
   type ValueFlowMetricSnapshot,
 } from "@corvane/client-sdk/valueFlows/records.ts";
 import type { ValueFlowSnapshot } from "../../shared/valueFlows/requests.ts";
-import { createRetryKeys } from "../identity/retryKeys.ts";
 import {
   requireWorkspaceAdmin,
   workspaceScope,
@@ -81,7 +80,6 @@ function standsIn(instance: ValueFlowInstance, flow: PublishedValueFlow | undefi
 export class DesktopValueFlowService {
   readonly #scope: (workspaceId: string) => Promise<WorkspaceApiScope>;
   readonly #evidence: EvidencePort | undefined;
-  readonly #sendOnce = createRetryKeys();
 
   constructor(client: ControlPlaneClient, identity: ScopeIdentity, evidence?: EvidencePort) {
     this.#evidence = evidence;
@@ -121,12 +119,9 @@ export class DesktopValueFlowService {
   }
 
   async create(workspaceId: string, input: ValueFlowBasics): Promise<ValueFlowDefinition> {
-    const { api, actorId, tenantId } = await this.#manageScope(workspaceId);
+    const { api, tenantId } = await this.#manageScope(workspaceId);
     const basics = parse(valueFlowBasicsSchema, input, RESPONSE_INVALID);
-    const created = await this.#sendOnce([actorId, workspaceId, basics], (key) =>
-      api.createValueFlowV1(basics, key),
-    );
-    return parseDefinition(created, tenantId, workspaceId);
+    return parseDefinition(await api.createValueFlowV1(basics), tenantId, workspaceId);
   }
 
   async update(
@@ -158,9 +153,7 @@ export class DesktopValueFlowService {
     const published = await this.#published(scope);
     require(published.some(({ id }) => id === publishedId), "DESKTOP_VALUE_FLOW_PUBLISHED_NOT_FOUND");
     const body = { inputs: { values: safeLaunchInputs(inputs) } };
-    const answer = await this.#sendOnce([scope.actorId, workspaceId, publishedId, body], (key) =>
-      scope.api.launchValueFlowInstanceV1(publishedId, body, key),
-    );
+    const answer = await scope.api.launchValueFlowInstanceV1(publishedId, body);
     const instance = parseInstance(answer, scope.tenantId, workspaceId);
     require(instance.publishedId === publishedId && instance.ownerActorId === scope.actorId);
     return instance;

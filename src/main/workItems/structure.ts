@@ -19,12 +19,11 @@ import {
   withProjectAssigneeDefault,
   type WorkItemsCore,
 } from "./context.ts";
-import { createRetryKeys } from "../identity/retryKeys.ts";
 import { loadDependencies, readLabels } from "./resources.ts";
 import { readCurrent } from "./update.ts";
 
 const MAX_BULK_CHANGES = 1000;
-export const workItemStructure = ({ context }: WorkItemsCore, sendOnce = createRetryKeys()) => ({
+export const workItemStructure = ({ context }: WorkItemsCore) => ({
   async setLabel(workspaceId: string, workItemId: string, labelId: string, attached: boolean) {
     const call = await context(workspaceId, workItemId, labelId);
     const operation = attached ? "attachWorkItemLabelV1" : "detachWorkItemLabelV1";
@@ -38,10 +37,7 @@ export const workItemStructure = ({ context }: WorkItemsCore, sendOnce = createR
       { title: requestText(title, MAX_WORK_TITLE, INPUT_INVALID), parentId, projectId },
       call,
     );
-    const created = await sendOnce([workspaceId, request], (key) =>
-      call.client.quickCreateWorkItem(request, key, call.bearer),
-    );
-    return readDetail(created, call);
+    return readDetail(await call.client.quickCreateWorkItem(request, call.bearer), call);
   },
 
   async setDependency(
@@ -113,10 +109,7 @@ export const workItemStructure = ({ context }: WorkItemsCore, sendOnce = createR
       includeChildren: false,
       titleSuffix: requestText(titleSuffix, 80, INPUT_INVALID),
     } as const;
-    const copy = await sendOnce([workspaceId, workItemId, body], (key) =>
-      call.client.duplicateWorkItem(workItemId, body, key, call.bearer),
-    );
-    return readDetail(copy, call);
+    return readDetail(await call.client.duplicateWorkItem(workItemId, body, call.bearer), call);
   },
 
   async delete(workspaceId: string, workItemId: string, expectedVersion: number) {

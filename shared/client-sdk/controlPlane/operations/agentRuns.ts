@@ -36,6 +36,7 @@ export type RunStartRequest = z.infer<typeof startSchema>;
 /** Runs on the member's default runtime. */
 const start = <const Path extends `/${string}`>(path: Path) =>
   operation(`POST ${path}`, ...worker, body(startSchema))
+    .creates()
     .maxBody(MAX_PROMPT_BYTES)
     .returns<AgentRunStart>();
 

@@ -129,17 +129,17 @@ export const workerOperations = {
   queryAgentDirectoryV1: operation(`GET ${WORKSPACE}/agent-directory`, ...workspace, directoryQuery).returns<
     DirectoryPage<AgentRecord>
   >(),
-  createAgentV1: operation(
-    `POST ${WORKSPACE}/agents`,
-    ...workspace,
-    body(creationSchema),
-  ).returns<AgentRecord>(),
+  createAgentV1: operation(`POST ${WORKSPACE}/agents`, ...workspace, body(creationSchema))
+    .creates()
+    .returns<AgentRecord>(),
   /** A copy under a free name, without the source's skills. */
   createAgentFromTemplateV1: operation(
     `POST ${WORKSPACE}/agents:from-template`,
     ...workspace,
     body(z.lazy(() => z.object({ sourceAgentId: uuid, sourceVersion: count }))),
-  ).returns<AgentRecord>(),
+  )
+    .creates()
+    .returns<AgentRecord>(),
   getAgentV1: agent.get,
   updateAgentV1: agent.update,
   archiveAgentV1: operation(`POST ${AGENT}:archive`, ...worker, entityTag).returns<AgentRecord>(),
@@ -161,11 +161,9 @@ export const workerOperations = {
   ).returns<{
     readonly available: boolean;
   }>(),
-  createDigitalEmployeeV1: operation(
-    `POST ${EMPLOYEES}`,
-    ...workspace,
-    body(creationSchema),
-  ).returns<AgentRecord>(),
+  createDigitalEmployeeV1: operation(`POST ${EMPLOYEES}`, ...workspace, body(creationSchema))
+    .creates()
+    .returns<AgentRecord>(),
   getDigitalEmployeeV1: employee.get,
   updateDigitalEmployeeV1: employee.update,
   getDigitalEmployeeArchiveImpactV1: operation(
@@ -254,11 +252,9 @@ export const workerManagementOperations = {
   listAgentCategoriesV1: operation(`GET ${WORKSPACE}/agent-categories`, ...workspace).returns<
     readonly AgentCategory[]
   >(),
-  createAgentCategoryV1: operation(
-    `POST ${WORKSPACE}/agent-categories`,
-    ...workspace,
-    body(categorySchema),
-  ).returns<AgentCategory>(),
+  createAgentCategoryV1: operation(`POST ${WORKSPACE}/agent-categories`, ...workspace, body(categorySchema))
+    .creates()
+    .returns<AgentCategory>(),
   updateAgentCategoryV1: operation(
     `PUT ${CATEGORY}`,
     ...category,

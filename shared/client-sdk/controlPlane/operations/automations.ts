@@ -135,11 +135,9 @@ export const automationOperations = {
   >(),
   getAutomationV1: operation(`GET ${AUTOMATION}`, ...automation).returns<AutomationRecord>(),
   /** Its runs fail until its creator has authorised them. */
-  createAutomationV1: operation(
-    `POST ${AUTOMATIONS}`,
-    ...workspace,
-    body(createSchema),
-  ).returns<AutomationRecord>(),
+  createAutomationV1: operation(`POST ${AUTOMATIONS}`, ...workspace, body(createSchema))
+    .creates()
+    .returns<AutomationRecord>(),
   updateAutomationV1: operation(
     `PATCH ${AUTOMATION}`,
     ...automation,

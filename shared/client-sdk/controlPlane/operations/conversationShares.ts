@@ -72,6 +72,7 @@ export const conversationShareOperations = {
       ),
     ),
   )
+    .creates()
     .maxBody(CONVERSATION_SHARE_MAX_BYTES + 64 * 1024)
     .timeout(CREATE_TIMEOUT_MS)
     .returns<ConversationShare>(),

@@ -65,7 +65,9 @@ export const conversationOperations = {
     `POST ${CONVERSATIONS}`,
     "workspaceId",
     body(z.lazy(() => z.object({ workerId: normalizedUuid, title: title() }))),
-  ).returns<Conversation>(),
+  )
+    .creates()
+    .returns<Conversation>(),
   renameConversationV1: operation(
     `PATCH ${CONVERSATION}`,
     ...conversation,

@@ -55,9 +55,11 @@ export const feedbackOperations = {
   ).returns<ProductFeedbackHistoryPage>(),
   getMyProductFeedbackV1: operation(`GET ${ONE}`, ...SCOPE, "feedbackId").returns<ProductFeedbackItem>(),
   submitProductFeedbackV1: operation(`POST ${ROOT}/feedback`, ...SCOPE, body(submission))
+    .creates()
     .role("VIEWER")
     .returns<ProductFeedbackReceipt>(),
   commentProductFeedbackV1: operation(`POST ${ONE}/comments`, ...SCOPE, "feedbackId", body(comment))
+    .creates()
     .role("VIEWER")
     .returns<ProductFeedbackItem>(),
   closeProductFeedbackV1: operation(`POST ${ONE}:close`, ...SCOPE, "feedbackId")

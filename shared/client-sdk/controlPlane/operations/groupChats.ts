@@ -146,7 +146,9 @@ export const groupChatOperations = {
     "beforeMessageId",
   ).returns<readonly FoundMessage[]>(),
   /** A direct room that exists already is returned instead. */
-  createGroupChatV1: operation(`POST ${ROOMS}`, ...workspace, body(creationSchema)).returns<ListedRoom>(),
+  createGroupChatV1: operation(`POST ${ROOMS}`, ...workspace, body(creationSchema))
+    .creates()
+    .returns<ListedRoom>(),
   updateGroupChatV1: operation(`PUT ${ROOM}`, ...room, entityTag, body(changeSchema)).returns<ListedRoom>(),
   deleteGroupChatV1: operation(`DELETE ${ROOM}`, ...room, entityTag),
 
@@ -206,7 +208,11 @@ export const groupChatOperations = {
     body(announcementSchema),
   ),
 
-  createGroupChatExternalBindingV1: operation(`POST ${ROOM}/external-bindings`, ...room, body(bindingSchema)),
+  createGroupChatExternalBindingV1: operation(
+    `POST ${ROOM}/external-bindings`,
+    ...room,
+    body(bindingSchema),
+  ).creates(),
   removeGroupChatExternalBindingV1: operation(
     `DELETE ${ROOM}/external-bindings/{bindingId}`,
     ...room,

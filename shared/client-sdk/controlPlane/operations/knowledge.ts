@@ -311,6 +311,7 @@ export const knowledgeOperations = {
       ),
     ),
   )
+    .creates()
     .role("VIEWER")
     .returns<KnowledgeDocument>(),
   getKnowledgeDocument: operation(`GET ${DOCUMENT}`, ...document).returns<KnowledgeDocument>(),
@@ -541,6 +542,7 @@ export const knowledgeOperations = {
 
   // Administration.
   createKnowledgeLibrary: operation(`POST ${ADMIN_LIBRARIES}`, ...workspace, body(librarySchema))
+    .creates()
     .role("VIEWER")
     .returns<KnowledgeLibrary>(),
   updateKnowledgeLibrary: operation(

@@ -128,6 +128,7 @@ export const mediaOperations = {
     ...ids,
     body(z.lazy(() => z.object({ fileId: uuid }))),
   )
+    .creates()
     .role("VIEWER")
     .returns<SpeechFileJob>(),
   getSpeechFileJobV1: operation(`GET ${SPEECH_JOBS}/{jobId}`, ...ids, "jobId").returns<SpeechFileJob>(),
@@ -142,6 +143,7 @@ export const mediaOperations = {
     .timeout(MODEL_TIMEOUT_MS)
     .returns<MediaAnalysisResult>(),
   startMediaGenerationJobV1: operation(`POST ${GENERATION_JOBS}`, ...ids, body(mediaGenerationRequest))
+    .creates()
     .role("VIEWER")
     .returns<MediaGenerationJob>(),
   getMediaGenerationJobV1: operation(

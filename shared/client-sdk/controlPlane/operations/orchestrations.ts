@@ -98,7 +98,9 @@ export interface InstructionPreview {
 export const orchestrationOperations = {
   listOrchestrationsV1: operation(`GET ${ORCHESTRATIONS}`, ...workspace).returns<unknown>(),
   getOrchestrationV1: operation(`GET ${ORCHESTRATION}`, ...orchestration).returns<unknown>(),
-  createOrchestrationV1: operation(`POST ${ORCHESTRATIONS}`, ...workspace, body(basics)).returns<unknown>(),
+  createOrchestrationV1: operation(`POST ${ORCHESTRATIONS}`, ...workspace, body(basics))
+    .creates()
+    .returns<unknown>(),
   updateOrchestrationV1: operation(
     `PATCH ${ORCHESTRATION}`,
     ...orchestration,
@@ -248,14 +250,16 @@ export const orchestrationOperations = {
     ...workspace,
     "templateVersionId",
     body(basics),
-  ).returns<OrchestrationSummary>(),
+  )
+    .creates()
+    .returns<OrchestrationSummary>(),
   createOrchestrationTemplate: operation(
     `POST ${TEMPLATES}`,
     ...workspace,
     body(
       z.lazy(() => z.strictObject({ orchestrationId: uuid, definitionVersion: count, ...templateInput() })),
     ),
-  ),
+  ).creates(),
   updateOrchestrationTemplate: operation(
     `PUT ${TEMPLATES}/{templateId}`,
     ...template,

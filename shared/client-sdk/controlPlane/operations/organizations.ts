@@ -39,6 +39,7 @@ export const organizationOperations = {
     "workspaceId",
     body(organizationFields),
   )
+    .creates()
     .role("ADMIN")
     .returns<OrganizationRecord>(),
   updateOrganizationV1: operation(

@@ -47,7 +47,9 @@ export const projectOperations = {
   createProjectV1: boundOperation(
     "POST /v1/projects",
     body(z.lazy(() => z.object({ ...projectFields(), status: z.enum(NEW_PROJECT_STATUSES) }))),
-  ).returns<DesktopProject>(),
+  )
+    .creates()
+    .returns<DesktopProject>(),
   updateProjectV1: boundOperation(
     `PATCH ${PROJECT}`,
     "projectId",
@@ -71,7 +73,9 @@ export const projectOperations = {
         }),
       ),
     ),
-  ).returns<DesktopProjectResource>(),
+  )
+    .creates()
+    .returns<DesktopProjectResource>(),
   removeProjectResourceV1: boundOperation(
     `DELETE ${PROJECT}/resources/{resourceId}`,
     "projectId",

@@ -75,6 +75,7 @@ export const runtimeOperations = {
     ...workspace,
     body(z.lazy(() => z.object({ name: line(120), provider: line(80), region: line(120) }))),
   )
+    .creates()
     .role("ADMIN")
     .returns<RuntimeFleet>(),
   addRuntimeFleetNodeV1: operation(
@@ -87,6 +88,7 @@ export const runtimeOperations = {
       ),
     ),
   )
+    .creates()
     .role("ADMIN")
     .returns<RuntimeFleetNode>(),
 };

@@ -159,10 +159,9 @@ export const skillHubOperations = {
   getSkillHubGuidanceSummaryV1: operation(`GET ${HUB}/guidance`, ...workspace).returns<{
     readonly enabledPersonalCount: number;
   }>(),
-  addSkillHubSkillToPersonalV1: operation(
-    `POST ${HUB}/skills/{skillId}/copies`,
-    ...skill,
-  ).returns<SkillRecord>(),
+  addSkillHubSkillToPersonalV1: operation(`POST ${HUB}/skills/{skillId}/copies`, ...skill)
+    .creates()
+    .returns<SkillRecord>(),
   /** Of a personal skill. Without `replaces`, it fails for a name that the hub has. */
   publishSkillV1: operation(
     `POST ${SKILL}/publication`,
@@ -178,6 +177,7 @@ export const skillHubOperations = {
     readonly StoredCategory[]
   >(),
   createSkillHubCategoryV1: operation(`POST ${HUB}/categories`, ...workspace, body(categorySchema))
+    .creates()
     .role("ADMIN")
     .returns<StoredCategory>(),
   deleteSkillHubCategoryV1: operation(

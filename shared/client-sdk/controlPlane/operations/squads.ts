@@ -75,7 +75,9 @@ export const squadOperations = {
     readonly SquadCandidate[]
   >(),
   getSquadV1: operation(`GET ${SQUAD}`, ...squad).returns<Squad>(),
-  createSquadV1: operation(`POST ${SQUADS}`, ...workspace, body(settingsSchema)).returns<Squad>(),
+  createSquadV1: operation(`POST ${SQUADS}`, ...workspace, body(settingsSchema))
+    .creates()
+    .returns<Squad>(),
   /** A new leader joins the squad, and the old one stays as a member. */
   updateSquadV1: operation(`PATCH ${SQUAD}`, ...squad, entityTag, body(settingsSchema)).returns<Squad>(),
   archiveSquadV1: operation(`POST ${SQUAD}:archive`, ...squad, entityTag),

@@ -105,6 +105,7 @@ export const todayHomeOperations = {
     body(reminderMutationSchema),
     idempotencyKey,
   )
+    .creates()
     .role("VIEWER")
     .returns<TodayReminder>(),
   updateTodayReminderV1: operation(

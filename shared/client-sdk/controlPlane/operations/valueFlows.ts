@@ -2,7 +2,7 @@ import * as z from "zod/mini";
 import { safeJsonRecord, stringMap } from "../../valueFlows/jsonRecord.ts";
 import { definitionInputSchema, valueFlowBasicsSchema, valueFlowNote } from "../../valueFlows/records.ts";
 import { parsedBy } from "../../validation/schemas.ts";
-import { body, entityTag, idempotencyKey, operation } from "../operation.ts";
+import { body, entityTag, operation } from "../operation.ts";
 
 const FLOWS = "/v1/tenants/{tenantId}/workspaces/{workspaceId}/value-flows";
 const PUBLISHED = "/v1/tenants/{tenantId}/workspaces/{workspaceId}/published-value-flows";
@@ -17,7 +17,8 @@ export const valueFlowOperations = {
   listValueFlowsV1: operation(`GET ${FLOWS}`, ...SCOPE).returns<unknown>(),
   listPublishedValueFlowsV1: operation(`GET ${PUBLISHED}`, ...SCOPE).returns<unknown>(),
   listMyValueFlowInstancesV1: operation(`GET ${INSTANCES}/mine`, ...SCOPE).returns<unknown>(),
-  createValueFlowV1: operation(`POST ${FLOWS}`, ...SCOPE, body(valueFlowBasicsSchema), idempotencyKey)
+  createValueFlowV1: operation(`POST ${FLOWS}`, ...SCOPE, body(valueFlowBasicsSchema))
+    .creates()
     .role("ADMIN")
     .returns<unknown>(),
   getValueFlowV1: operation(`GET ${FLOWS}/{definitionId}`, ...SCOPE, "definitionId").returns<unknown>(),
@@ -45,8 +46,8 @@ export const valueFlowOperations = {
         }),
       ),
     ),
-    idempotencyKey,
   )
+    .creates()
     .role("VIEWER")
     .returns<unknown>(),
   getValueFlowInstanceV1: operation(

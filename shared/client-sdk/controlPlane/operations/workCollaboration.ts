@@ -82,17 +82,17 @@ export const workCollaborationOperations = {
     "workItemId",
     commentBody,
   ).returns<CommentPreview>(),
-  createWorkItemCommentV1: boundOperation(
-    `POST ${ITEM}/comments`,
-    "workItemId",
-    commentBody,
-  ).returns<CreatedComment>(),
+  createWorkItemCommentV1: boundOperation(`POST ${ITEM}/comments`, "workItemId", commentBody)
+    .creates()
+    .returns<CreatedComment>(),
   replyWorkItemCommentV1: boundOperation(
     `POST ${ITEM}/comments/{commentId}/replies`,
     "workItemId",
     "commentId",
     commentBody,
-  ).returns<CreatedComment>(),
+  )
+    .creates()
+    .returns<CreatedComment>(),
   /** Starts no agent. */
   updateCommentV1: boundOperation(
     `PUT ${COMMENT}`,

@@ -26,7 +26,7 @@ import {
   WORK_ITEM_STATUSES,
   WORK_PRIORITIES,
 } from "../../workItems/vocabulary.ts";
-import { body, boundOperation, idempotencyKey, operation } from "../operation.ts";
+import { body, boundOperation, operation } from "../operation.ts";
 
 const ITEM = "/v1/work-items/{workItemId}";
 const ATTENTION = "/v1/tenants/{tenantId}/task-completion-attention";
@@ -117,8 +117,9 @@ export const workItemOperations = {
         }),
       ),
     ),
-    idempotencyKey,
-  ).returns<WorkItemDetail>(),
+  )
+    .creates()
+    .returns<WorkItemDetail>(),
   updateWorkItem: boundOperation(`PATCH ${ITEM}`, ...versioned, body(updateSchema)).returns<WorkItemDetail>(),
   /** All or none. */
   bulkUpdateWorkItems: boundOperation(
@@ -144,8 +145,9 @@ export const workItemOperations = {
     `POST ${ITEM}:duplicate`,
     "workItemId",
     body(z.lazy(() => z.object({ includeChildren: z.literal(false), titleSuffix: multiline(80, 1) }))),
-    idempotencyKey,
-  ).returns<WorkItemDetail>(),
+  )
+    .creates()
+    .returns<WorkItemDetail>(),
   deleteWorkItem: boundOperation(`DELETE ${ITEM}`, ...versioned),
 
   /** Oldest first. */

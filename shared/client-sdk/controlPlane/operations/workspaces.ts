@@ -106,7 +106,9 @@ export const workspaceOperations = {
     .role("VIEWER")
     .returns<WorkspaceRecord>(),
 
-  createWorkspaceV1: operation("POST /v1/workspaces", body(workspaceCreation)).returns<WorkspaceRecord>(),
+  createWorkspaceV1: operation("POST /v1/workspaces", body(workspaceCreation))
+    .creates()
+    .returns<WorkspaceRecord>(),
   getWorkspaceV1: operation("GET /v1/workspaces/{workspaceId}", "workspaceId")
     .allowPersonalTokens("ANY")
     .returns<WorkspaceRecord>(),
