@@ -140,7 +140,13 @@ export interface OstrelKeltEngine {
   /** What is stored, or with a check what the platform says. */
   status: Call<[check?: boolean | "verified"], OstrelStatus>;
   ensureAuthorization: Call<
-    [locale: Locale, assertCurrent?: AssertCurrent, onOpened?: () => void],
+    [
+      locale: Locale,
+      assertCurrent?: AssertCurrent,
+      onOpened?: () => void,
+      /** Throws unless the login may open. */
+      beforeOpening?: () => Promise<void>,
+    ],
     OstrelStatus
   >;
   /** Brings the window of a pending authorisation to the front. */

@@ -180,6 +180,7 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
     locale: Locale,
     assertCurrent: AssertCurrent = () => undefined,
     onOpened: () => void = () => undefined,
+    beforeOpening: () => Promise<void> = async () => undefined,
   ): Promise<OstrelStatus> {
     const known = await this.status(scope, application, "verified");
     await assertCurrent();
@@ -187,6 +188,7 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
     const { authorizationBrowser: browser, fetchImpl = fetch } = this.#options;
     if (!browser) throw new Error("OSTREL_KELT_AUTHORIZATION_UNAVAILABLE");
     const entry = await this.#resolveCli();
+    await beforeOpening();
     await assertCurrent();
 
     const key = keyOf(scope);

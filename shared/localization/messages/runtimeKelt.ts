@@ -19,6 +19,24 @@ export const runtimeKeltMessages = defineMessages({
     "Kelt のサインイン画面を開きました。そこでサインインしてください。",
     "Kelt 로그인 창을 열었습니다. 그곳에서 로그인하세요.",
   ],
+  "runtime.kelt.askSite": [
+    "在 {host} 登录 Kelt？",
+    "Sign in to Kelt at {host}?",
+    "{host} で Kelt にサインインしますか？",
+    "{host}에서 Kelt에 로그인할까요?",
+  ],
+  "runtime.kelt.unknownSite": [
+    "这个网址不属于工作区的任何应用",
+    "This address belongs to no application of the workspace",
+    "このアドレスはワークスペースのどのアプリケーションのものでもありません",
+    "이 주소는 워크스페이스의 어떤 애플리케이션에도 속하지 않습니다",
+  ],
+  "runtime.kelt.openSite": [
+    "打开登录页面",
+    "Open sign-in page",
+    "サインイン画面を開く",
+    "로그인 페이지 열기",
+  ],
   "runtime.kelt.cliInstallRequired": [
     "需要先安装 Kelt 的命令行工具，才能继续。",
     "Kelt's command-line tool must be installed first.",

@@ -33,6 +33,8 @@ export interface KeltTurnSelection {
   readonly sourceSessionId: string;
   /** Says in the conversation that a login window has opened. */
   readonly onOpened: () => void;
+  /** Of the call under way. */
+  confirm?: ConfirmAction;
   /** Set by the first call that chooses one; later calls of the turn stay there. */
   site?: OstrelSite;
 }

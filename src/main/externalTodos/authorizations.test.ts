@@ -1,4 +1,5 @@
 import path from "node:path";
+import type { ConfirmAction } from "@corvane/client-sdk/todayHome/agentTools/ports.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { applicationTable } from "../../../platform/control-plane/externalTodos/applications.ts";
 import { startOfficePlatform } from "../../../platform/office-platform/site.ts";
@@ -109,4 +110,30 @@ test("agents use the site that their turn has chosen, as the member they work fo
     throw new Error("OSTREL_KELT_SCOPE_INVALID");
   };
   await expect(call("kelt_session_status", {}, actorId, isOver)).rejects.toThrow("OSTREL_KELT_SCOPE_INVALID");
+});
+
+test("a login at an address of no application opens only after a click on a card that shows it", async () => {
+  const { id, actorId, settings, opened } = await desktopWithKelt();
+  const other = await startOfficePlatform();
+  onTestFinished(other.close);
+  const answers = ["unasked", "denied", "allowed"] as const;
+  const confirm = vi.fn<ConfirmAction>();
+  for (const answer of answers) confirm.mockResolvedValueOnce(answer);
+  const selection = { sourceSessionId: "s", onOpened: () => undefined, confirm };
+  const authorize = () =>
+    settings.invokeWorkbenchKeltTool(
+      id,
+      actorId,
+      "kelt_authorize",
+      { baseUrl: other.origin },
+      "en-US",
+      () => undefined,
+      selection,
+    );
+  await expect(authorize()).rejects.toThrow("OSTREL_KELT_AUTHORIZATION_UNAVAILABLE");
+  await expect(authorize()).rejects.toThrow("OSTREL_KELT_AUTHORIZATION_CANCELLED");
+  expect(opened).not.toHaveBeenCalled();
+  expect(await authorize()).toMatchObject({ ok: true, metadata: { verification: "valid" } });
+  expect(opened).toHaveBeenCalledOnce();
+  expect(confirm.mock.calls[0]?.[0].entries).toEqual([{ kind: "address", url: other.origin }]);
 });

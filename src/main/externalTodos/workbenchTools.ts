@@ -9,7 +9,8 @@ import {
 import { ostrelKeltSiteOrigin, selectOstrelKeltSite } from "@corvane/assistant-runtime/ostrel-kelt/sites.ts";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isOneOf, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { createTranslator } from "@corvane/localization";
+import { createTranslator, type Locale } from "@corvane/localization";
+import type { KeltTurnSelection } from "../agentRuntime/executionHost.ts";
 import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
 import { messageOf, ostrelScope, requireKelt, requireUuid, type ExternalTodoCore } from "./core.ts";
 import type { TodoAuthorizations, WorkbenchKeltTools } from "./members.ts";
@@ -47,6 +48,23 @@ const resultOf = (ok: boolean, metadata: KeltToolResult["metadata"], message?: s
   metadata,
   output: JSON.stringify(message === undefined ? metadata : { ...metadata, message }),
 });
+
+/** An agent may have the address from anybody. Where a login opens, people type their password. */
+async function confirmSite(
+  selection: KeltTurnSelection | undefined,
+  url: string,
+  locale: Locale,
+): Promise<void> {
+  const t = createTranslator(locale);
+  const answer = await selection?.confirm?.({
+    question: t("runtime.kelt.askSite", { host: new URL(url).host }),
+    context: [t("runtime.kelt.unknownSite")],
+    entries: [{ kind: "address", url }],
+    act: t("runtime.kelt.openSite"),
+  });
+  if (answer !== "allowed")
+    throw new Error(`OSTREL_KELT_AUTHORIZATION_${answer === "denied" ? "CANCELLED" : "UNAVAILABLE"}`);
+}
 
 /** The office platform for agents, always as the member for whom the agent works. */
 export function workbenchKeltTools(
@@ -157,6 +175,7 @@ export function workbenchKeltTools(
           language,
           assertCurrent,
           onOpened,
+          () => confirmSite(selection, application.pcBaseUrl, language),
         );
         return { applicationId: application.id, systemName, ...status };
       }

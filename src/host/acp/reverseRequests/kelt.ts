@@ -7,10 +7,12 @@ import {
   isRecord,
   isString,
 } from "@corvane/client-sdk/validation/values.ts";
+import type { ConfirmAction } from "@corvane/client-sdk/todayHome/agentTools/ports.ts";
 import { createTranslator, isSupportedLocale, type Locale } from "@corvane/localization";
 import type { KeltTurnSelection } from "../../../main/agentRuntime/executionHost.ts";
 import { refuse } from "../readers.ts";
 import type { AcpSession, AcpTurn } from "../state.ts";
+import { confirmIn } from "./confirmation.ts";
 import { failsWithCode } from "./failures.ts";
 import type { ReverseRequest, ToolCall } from "./request.ts";
 
@@ -76,14 +78,17 @@ type CallEnd = [locale: Locale | undefined, assertCurrent: () => void, selection
 
 async function callFor(
   { session, turn }: ToolCall,
+  confirm: ConfirmAction,
   locale: Locale | undefined,
   call: (end: CallEnd) => Promise<unknown>,
 ): Promise<unknown> {
   const assertCurrent = () => {
     if (session.turn !== turn) throw new Error(SCOPE_INVALID);
   };
+  const selection = currentKeltSelection(session, turn, locale);
+  selection.confirm = confirm;
   try {
-    return await call([locale, assertCurrent, currentKeltSelection(session, turn, locale)]);
+    return await call([locale, assertCurrent, selection]);
   } catch (failure) {
     const result = session.turn === turn && ostrelCliInstallationResult(failureText(failure), locale);
     if (result) return result;
@@ -93,6 +98,8 @@ async function callFor(
 
 const receiveKeltToolRequest: ReverseRequest = {
   method: "corvane/session/kelt_tool",
+  // A question must not outlive its turn.
+  kind: "file",
   refusals: { invalid: FAILED, foreign: FAILED, late: FAILED },
   async serve(call) {
     const { session, params } = call;
@@ -106,7 +113,7 @@ const receiveKeltToolRequest: ReverseRequest = {
     if (token !== undefined && home?.isReadOnlyTurn?.(host.workspaceId, host.cwd, token))
       return refuse("OSTREL_KELT_TODO_NOT_PENDING");
     if (!isRecord(input)) return refuse(FAILED);
-    return callFor(call, locale, async (end) =>
+    return callFor(call, confirmIn(call, name, input), locale, async (end) =>
       tool.invoke?.(host.workspaceId, owner.actorId, name, input, ...end),
     );
   },
@@ -126,6 +133,7 @@ function readProfile(value: unknown): OstrelLocalProfile {
 /** The profile holds a login: it goes to the platform's integration, and into no event, result or error. */
 const receiveKeltProfileImportRequest: ReverseRequest = {
   method: "corvane/session/kelt_profile_import",
+  kind: "file",
   refusals: { invalid: FAILED, foreign: SCOPE_INVALID, late: SCOPE_INVALID },
   async serve(call) {
     const { session, params } = call;
@@ -138,7 +146,7 @@ const receiveKeltProfileImportRequest: ReverseRequest = {
     if (applicationId !== undefined && !isId) return refuse(SCOPE_INVALID);
     const locale = readLocale(params["locale"], SCOPE_INVALID);
     const profile = readProfile(params["profile"]);
-    return callFor(call, locale, async (end) =>
+    return callFor(call, confirmIn(call, "kelt_authorize", {}), locale, async (end) =>
       tool.importProfile?.(workspaceId, owner.actorId, profile, isId ? applicationId : undefined, ...end),
     );
   },

@@ -1,0 +1,39 @@
+import { randomUUID } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
+import type { ConfirmAction } from "@corvane/client-sdk/todayHome/agentTools/ports.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
+import type { AcpSession } from "../state.ts";
+import { askPermission } from "./permissions.ts";
+import type { ToolCall } from "./request.ts";
+
+/** The agent's call, which the question belongs to. */
+function callOf(
+  session: AcpSession,
+  tool: string,
+  input: ValueRecord,
+  isTool: (name: string | undefined) => boolean,
+): AcpToolCall {
+  const calls = [...session.toolCalls.values()].filter(({ name }) => isTool(name));
+  const own = { id: randomUUID(), title: tool, name: tool, kind: "other", status: "pending", input } as const;
+  return calls.find((call) => isDeepStrictEqual(call.input, input)) ?? calls.at(-1) ?? own;
+}
+
+/** Asks with a card in the conversation, wherever the member has it open. */
+export function confirmIn(
+  { session, turn, signal }: ToolCall,
+  tool: string,
+  input: ValueRecord,
+  isTool = (name: string | undefined): boolean => name === tool,
+): ConfirmAction {
+  const toolCall = callOf(session, tool, input, isTool);
+  return async (card) => {
+    // The companion asks for nothing else; in an automation nobody is there to click.
+    const isCompanion = session.todayHomeTurnToken !== undefined && !session.ownsTodayHomeTurn;
+    const mayAsk = session.approvalPolicy !== "never" || isCompanion;
+    const requested = { requestId: `host:${randomUUID()}`, toolCall, card };
+    const answer = await askPermission(session, requested, signal, mayAsk);
+    signal.throwIfAborted();
+    return session.turn === turn ? answer : "denied";
+  };
+}
