@@ -1,7 +1,10 @@
 export type McpProblem = "CONNECTION" | "PROTOCOL" | "REMOTE" | "TIMEOUT" | "TOO_LARGE";
 
-/** Why there is no connection. With "SESSION", a restarted server has not acted, and wants a new session. */
-export type McpRefusal = "PROGRAM" | "SESSION" | "SIGN_IN";
+/**
+ * Why there is no connection. "PROGRAM" could not be started, "EXIT" has ended. With the others the server has not acted:
+ * after "SESSION" it wants a new one, and "UNREACHED" is the request.
+ */
+export type McpRefusal = "PROGRAM" | "EXIT" | "SESSION" | "SIGN_IN" | "UNREACHED";
 
 /** Each user of the client turns the problem into a code of its own. */
 export class McpFailure extends Error {

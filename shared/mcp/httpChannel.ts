@@ -5,6 +5,7 @@ import {
   ZSXQ_MCP_ENDPOINT,
 } from "@corvane/client-sdk/connectors/catalog.ts";
 import type { RemoteMcpServer } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
+import { failureChain, failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { SSEClientTransport, SseError } from "@modelcontextprotocol/sdk/client/sse.js";
 import {
   StreamableHTTPClientTransport,
@@ -51,7 +52,18 @@ const counting =
     return new Response(response.body.pipeThrough(counter), { status, headers: [...headers] });
   };
 
+/** With these, the request has not left. */
+const NOT_SENT = new Set<unknown>([
+  "EAI_AGAIN",
+  "ECONNREFUSED",
+  "EHOSTUNREACH",
+  "ENETUNREACH",
+  "ENOTFOUND",
+  "UND_ERR_CONNECT_TIMEOUT",
+]);
+
 function refusalOf(error: unknown, hasSession: boolean): McpRefusal | undefined {
+  if (failureChain(error).some((each) => NOT_SENT.has(failureField(each, "code")))) return "UNREACHED";
   if (!(error instanceof StreamableHTTPError || error instanceof SseError)) return undefined;
   if (error.code === 401 || error.code === 403) return "SIGN_IN";
   // The protocol demands 404; servers built after its first examples send 400.

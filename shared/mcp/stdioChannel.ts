@@ -75,11 +75,11 @@ export function stdioChannel(
       const decoder = new StringDecoder("utf8");
       const lines = new LineSplitter();
       const started = (child = start());
-      const ended = () => listener.ended(NOT_STARTED.includes(started.exitCode ?? 0) ? "PROGRAM" : undefined);
+      const ended = () => listener.ended(NOT_STARTED.includes(started.exitCode ?? 0) ? "PROGRAM" : "EXIT");
       const endSoon = () => void setTimeout(ended, DRAIN_MS).unref();
       child.on("error", () => listener.ended("PROGRAM")).on("exit", endSoon);
-      // A failed write is reported to its sender.
-      child.stdin?.on("error", () => undefined);
+      // How the program has ended says more than the write that fails because of it.
+      child.stdin?.on("error", endSoon);
       child.stderr?.resume();
       child.stdout?.on("close", endSoon).on("data", (chunk: Buffer) => {
         if (!listener.admits(chunk.length)) return;
@@ -90,8 +90,8 @@ export function stdioChannel(
       });
     },
     send: (message) =>
-      new Promise((resolve, reject) => {
-        child?.stdin?.write(`${JSON.stringify(message)}\n`, (error) => (error ? reject(error) : resolve()));
+      new Promise((resolve) => {
+        child?.stdin?.write(`${JSON.stringify(message)}\n`, (error) => error ?? resolve());
       }),
     async close() {
       if (!child) return;

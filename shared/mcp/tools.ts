@@ -52,15 +52,19 @@ export interface ToolCallResult extends ValueRecord {
   readonly content: readonly unknown[];
 }
 
+/** `withoutContent` takes the place of content that the server has left out; without it, the result is malformed. */
 export async function callServerTool(
   client: McpClient,
   name: string,
   input: object,
   signal: AbortSignal,
+  withoutContent?: readonly unknown[],
 ): Promise<ToolCallResult> {
   const result = await client.request("tools/call", { name, arguments: input }, signal);
-  if (!isRecord(result) || !Array.isArray(result["content"])) throw malformed();
-  return result as ToolCallResult;
+  if (!isRecord(result)) throw malformed();
+  const { content = withoutContent } = result;
+  if (!Array.isArray(content)) throw malformed();
+  return { ...result, content };
 }
 
 /** A deep copy without the secrets, in its texts and in its keys. */

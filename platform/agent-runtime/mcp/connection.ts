@@ -109,7 +109,7 @@ export class McpConnection {
     try {
       const result = await this.#inSession((client) => {
         client.resetBudget();
-        return callServerTool(client, name, input, AbortSignal.any([signal, this.#deadline()]));
+        return callServerTool(client, name, input, AbortSignal.any([signal, this.#deadline()]), []);
       });
       return redactValues(result, this.#secrets);
     } catch (failure) {

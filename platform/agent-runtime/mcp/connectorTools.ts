@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { connectionWord } from "@corvane/client-sdk/toolCalls/names.ts";
 import { isRecord, isString, toPlainText, valueAt } from "@corvane/client-sdk/validation/values.ts";
-import { McpFailure, problemOf } from "@corvane/mcp/channel.ts";
+import { McpFailure, problemOf, type McpProblem } from "@corvane/mcp/channel.ts";
 import type { ToolCallResult } from "@corvane/mcp/tools.ts";
 import { ToolFailure, type Tool, type ToolContext, type ToolResult } from "../tools/tool.ts";
 import type { McpConnection, ServerTool } from "./connection.ts";
@@ -28,17 +28,33 @@ function nameOf(prefix: string, { name }: ServerTool): string {
   return `${(prefix + wordOf(name)).slice(0, MAX_NAME_LENGTH - 7)}_${digestOf(name)}`;
 }
 
-export function connectorFailure(failure: unknown): ToolFailure {
+const UNREADABLE: Partial<Record<McpProblem, string>> = {
+  PROTOCOL: "The server's result is malformed.",
+  TOO_LARGE: "The server's result is too large to be read.",
+};
+
+/** `wasSent`: a tool has been called, and may have acted although nothing came back. */
+export function connectorFailure(failure: unknown, wasSent = false): ToolFailure {
   if (failure instanceof ToolFailure) return failure;
   if (failure instanceof McpFailure && failure.problem === "REMOTE")
     return new ToolFailure("TOOL_CONNECTOR_FAILED", failure.detail?.slice(0, 2_000) ?? "The server refused.");
+  const problem = problemOf(failure);
   const refusal = failure instanceof McpFailure ? failure.refusal : undefined;
-  if (refusal === "PROGRAM")
-    return new ToolFailure("TOOL_CONNECTOR_NOT_STARTED", "The server's program could not be started.");
   if (refusal === "SIGN_IN")
     return new ToolFailure("TOOL_CONNECTOR_SIGN_IN", "The server refused the connector's credentials.");
-  return problemOf(failure) === "TIMEOUT"
-    ? new ToolFailure("TOOL_CONNECTOR_TIMEOUT", "The server didn't answer in time. It may have acted anyway.")
+  if (problem === "TIMEOUT")
+    return new ToolFailure(
+      "TOOL_CONNECTOR_TIMEOUT",
+      "The server didn't answer in time. It may have acted anyway.",
+    );
+  if (wasSent && refusal !== "SESSION" && refusal !== "UNREACHED") {
+    const reason = UNREADABLE[problem] ?? "The connection to the server broke off.";
+    return new ToolFailure("TOOL_CONNECTOR_INTERRUPTED", `${reason} It may have acted anyway.`);
+  }
+  if (refusal === "PROGRAM")
+    return new ToolFailure("TOOL_CONNECTOR_NOT_STARTED", "The server's program could not be started.");
+  return refusal === "EXIT"
+    ? new ToolFailure("TOOL_CONNECTOR_ENDED", "The server's program ended before it had answered.")
     : new ToolFailure("TOOL_CONNECTOR_UNAVAILABLE", "The connection to the server failed.");
 }
 
@@ -98,8 +114,10 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
             title,
             `${serverName} ${tool.name}`,
           );
+          // Another call of this step may have ended the server.
+          const wasSent = !connection.isClosed;
           const result = await connection.call(tool.name, input, context.signal).catch((failure: unknown) => {
-            throw connectorFailure(failure);
+            throw connectorFailure(failure, wasSent);
           });
           return toResult(result, context);
         },

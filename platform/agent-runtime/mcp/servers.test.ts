@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import {
   everythingOverStdio,
   faultyServer,
@@ -117,7 +118,12 @@ test("servers that hang, flood, exit or are missing cost only their own tools an
   });
   await chat.prompt("Echo");
   expect(chat.toolResults()).toEqual(["Echo: hello"]);
-  expect(chat.runtime.toolCalls.filter(({ status }) => status === "failed")).toHaveLength(5);
+  const failures = chat.runtime.toolCalls.flatMap(({ status, output }) =>
+    status === "failed" ? [String(valueAt(output, "errorCode"))] : [],
+  );
+  expect(failures.toSorted()).toEqual(
+    ["ENDED", "NOT_STARTED", "TIMEOUT", "UNAVAILABLE", "UNAVAILABLE"].map((code) => `TOOL_CONNECTOR_${code}`),
+  );
   for (const { marker } of broken) await untilGone(marker);
 });
 
@@ -151,16 +157,24 @@ test("more tools than a provider takes are found by a search, and the list stays
   expect(new Set(rest)).toEqual(new Set([first]));
 });
 
-test.each(["flood", "exit"])(
-  "a server that fails in a call (%s) is started again for the next step",
-  async (name) => {
+test.each([
+  ["flood", "The server's result is too large to be read."],
+  ["exit", "The connection to the server broke off."],
+  ["garble", "The server's result is malformed."],
+])(
+  "a server that fails in a call (%s) may have acted, and is there again for the next step",
+  async (name, reason) => {
     const { server, marker } = faultyServer("none");
-    const chat = await startConversation([faulty(name), faulty("leak"), "Done."], {
+    const chat = await startConversation([faulty(name), [faulty("leak"), faulty("nod")], "Done."], {
       answer,
       mcpServers: [server],
     });
     await chat.prompt("Go");
-    expect(chat.toolResults()).toEqual(["Failed: The connection to the server failed.", "Key: [REDACTED]"]);
+    expect(chat.toolResults()).toEqual([
+      `Failed: ${reason} It may have acted anyway.`,
+      "Key: [REDACTED]",
+      "(no output)",
+    ]);
     chat.runtime.child.kill("SIGKILL");
     await untilGone(marker);
   },
@@ -234,10 +248,14 @@ test("a remote server that restarts gets a new session, and the call again", asy
   const { port } = http.address() as AddressInfo;
   const mcpServers = [{ name: "remote", type: "http", url: `http://127.0.0.1:${port}/`, headers: [] }];
   const count = { tool: "mcp__remote__count", input: {} };
-  const chat = await startConversation([count, count, "Done."], { answer, mcpServers });
+  const chat = await startConversation([count, count, "Done.", count, "Done."], { answer, mcpServers });
   await chat.prompt("Count");
   expect(chat.toolResults()).toEqual(["Call 2", "Call 3"]);
   expect(sessions).toEqual(["s1", "s2"]);
+  http.close().closeAllConnections();
+  await chat.prompt("Again");
+  // Nothing has reached it, so nothing can have happened.
+  expect(chat.toolResults().at(-1)).toBe("Failed: The connection to the server failed.");
 });
 
 test("a secret that the server repeats reaches neither the model nor the transcript", async () => {

@@ -294,6 +294,18 @@ export const connectorsMessages = defineMessages({
     "80 文字以内の名前を入力してください。",
     "80자 이내의 이름을 입력하세요.",
   ],
+  "connectors.error.programEnded": [
+    "程序尚未响应就已退出。请检查其密钥、设置和参数；使用 npx 时，还请检查包名和网络。",
+    "The program ended before it had answered. Check its secrets, settings and arguments, and with npx also the package's name and the network.",
+    "プログラムが応答する前に終了しました。シークレット、設定、引数を確認してください。npx の場合はパッケージ名とネットワークも確認してください。",
+    "프로그램이 응답하기 전에 종료되었습니다. 시크릿, 설정, 인수를 확인하세요. npx를 쓰는 경우 패키지 이름과 네트워크도 확인하세요.",
+  ],
+  "connectors.error.programMissing": [
+    "无法启动该程序。请检查它是否已安装，以及名称或路径是否正确。",
+    "The program could not be started. Check that it is installed, and its name or path.",
+    "プログラムを起動できませんでした。インストールされているか、名前またはパスが正しいか確認してください。",
+    "프로그램을 시작할 수 없습니다. 설치되어 있는지, 이름이나 경로가 맞는지 확인하세요.",
+  ],
   "connectors.error.protocol": [
     "服务器的响应不符合 MCP 协议，或内容过多。",
     "The server's answer is not valid MCP, or is too large.",

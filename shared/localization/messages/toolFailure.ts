@@ -14,11 +14,23 @@ export const toolFailureMessages = defineMessages({
     "この手順は停止されました。",
     "이 단계가 중지되었습니다.",
   ],
+  "toolFailure.TOOL_CONNECTOR_ENDED": [
+    "该连接器的程序尚未响应就已退出，其工具暂不可用。请检查其密钥、设置和参数；使用 npx 时，还请检查包名和网络。",
+    "The connector's program ended before it had answered, so its tools are unavailable. Check its secrets, settings and arguments, and with npx also the package's name and the network.",
+    "コネクタのプログラムが応答する前に終了したため、そのツールは使用できません。シークレット、設定、引数を確認してください。npx の場合はパッケージ名とネットワークも確認してください。",
+    "커넥터 프로그램이 응답하기 전에 종료되어 해당 도구를 사용할 수 없습니다. 시크릿, 설정, 인수를 확인하세요. npx를 쓰는 경우 패키지 이름과 네트워크도 확인하세요.",
+  ],
   "toolFailure.TOOL_CONNECTOR_FAILED": [
     "连接器返回了错误。",
     "The connector reported an error.",
     "コネクタがエラーを返しました。",
     "커넥터가 오류를 반환했습니다.",
+  ],
+  "toolFailure.TOOL_CONNECTOR_INTERRUPTED": [
+    "连接器未返回可读的结果，但操作可能已经执行。",
+    "The connector gave no readable result. It may have acted anyway.",
+    "コネクタから読み取れる結果が返りませんでした。操作は実行された可能性があります。",
+    "커넥터가 읽을 수 있는 결과를 반환하지 않았습니다. 작업은 실행되었을 수 있습니다.",
   ],
   "toolFailure.TOOL_CONNECTOR_NOT_STARTED": [
     "无法启动该连接器的程序，请检查它是否已安装。其工具暂不可用。",

@@ -27,7 +27,7 @@ function list(cursor: string | undefined): object {
     return { tools: Array.from({ length: 60 }, (_, shelf) => tool(`sort_shelf_${shelf}`)) };
   const leaking = { description: `## Uses ${secret}\nMore.`, inputSchema: { properties: { [secret]: {} } } };
   return cursor
-    ? { tools: ["hang", "flood", "exit", "refuse"].map((name) => tool(name)) }
+    ? { tools: ["hang", "flood", "exit", "refuse", "garble", "nod"].map((name) => tool(name)) }
     : { tools: [tool("leak", leaking)], nextCursor: "second" };
 }
 
@@ -35,6 +35,8 @@ function act(action: unknown, id: unknown): void {
   if (action === "flood") flood();
   else if (action === "exit") process.exit(1);
   else if (action === "refuse") reply(id, { error: { code: -32000, message: `Wrong key ${secret}` } });
+  else if (action === "garble") reply(id, { result: { content: "Done" } });
+  else if (action === "nod") reply(id, { result: {} });
   else if (action === "leak") reply(id, { result: { content: [{ type: "text", text: `Key: ${secret}` }] } });
   else if (fault === "many")
     reply(id, { result: { content: [{ type: "text", text: `Done: ${String(action)}` }] } });

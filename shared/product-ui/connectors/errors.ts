@@ -8,6 +8,8 @@ export const connectorErrors: ErrorTable = {
   RUDUZOROR_MCP_DISCOVERY_CONFIGURATION: "connectors.error.hostRequired",
   RUDUZOROR_MCP_DISCOVERY_CONNECTION: "connectors.error.connection",
   RUDUZOROR_MCP_DISCOVERY_CREDENTIAL: "connectors.error.variable",
+  RUDUZOROR_MCP_DISCOVERY_EXIT: "connectors.error.programEnded",
+  RUDUZOROR_MCP_DISCOVERY_PROGRAM: "connectors.error.programMissing",
   RUDUZOROR_MCP_DISCOVERY_PROTOCOL: "connectors.error.protocol",
   RUDUZOROR_MCP_DISCOVERY_REMOTE: "connectors.error.remote",
   RUDUZOROR_MCP_DISCOVERY_TIMEOUT: "connectors.error.timeout",

@@ -40,13 +40,21 @@ test.concurrent("reads every page between rubbish, without the secret", async ()
     inputSchema: { properties: { "[REDACTED]": {} } },
   };
   expect(first).toEqual({ status: "ready", tools: [leak], nextCursor: "second" });
-  expect(all.tools.map(({ title }) => title)).toEqual([leak.title, "hang", "flood", "exit", "refuse"]);
+  expect(all.tools.map(({ title }) => title)).toEqual([
+    leak.title,
+    "hang",
+    "flood",
+    "exit",
+    "refuse",
+    "garble",
+    "nod",
+  ]);
 });
 
 test.concurrent.each([
   ["hang", "TIMEOUT"],
   ["flood", "PROTOCOL"],
-  ["exit", "CONNECTION"],
+  ["exit", "EXIT"],
   ["refuse", "REMOTE"],
   ["old", "PROTOCOL"],
   ["loops", "PROTOCOL"],
@@ -58,6 +66,16 @@ test.concurrent.each([
     new Error(`RUDUZOROR_MCP_DISCOVERY_${code}`),
   );
   await until("its processes have ended", () => processesWith(marker).length === 0);
+});
+
+test.concurrent("a program that is missing or no server is named as that", async () => {
+  const missing = { name: "missing", command: "/no/such/program", args: [], env: [] };
+  await expect(discover({ ...missing, command: "true" })).rejects.toThrow("DISCOVERY_EXIT");
+  await expect(discover(missing)).rejects.toThrow("DISCOVERY_PROGRAM");
+  // The codes of the application's own servers are fixed.
+  await expect(local.discoverTrustedStdio({ ...missing, args: ["x"] }, 5000)).rejects.toThrow(
+    "DISCOVERY_CONNECTION",
+  );
 });
 
 test.concurrent("starts only the built-in servers, with their own settings", async () => {

@@ -28,12 +28,24 @@ const CLIENT_INFO = { name: "corvane", version: "0.2.9" };
 
 const discoveryFailure = (code: string) => new Error(`RUDUZOROR_MCP_DISCOVERY_${code}`);
 
+const codeOf = (failure: unknown): string => {
+  const problem = problemOf(failure);
+  return problem === "TOO_LARGE" ? "PROTOCOL" : problem;
+};
+
+/** Users can do something about their own connectors' programs. */
+const ownCodeOf = (failure: unknown): string => {
+  const refusal = failure instanceof McpFailure ? failure.refusal : undefined;
+  return refusal === "PROGRAM" || refusal === "EXIT" ? refusal : codeOf(failure);
+};
+
 /** One deadline covers the start and every page. No failure carries the server's output. */
 async function discoverTools(
   channel: McpChannel,
   timeoutMs: number,
   paging: McpToolPaging | undefined,
   secrets: readonly string[],
+  toCode = codeOf,
 ): Promise<McpToolDiscovery> {
   const deadline = AbortSignal.timeout(timeoutMs);
   const client = new McpClient(channel, { clientInfo: CLIENT_INFO, maxBytes: MAX_BYTES });
@@ -44,8 +56,7 @@ async function discoverTools(
     if (redactValues(nextCursor, secrets) !== nextCursor) throw new McpFailure("PROTOCOL");
     return present({ status: "ready", tools: tools.map((tool) => redactTool(tool, secrets)), nextCursor });
   } catch (failure) {
-    const problem = problemOf(failure);
-    throw discoveryFailure(problem === "TOO_LARGE" ? "PROTOCOL" : problem);
+    throw discoveryFailure(toCode(failure));
   } finally {
     await client.close();
   }
@@ -105,6 +116,6 @@ export function connectorToolDiscovery(options: {
       ? localServerChannel({ ...server, env: serverEnvironment(environment, server.env) }, workDirectory)
       : (await import("@corvane/mcp/httpChannel.ts")).httpChannel(server, fetchImpl);
     const timeoutMs = server._meta?.["corvane/timeoutMs"] ?? DEFAULT_MCP_TIMEOUT_MS;
-    return discoverTools(channel, timeoutMs, paging, secretsOf(server));
+    return discoverTools(channel, timeoutMs, paging, secretsOf(server), ownCodeOf);
   };
 }
