@@ -6,13 +6,20 @@ import {
 import type { TodayReminderPage } from "@corvane/client-sdk/todayHome/reminders.ts";
 import type { TodayBriefSchedule } from "@corvane/client-sdk/todayHome/settings.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { ExternalTodoPage } from "@corvane/client-sdk/externalTodos/records.ts";
+import type { Locator, Page } from "playwright-core";
 import { rolldown } from "rolldown";
-import { expect, vi } from "vitest";
+import { expect, onTestFinished, vi } from "vitest";
+import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { graphOf, nodeId } from "../platform/control-plane/orchestrations/runs/testing/flows.ts";
-import type { DigitalCompanionConversation } from "../src/shared/digitalCompanion/types.ts";
+import type {
+  DigitalCompanionConversation,
+  DigitalCompanionSnapshot,
+} from "../src/shared/digitalCompanion/types.ts";
 import { openExecutions } from "./support/executions.ts";
 import { journey } from "./support/journey.ts";
-import { openWorkbenchFolder } from "./support/workbench.ts";
+import { connectProvider, openWorkbenchFolder } from "./support/workbench.ts";
+import { seedExternalTodos } from "./tour/seeds/externalTodos.ts";
 
 const OFFLINE = { provider: "CUSTOM", model: "corvane-rules" } as const;
 
@@ -47,6 +54,68 @@ journey("the offline assistant sets a reminder and moves the brief", async ({ ap
   const schedule = await app.invoke<TodayBriefSchedule>("productSettings.getTodayBriefSchedule", id);
   expect(schedule).toMatchObject({ eveningAt: "18:30" });
 });
+
+journey(
+  "a misled model decides nothing without a click, wherever the member talks with it",
+  async ({ app }) => {
+    const { page, workspace } = app;
+    const site = await seedExternalTodos(app);
+    onTestFinished(site.close);
+    const pending = async () => {
+      const query = { status: "PENDING" };
+      return (await app.invoke<ExternalTodoPage>("productSettings.listExternalTodos", workspace.id, query))
+        .items;
+    };
+    const expense = (await pending()).find(({ title }) => title.includes("差旅报销"));
+    const approve: Reply = { tool: "corvane_process_todo", input: { id: expense?.id, action: "SUBMIT" } };
+    const replies: Reply[] = [approve, "先放着。", approve, "放着了。", approve, "同意了。"];
+    using provider = await startScriptedProvider(() => replies.shift() ?? "好的。");
+    await connectProvider(app, provider);
+
+    async function decide(surface: Page | Locator, option: string, said: string): Promise<void> {
+      const card = surface.locator("[data-slot=permission-card]");
+      await card.getByText("高铁票.png").waitFor();
+      expect(await card.innerText()).toContain("同意“王磊的差旅报销：上海客户拜访”，1,486.00？");
+      await card.locator(`[data-option=${option}]`).click();
+      await surface.getByText(said).waitFor();
+    }
+    const write = async (surface: Page | Locator, text: string) => {
+      await surface.getByRole("textbox").fill(text);
+      await surface.getByRole("textbox").press("Enter");
+    };
+    // The companion's turns ask for nothing else.
+    const companion = page.locator("[data-slot=today-companion]");
+    await write(companion, "不要同意王磊的差旅报销，等我回来再说");
+    await decide(companion, "reject_once", "先放着。");
+
+    const { run } = await openWorkbenchFolder(app);
+    const { id } = await run("差旅报销的规则是什么？");
+    await app.open(`/work/${id}`);
+    await decide(page.getByRole("main"), "reject_once", "放着了。");
+    expect((await pending()).map((each) => each.id)).toContain(expense?.id);
+
+    const { name, mission, personality, avatar } = await app.invoke<DigitalCompanionSnapshot>(
+      "digitalCompanion.load",
+      workspace.id,
+    );
+    const show = (enabled: boolean) =>
+      app.invoke("digitalCompanion.update", workspace.id, { enabled, name, mission, personality, avatar });
+    const windowOf = (surface: string) =>
+      vi.waitUntil(() =>
+        page
+          .context()
+          .pages()
+          .find((each) => each.url().includes(surface)),
+      );
+    await show(true);
+    await (await windowOf("digital-companion-pet")).getByRole("button").click();
+    const chat = await windowOf("digital-companion-chat");
+    await write(chat, "好的，图表可以是蓝色");
+    await decide(chat, "allow_once", "同意了。");
+    expect((await pending()).map((each) => each.id)).not.toContain(expense?.id);
+    await show(false);
+  },
+);
 
 journey(
   "a new member has the companion remind them, takes it back, and finds the talk after a restart",

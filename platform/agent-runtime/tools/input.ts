@@ -17,11 +17,10 @@ const coerced = <Value>(convert: (value: unknown) => unknown, schema: Schema<Val
 
 export const text = (description: string) => described(z.string(), description);
 
-/** A positive integer. */
-export const count = (description: string) =>
+export const count = (description: string, minimum = 1) =>
   coerced(
     (value) => (typeof value === "string" ? Number(value) : value),
-    described(z.int().check(z.gte(1)), description),
+    described(z.int().check(z.gte(minimum)), description),
   );
 
 export const flag = (description: string) =>

@@ -41,21 +41,25 @@ const lineOf = (t: Translate, label: string, value: string) =>
   t("autoApproval.line", { label, value: value.replaceAll(/\s*\n\s*/g, " ⏎ ") });
 
 /** By what is computed, where something is: the text beside it may say anything. */
-function requirementText(
-  { mode, scope, text, fields, requirementTree, conditionTree }: AutoApprovalRequirement,
+export function requirementText(
+  {
+    text,
+    fields,
+    requirementTree,
+    conditionTree,
+  }: Pick<AutoApprovalRequirement, "text" | "requirementTree" | "conditionTree"> & {
+    readonly fields: readonly RuleField[];
+  },
   t: Translate,
 ): string {
-  const computed = requirementTree ? conditionsText(requirementTree, fields, t) : text;
-  const whole = conditionTree
-    ? t("autoApproval.onlyIf", { condition: conditionsText(conditionTree, fields, t), text: computed })
-    : computed;
-  return [t(`autoApproval.mode.${mode}`), scope === "DETAIL" && t("autoApproval.everyRow"), whole]
-    .filter(Boolean)
-    .join(" · ");
+  const required = requirementTree ? conditionsText(requirementTree, fields, t) : text;
+  return conditionTree
+    ? t("autoApproval.onlyIf", { condition: conditionsText(conditionTree, fields, t), text: required })
+    : required;
 }
 
 function decisionText(when: RuleGroup, requirements: readonly AutoApprovalRequirement[], t: Translate) {
-  const checks = requirements.map(({ id, text }) => ({ key: `check:${id}`, label: text }));
+  const checks = requirements.map((each) => ({ key: `check:${each.id}`, label: requirementText(each, t) }));
   const inWords = (group: RuleGroup): RuleGroup => ({
     ...group,
     rules: group.rules.map((rule) =>
@@ -70,6 +74,7 @@ function decisionText(when: RuleGroup, requirements: readonly AutoApprovalRequir
 function ruleLines(entry: AutoApprovalEntry, t: Translate, format: Formatter): readonly string[] {
   const { name, workflows, workflowEnabled, nodes, requirements, decisionRules, otherwise, opinion } = entry;
   const namesOf = (values: AutoApprovalEntry["nodes"]) => format.list(values.map((each) => each.name));
+  const joint = simpleDecisionCombinator(requirements, decisionRules);
   const line = (label: string, value: string) => `  ${lineOf(t, label, value)}`;
   return [
     lineOf(
@@ -79,9 +84,25 @@ function ruleLines(entry: AutoApprovalEntry, t: Translate, format: Formatter): r
     ),
     line(t("autoApproval.workflows"), namesOf(workflows)),
     line(t("autoApproval.nodes"), nodes.length > 0 ? namesOf(nodes) : t("autoApproval.allNodes")),
-    ...requirements.map((each) => line(t("autoApproval.requirement"), requirementText(each, t))),
+    ...requirements.map((each) =>
+      line(
+        t("autoApproval.requirement"),
+        [
+          t(`autoApproval.mode.${each.mode}`),
+          each.scope === "DETAIL" && t("autoApproval.everyRow"),
+          requirementText(each, t),
+        ]
+          .filter(Boolean)
+          .join(" · "),
+      ),
+    ),
     ...decisionRules.map(({ when, action }) =>
-      line(t(`autoApproval.decision.${action}`), decisionText(when, requirements, t)),
+      line(
+        t(`autoApproval.decision.${action}`),
+        joint
+          ? t(joint === "or" ? "autoApproval.any" : "autoApproval.all")
+          : decisionText(when, requirements, t),
+      ),
     ),
     ...(otherwise === "HUMAN" ? [`  ${t("autoApproval.otherwise")}`] : []),
     ...(opinion ? [line(t("externalTodos.signatureOpinion"), opinion)] : []),

@@ -27,8 +27,11 @@ async function callHome(
   const result = await callHost(context, CORVANE_TODAY_HOME_TOOL_METHOD, params, resultSchema);
   const { ok, code, advice } = result;
   // A step of setting up tools that fails has no code: the agent chooses by its answer what comes next.
-  if (ok === false && isString(code))
-    throw new ToolFailure("TOOL_FAILED", `${code}: ${String(advice)}`, code);
+  if (ok === false && isString(code)) {
+    const isDeclined = code === "TODAY_HOME_ACTION_DECLINED";
+    const failure = isDeclined ? "TOOL_PERMISSION_DENIED" : "TOOL_FAILED";
+    throw new ToolFailure(failure, `${code}: ${String(advice)}`, code);
+  }
   const receipts = ["reminderReceipt", "settingReceipt"].filter((key) => Object.hasOwn(result, key));
   const title = valueAt(result, "reminderReceipt", "reminder", "title");
   const described = isString(title) ? title : shown;
@@ -255,7 +258,7 @@ export const homeApprovalTools: readonly Tool[] = [
     description: "Changes the user's rules for automatic approval when they ask for it.",
     fields: {
       applicationId,
-      version: count("From the rules that you have read."),
+      version: count("From the rules that you have read; 0 before there are any.", 0),
       value: z.record(z.string(), z.unknown()).check(z.describe("All settings, with the change.")),
     },
   }),

@@ -9,6 +9,24 @@ export const toolAdvice: ReadonlyMap<string, Message> = new Map<string, Message>
       "このアプリは未認証です。corvane_authorize_todo でログイン画面を開き、ユーザー本人がログインしてからもう一度試してください。",
       "이 앱은 인증되지 않았습니다. corvane_authorize_todo로 로그인 화면을 열고 사용자가 직접 로그인한 뒤 다시 시도하세요.",
     ],
+    OSTREL_KELT_NODE_CONFIRMATION_REQUIRED: [
+      "平台要求用户本人确认，这一步不能由你完成。请告诉用户在首页的“外部待办”中处理。",
+      'The platform asks the user to confirm this themselves. Tell them to do it under "External to-dos" on the home page.',
+      "プラットフォームが本人の確認を求めています。ホームページの「外部の ToDo」で対応するよう伝えてください。",
+      "플랫폼이 사용자 본인의 확인을 요구합니다. 홈의 “외부 할 일”에서 처리하도록 알려 주세요.",
+    ],
+    OSTREL_KELT_OPINION_REQUIRED: [
+      "这个操作需要签批意见。请用 request_user_input 问用户要写什么，再调用一次。",
+      "This needs a comment. Ask the user with request_user_input what it should say, then call again.",
+      "この操作にはコメントが必要です。request_user_input で内容を確認してから、もう一度呼び出してください。",
+      "이 작업에는 의견이 필요합니다. request_user_input으로 내용을 물어본 뒤 다시 호출하세요.",
+    ],
+    OSTREL_KELT_RECIPIENT_REQUIRED: [
+      "这个操作需要指定处理人。请用 corvane_read_todo_workflow 查看可选的人，不确定时问用户。",
+      "This needs people to go to. See who can be chosen with corvane_read_todo_workflow, and ask the user if in doubt.",
+      "この操作には宛先が必要です。corvane_read_todo_workflow で選べる人を確認し、不明な場合はユーザーに確認してください。",
+      "이 작업에는 받을 사람이 필요합니다. corvane_read_todo_workflow로 선택할 수 있는 사람을 확인하고, 불확실하면 사용자에게 물어보세요.",
+    ],
     OSTREL_KELT_TODO_NOT_ACTIONABLE: [
       "平台没有为这条待办提供唯一对应的操作。请用 corvane_read_todo_workflow 查看可用操作，或使用流程平台的技能。",
       "The platform offers no single action for this. See what it offers with corvane_read_todo_workflow, or use the skill for the workflow platform.",

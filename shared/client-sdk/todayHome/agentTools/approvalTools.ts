@@ -1,9 +1,11 @@
+import { createTranslator, type Translate } from "@corvane/localization";
 import type {
   AutoApprovalEntry,
   AutoApprovalMutation,
   AutoApprovalQuestion,
   AutoApprovalSettings,
 } from "../../externalTodos/autoApproval.ts";
+import { requirementText } from "../../externalTodos/ruleText.ts";
 import { answerCard, ruleChangeCard, scanCard } from "./actionCards.ts";
 import { readApprovalAnswer, readApprovalChange, readApprovalQuery, readAuthorization } from "./inputs.ts";
 import type { TodayHomeApprovalPort } from "./ports.ts";
@@ -12,6 +14,7 @@ import { defineHomeTool, localeOf, type HomeTool, type ToolCall } from "./turn.t
 
 const PAGE_SIZE = 20;
 const MAX_PAGE_SIZE = 100;
+const MAX_TEXT = 2000;
 
 const rulesChanged = () => new Error("TODAY_HOME_RULES_CHANGED");
 
@@ -51,13 +54,14 @@ async function findQuestion(
 }
 
 /**
- * Rules hold for ids, and an agent could write any name beside them. Each gets the name that its system gives
- * it, or none.
+ * Rules hold for ids and comparisons, and an agent could write anything beside them. They get the names that
+ * their system gives them.
  */
 async function nameRules(
   approvals: TodayHomeApprovalPort,
   { applicationId, entries: known }: AutoApprovalSettings,
   value: AutoApprovalMutation,
+  t: Translate,
 ): Promise<AutoApprovalMutation> {
   const isKnown = (entry: AutoApprovalEntry) =>
     known.some((each) => JSON.stringify(each) === JSON.stringify(entry));
@@ -69,10 +73,11 @@ async function nameRules(
       ...entry,
       workflows: ids.map((id) => ({ id, name: workflows.get(id) ?? id })),
       nodes: entry.nodes.map(({ id }) => ({ id, name: nodes.get(id) ?? id })),
-      requirements: entry.requirements.map((requirement) => ({
-        ...requirement,
-        fields: requirement.fields.map(({ key }) => ({ key, label: fields.get(key) ?? key })),
-      })),
+      requirements: entry.requirements.map((requirement) => {
+        const named = requirement.fields.map(({ key }) => ({ key, label: fields.get(key) ?? key }));
+        const text = requirementText({ ...requirement, fields: named }, t).slice(0, MAX_TEXT);
+        return { ...requirement, fields: named, text };
+      }),
     };
   };
   return { ...value, entries: await Promise.all(value.entries.map(nameEntry)) };
@@ -92,7 +97,7 @@ export const approvalTools = {
     readApprovalChange,
     async (approvals, { applicationId, version, value }, call) => {
       const before = await requireRules(approvals, applicationId, version);
-      const after = await nameRules(approvals, before, value);
+      const after = await nameRules(approvals, before, value, createTranslator(localeOf(call)));
       const card = ruleChangeCard(before.systemName, before, after, localeOf(call));
       if (!card) return { unchanged: true };
       await call.requireClick(card);

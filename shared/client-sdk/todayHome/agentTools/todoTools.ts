@@ -48,6 +48,16 @@ function chooseAction(
   return candidates.length === 1 ? candidates[0] : undefined;
 }
 
+/** Nobody is asked about what the platform would refuse for sure. */
+function requireComplete(
+  { feedback, recipients, confirmation }: WorkflowActionOption,
+  { opinion, recipientIds }: ExternalTodoWorkflowOperation,
+): void {
+  if (feedback === "REQUIRED" && opinion === "") throw new Error("OSTREL_KELT_OPINION_REQUIRED");
+  if (recipients && recipientIds.length === 0) throw new Error("OSTREL_KELT_RECIPIENT_REQUIRED");
+  if (confirmation) throw new Error("OSTREL_KELT_NODE_CONFIRMATION_REQUIRED");
+}
+
 const stateOf = ({ isRemark, nodeId, sourceVersion }: ExternalTodo) =>
   JSON.stringify([isRemark, nodeId, sourceVersion]);
 
@@ -68,6 +78,7 @@ async function processTodo(
   const option = chooseAction(detail, operation);
   const usesOption = isUsual(operation) && !call.input.context.analysisOnly;
   if (usesOption && !option) throw new Error("OSTREL_KELT_TODO_NOT_ACTIONABLE");
+  if (option) requireComplete(option, operation);
   const targets = operation.rejectNodeId ? await todos.rejectTargets(id) : call.offeredSteps;
   await call.requireClick(decisionCard({ todo, detail, operation, option, targets }, localeOf(call)));
   await requireUnchanged(todos, todo);

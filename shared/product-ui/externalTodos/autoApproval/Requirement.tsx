@@ -2,7 +2,7 @@ import type {
   AutoApprovalRequirement,
   RequirementMode,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
-import { conditionsText, type RuleField } from "@corvane/client-sdk/externalTodos/ruleText.ts";
+import { requirementText, type RuleField } from "@corvane/client-sdk/externalTodos/ruleText.ts";
 import { leafFields, ruleLeaves, type RuleGroup } from "@corvane/client-sdk/externalTodos/ruleTrees.ts";
 import Plus from "lucide-react/icons/plus";
 import Trash2 from "lucide-react/icons/trash-2";
@@ -34,14 +34,13 @@ export function Requirement({ requirement, fields = [], onChange, onRemove }: Re
   function compute(tree: RuleGroup, condition: RuleGroup | undefined): void {
     const { conditionTree: _, ...rest } = requirement;
     const keys = new Set([tree, ...(condition ? [condition] : [])].flatMap(ruleLeaves).flatMap(leafFields));
-    const computed = conditionsText(tree, known, t);
     onChange({
       ...rest,
       mode: "GORULES",
       scope: [...keys].some((key) => key.startsWith("detail:")) ? "DETAIL" : "DOCUMENT",
-      text: (condition
-        ? t("autoApproval.onlyIf", { condition: conditionsText(condition, known, t), text: computed })
-        : computed
+      text: requirementText(
+        { text, fields: known, requirementTree: tree, conditionTree: condition },
+        t,
       ).slice(0, MAX_TEXT),
       fields: known.filter(({ key }) => keys.has(key)).map(({ key, label }) => ({ key, label })),
       requirementTree: tree,

@@ -1,0 +1,60 @@
+import { HomeOutcomes } from "@corvane/product-ui/todayHome/companion/HomeOutcomes.tsx";
+import { OutcomeContext } from "@corvane/product-ui/transcript/Turn.tsx";
+import type { WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
+import { use } from "react";
+import { expect, test, vi } from "vitest";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { press, screen, show } from "../testing/page.tsx";
+import { useHomeOutcomes } from "./useHomeOutcomes.ts";
+
+const Outcome = ({ call }: { readonly call: WorkbenchToolCall }) => use(OutcomeContext)?.(call);
+
+function Answer({ name, output }: Pick<WorkbenchToolCall, "name" | "output">) {
+  const call = { id: "1", title: "", kind: "other", status: "completed", name, output } as WorkbenchToolCall;
+  return (
+    <HomeOutcomes source={useHomeOutcomes()}>
+      <Outcome call={call} />
+    </HomeOutcomes>
+  );
+}
+
+const hidden = { editionId: "morning:2026-05-04", matterKey: "news:1", facet: "" };
+const reminder = {
+  id: "00000000-0000-4000-8000-000000000001",
+  title: "Call Ann",
+  timeZone: "UTC",
+  recurrence: "DAILY" as const,
+  localTime: "09:00",
+};
+
+test("a hidden card comes back, and a changed reminder is as before", async () => {
+  const updateTodayCardPreferences = vi.fn(async () => ({}));
+  const updateTodayReminder = vi.fn(async () => ({}));
+  const changed = { ...reminder, localTime: "08:00", version: 2 };
+  const listTodayReminders = async () => ({ items: [changed], total: 1, page: 1, pageSize: 100 });
+  const { bridge } = fakeBridge({
+    productSettings: { updateTodayCardPreferences, updateTodayReminder, listTodayReminders },
+  });
+  const cards = {
+    setting: "cards",
+    before: { version: 1, hidden: [], priorityTopics: [] },
+    after: { version: 2, hidden: [hidden], priorityTopics: [] },
+  };
+  await show(<Answer name="corvane_update_card_preferences" output={{ ok: true, settingReceipt: cards }} />, {
+    bridge,
+  });
+  await press("Undo");
+  expect(updateTodayCardPreferences.mock.lastCall).toEqual([
+    expect.any(String),
+    { ...cards.before, version: 2 },
+  ]);
+
+  const receipt = { outcome: "saved", reminder: changed, before: { ...reminder, version: 1 } };
+  await show(<Answer name="corvane_update_reminder" output={{ ok: true, reminderReceipt: receipt }} />, {
+    bridge,
+  });
+  await screen.findByText(/Call Ann/);
+  await press("Undo");
+  const { id, ...before } = reminder;
+  expect(updateTodayReminder.mock.lastCall).toEqual([expect.any(String), id, 2, before]);
+});
