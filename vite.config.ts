@@ -35,8 +35,6 @@ export default defineConfig({
   ],
   worker: { format: "es", rolldownOptions: { output: { entryFileNames: "workers/[name].js" } } },
   build: {
-    outDir: "../../dist/renderer",
-    emptyOutDir: true,
     target: "esnext",
     modulePreload: { polyfill: false },
     reportCompressedSize: false,

@@ -1,5 +1,9 @@
-/** Makes `dist/`: host, host program, local control plane, agent runtime, the shell's and the bridge's page scripts, and the pages. */
+/**
+ * Makes the `dist` folder that it is given: host, host program, local control plane, agent runtime, the shell's
+ * and the bridge's page scripts, and the pages. What else an application has goes beside it.
+ */
 import { globSync } from "node:fs";
+import { copyFile, cp } from "node:fs/promises";
 import path from "node:path";
 import { DOCUMENT_RUNTIME_PATH } from "@corvane/client-sdk/documents/runtimeContract.ts";
 import { DEVELOPMENT_COMMAND_PATH } from "@corvane/client-sdk/quickCreate/development.ts";
@@ -16,6 +20,9 @@ import { buildWorkCli } from "./workCli.ts";
 
 const root = path.dirname(import.meta.dirname);
 const inRoot = (...parts: string[]) => path.join(root, ...parts);
+const [, , dist] = process.argv;
+if (!dist) throw new Error("Name the folder to build.");
+const inDist = (...parts: string[]) => path.join(dist, ...parts);
 
 /** Each `<name>.thread.ts` becomes a file of its own beside its program, where its thread starts. */
 const threadsOf = (program: string) =>
@@ -91,7 +98,7 @@ async function bundle(input: InputOptions, output: OutputOptions): Promise<void>
 
 /** The runtime's files, and a manifest that identifies this build of it. */
 async function buildAgentRuntime(): Promise<void> {
-  const folder = inRoot("dist/agentic-cli");
+  const folder = inDist("agentic-cli");
   await bundle(
     {
       input: {
@@ -116,7 +123,7 @@ async function buildAgentRuntime(): Promise<void> {
 }
 
 async function buildHost(): Promise<void> {
-  const output = { dir: inRoot("dist/host"), format: "esm" } as const;
+  const output = { dir: inDist("host"), format: "esm" } as const;
   const groups = startupChunks({
     launch: ["src/host/startup/entry.ts", "platform/desktop-shell/index.ts"],
     "window-setup": ["src/host/startup/windowSetup.ts"],
@@ -140,15 +147,15 @@ async function buildHostProgram(): Promise<void> {
   const input = inRoot("platform/host-program/main.ts");
   await using made = await rolldown({ cwd: root, logLevel: "warn", input, ...forNode });
   const { output } = await made.generate({ format: "esm", codeSplitting: false });
-  await installHostProgram(inRoot("dist"), output[0].code);
+  await installHostProgram(inDist(), output[0].code);
 }
 
 await Promise.all([
   buildAgentRuntime(),
   buildHostProgram(),
-  buildManagedConnectors(inRoot("dist/managed-connectors")),
+  buildManagedConnectors(inDist("managed-connectors")),
   buildHost(),
-  buildWorkCli(inRoot("dist/office-platform")),
+  buildWorkCli(inDist("office-platform")),
   bundle(
     {
       input: {
@@ -158,13 +165,13 @@ await Promise.all([
       },
       ...forNode,
     },
-    { dir: inRoot("dist/control-plane"), format: "esm", chunkFileNames: "[name].js" },
+    { dir: inDist("control-plane"), format: "esm", chunkFileNames: "[name].js" },
   ),
   ...["main", "page"].map((name) =>
     bundle(
       { input: inRoot("src/bridge", `${name}.ts`), platform: "browser", plugins: [bridgeMembersModule] },
       // The browser parses them while it waits for the first picture.
-      { file: inRoot("dist/bridge", `${name}.js`), format: "iife", sourcemap: false, minify: true },
+      { file: inDist("bridge", `${name}.js`), format: "iife", sourcemap: false, minify: true },
     ),
   ),
   ...Object.entries(shellScripts).map(([file, { entry, name }]) =>
@@ -174,8 +181,14 @@ await Promise.all([
         platform: "browser",
         moduleTypes: { ".css": "text" },
       },
-      { file: inRoot("dist/desktop-shell", file), format: "iife", name, sourcemap: false },
+      { file: inDist("desktop-shell", file), format: "iife", name, sourcemap: false },
     ),
   ),
-  buildPages({ configFile: inRoot("vite.config.ts"), logLevel: "warn" }),
+  buildPages({
+    configFile: inRoot("vite.config.ts"),
+    logLevel: "warn",
+    build: { outDir: inDist("renderer"), emptyOutDir: true },
+  }),
+  copyFile(inRoot("package.json"), inDist("../package.json")),
+  cp(inRoot("resources"), inDist("../resources"), { recursive: true }),
 ]);

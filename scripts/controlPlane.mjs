@@ -96,8 +96,8 @@ function redactionRelease(/** @type {string} */ folder, /** @type {string} */ ad
 }
 
 /** Where the application gets the example office platform's command-line tool, and which one it accepts. */
-function workCliRelease(/** @type {string} */ address) {
-  const file = path.join(root, "dist", "office-platform", "release.json");
+function workCliRelease(/** @type {string} */ build, /** @type {string} */ address) {
+  const file = path.join(build, "office-platform", "release.json");
   if (process.env.CORVANE_OSTREL_CLI_REGISTRY || !existsSync(file)) return {};
   const { version, integrity } = JSON.parse(readFileSync(file, "utf8"));
   return {
@@ -113,7 +113,7 @@ const messengers = (/** @type {string} */ address) =>
     ? { CORVANE_MESSENGERS_URL: `${address}/v1/messengers` }
     : {};
 
-export async function localControlPlane() {
+export async function localControlPlane(/** @type {string} */ build) {
   const place = await placeOfLocalControlPlane();
   if (!place) return undefined;
   const { folder, port } = place;
@@ -123,7 +123,7 @@ export async function localControlPlane() {
       CORVANE_DEV_API_URL: address,
       CORVANE_DEV_APP_URL: process.env.CORVANE_DEV_APP_URL || address,
       ...redactionRelease(folder, address),
-      ...workCliRelease(address),
+      ...workCliRelease(build, address),
       ...messengers(address),
     },
     /** It runs until the other end of the pipe, which the application has, is gone. */
@@ -134,7 +134,7 @@ export async function localControlPlane() {
         await delay(RETRY_MS);
         socket = await listen(port);
       }
-      if (socket) keepControlPlane({ folder, port, socket, pipe });
+      if (socket) keepControlPlane({ build, folder, port, socket, pipe });
     },
   };
 }

@@ -1,7 +1,7 @@
 /** What the build puts around the host program's bundle: its launcher, its script runtime and the manifests. */
 import { hash } from "node:crypto";
 import { constants, globSync } from "node:fs";
-import { chmod, copyFile, mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import { chmod, copyFile, link, mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { CLI_SCHEMA, JSON_OUTPUT } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
 import {
@@ -35,37 +35,36 @@ const LAUNCHER = `#!/bin/sh
 const writeJson = (file: string, value: object) =>
   writeFile(file, `${JSON.stringify(value, undefined, 2)}\n`);
 
-/** By rename, since the old file may be running. */
-async function replaceExecutable(file: string, write: (temporary: string) => Promise<void>): Promise<void> {
+async function writeExecutable(file: string, write: () => Promise<void>): Promise<void> {
   await mkdir(path.dirname(file), { recursive: true });
-  await write(`${file}.new`);
-  await chmod(`${file}.new`, 0o755);
-  await rename(`${file}.new`, file);
+  await write();
+  await chmod(file, 0o755);
 }
 
-/** A real copy: the desktop accepts neither a link nor its own executable. */
+/**
+ * A file of its own, since the desktop accepts neither a symbolic link nor its own executable. It is most of a
+ * build, so builds share it.
+ */
 async function copyNode(resources: string): Promise<string> {
   const file = path.join(resources, NODE_PATH);
+  const earlier = path.join(import.meta.dirname, "../dist", NODE_PATH);
   const [wanted, present] = await Promise.all([
     sha256(process.execPath),
-    sha256(file).catch(() => undefined),
+    sha256(earlier).catch(() => undefined),
   ]);
-  if (wanted !== present) {
-    await replaceExecutable(file, (temporary) =>
-      copyFile(process.execPath, temporary, constants.COPYFILE_FICLONE),
-    );
-  }
+  const copy = () => copyFile(process.execPath, file, constants.COPYFILE_FICLONE);
+  await writeExecutable(file, () => (wanted === present ? link(earlier, file).catch(copy) : copy()));
   return wanted;
 }
 
 export async function installHostProgram(resources: string, code: string): Promise<void> {
   const program = LAUNCHER + code;
+  const executable = path.join(resources, "bin/corvane");
+  const installer = path.join(resources, "cli-install/install.sh");
   const [nodeDigest] = await Promise.all([
     copyNode(resources),
-    replaceExecutable(path.join(resources, "bin/corvane"), (temporary) => writeFile(temporary, program)),
-    replaceExecutable(path.join(resources, "cli-install/install.sh"), (temporary) =>
-      copyFile(INSTALL_SCRIPT, temporary),
-    ),
+    writeExecutable(executable, () => writeFile(executable, program)),
+    writeExecutable(installer, () => copyFile(INSTALL_SCRIPT, installer)),
   ]);
   await writeJson(path.join(resources, "bin/manifest.json"), {
     schema: HOST_MANIFEST_SCHEMA,

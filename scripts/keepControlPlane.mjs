@@ -13,14 +13,15 @@ const STEADY_MS = 60_000;
  * and gets the connection handed over.
  *
  * @param {{
+ *   build: string;
  *   folder: string;
  *   port: number;
  *   socket: import("node:net").Server;
  *   pipe: import("node:stream").Duplex;
  * }} place
  */
-export function keepControlPlane({ folder, port, socket, pipe }) {
-  const program = path.join(root, "dist", "control-plane", "main.js");
+export function keepControlPlane({ build, folder, port, socket, pipe }) {
+  const program = path.join(build, "control-plane", "main.js");
   /** @type {import("node:net").Socket[]} */
   const waiting = [];
   /** The control plane while it is ready for the next connection. */

@@ -1,10 +1,10 @@
 // Gets the checkout ready to run. Plain JavaScript without dependencies, as in setup.mjs.
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { buildIfChanged } from "./freshness.mjs";
-import { installBrowser, installPackages, root } from "./setup.mjs";
+import { buildIfChanged, builds } from "./builds.mjs";
+import { installBrowser, installPackages } from "./setup.mjs";
 
-const mark = path.join(root, "dist", ".preparing");
+const mark = path.join(builds, ".preparing");
 /** By then another program can have the number of a process that was killed. */
 const STALE_LOCK_MS = 10 * 60_000;
 const POLL_INTERVAL_MS = 200;

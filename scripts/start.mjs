@@ -1,18 +1,20 @@
 // `npm start`: sets up what is missing, builds what has changed, and runs the application.
 import { spawn } from "node:child_process";
 import path from "node:path";
+import { newestBuild } from "./builds.mjs";
 import { localControlPlane } from "./controlPlane.mjs";
 import { prepareOrExit } from "./prepare.mjs";
 import { node, root } from "./setup.mjs";
 
 prepareOrExit();
+const build = newestBuild();
 
 // It keeps its data beside the application's, which tells the user when that place is unusable.
-const controlPlane = await localControlPlane().catch((/** @type {Error} */ failure) => {
+const controlPlane = await localControlPlane(build).catch((/** @type {Error} */ failure) => {
   console.error(`The local control plane can't start: ${failure.message}`);
   return undefined;
 });
-const host = path.join(root, "dist", "host", "main.js");
+const host = path.join(build, "host", "main.js");
 // The host trusts the servers that the browser trusts, also behind a company's own certificates.
 const application = spawn(node, ["--use-system-ca", host, ...process.argv.slice(2)], {
   cwd: root,

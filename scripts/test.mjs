@@ -8,7 +8,7 @@ import { node, root } from "./setup.mjs";
 
 const quick = process.argv.includes("--quick");
 const chosen = process.argv.slice(2).filter((option) => option !== "--quick");
-const report = path.join(root, "dist", "tests.json");
+const report = path.join(root, "node_modules", ".cache", "tests.json");
 
 /** Runs one tool of the project, and collects what it prints unless that is to be shown at once. */
 function run(/** @type {string} */ name, /** @type {string[]} */ command, show = false) {

@@ -6,6 +6,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import type { Duplex } from "node:stream";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { newestBuild } from "../scripts/builds.mjs";
 import { localControlPlane } from "../scripts/controlPlane.mjs";
 import { temporaryFolder } from "../src/host/testing/temporaryFolder.ts";
 import { killProcesses, processesWith } from "./support/application.ts";
@@ -27,12 +28,12 @@ test("the application gets a control plane of its own, which comes back when it 
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
   onTestFinished(() => void application.kill("SIGKILL"));
-  const started = await localControlPlane();
+  const started = await localControlPlane(newestBuild());
   await started?.runUntilEndOf(application.stdio[3] as Duplex);
   // It answers from the first moment, however long it takes to load.
   const ask = () => fetch(`${started?.environment.CORVANE_DEV_API_URL}/v1/data-folder`);
   expect(await (await ask()).json()).toBe(folder);
-  expect((await localControlPlane())?.environment).toEqual(started?.environment);
+  expect((await localControlPlane(newestBuild()))?.environment).toEqual(started?.environment);
 
   killProcesses(processesWith(folder));
   await vi.waitFor(async () => expect(await (await ask()).json()).toBe(folder));

@@ -6,10 +6,8 @@ import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { chromium, type Browser, type Page } from "playwright-core";
 import { findBrowser } from "../../platform/desktop-shell/browser/find.mjs";
+import { newestBuild } from "../../scripts/builds.mjs";
 import { WAIT_LIMIT_MS } from "../../scripts/testLimits.ts";
-
-const root = path.resolve(import.meta.dirname, "../..");
-const host = path.join(root, "dist/host/main.js");
 
 /** On the small one that a browser without a screen imagines, the window would not have its usual size. */
 const SCREEN = "--screen-info={1600x1000}";
@@ -59,6 +57,7 @@ export function createInstance(
       ...environment,
     },
     start(...commandLine) {
+      const host = path.join(newestBuild(), "host/main.js");
       const child = spawn(process.execPath, [host, ...commandLine], {
         env: instance.environment,
         stdio: ["ignore", "inherit", "inherit"],
