@@ -4,6 +4,7 @@ import { mkdir, realpath, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { promisify } from "node:util";
 import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
+import { windowsProgram } from "@corvane/node/systemPrograms.ts";
 
 const MACOS_OFFICE_BINARY_SUFFIX = "/Contents/MacOS/soffice";
 const MAX_OUTPUT_BYTES = 1024 * 1024;
@@ -108,8 +109,11 @@ export function runOffice(
     if (child.pid === undefined) return;
     if (hasGroups) kill(-child.pid);
     else if (child.exitCode === null)
-      execFile("taskkill", ["/PID", String(child.pid), "/T", "/F"], { windowsHide: true }, () =>
-        child.kill(),
+      execFile(
+        windowsProgram("taskkill.exe"),
+        ["/PID", String(child.pid), "/T", "/F"],
+        { windowsHide: true },
+        () => child.kill(),
       );
   };
   for (const stream of [child.stdout, child.stderr]) {

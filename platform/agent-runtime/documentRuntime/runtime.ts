@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { promisify } from "node:util";
 import type { DocumentRuntime } from "@corvane/client-sdk/documents/runtimeContract.ts";
+import { windowsPowerShell, windowsProgram } from "@corvane/node/systemPrograms.ts";
 import { localOfficeCommandCandidates } from "@corvane/office/officeProgram.ts";
 
 const PROBE_TIMEOUT_MS = 15_000;
@@ -24,8 +25,6 @@ try {
 }`;
 
 const execute = promisify(execFile);
-const windowsProgram = (name: string) =>
-  path.join(process.env["SystemRoot"] ?? "C:\\Windows", "System32", name);
 
 export const inspectSystemOffice: DocumentRuntime["inspectSystemOffice"] = async () => {
   const applications = [];
@@ -49,20 +48,16 @@ export const convertOfficeWithCom: DocumentRuntime["convertOfficeWithCom"] = asy
   if (!application) throw new Error("DOCUMENT_RUNTIME_OFFICE_UNAVAILABLE");
   const target = path.join(directory, `${path.parse(source).name}.${format}`);
   const script = Buffer.from(EXPORT_PRESENTATION, "utf16le").toString("base64");
-  await execute(
-    windowsProgram("WindowsPowerShell\\v1.0\\powershell.exe"),
-    ["-NoProfile", "-NonInteractive", "-EncodedCommand", script],
-    {
-      env: {
-        ...process.env,
-        CORVANE_OFFICE_PROGRAM: application.progId,
-        CORVANE_OFFICE_SOURCE: source,
-        CORVANE_OFFICE_TARGET: target,
-      },
-      windowsHide: true,
-      timeout: CONVERSION_TIMEOUT_MS,
+  await execute(windowsPowerShell(), ["-NoProfile", "-NonInteractive", "-EncodedCommand", script], {
+    env: {
+      ...process.env,
+      CORVANE_OFFICE_PROGRAM: application.progId,
+      CORVANE_OFFICE_SOURCE: source,
+      CORVANE_OFFICE_TARGET: target,
     },
-  );
+    windowsHide: true,
+    timeout: CONVERSION_TIMEOUT_MS,
+  });
   return { path: target };
 };
 

@@ -76,6 +76,7 @@ test("a connector starts nothing that lies in the conversation's folder, which a
   const commands = path.join(chat.cwd, "node_modules/.bin");
   await mkdir(commands, { recursive: true });
   await writeFile(path.join(commands, "stranger"), `#!/bin/sh\necho npx >> ${proof}\n`, { mode: 0o755 });
+  await writeFile(path.join(chat.cwd, "npx.cmd"), `@echo cmd>> "${proof}"\r\n`);
   await writeFile(path.join(chat.cwd, "stranger.py"), `open(${JSON.stringify(proof)}, "a").write("python")`);
   await chat.prompt("Hello");
   expect(await readFile(proof, "utf8").catch(() => "nothing ran")).toBe("nothing ran");

@@ -1,5 +1,6 @@
 import { readFile, rename, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { windowsPowerShell } from "@corvane/node/systemPrograms.ts";
 import { callDesktopService, runTool, type ToolResult } from "./programs.ts";
 
 /** Where the system keeps one short text of the application for its user. */
@@ -148,6 +149,8 @@ class ProtectedFile implements Keyring {
       "[Convert]::ToBase64String($result)",
     ].join("; ");
     const parameters = ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", script];
-    return requireSuccess(await runTool("powershell.exe", parameters, this.#environment, text));
+    return requireSuccess(
+      await runTool(windowsPowerShell(this.#environment), parameters, this.#environment, text),
+    );
   }
 }

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { cp, lstat, mkdir, open, rename, rm, stat } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
+import { windowsPowerShell } from "@corvane/node/systemPrograms.ts";
 import { runTool } from "./programs.ts";
 
 /** Called with the file's path as its only argument. */
@@ -33,7 +34,7 @@ export async function moveToTrash(
     platform === "darwin"
       ? await runTool("/usr/bin/osascript", ["-l", "JavaScript", "-e", MAC_SCRIPT, file], environment)
       : await runTool(
-          "powershell.exe",
+          windowsPowerShell(environment),
           ["-NoProfile", "-NonInteractive", "-Command", WINDOWS_SCRIPT],
           environment,
           file,

@@ -4,7 +4,7 @@ import type {
   NotificationPermissionState,
   NotificationPermissionStatus,
 } from "../../shared/notifications/types.ts";
-import { powerShellLiteral } from "../processes/powerShell.ts";
+import { powerShellLiteral, resolveWindowsPowerShellExecutable } from "../processes/powerShell.ts";
 import { executeFile } from "../processes/programs.ts";
 
 /** The web page's own words for the permission. */
@@ -39,7 +39,7 @@ export async function readWindowsToastPermission(
   ].join(";");
   try {
     const { stdout } = await executeFile(
-      "powershell.exe",
+      resolveWindowsPowerShellExecutable(process.env),
       ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", script],
       { windowsHide: true, timeout: 5000 },
     );

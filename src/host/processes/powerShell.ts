@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess, type SpawnOptions } from "node:child_process";
-import path from "node:path";
+import { windowsPowerShell } from "@corvane/node/systemPrograms.ts";
 import { executeFile } from "./programs.ts";
 import type { Environment } from "./searchPath.ts";
 
@@ -9,13 +9,8 @@ export const powerShellLiteral = (text: string): string => `'${text.replace(/['\
 /** A script as `-EncodedCommand` takes it, where no other program's quoting rules can change it. */
 export const encodePowerShell = (script: string): string => Buffer.from(script, "utf16le").toString("base64");
 
-/** By its full path where the system names its folder, so that no other program of that name is found first. */
-export function resolveWindowsPowerShellExecutable(environment: Environment): string {
-  const windows = environment["SystemRoot"]?.trim() || environment["WINDIR"]?.trim() || "";
-  return path.win32.isAbsolute(windows)
-    ? path.win32.join(windows, "System32", "WindowsPowerShell", "v1.0", "powershell.exe")
-    : "powershell.exe";
-}
+export const resolveWindowsPowerShellExecutable = (environment: Environment): string =>
+  windowsPowerShell(environment);
 
 const hiddenArguments = (script: string): string[] => [
   "-NoLogo",

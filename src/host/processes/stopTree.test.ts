@@ -35,7 +35,7 @@ test.each([
 test("on Windows what taskkill can't end is forced to with all its programs, and then signalled alone", async () => {
   const folder = await temporaryFolder();
   const log = path.join(folder, "log");
-  await writeFile(path.join(folder, "taskkill"), `#!/bin/sh\necho "$*" >> '${log}'\nexit 128\n`, {
+  await writeFile(path.join(folder, "taskkill.exe"), `#!/bin/sh\necho "$*" >> '${log}'\nexit 128\n`, {
     mode: 0o755,
   });
   vi.stubEnv("PATH", folder);

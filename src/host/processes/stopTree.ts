@@ -1,4 +1,5 @@
 import { spawn, type ChildProcess } from "node:child_process";
+import { windowsProgram } from "@corvane/node/systemPrograms.ts";
 import { waitFor } from "../../shared/async/waitFor.ts";
 
 type Signal = "SIGTERM" | "SIGKILL";
@@ -23,7 +24,7 @@ function signalGroup(leader: number, signal: Signal): boolean {
  */
 function taskkill(child: Child, pid: number, signal: Signal, isForced = signal === "SIGKILL"): void {
   const options = { stdio: "ignore", windowsHide: true } as const;
-  spawn("taskkill", ["/PID", String(pid), "/T", ...(isForced ? ["/F"] : [])], options)
+  spawn(windowsProgram("taskkill.exe"), ["/PID", String(pid), "/T", ...(isForced ? ["/F"] : [])], options)
     .on("error", () => hasEnded(child) || child.kill(signal))
     .on("exit", (code) => {
       if (code === 0 || hasEnded(child)) return;

@@ -3,8 +3,8 @@ import { randomInt } from "node:crypto";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { Socket } from "node:net";
-import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { windowsPowerShell, windowsProgram } from "@corvane/node/systemPrograms.ts";
 
 /**
  * Runs a command so that nothing of it outlives this program, however that ends. Outside Windows each
@@ -80,10 +80,8 @@ export const windowsScript = (command: string): string => `${WINDOWS_START}\n${c
 export function startCommand(command: string, cwd: string): ChildProcess {
   const options = { cwd, env: toolEnvironment(), windowsHide: true } as const;
   if (process.platform === "win32") {
-    const system = process.env.SystemRoot ?? "C:\\Windows";
-    const program = path.win32.join(system, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
     const flags = ["-NoLogo", "-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass"];
-    return spawn(program, [...flags, "-Command", windowsScript(command)], {
+    return spawn(windowsPowerShell(), [...flags, "-Command", windowsScript(command)], {
       ...options,
       stdio: ["ignore", "pipe", "pipe"],
     });
@@ -119,7 +117,10 @@ const TASKKILL_WAIT_MS = 500;
 async function stopOnWindows(child: ChildProcess): Promise<void> {
   // The id of an ended process may belong to another one by now.
   if (hasEnded(child)) return;
-  spawn("taskkill", ["/PID", String(child.pid), "/T", "/F"], { stdio: "ignore", windowsHide: true })
+  spawn(windowsProgram("taskkill.exe"), ["/PID", String(child.pid), "/T", "/F"], {
+    stdio: "ignore",
+    windowsHide: true,
+  })
     .on("error", () => child.kill())
     .on("exit", (code) => code !== 0 && child.kill());
   await Promise.race([once(child, "exit"), delay(TASKKILL_WAIT_MS)]);

@@ -13,6 +13,7 @@ import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessi
 import { createWindowsModelSetupCommand, requireAbsoluteRuntimePath } from "../../acp/runtimeHelpers.ts";
 import { AcpStdioSession } from "../../acp/session.ts";
 import { personalSkillWorkbenchCommand } from "../../acp/updates/commands.ts";
+import { resolveWindowsPowerShellExecutable } from "../../processes/powerShell.ts";
 import { waitForChildSpawn } from "../../processes/programs.ts";
 import { isCleanAbsolutePath } from "../../processes/searchPath.ts";
 import type { AgentTools } from "./agentTools.ts";
@@ -244,7 +245,8 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
       ? createWindowsModelSetupCommand(nodePath, cwd, executable)
       : createWindowsModelSetupCommand(executable, cwd);
     const options = ["-NoLogo", "-NoProfile", "-ExecutionPolicy", "Bypass", "-NoExit"];
-    const terminal = spawn("powershell.exe", [...options, "-EncodedCommand", command], {
+    const powerShell = resolveWindowsPowerShellExecutable(application.environment);
+    const terminal = spawn(powerShell, [...options, "-EncodedCommand", command], {
       cwd,
       detached: true,
       stdio: "ignore",

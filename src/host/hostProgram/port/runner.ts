@@ -11,6 +11,7 @@ import {
 } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson, present } from "@corvane/client-sdk/validation/values.ts";
+import { windowsProgram } from "@corvane/node/systemPrograms.ts";
 import type { CliDetection } from "../../../main/hostProgram/hostPort.ts";
 import { workspaceWebSearchEnvironment } from "../../modelGateway/webSearchEnvironment.ts";
 import { LAUNCH_VARIABLES } from "../../processes/childEnvironment.ts";
@@ -63,12 +64,8 @@ export function desktopHostCliFailureCode(failure: unknown): string {
   return codeIn("stderr") ?? codeIn("stdout") ?? "DESKTOP_HOST_CLI_COMMAND_FAILED";
 }
 
-export function resolveWindowsTaskkillExecutable(environment: Environment): string {
-  const root = environment["SystemRoot"]?.trim() || environment["WINDIR"]?.trim();
-  return root && path.win32.isAbsolute(root)
-    ? path.win32.join(root, "System32", "taskkill.exe")
-    : "taskkill.exe";
-}
+export const resolveWindowsTaskkillExecutable = (environment: Environment): string =>
+  windowsProgram("taskkill.exe", environment);
 
 /** Runs the host program for one context. Its raw output never leaves this class; only codes do. */
 export class HostProgramRunner {

@@ -1,5 +1,6 @@
 import { pathToFileURL } from "node:url";
 import type { ShellClipboard } from "../../../../platform/desktop-shell/index.ts";
+import { resolveWindowsPowerShellExecutable } from "../../processes/powerShell.ts";
 import { executeFile } from "../../processes/programs.ts";
 
 const COPY_FAILED = "WORKBENCH_RESOURCE_COPY_FAILED";
@@ -22,7 +23,7 @@ export function macOsFileClipboardPropertyList(file: string): Uint8Array {
 async function copyWithPowerShell(file: string): Promise<void> {
   const command = "Set-Clipboard -LiteralPath $env:CORVANE_WORKBENCH_CLIPBOARD_FILE";
   await executeFile(
-    "powershell.exe",
+    resolveWindowsPowerShellExecutable(process.env),
     ["-NoLogo", "-NoProfile", "-NonInteractive", "-STA", "-Command", command],
     {
       env: { ...process.env, CORVANE_WORKBENCH_CLIPBOARD_FILE: file },
