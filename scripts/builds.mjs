@@ -78,14 +78,19 @@ function removeUnusedBuilds() {
 }
 
 function showAsNewest(/** @type {string} */ build) {
-  const link = `${dist}.new`;
-  rmSync(link, { force: true });
-  symlinkSync(path.relative(root, build), link, "junction");
+  let newest = `${dist}.new`;
+  rmSync(newest, { force: true });
+  try {
+    symlinkSync(path.relative(root, build), newest, "junction");
+  } catch {
+    // Where there are no links, as on many memory sticks, the build itself moves there.
+    newest = build;
+  }
   const present = lstatSync(dist, { throwIfNoEntry: false });
   // Older versions built into a folder of that name, and Windows puts no link in another's place.
   if (present?.isDirectory()) rmSync(dist, { recursive: true });
   else if (present && process.platform === "win32") unlinkSync(dist);
-  renameSync(link, dist);
+  renameSync(newest, dist);
 }
 
 export function buildIfChanged() {
