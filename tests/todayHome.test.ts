@@ -72,11 +72,12 @@ journey(
     using provider = await startScriptedProvider(() => replies.shift() ?? "好的。");
     await connectProvider(app, provider);
 
-    async function decide(surface: Page | Locator, option: string, said: string): Promise<void> {
+    async function decide(surface: Page | Locator, name: string, said: string): Promise<void> {
       const card = surface.locator("[data-slot=permission-card]");
-      await card.getByText("高铁票.png").waitFor();
-      expect(await card.innerText()).toContain("同意“王磊的差旅报销：上海客户拜访”，1,486.00？");
-      await card.locator(`[data-option=${option}]`).click();
+      await card.getByText("同意“王磊的差旅报销：上海客户拜访”，1,486.00？").waitFor();
+      // The form's last row: nothing can be approved before it was in view.
+      await card.getByText("380.00").scrollIntoViewIfNeeded();
+      await card.getByRole("button", { name }).click();
       await surface.getByText(said).waitFor();
     }
     const write = async (surface: Page | Locator, text: string) => {
@@ -86,12 +87,12 @@ journey(
     // The companion's turns ask for nothing else.
     const companion = page.locator("[data-slot=today-companion]");
     await write(companion, "不要同意王磊的差旅报销，等我回来再说");
-    await decide(companion, "reject_once", "先放着。");
+    await decide(companion, "先不决定", "先放着。");
 
     const { run } = await openWorkbenchFolder(app);
     const { id } = await run("差旅报销的规则是什么？");
     await app.open(`/work/${id}`);
-    await decide(page.getByRole("main"), "reject_once", "放着了。");
+    await decide(page.getByRole("main"), "先不决定", "放着了。");
     expect((await pending()).map((each) => each.id)).toContain(expense?.id);
 
     const { name, mission, personality, avatar } = await app.invoke<DigitalCompanionSnapshot>(
@@ -111,7 +112,7 @@ journey(
     await (await windowOf("digital-companion-pet")).getByRole("button").click();
     const chat = await windowOf("digital-companion-chat");
     await write(chat, "好的，图表可以是蓝色");
-    await decide(chat, "allow_once", "同意了。");
+    await decide(chat, "同意 1,486.00", "同意了。");
     expect((await pending()).map((each) => each.id)).not.toContain(expense?.id);
     await show(false);
   },

@@ -10,6 +10,7 @@ import type {
   WorkflowTarget,
 } from "../../externalTodos/workflow.ts";
 import type { ActionCard, ActionEntry } from "../../toolCalls/actionCard.ts";
+import { visibleText } from "../../text/visibleText.ts";
 import { diffLines } from "../../toolCalls/fileChanges.ts";
 
 /** What the member sees before an agent decides something for them. */
@@ -17,19 +18,23 @@ import { diffLines } from "../../toolCalls/fileChanges.ts";
 const MAX_TITLE = 80;
 
 /** The whole title stands among the entries. */
-const shorten = (title: string) =>
-  title.length > MAX_TITLE ? `${title.slice(0, MAX_TITLE).toWellFormed()}…` : title;
+function shorten(title: string): string {
+  const visible = visibleText(title);
+  return visible.length > MAX_TITLE ? `${visible.slice(0, MAX_TITLE).toWellFormed()}…` : visible;
+}
 
 /** Labels under which forms state the sum that they are about. */
 const SUM = /金额|总额|总计|合计|金額|合計|금액|합계|총액|\b(?:amount|total|sum)\b/i;
 
-/** As it stands in the form; none if there are several. */
+const NUMBER = /^\d[\d.,]{0,24}$/;
+
+/** As it stands in the form; none if there are several, or if the applicant wrote something else there. */
 function amountOf({ fields }: WorkflowForm): string | undefined {
   const sums = fields.filter(
     ({ type, label, value }) => type === "NUMBER" && value !== "" && SUM.test(label),
   );
-  const [amount, ...others] = new Set(sums.map(({ value }) => value));
-  return others.length === 0 ? amount : undefined;
+  const [amount = "", ...others] = new Set(sums.map(({ value }) => value));
+  return others.length === 0 && NUMBER.test(amount) ? amount : undefined;
 }
 
 const field = (label: string, value: string | undefined): ActionEntry[] =>
