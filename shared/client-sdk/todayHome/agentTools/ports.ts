@@ -33,7 +33,7 @@ import type {
 
 /** What a turn may rely on: only the host changes it, when the member's next message joins the turn. */
 export interface TodayHomeToolInput {
-  /** In the member's own words. */
+  /** In the member's own words, which permit nothing: only their click does. */
   prompt: string;
   readonly context: TodayHomeAgentContext;
   /** The conversation before the message. */

@@ -1,10 +1,7 @@
 import type { PromptCall } from "./promptMessages.ts";
 import type { AcpSession } from "../state.ts";
 
-/**
- * Lets the turn use the tools of the home page, and go on where one that asked the user stopped. They act only on
- * what the user has written, so nothing that the client adds to a message counts.
- */
+/** Lets the turn use the tools of the home page, and go on where one that asked the user stopped. */
 export async function beginTodayHomeTurn(
   session: AcpSession,
   { text, turnContext, requesterContext }: PromptCall,
