@@ -134,6 +134,18 @@ export const connectorsMessages = defineMessages({
     "1 行に 1 つ。引数は隠されないため、シークレットは環境変数に入れてください。",
     "한 줄에 하나씩. 인수는 숨겨지지 않으므로 시크릿은 환경 변수에 넣으세요.",
   ],
+  "connectors.form.pastedProgram": [
+    '这是一份完整的配置。请将 "command" 填入“程序”，将 "args" 的各项逐行填入“参数”，将 "env" 填入“环境变量”。',
+    'This is a whole configuration. Enter its "command" as the program, the texts of "args" as arguments, one a line, and "env" as environment variables.',
+    'これは設定全体です。"command" を「プログラム」に、"args" の各項目を 1 行ずつ「引数」に、"env" を「環境変数」に入力してください。',
+    '전체 구성입니다. "command"는 프로그램에, "args"의 각 항목은 한 줄에 하나씩 인수에, "env"는 환경 변수에 입력하세요.',
+  ],
+  "connectors.form.pastedRemote": [
+    '这是一份完整的配置。请选择“Streamable HTTP”或“SSE”，将 "url" 填入“服务器地址”，将 "headers" 填入“请求头”。',
+    'This is a whole configuration. Choose Streamable HTTP or SSE, and enter its "url" as the server address and "headers" as headers.',
+    'これは設定全体です。「Streamable HTTP」または「SSE」を選び、"url" を「サーバーのアドレス」に、"headers" を「ヘッダー」に入力してください。',
+    '전체 구성입니다. Streamable HTTP 또는 SSE를 선택하고 "url"은 서버 주소에, "headers"는 헤더에 입력하세요.',
+  ],
   "connectors.form.variables": ["环境变量", "Environment variables", "環境変数", "환경 변수"],
   "connectors.form.headers": ["请求头", "Headers", "ヘッダー", "헤더"],
   "connectors.form.addVariable": ["添加变量", "Add variable", "変数を追加", "변수 추가"],

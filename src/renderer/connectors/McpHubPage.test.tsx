@@ -134,3 +134,46 @@ test("a member enters a key of their own for an employee, and deletes it", async
     { action: "clearKeys", serverId: docs.id },
   ]);
 });
+
+test("a configuration that is pasted whole is not taken apart or saved, and its lists become arguments", async () => {
+  const saveMcpConnector = vi.fn(async () => docs);
+  const { bridge } = fakeBridge({
+    skills: { listMcpConnectors: async () => [docs], saveMcpConnector },
+  });
+  await show(fakeShell().at("/mcp-hub", <McpHubPage />), { bridge });
+  await press("Add MCP server");
+  const program = await screen.findByLabelText<HTMLInputElement>("Program");
+  const lines = screen.getByLabelText<HTMLTextAreaElement>("Arguments");
+  const add = screen.getByRole<HTMLButtonElement>("button", { name: "Add" });
+  const paste = async (field: HTMLElement, text: string) => {
+    await user.clear(field);
+    await user.click(field);
+    await user.paste(text);
+    await user.tab();
+  };
+  await paste(screen.getByLabelText("Name"), "Files");
+
+  const entry = `"files": {\n  "command": "npx",\n  "args": ["-y", "server"]\n}`;
+  for (const configuration of [`{\n"mcpServers": {\n${entry}\n}\n}`, entry]) {
+    await paste(program, configuration);
+    expect(program.value).toContain('"args": ["-y", "server"]');
+    screen.getByText(/^This is a whole configuration\. Enter its "command"/);
+    expect(add.disabled).toBe(true);
+  }
+  await paste(program, `{ "url": "https://example.com/mcp" }`);
+  screen.getByText(/enter its "url" as the server address/);
+  await paste(program, "npx");
+  await paste(lines, `{\n${entry}\n}`);
+  expect(add.disabled).toBe(true);
+
+  await paste(lines, `"args": [\n  "-y",\n  "server",\n],`);
+  expect(lines.value).toBe("-y\nserver");
+  await paste(lines, `server\n{"mode": ["a"]}`);
+  await user.click(add);
+  expect(saveMcpConnector).toHaveBeenCalledWith(
+    expect.any(String),
+    expect.objectContaining({ command: "npx", arguments: ["server", '{"mode": ["a"]}'] }),
+    undefined,
+    undefined,
+  );
+});

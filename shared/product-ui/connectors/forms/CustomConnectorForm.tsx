@@ -13,6 +13,8 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import {
   customConnectorInput,
   customDraftOf,
+  findPastedConfiguration,
+  splitArguments,
   splitCommand,
   type CustomDraft,
   type VariableDraft,
@@ -95,15 +97,22 @@ export function CustomConnectorForm(props: ConnectorFormProps) {
     onValueChange: (value: CustomDraft[Key]) => setDraft({ ...draft, [key]: value }),
   });
   const isProgram = draft.transport === "STDIO";
+  const pasted = findPastedConfiguration(draft);
+  const errorOf = (field: "command" | "arguments") =>
+    pasted?.field === field
+      ? t(pasted.isRemote ? "connectors.form.pastedRemote" : "connectors.form.pastedProgram")
+      : undefined;
   return (
     <FormDialog
       size="large"
       title={t(record ? "connectors.form.editTitle" : "connectors.addCustom")}
       submitLabel={t(record ? "common.save" : "common.add")}
-      submitDisabled={!draft.name.trim() || !draft.command.trim()}
+      submitDisabled={!draft.name.trim() || !draft.command.trim() || pasted !== undefined}
       busy={save.isPending}
       error={save.errorText}
-      onSubmit={() => save.mutate(() => customConnectorInput(splitCommand(draft), record))}
+      onSubmit={() =>
+        save.mutate(() => customConnectorInput(splitCommand(splitArguments(draft, record)), record))
+      }
       onClose={props.onCancel}
     >
       <Field label={t("common.name")}>
@@ -118,6 +127,7 @@ export function CustomConnectorForm(props: ConnectorFormProps) {
       <Field
         label={t(isProgram ? "connectors.form.program" : "connectors.form.url")}
         description={isProgram && t("connectors.form.programHint")}
+        error={errorOf("command")}
         className="mb-3"
       >
         <Input
@@ -131,9 +141,16 @@ export function CustomConnectorForm(props: ConnectorFormProps) {
         <Field
           label={t("connectors.form.arguments")}
           description={t("connectors.form.argumentsHint")}
+          error={errorOf("arguments")}
           className="mb-3"
         >
-          <Textarea rows={3} spellCheck={false} className="font-mono text-sm" {...bind("arguments")} />
+          <Textarea
+            rows={3}
+            spellCheck={false}
+            className="font-mono text-sm"
+            onBlur={() => setDraft((latest) => splitArguments(latest, record))}
+            {...bind("arguments")}
+          />
         </Field>
       )}
       <Variables isProgram={isProgram} rows={draft.variables} onChange={bind("variables").onValueChange} />

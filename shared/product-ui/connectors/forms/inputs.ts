@@ -11,7 +11,7 @@ import {
   type McpConnectorRecord,
   type McpTransport,
 } from "@corvane/client-sdk/connectors/records.ts";
-import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
+import { hasControlCharacter, isTextList, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { MessageKey } from "@corvane/localization/translator.ts";
 import { inputOf } from "../records.ts";
 
@@ -88,13 +88,48 @@ export interface CustomDraft {
   readonly timeoutSeconds: string;
 }
 
+/** The field that holds a whole configuration, as servers print it for other programs. */
+export interface PastedConfiguration {
+  readonly field: "command" | "arguments";
+  readonly isRemote: boolean;
+}
+
+export function findPastedConfiguration({
+  transport,
+  command,
+  arguments: lines,
+}: CustomDraft): PastedConfiguration | undefined {
+  const isCommand = /^\s*(?:\{|"[^"]*"\s*:)/.test(command);
+  // One of the arguments may be JSON, but none is a lone brace.
+  const isArguments = transport === "STDIO" && /^\s*(?:"[^"]*"\s*:\s*)?\{\s*$/m.test(lines);
+  if (!isCommand && !isArguments) return undefined;
+  const text = isCommand ? command : lines;
+  return {
+    field: isCommand ? "command" : "arguments",
+    isRemote: /"(?:url|serverUrl)"\s*:/.test(text) && !/"command"\s*:/.test(text),
+  };
+}
+
 /** Moves the arguments of a whole command, such as "npx -y server", to their own field. A path may have blanks. */
 export function splitCommand(draft: CustomDraft): CustomDraft {
   const words = draft.command.match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? [];
   const [program = "", ...rest] = words.map((word) => word.replaceAll(/"([^"]*)"|'([^']*)'/g, "$1$2"));
-  if (draft.transport !== "STDIO" || rest.length === 0 || /[\\/]/.test(program)) return draft;
+  const isWhole = draft.transport === "STDIO" && rest.length > 0 && !/[\\/]/.test(program);
+  if (!isWhole || findPastedConfiguration(draft)) return draft;
   const lines = [...rest, draft.arguments].filter(Boolean);
   return { ...draft, command: program, arguments: lines.join("\n") };
+}
+
+/** Turns a configuration's list, such as `"args": ["-y", "server"],`, into lines. */
+export function splitArguments(draft: CustomDraft, current?: McpConnectorRecord): CustomDraft {
+  const given = draft.arguments.trim();
+  const list = given.replace(/^"args"\s*:\s*/, "").replace(/,$/, "");
+  const items = parseJson(list.startsWith("[") ? list.replace(/,\s*\]$/, "]") : `[${list}]`);
+  // A single argument may be JSON, too.
+  const isList = isTextList(items) && (list !== given || list.startsWith("[") || items.length > 1);
+  return isList && given !== current?.arguments.join("\n")
+    ? { ...draft, arguments: items.join("\n") }
+    : draft;
 }
 
 export const customDraftOf = (record?: McpConnectorRecord): CustomDraft => ({
