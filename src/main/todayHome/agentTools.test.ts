@@ -213,6 +213,11 @@ test.each([
 test.each(deciding)("%s does what its card shows, once it was clicked", async (name, input, shown) => {
   const { ask, actor, decisions } = await setUp();
   const { call } = await ask("你好");
+  // As in an automation; the advice says where the member can do it.
+  expect(await call(name, input, async () => "unasked")).toMatchObject({
+    ...refused("TODAY_HOME_ACTION_NEEDS_CLICK"),
+    advice: expect.stringContaining("外部待办"),
+  });
   const cards: string[] = [];
   const click: ConfirmAction = async (card) => {
     cards.push(actionCardText(card));
