@@ -6,7 +6,8 @@ import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/clien
 import type { NewAutomation } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
 import { composeAutomationDescription } from "@corvane/client-sdk/automations/profile.ts";
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { serve } from "../../../src/host/testing/httpServer.ts";
 import { registerTestDesktop } from "../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { testAgent } from "../agents/testing/workers.ts";
 import { startControlPlane } from "../controlPlane.ts";
@@ -18,6 +19,10 @@ import { fail, finish } from "../executions/transitions.ts";
 import { createAccount } from "../login/accounts.ts";
 import { openLoginSession } from "../login/sessions.ts";
 import type { ControlPlane } from "../module.ts";
+import { LOCAL_HOSTS_VARIABLE } from "../orchestrations/runs/components/web.ts";
+import { selectRuns } from "../orchestrations/runs/store.ts";
+import { createFlows, graphOf, settled } from "../orchestrations/runs/testing/flows.ts";
+import { fragment } from "../storage/fragments.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { fireDueSchedules } from "../triggers/schedules.ts";
 import { createWorkAgent } from "../workItems/testing/agents.ts";
@@ -239,6 +244,69 @@ test.each(["RUN_ONLY", "CREATE_WORK_ITEM"] as const)(
     });
   },
 );
+
+test("an orchestration's end is the run's: it is tried again where it failed, unless that acts twice", async () => {
+  const { create, trigger, pass, runs, plane, client, scope, newToken } = await setUp();
+  const calls: string[] = [];
+  const outside = await serve(({ method = "", url = "" }, response) => {
+    calls.push(method + url);
+    if (url === "/wait") return;
+    response.writeHead(calls.length % 2 ? 500 : 200).end("{}");
+  });
+  vi.stubEnv(LOCAL_HOSTS_VARIABLE, new URL(outside).host);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const flows = createFlows(client, { ...scope, accessToken: newToken() });
+  const automate = async (method: string, path = "") => {
+    const call = { url: `${outside}/${path}`, method };
+    const flow = await flows.draw(
+      graphOf({ begin: ["start"], call: ["http-request", call], say: ["output", { template: "Done" }] }, [
+        ["begin", "call"],
+        ["call", "say"],
+      ]),
+    );
+    await client.publishOrchestrationV1(...flows.own, flow, '"2"', newToken());
+    const reliabilityPolicy = {
+      timeoutSeconds: 600,
+      maxAttempts: 3,
+      initialBackoffSeconds: 60,
+      failurePauseThreshold: 3,
+    };
+    return create({
+      executorKind: "ORCHESTRATION",
+      executorId: flow,
+      concurrencyPolicy: "REPLACE",
+      reliabilityPolicy,
+    });
+  };
+  const latestFlow = async () => {
+    const [run] = selectRuns(plane, fragment`TRUE ORDER BY position DESC LIMIT 1`);
+    return settled(plane, run?.id ?? "");
+  };
+  const reading = await automate("GET");
+  await trigger(reading);
+  expect(await latestFlow()).toBe("FAILED");
+  expect(await runs(reading)).toMatchObject([
+    { status: "QUEUED", failure: { code: "ORCHESTRATION_HTTP_STATUS_FAILED" } },
+  ]);
+  pass(60_000);
+  expect(await latestFlow()).toBe("COMPLETED");
+  expect(await runs(reading)).toMatchObject([{ status: "COMPLETED", attempt: 2, result: "Done" }]);
+
+  const writing = await automate("POST");
+  await trigger(writing);
+  expect(await latestFlow()).toBe("FAILED");
+  expect(await runs(writing)).toMatchObject([{ status: "FAILED", attempt: 1 }]);
+
+  const waiting = await automate("GET", "wait");
+  await trigger(waiting);
+  const [replaced] = selectRuns(plane, fragment`is_live = 1`);
+  await trigger(waiting);
+  expect(await settled(plane, replaced?.id ?? "")).toBe("CANCELLED");
+  expect((await runs(waiting)).map(({ status }) => status)).toEqual(["RUNNING", "CANCELLED"]);
+  const { version } = await client.getAutomationV1(...flows.own, waiting, newToken());
+  await client.deleteAutomationV1(...flows.own, waiting, `"${version}"`, newToken());
+  expect(selectRuns(plane, fragment`is_live = 1`)).toEqual([]);
+});
 
 test("a conversation that no desktop has opened by the end of its day was missed", async () => {
   const { create, trigger, runs, pass, client, own, scope } = await setUp();

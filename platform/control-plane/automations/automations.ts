@@ -6,6 +6,7 @@ import { employeeSchedules, foldText } from "../agents/services.ts";
 import { executionObservers } from "../executions/services.ts";
 import type { OperationAudit } from "../governance/auditedOperations.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { orchestrationRunObservers, unattendedStarts } from "../orchestrations/services.ts";
 import { runPeriodically } from "../periodic.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
@@ -15,6 +16,7 @@ import { field } from "../storage/records.ts";
 import { triggerOwners, triggers, type Occasion, type Trigger } from "../triggers/services.ts";
 import {
   authorizeRuns,
+  confirmFlow,
   createAutomation,
   deleteAutomation,
   requireOwn,
@@ -27,11 +29,18 @@ import {
   claimConversation,
   followConversation,
   followExecution,
+  followFlow,
   startDueAttempts,
   startRun,
   type RunRequest,
 } from "./runs.ts";
-import { automationMigrations, automationTable, executorTable, runTable } from "./store.ts";
+import {
+  automationMigrations,
+  automationTable,
+  executorTable,
+  runTable,
+  type StoredAutomation,
+} from "./store.ts";
 import { nextRunAt, presentAutomation, presentDelivery, presentRun } from "./views.ts";
 
 const CHECK_INTERVAL_MS = 5000;
@@ -85,15 +94,26 @@ const auditWebhook: OperationAudit = {
 
 export const automations = controlPlaneModule({
   name: "automations",
-  dependsOn: ["executions", "triggers"],
+  dependsOn: ["executions", "orchestrations", "triggers"],
   operations: automationOperations,
-  migrations: automationMigrations,
+  migrations: {
+    ...automationMigrations,
+    "confirm-versions-of-automated-orchestrations"(plane: ControlPlane) {
+      for (const row of plane.sql.all`SELECT data FROM automations`)
+        confirmFlow(plane, JSON.parse(String(row["data"])) as StoredAutomation);
+    },
+  },
   provides: [
     provide(triggerOwners, (plane) => ({
       type: TRIGGER_TYPE,
       webhookPath: "/v1/automation-webhooks",
       fire: (trigger, occasion) => fire(plane, trigger, occasion),
     })),
+    provide(orchestrationRunObservers, (plane) => (run) => followFlow(plane, run)),
+    provide(unattendedStarts, (plane) => ({ actorId: createdBy, ...scope }) => {
+      const where = { createdBy, executorKind: "ORCHESTRATION" } as const;
+      return automationTable.list(plane, scope, { where }).map(({ executorId }) => executorId);
+    }),
     provide(executionObservers, (plane) => (execution, previous) => {
       if (previous !== undefined) followExecution(plane, execution);
     }),

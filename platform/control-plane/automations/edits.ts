@@ -8,6 +8,7 @@ import { executionQueue } from "../executions/services.ts";
 import { recordAudit, requireAllowed } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { confirmPresent, pruneConfirmations, requireLauncher } from "../orchestrations/services.ts";
 import { requireProject } from "../projects/services.ts";
 import { triggers, type Trigger } from "../triggers/services.ts";
 import { findAppearance, hasRole } from "../workspaces/membership.ts";
@@ -100,6 +101,12 @@ export const guardedAutomation = (action: "create" | "enable" | "run", resourceI
   resourceId,
 });
 
+/** What runs is what its creator has seen, until they confirm another version. */
+export function confirmFlow(plane: ControlPlane, automation: StoredAutomation): void {
+  const { tenantId, workspaceId, createdBy: actorId, executorKind, executorId } = automation;
+  if (executorKind === "ORCHESTRATION") confirmPresent(plane, { tenantId, workspaceId, actorId }, executorId);
+}
+
 export function createAutomation(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -129,6 +136,7 @@ export function createAutomation(
     );
     saveDefinition(plane, created);
     applySchedules(plane, created);
+    confirmFlow(plane, created);
     audit(plane, caller, "created", created);
     return { created };
   }).created;
@@ -165,6 +173,8 @@ export function updateAutomation(
     }));
     saveDefinition(plane, updated);
     applySchedules(plane, updated, current.triggers.length);
+    confirmFlow(plane, updated);
+    if (!isSame) pruneConfirmations(plane, caller);
     audit(plane, caller, "updated", updated);
     return { updated };
   }).updated;
@@ -242,13 +252,17 @@ export function deleteAutomation(
     automationTable.remove(plane, caller, { id: automation.id, tag, eventType: "AutomationDeleted" });
     automation.triggers.forEach((_, index) => plane.service(triggers).remove(triggerOf(automation, index)));
     plane.service(triggers).remove(triggerOf(automation));
-    const attempts = unfinishedRuns(plane, automation.id).flatMap(({ id: runId }) =>
-      plane.sql.all`SELECT attempt_id FROM automation_attempts WHERE run_id = ${runId}`.map((row) =>
-        String(row["attempt_id"]),
+    const attempts = unfinishedRuns(plane, automation.id).flatMap((run) =>
+      plane.sql.all`SELECT attempt_id, is_flow FROM automation_attempts WHERE run_id = ${run.id}`.map(
+        (row) => ({ id: String(row["attempt_id"]), flowOf: row["is_flow"] === 1 && run.workItemId }),
       ),
     );
     deleteRecordsOf(plane, automation);
-    for (const attemptId of attempts) plane.service(executionQueue).cancel(attemptId, "AUTOMATION_DELETED");
+    for (const { id: attemptId, flowOf } of attempts)
+      if (flowOf) requireLauncher(plane).cancel(automation, flowOf, undefined, attemptId);
+      else plane.service(executionQueue).cancel(attemptId, "AUTOMATION_DELETED");
+    const { tenantId, workspaceId, createdBy: actorId } = automation;
+    pruneConfirmations(plane, { tenantId, workspaceId, actorId });
     if (
       automation.executor.source === "AUTOMATION" &&
       executorTable.find(plane, caller, automation.executorId)

@@ -27,7 +27,7 @@ import { isFrozen, requireAllowed, WORKSPACE_FROZEN } from "../governance/servic
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
-import { requireLauncher } from "../orchestrations/services.ts";
+import { orchestrationRunsOfSource, requireLauncher, type FinishedRun } from "../orchestrations/services.ts";
 import { workItemRecords, type WorkItem } from "../workItems/services.ts";
 import { guardedAutomation, pauseAutomation } from "./edits.ts";
 import { assignedWorkers, modelProfile, requireExecutor } from "./executors.ts";
@@ -50,6 +50,7 @@ const MAX_BACKOFF_MS = 6 * 60 * 60_000;
 const MAX_WAITING_RUNS = 100;
 const RETRIES_PER_CHECK = 100;
 const MAX_QUESTIONS = 3;
+const MAX_RESULT_LENGTH = 2000;
 const CLAIM_MS = 2 * 60_000;
 
 type Outcome = Partial<RunFields> & Pick<RunFields, "status">;
@@ -91,11 +92,16 @@ function rememberAttempts(
   executions: readonly ExecutionRecord[],
 ): Outcome {
   for (const { id } of executions)
-    sql.run`INSERT INTO automation_attempts VALUES (${id}, ${runId}, ${attempt}, ${workspaceId})`;
+    sql.run`INSERT INTO automation_attempts VALUES (${id}, ${runId}, ${attempt}, ${workspaceId}, 0)`;
   const last = executions.at(-1);
   if (!last) throw new ApiError(422, "WORK_ASSIGNEE_UNAVAILABLE");
   return { status: "RUNNING", attemptId: last.id };
 }
+
+/** The run of an orchestration that works on it, if one does. */
+const flowRunOf = ({ sql }: ControlPlane, runId: string, attempt: number): string | undefined =>
+  sql.get`SELECT attempt_id AS id FROM automation_attempts
+    WHERE run_id = ${runId} AND attempt = ${attempt} AND is_flow = 1`?.["id"] as string | undefined;
 
 interface Start {
   readonly automation: StoredAutomation;
@@ -161,14 +167,23 @@ function startInWorkItem(
   const adapt = unattended(definition);
   if (executor.source === "ORCHESTRATION") {
     const launcher = requireLauncher(plane);
-    const { snapshotId } = launcher.entryForm(caller, executor.id);
-    launcher.start(caller, {
-      orchestrationId: executor.id,
-      entryInput: { snapshotId, input: prompt, fields: {} },
-      fileIds: [],
-      source: { type: "WORK_ITEM", id: item.id },
-    });
-    return { ...done, status: "COMPLETED" };
+    const earlier = flowRunOf(plane, runId, attempt - 1);
+    const begun = earlier
+      ? launcher.retry(caller, earlier)
+      : launcher.start(caller, {
+          orchestrationId: executor.id,
+          entryInput: {
+            snapshotId: launcher.unattendedForm(caller, executor.id).snapshotId,
+            input: prompt,
+            fields: {},
+          },
+          isUnattended: true,
+          fileIds: [],
+          source: { type: "WORK_ITEM", id: item.id },
+        });
+    plane.sql.run`INSERT INTO automation_attempts
+      VALUES (${begun.runId}, ${runId}, ${attempt}, ${caller.workspaceId}, 1)`;
+    return { ...done, status: "RUNNING" };
   }
   const executions =
     executor.source === "AUTOMATION"
@@ -354,7 +369,14 @@ function cancelRun(plane: ControlPlane, run: StoredRun, code: string): void {
     { id: run.id, tag: null, eventType: RUN_CHANGED },
     { ...outcome, ...finished(plane, outcome) },
   );
+  stopWork(plane, run, code);
+}
+
+/** Call it once the run no longer follows what happens to its work. */
+export function stopWork(plane: ControlPlane, run: StoredRun, code: string): void {
   for (const { id } of executionsOf(plane, run)) plane.service(executionQueue).cancel(id, code);
+  const flowRunId = flowRunOf(plane, run.id, run.attempt);
+  if (flowRunId && run.workItemId) requireLauncher(plane).cancel(run, run.workItemId, undefined, flowRunId);
 }
 
 export interface RunRequest {
@@ -430,15 +452,23 @@ const failureOf = ({
 });
 
 /** A failed attempt is followed by another, unless it may have left something behind. */
+function failedOutcome(
+  plane: ControlPlane,
+  run: StoredRun,
+  failure: AutomationRunFailure,
+  mayRetry: boolean,
+): Outcome {
+  if (!mayRetry || run.attempt >= run.maxAttempts) return { status: "FAILED", failure };
+  const { initialBackoffSeconds } = policyOf(loadDefinition(plane, run));
+  const backoffMs = Math.min(initialBackoffSeconds * 1000 * 2 ** (run.attempt - 1), MAX_BACKOFF_MS);
+  return { status: "QUEUED", failure, nextAttemptAt: isoTime(plane.now() + backoffMs) };
+}
+
 function outcomeOf(plane: ControlPlane, run: StoredRun, executions: readonly ExecutionRecord[]): Outcome {
   const failed = executions.find(({ state }) => state === "FAILED" || state === "EXPIRED");
   if (failed) {
-    const failure = failureOf(failed);
     const mayRetry = failed.failureOperatorAction === undefined && failed.failureCode !== "TASK_BLOCKED";
-    if (!mayRetry || run.attempt >= run.maxAttempts) return { status: "FAILED", failure };
-    const { initialBackoffSeconds } = policyOf(loadDefinition(plane, run));
-    const backoffMs = Math.min(initialBackoffSeconds * 1000 * 2 ** (run.attempt - 1), MAX_BACKOFF_MS);
-    return { status: "QUEUED", failure, nextAttemptAt: isoTime(plane.now() + backoffMs) };
+    return failedOutcome(plane, run, failureOf(failed), mayRetry);
   }
   const cancelled = executions.find(({ state }) => state === "CANCELLED");
   if (cancelled)
@@ -476,6 +506,29 @@ function answerForAbsent(plane: ControlPlane, run: StoredRun, attemptId: string)
     for (const { id } of executionsOf(plane, run))
       plane.service(executionQueue).cancel(id, "AUTOMATION_QUESTION_UNANSWERED");
   });
+}
+
+function flowOutcome(plane: ControlPlane, run: StoredRun, flow: FinishedRun): Outcome {
+  const { id, status, errorMessage = "ORCHESTRATION_RUN_TIMED_OUT", orchestrationName: subject } = flow;
+  if (status === "CANCELLED") return { status, failure: { code: "AUTOMATION_RUN_CANCELLED", subject } };
+  if (status !== "COMPLETED")
+    return failedOutcome(
+      plane,
+      run,
+      { code: errorMessage, subject },
+      requireLauncher(plane).canRetry(flow, id),
+    );
+  const runs = run.workItemId ? plane.services(orchestrationRunsOfSource)[0]?.(flow, run.workItemId) : [];
+  const result = runs?.find(({ runId }) => runId === id)?.outputPayload;
+  return { status, failure: null, result: result?.slice(0, MAX_RESULT_LENGTH).toWellFormed() };
+}
+
+/** The automation's run ends when the orchestration's does, and as it did. */
+export function followFlow(plane: ControlPlane, flow: FinishedRun): void {
+  const row = plane.sql.get`SELECT run_id, attempt FROM automation_attempts WHERE attempt_id = ${flow.id}`;
+  const run = row && runTable.find(plane, flow, String(row["run_id"]));
+  if (run?.status === "RUNNING" && run.attempt === row?.["attempt"])
+    save(plane, run, flowOutcome(plane, run, flow));
 }
 
 const ASKING: readonly string[] = ["AWAITING_INPUT", "AWAITING_INTERVENTION"];

@@ -119,6 +119,9 @@ export const automationMigrations = {
     ) STRICT, WITHOUT ROWID;
     CREATE INDEX automation_attempts_of_run ON automation_attempts (run_id, attempt);
     CREATE INDEX automation_attempts_of_workspace ON automation_attempts (workspace_id)`,
+  // Or else it is an execution.
+  "add-flows-to-automation-attempts":
+    "ALTER TABLE automation_attempts ADD is_flow INTEGER NOT NULL DEFAULT 0",
 };
 
 export function saveDefinition({ sql }: ControlPlane, automation: StoredAutomation): void {

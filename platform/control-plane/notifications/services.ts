@@ -1,12 +1,12 @@
 import type { NotificationKind, NotificationSource } from "@corvane/client-sdk/inbox/types.ts";
 import type { WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts";
-import type { Translate } from "@corvane/localization";
+import type { Formatter, Translate } from "@corvane/localization";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 
-/** A function is called with each recipient's translator. */
-type Text = string | ((translate: Translate) => string);
+/** A function is called with what speaks each recipient's language. */
+type Text = string | ((translate: Translate, format: Formatter) => string);
 
 export interface NewNotification {
   readonly workspaceId: string;

@@ -6,7 +6,7 @@ import {
 } from "@corvane/client-sdk/inbox/types.ts";
 import { NOTIFICATION_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
 import { isUuid, toPlainText } from "@corvane/client-sdk/validation/values.ts";
-import { createTranslator } from "@corvane/localization";
+import { createFormatter, createTranslator } from "@corvane/localization";
 import { defaultLocale, type Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { newId } from "../ids.ts";
@@ -116,7 +116,7 @@ function notifyOne(
   const locale = (member["locale"] as Locale | null) ?? notification.fallbackLocale ?? defaultLocale;
   // Clients refuse a whole list for one item that is too long, holds a control character or has an odd id.
   const render = (text: NewNotification["title"], maxLength: number) =>
-    toPlainText(typeof text === "string" ? text : text(createTranslator(locale)))
+    toPlainText(typeof text === "string" ? text : text(createTranslator(locale), createFormatter(locale)))
       .slice(0, maxLength)
       .toWellFormed();
   const { changes } = plane.sql.run`INSERT INTO notifications

@@ -17,6 +17,7 @@ import { fragment, joinFragments } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
 import { canEdit, requirePresent, requireReader } from "./access.ts";
 import { componentCatalog, setComponentPolicy } from "./catalog.ts";
+import { confirmVersion, CREATE_CONFIRMATIONS } from "./confirmations.ts";
 import {
   applyLifecycle,
   createOrchestration,
@@ -24,6 +25,7 @@ import {
   purgeOrchestration,
   renameOrchestration,
 } from "./definitions.ts";
+import { requireUsable } from "./governance/access.ts";
 import { isAdministrator, workspacePolicy } from "./governance/policy.ts";
 import { listVariables } from "./governance/variables.ts";
 import { applyBatch, applyCommand } from "./graphEdits.ts";
@@ -133,7 +135,7 @@ function requireFittingPorts(
 export const orchestrations = controlPlaneModule({
   name: "orchestrations",
   operations: orchestrationOperations,
-  migrations: orchestrationMigrations,
+  migrations: { ...orchestrationMigrations, "create-orchestration-confirmations": CREATE_CONFIRMATIONS },
   provides: [provide(modelReferences, orchestrationModelReferences)],
   handlers: (plane) => ({
     listOrchestrationsV1(caller) {
@@ -205,6 +207,10 @@ export const orchestrations = controlPlaneModule({
       activeVersion(plane, caller, id),
     activatePublishedOrchestrationVersion: (caller, _tenant, _workspace, id, snapshotId) =>
       activateVersion(plane, caller, id, snapshotId),
+    confirmOrchestrationVersionV1(caller, _tenant, _workspace, id, snapshotId) {
+      requireUsable(plane, caller, requirePresent(plane, caller, id));
+      plane.transaction(() => confirmVersion(plane, caller, id, snapshotId));
+    },
     loadOrchestrationCallContract: (caller, _tenant, _workspace, id) => callContract(plane, caller, id),
 
     deleteOrchestration: (caller, _tenant, _workspace, id, tag) =>

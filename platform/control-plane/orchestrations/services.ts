@@ -9,10 +9,13 @@ import type {
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
+import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
+
+export { confirmPresent, pruneConfirmations, unattendedStarts } from "./confirmations.ts";
 
 export interface OrchestrationStart {
   readonly orchestrationId: string;
@@ -26,6 +29,8 @@ export interface OrchestrationStart {
   };
   /** What a webhook's caller sent, for the graph's entry. */
   readonly payload?: unknown;
+  /** Nobody has asked for it at the moment, so it and those that it calls keep to versions that the caller has confirmed. */
+  readonly isUnattended?: boolean;
   /** The run begins at the graph's webhook, if it has one. */
   readonly isWebhook?: boolean;
   /** The desktop that asked for it, where the run's agents then work. */
@@ -34,14 +39,30 @@ export interface OrchestrationStart {
   readonly workbenchSessionId?: string | undefined;
 }
 
+export interface MissedStart extends WorkspaceScope {
+  readonly triggerId: string;
+  readonly orchestrationId: string;
+  readonly runAsActorId: string;
+  readonly locale: Locale;
+  readonly times: MissedTimes;
+}
+
 /** How other domains start orchestrations. */
 export interface OrchestrationLauncher {
   /** Those that the caller may start now, by name. */
   list(caller: WorkspaceCaller): readonly ExecutableOrchestration[];
-  /** Throws unless the caller may start it. */
-  entryForm(caller: WorkspaceCaller, orchestrationId: string): OrchestrationEntryForm;
+  /** Throws unless the caller may start it. Without a version it is the active one's. */
+  entryForm(caller: WorkspaceCaller, orchestrationId: string, snapshotId?: string): OrchestrationEntryForm;
+  /** The same of the version that may start by itself in the caller's name. */
+  unattendedForm(caller: WorkspaceCaller, orchestrationId: string): OrchestrationEntryForm;
   /** Call it inside the transaction of the write that asks for the run. Checks as `entryForm` does. */
   start(caller: WorkspaceCaller, start: OrchestrationStart): { readonly runId: string };
+  /** Whether a failed run can go on by itself where it failed, without doing something outside twice. */
+  canRetry(scope: WorkspaceScope, runId: string): boolean;
+  /** Throws unless it can. */
+  retry(caller: WorkspaceCaller, runId: string): { readonly runId: string };
+  /** Lists the times at which a trigger should have started it, and nothing ran. */
+  recordMissed(trigger: MissedStart): void;
   /** Ends the runs that a source has asked for, or those of one orchestration, or one of them. */
   cancel(scope: WorkspaceScope, sourceId: string, orchestrationId?: string, runId?: string): void;
 }

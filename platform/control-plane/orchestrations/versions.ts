@@ -17,6 +17,7 @@ import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } fro
 import { fragment, joinFragments } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
 import { requireEditor, requirePresent } from "./access.ts";
+import { announceVersion, confirmedVersion, keptVersionNumber } from "./confirmations.ts";
 import { requireUsable } from "./governance/access.ts";
 import { isAdministrator, workspacePolicy } from "./governance/policy.ts";
 import { ensureWebhookTrigger } from "./governance/triggers.ts";
@@ -101,6 +102,7 @@ export function publish(
       },
     );
     audit(plane, caller, "published", published);
+    if (policy.autoActivatePublishedVersion) announceVersion(plane, caller, published);
     pruneVersionsOf(plane, caller, published, policy);
     const webhook = ensureWebhookTrigger(plane, caller, published);
     return webhook ? { webhook } : {};
@@ -134,6 +136,7 @@ export function activateVersion(
       updatedBy: caller.actorId,
     });
     audit(plane, caller, "version-activated", activated);
+    announceVersion(plane, caller, activated);
   });
 }
 
@@ -175,27 +178,42 @@ export function pageVersions(
 export function activeVersion(plane: ControlPlane, caller: WorkspaceCaller, id: string) {
   const record = requirePresent(plane, caller, id);
   const { snapshotId } = record.activeVersion ?? {};
-  return snapshotId === undefined
-    ? undefined
-    : presentVersion(getVersion(plane, caller, id, snapshotId), record);
+  if (snapshotId === undefined) return undefined;
+  const kept = keptVersionNumber(plane, caller, record);
+  return {
+    ...presentVersion(getVersion(plane, caller, id, snapshotId), record),
+    ...(kept !== undefined && { keepsTo: kept }),
+  };
 }
 
 const isOn = (config: ValueRecord, key: string, otherwise = false) =>
   typeof config[key] === "boolean" ? config[key] : otherwise;
 
-/** What the published version asks of whoever starts it. */
-export function entryForm(plane: ControlPlane, caller: WorkspaceCaller, id: string): OrchestrationEntryForm {
+/** What may run now, unless somebody has chosen another of its versions. */
+export function requireStartable(plane: ControlPlane, caller: WorkspaceCaller, id: string) {
   const orchestration = requirePresent(plane, caller, id);
   requireUsable(plane, caller, orchestration);
   const { activeVersion: active, enabled } = orchestration;
   if (!enabled) throw new ApiError(409, "ORCHESTRATION_DISABLED");
   if (!active) throw new ApiError(409, "ORCHESTRATION_NOT_PUBLISHED");
-  const { nodes } = loadGraph(plane, active.snapshotId);
+  return { orchestration, active };
+}
+
+/** What a published version, usually the active one, asks of whoever starts it. */
+export function entryForm(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  snapshotId?: string,
+): OrchestrationEntryForm {
+  const { orchestration, active } = requireStartable(plane, caller, id);
+  const version = snapshotId === undefined ? active : toActive(getVersion(plane, caller, id, snapshotId));
+  const { nodes } = loadGraph(plane, version.snapshotId);
   const config = nodes.find(({ componentKey }) => componentKey === "native.user-input")?.config;
   const { input_value: defaultInput } = config ?? {};
   return {
-    snapshotId: active.snapshotId,
-    definitionVersion: active.definitionVersion,
+    snapshotId: version.snapshotId,
+    definitionVersion: version.definitionVersion,
     orchestrationName: orchestration.name,
     collectInput: config !== undefined,
     showInput: config !== undefined && isOn(config, "showInput", true),
@@ -207,6 +225,17 @@ export function entryForm(plane: ControlPlane, caller: WorkspaceCaller, id: stri
       isFilledText(name) ? [{ ...field, name: name.trim(), type: isString(type) ? type : "string" }] : [],
     ),
   };
+}
+
+export function unattendedForm(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+): OrchestrationEntryForm {
+  const { orchestration } = requireStartable(plane, caller, id);
+  const snapshotId = confirmedVersion(plane, caller, orchestration);
+  if (snapshotId === undefined) throw new ApiError(409, "ORCHESTRATION_VERSION_UNCONFIRMED");
+  return entryForm(plane, caller, id, snapshotId);
 }
 
 const listIn = (config: ValueRecord, key: string) => recordsIn(config[key]);

@@ -1,3 +1,4 @@
+import { MAX_COUNTED_MISSES, type MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import { Cron } from "croner";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { workspaceScopeOf } from "../workspaces/membership.ts";
@@ -103,6 +104,22 @@ function timesToFire(schedule: StoredSchedule, times: Cron, now: number, isOnlyO
   return found;
 }
 
+/** Those before the ones that are fired for. */
+function missedTimes(
+  { nextDueAt: first }: StoredSchedule,
+  times: Cron,
+  now: number,
+  [fired]: readonly Date[],
+): MissedTimes | undefined {
+  const end = fired?.getTime() ?? now + 1;
+  if (first >= end) return undefined;
+  let count = 1;
+  for (let time = nextAfter(times, first); time !== undefined && time < end; time = nextAfter(times, time))
+    if (++count === MAX_COUNTED_MISSES) break;
+  const last = (count > 1 && times.previousRuns(1, new Date(end))?.[0]) || new Date(first);
+  return { first: new Date(first).toISOString(), last: last.toISOString(), count };
+}
+
 /** Moving on to the next due time commits together with what the owner records. */
 function fire(plane: ControlPlane, schedule: StoredSchedule, now: number): void {
   const { type, id, workspaceId } = schedule;
@@ -120,13 +137,17 @@ function fire(plane: ControlPlane, schedule: StoredSchedule, now: number): void 
   // Another trigger of the batch has changed or removed it.
   if (changes === 0) return;
   const owner = plane.services(triggerOwners).find((each) => each.type === type);
-  for (const time of timesToFire(schedule, times, now, isOnlyOne)) {
+  const tryTo = (act: () => void) => {
     try {
-      plane.transaction(() => owner?.fire(trigger, { kind: "SCHEDULE", dueAt: time.toISOString() }));
+      plane.transaction(act);
     } catch (failure) {
       console.error(`[control-plane] The ${type} ${id} failed to start at its due time.`, failure);
     }
-  }
+  };
+  const due = timesToFire(schedule, times, now, isOnlyOne);
+  const missed = owner?.miss && missedTimes(schedule, times, now, due);
+  if (missed) tryTo(() => owner.miss?.(trigger, missed));
+  for (const time of due) tryTo(() => owner?.fire(trigger, { kind: "SCHEDULE", dueAt: time.toISOString() }));
 }
 
 /** Returns whether more may be due. Many are due on the hour, and requests get their turn between the batches. */

@@ -1,3 +1,4 @@
+import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import { serviceKey } from "../services.ts";
 import type { NumberedPage, NumberedPageRequest } from "../storage/paging.ts";
 import type { StoredRecord, WorkspaceScope } from "../storage/records.ts";
@@ -36,6 +37,8 @@ export interface TriggerOwner {
    * loses or repeats it. An `ApiError` refuses a webhook's delivery.
    */
   fire(trigger: Trigger, occasion: Occasion): void;
+  /** Records what has passed while the control plane wasn't running, in the transaction that ticks it off. */
+  miss?(trigger: Trigger, times: MissedTimes): void;
 }
 
 export const triggerOwners = serviceKey<TriggerOwner>("trigger owners");

@@ -2,6 +2,7 @@ import type { Translate } from "@corvane/localization/translator.ts";
 import { failureCode, failureField } from "../errors/failures.ts";
 import { refusalText } from "../errors/refusals.ts";
 import { MODEL_FAILURE_CODES, modelFailureCodeIn } from "../modelProviders/modelFailures.ts";
+import { runFailureText } from "../orchestrations/failureTexts.ts";
 import { isOneOf, isString } from "../validation/values.ts";
 import type { AutomationRunFailure } from "./runs.ts";
 
@@ -60,6 +61,7 @@ export function automationFailureText(
   });
   // A key without a message shows as itself.
   if (text !== key) return code === "EXECUTION_AGENT_FAILED" ? text + detailIn(message) : text;
+  if (code.startsWith("ORCHESTRATION_")) return runFailureText(code, translate);
   if (code.startsWith("DESKTOP_AUTOPILOT_")) return translate("automation.failure.INPUT_INVALID");
   return message || (refusalText(code, translate) ?? translate("automation.failure.other"));
 }

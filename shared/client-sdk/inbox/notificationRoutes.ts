@@ -5,6 +5,7 @@ const TARGET_ROUTES = {
   INBOX_ITEM: (id: string) => `/notifications?selected=${id}`,
   WORK_ITEM: (id: string) => `/inbox?workItem=${id}`,
   WORKBENCH_SESSION: (id: string) => `/work/${id}`,
+  ORCHESTRATION: (id: string) => `/orchestrations/${id}`,
   ORCHESTRATION_RUN: (id: string) => `/orchestrations?runId=${id}`,
   AUTOMATION: (id: string) => `/autopilots/${id}`,
   KNOWLEDGE_DOCUMENT: (id: string) => `/knowledge/documents/${id}?collaboration=1`,
@@ -34,6 +35,7 @@ export function notificationRoute(item: InboxNotification): string | undefined {
   return targetId &&
     isOneOf(targetType, [
       "WORK_ITEM",
+      "ORCHESTRATION",
       "ORCHESTRATION_RUN",
       "AUTOMATION",
       "TODAY_REMINDER",

@@ -1,4 +1,4 @@
-import type { ValueRecord } from "../validation/values.ts";
+import { isFilledText, type ValueRecord } from "../validation/values.ts";
 
 export const MAX_GRAPH_NODES = 500;
 export const MAX_GRAPH_EDGES = 2000;
@@ -58,4 +58,13 @@ export type GraphEdge = Omit<OrchestrationEdge, "id"> & { readonly id?: string }
 export interface OrchestrationGraph {
   readonly nodes: readonly GraphNode[];
   readonly edges: readonly GraphEdge[];
+}
+
+/** The orchestration that the node calls, unless that depends on the run. */
+export function calledOrchestration({
+  componentKey,
+  config,
+}: Pick<GraphNode, "componentKey" | "config">): string | undefined {
+  const id = config["orchestration_id"];
+  return componentKey === "native.orchestration" && isFilledText(id) && !id.includes("{{") ? id : undefined;
 }

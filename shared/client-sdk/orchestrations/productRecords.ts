@@ -264,6 +264,11 @@ export interface PublishedOrchestrationVersion extends ActivePublishedVersion {
   readonly publishedBy: string;
   readonly nodeCount: number;
   readonly active: boolean;
+  /**
+   * What starts by itself in the reader's name keeps to this earlier version until they confirm the active one; to
+   * none if it is 0.
+   */
+  readonly keepsTo?: number;
 }
 
 export type PublishedOrchestrationVersionPage = NumberedOrchestrationPage<PublishedOrchestrationVersion>;

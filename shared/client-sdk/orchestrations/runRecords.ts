@@ -1,3 +1,4 @@
+import type { MissedTimes } from "../schedules/missedTimes.ts";
 import type { ValueRecord } from "../validation/values.ts";
 import type {
   NumberedOrchestrationPage,
@@ -33,6 +34,8 @@ export interface OrchestrationRunSummary {
   readonly status: OrchestrationRunStatus;
   /** A code of `ORCHESTRATION_RUN_FAILURES`, or one of the service that failed. */
   readonly errorMessage?: string | undefined;
+  /** Set in place of a run that never was: when a trigger should have started it. */
+  readonly missed?: MissedTimes | undefined;
   readonly nodeCount: number;
   /** Nodes that have finished, skipped ones included. */
   readonly completedNodeCount: number;

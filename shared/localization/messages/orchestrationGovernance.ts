@@ -269,6 +269,37 @@ export const orchestrationGovernanceMessages = defineMessages({
     "관리자 권한이 필요합니다.",
   ],
 
+  "orchestration.refusal.ORCHESTRATION_VERSION_UNCONFIRMED": [
+    "你还没有确认这个版本。请打开该流程并选择“以我的身份运行”。",
+    "You haven't confirmed its version yet. Open the flow and choose “Run as me”.",
+    "このバージョンはまだ確認されていません。フローを開いて「自分の権限で実行」を選んでください。",
+    "아직 이 버전을 확인하지 않았습니다. 흐름을 열고 “내 권한으로 실행”을 선택하세요.",
+  ],
+  "orchestration.confirmation.title": [
+    "“{name}”有新版本等待你确认",
+    "A new version of “{name}” waits for you",
+    "「{name}」の新しいバージョンが確認を待っています",
+    "“{name}”의 새 버전이 확인을 기다리고 있습니다",
+  ],
+  "orchestration.confirmation.published": [
+    "{member}发布了版本 {version}。",
+    "{member} has published version {version}.",
+    "{member} がバージョン {version} を公開しました。",
+    "{member}님이 버전 {version}을(를) 게시했습니다.",
+  ],
+  "orchestration.confirmation.hint": [
+    "以你的名义自动启动的运行在你确认之前不会使用它。",
+    "What starts by itself in your name doesn't use it until you have looked at it.",
+    "あなたの権限で自動的に始まる実行では、確認するまで使われません。",
+    "내 권한으로 자동 시작되는 실행은 확인하기 전까지 이 버전을 사용하지 않습니다.",
+  ],
+  "orchestration.confirmation.keeps": [
+    "{version, plural, =0 {目前不会启动任何运行。} other {目前继续使用版本 #。}}",
+    "{version, plural, =0 {Until then nothing starts.} other {Until then it keeps to version #.}}",
+    "{version, plural, =0 {それまでは何も開始されません。} other {それまではバージョン # が使われます。}}",
+    "{version, plural, =0 {그때까지 아무것도 시작되지 않습니다.} other {그때까지 버전 #을(를) 사용합니다.}}",
+  ],
+  "orchestration.confirmation.look": ["查看", "Look at it", "確認する", "살펴보기"],
   "orchestration.triggers.title": ["触发器", "Triggers", "トリガー", "트리거"],
   "orchestration.triggers.empty": [
     "还没有触发器",
@@ -349,10 +380,10 @@ export const orchestrationGovernanceMessages = defineMessages({
   ],
   "orchestration.triggers.version": ["运行的版本", "Version that runs", "実行するバージョン", "실행할 버전"],
   "orchestration.triggers.activeVersion": [
-    "始终使用启用的版本",
-    "Always the active one",
-    "常に有効なバージョン",
-    "항상 활성 버전",
+    "当前启用的版本",
+    "The active one",
+    "有効なバージョン",
+    "활성 버전",
   ],
   "orchestration.triggers.deleteTitle": [
     "删除“{name}”的触发器？",

@@ -26,6 +26,30 @@ export const orchestrationRunMessages = defineMessages({
     "フロー「{name}」のステップが承認を待っています",
     "흐름 “{name}”의 단계가 승인을 기다리고 있습니다",
   ],
+  "orchestration.runNotification.notStarted": [
+    "流程“{name}”未能按计划启动",
+    "The flow “{name}” can't start on schedule",
+    "フロー「{name}」を予定どおりに開始できません",
+    "흐름 “{name}”을(를) 예정대로 시작할 수 없습니다",
+  ],
+  "orchestration.runNotification.missed": [
+    "流程“{name}”错过了计划时间",
+    "The flow “{name}” has missed its time",
+    "フロー「{name}」が予定時刻を逃しました",
+    "흐름 “{name}”이(가) 예정 시각을 놓쳤습니다",
+  ],
+  "orchestration.runFailure.ORCHESTRATION_RUN_MISSED": [
+    "服务器当时未运行，错过了计划时间。",
+    "The server wasn't running when it was due.",
+    "予定時刻にサーバーが停止していました。",
+    "예정된 시각에 서버가 꺼져 있었습니다.",
+  ],
+  "orchestration.runFailure.ORCHESTRATION_VERSION_UNCONFIRMED": [
+    "它以你的名义自动运行，但你还没有确认其中一个流程的版本。请打开该流程并选择“以我的身份运行”。",
+    "It runs by itself in your name, and you haven't confirmed the version of a flow yet. Open that flow and choose “Run as me”.",
+    "あなたの権限で自動実行されますが、フローのバージョンがまだ確認されていません。そのフローを開いて「自分の権限で実行」を選んでください。",
+    "내 권한으로 자동 실행되지만 흐름의 버전을 아직 확인하지 않았습니다. 해당 흐름을 열고 “내 권한으로 실행”을 선택하세요.",
+  ],
   "orchestration.runFailure.ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN": [
     "服务在调用进行时停止，无法确认其结果。为避免重复执行，没有再次调用。",
     "The server stopped while a call was under way, so its outcome is unknown. It was not repeated.",

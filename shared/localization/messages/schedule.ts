@@ -58,4 +58,16 @@ export const scheduleMessages = defineMessages({
     "このスケジュールは実行日が来ません。日時を確認してください。",
     "이 일정은 실행될 날이 없습니다. 날짜와 시간을 확인하세요.",
   ],
+  "schedule.missed.once": [
+    "{time} 服务器未运行。",
+    "The server wasn't running at {time}.",
+    "{time} にサーバーが停止していました。",
+    "{time}에 서버가 꺼져 있었습니다.",
+  ],
+  "schedule.missed.several": [
+    "服务器未运行，{first} 至 {last} 之间错过了 {count} 次。",
+    "The server wasn't running: {count} times from {first} to {last} were missed.",
+    "サーバーが停止していたため、{first} から {last} までの {count} 回を逃しました。",
+    "서버가 꺼져 있어 {first}부터 {last}까지 {count}회를 놓쳤습니다.",
+  ],
 });

@@ -53,6 +53,13 @@ export function lifecycleOperations({ context, accessContext }: OrchestrationSco
       await api.activatePublishedOrchestrationVersion(orchestrationId, snapshotId);
     },
 
+    async confirmVersion(workspaceId: string, orchestrationId: string, snapshotId: string): Promise<void> {
+      requireOrchestrationId(orchestrationId);
+      requireUuid(snapshotId, "DESKTOP_ORCHESTRATION_VERSION_ID_INVALID");
+      const { api } = await context(workspaceId);
+      await api.confirmOrchestrationVersionV1(orchestrationId, snapshotId);
+    },
+
     async loadActivePublishedVersion(workspaceId: string, orchestrationId: string, _locale: Locale) {
       const { api } = await context(workspaceId);
       return api.loadActivePublishedOrchestrationVersion(orchestrationId);

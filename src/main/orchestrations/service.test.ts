@@ -162,6 +162,9 @@ test("rules, triggers and variables pass from a page to the control plane and ba
     misfirePolicy: "SKIP",
     maxCatchUp: 1,
   };
+  await expect(call("createTrigger", draft, "en-US")).rejects.toThrow("ORCHESTRATION_NOT_PUBLISHED");
+  await call("apply", id, { type: "ADD_NODE", node: node("start") });
+  await call("publish", id);
   const { trigger } = await call("createTrigger", draft, "en-US");
   const { definitionId: _definition, type: _type, ...change } = draft;
   const off = await call(

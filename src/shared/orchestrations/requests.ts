@@ -148,6 +148,8 @@ export const orchestrationsRequests = requestGroup("orchestrations", {
   loadActivePublishedVersion: request(workspace, orchestration, locale).returns<
     PublishedOrchestrationVersion | undefined
   >(),
+  /** Lets the version start by itself in the caller's name. */
+  confirmVersion: request(workspace, orchestration, text("snapshotId")),
   loadCallContract: request(workspace, orchestration, locale).returns<OrchestrationCallContract>(),
   loadPublishedVersionPage: request(
     workspace,

@@ -26,10 +26,12 @@ async function setUp() {
   const { client, plane, scope, addMember, ...rest } = await startTestWorkspace();
   /** What has been started so far, by whom and with what. */
   const started = () =>
-    selectRuns(plane, fragment`TRUE ORDER BY position`).map(({ id, orchestrationId, startedBy, source }) => {
-      const { payload } = runContent(plane, { id }).values;
-      return { orchestrationId, startedBy, source, payload };
-    });
+    selectRuns(plane, fragment`record ->> 'missed' IS NULL ORDER BY position`).map(
+      ({ id, orchestrationId, startedBy, source }) => {
+        const { payload } = runContent(plane, { id }).values;
+        return { orchestrationId, startedBy, source, payload };
+      },
+    );
   const desktop = (member: typeof scope) => workspaceApi(client, { ...member, bearer: member.accessToken });
   const owner = desktop(scope);
 
@@ -124,6 +126,13 @@ test("a schedule starts its orchestration by whoever set it up, and says why it 
     [member.actorId, { scheduledAt: "2026-05-06T09:00:00.000Z" }],
   ]);
 
+  const { items: listed } = await desktop({
+    ...scope,
+    accessToken: signIn("owner@example.com").accessToken,
+  }).loadOrchestrationWorkspaceRunPage({ pageSize: 10 });
+  const missed = { first: trigger.nextDueAt, last: trigger.nextDueAt, count: 1 };
+  expect(listed.at(-1)).toMatchObject({ status: "CANCELLED", startedBy: member.actorId, missed });
+
   const later = () => desktop({ ...scope, accessToken: signIn("owner@example.com").accessToken });
   const people = await later().listWorkspaceMembersV1();
   const grant = { grantId: scope.actorId, grantVersion: Number(people.find(isOwner)?.version) };
@@ -140,6 +149,20 @@ test("a schedule starts its orchestration by whoever set it up, and says why it 
   fireDueSchedules(plane);
   const [shown] = (await later().loadOrchestrationTriggers({ definitionId: id } as never)).items;
   expect(shown).toMatchObject({ lastFailureCode: "ORCHESTRATION_DISABLED", version: freed.version });
+  expect(shown).not.toHaveProperty("nextDueAt");
+  wait(24 * 60 * 60_000);
+  fireDueSchedules(plane);
+  const told = plane.sql.all`SELECT actor_id AS actorId, title, body FROM notifications ORDER BY occurred_at`;
+  expect(told).toMatchObject([
+    { actorId: member.actorId, title: "流程“start”错过了计划时间" },
+    { actorId: scope.actorId, body: "编排已停用。" },
+  ]);
+  await expect(
+    desktop({
+      ...scope,
+      accessToken: signIn("owner@example.com").accessToken,
+    }).createOrchestrationTrigger(draft),
+  ).rejects.toMatchObject({ code: "ORCHESTRATION_DISABLED" });
   expect(started()).toHaveLength(2);
 });
 

@@ -6,7 +6,7 @@ import { provide } from "../../services.ts";
 import { triggerOwners } from "../../triggers/services.ts";
 import { workspaceScopeOf } from "../../workspaces/membership.ts";
 import { loadDatabaseSchema, withDatabase } from "../databases/services.ts";
-import { orchestrationVariables } from "../services.ts";
+import { orchestrationVariables, unattendedStarts } from "../services.ts";
 import { updateUsageAccess, usageAccess } from "./access.ts";
 import {
   cleanUpExpiredData,
@@ -15,9 +15,10 @@ import {
   updatePolicy,
   workspacePolicy,
 } from "./policy.ts";
-import { governanceMigrations } from "./store.ts";
+import { governanceMigrations, triggerTable } from "./store.ts";
 import {
   bindRunAs,
+  confirmVersionsOfTriggers,
   createTrigger,
   deleteTrigger,
   orchestrationTriggerOwner,
@@ -44,9 +45,18 @@ export const orchestrationGovernance = controlPlaneModule({
   name: "orchestration-governance",
   dependsOn: ["orchestrations", "triggers"],
   operations: orchestrationGovernanceOperations,
-  migrations: governanceMigrations,
+  migrations: {
+    ...governanceMigrations,
+    "confirm-versions-of-orchestration-triggers": confirmVersionsOfTriggers,
+  },
   provides: [
     provide(triggerOwners, orchestrationTriggerOwner),
+    provide(
+      unattendedStarts,
+      (plane) =>
+        ({ actorId: runAsActorId, ...scope }) =>
+          triggerTable.list(plane, scope, { where: { runAsActorId } }).map((each) => each.orchestrationId),
+    ),
     provide(
       orchestrationVariables,
       (plane) => (scope, _orchestrationId, name) => findVariableValue(plane, scope, name),

@@ -8,6 +8,9 @@ import type {
   TriggerRunAsBinding,
 } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
 import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
+import { codeText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
+import { missedTimesText, type MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
+import type { NewNotification } from "../../notifications/services.ts";
 import { isFilledText, isOneOf, parseJson, present } from "@corvane/client-sdk/validation/values.ts";
 import { foldText } from "../../agents/services.ts";
 import { actAs } from "../../executions/queue.ts";
@@ -25,9 +28,16 @@ import {
   type WebhookDelivery,
 } from "../../triggers/services.ts";
 import { requireMembership } from "../../workspaces/membership.ts";
+import { notifier } from "../../notifications/services.ts";
 import { requireEditor, requirePresent } from "../access.ts";
 import { requireLauncher } from "../services.ts";
-import { orchestrationTable, versionTable, type StoredOrchestration } from "../store.ts";
+import { confirmCalled, confirmPresent, confirmVersion, pruneConfirmations } from "../confirmations.ts";
+import {
+  DEFINITION_NOT_FOUND,
+  orchestrationTable,
+  versionTable,
+  type StoredOrchestration,
+} from "../store.ts";
 import { isAdministrator, isSourceAllowed, workspacePolicy } from "./policy.ts";
 import { triggerStateTable, triggerTable, type StoredTrigger } from "./store.ts";
 
@@ -56,6 +66,22 @@ function requireConfigurator(
     (scope === "CREATORS" && createdBy === caller.actorId) ||
     (scope === "SPECIFIED" && webhookMemberIds.includes(caller.actorId));
   if (!isAllowed) throw new ApiError(403, "ORCHESTRATION_WEBHOOK_CONFIGURATION_ACCESS_DENIED");
+}
+
+/** Why nothing of it can start now. */
+function obstacleOf(orchestration: StoredOrchestration | undefined): string | undefined {
+  if (!orchestration || orchestration.deletedAt !== null) return DEFINITION_NOT_FOUND;
+  if (!orchestration.enabled) return "ORCHESTRATION_DISABLED";
+  return orchestration.activeVersion ? undefined : "ORCHESTRATION_NOT_PUBLISHED";
+}
+
+/** A schedule that starts nothing would only look like one. */
+function requireSchedulable(
+  { type, enabled }: Pick<StoredTrigger, "type" | "enabled">,
+  orchestration: StoredOrchestration,
+): void {
+  const obstacle = type === "CRON" && enabled && obstacleOf(orchestration);
+  if (obstacle) throw new ApiError(409, obstacle);
 }
 
 /** Its schedule follows what the trigger says now. */
@@ -94,16 +120,18 @@ async function presentTrigger(plane: ControlPlane, trigger: StoredTrigger): Prom
   const { orchestrationId, name: _name, locale: _locale, snapshotId, ...shown } = trigger;
   const { tenantId: _tenant, workspaceId: _workspace, ...fields } = shown;
   const state = triggerStateTable.find(plane, trigger, trigger.id);
+  const orchestration = orchestrationTable.find(plane, trigger, orchestrationId);
+  const obstacle = obstacleOf(orchestration);
   return present({
     ...fields,
     definitionId: orchestrationId,
-    orchestrationName: orchestrationTable.find(plane, trigger, orchestrationId)?.name ?? "",
+    orchestrationName: orchestration?.name ?? "",
     snapshotId: snapshotId ?? undefined,
-    nextDueAt: plane.service(triggers).nextDueAt(triggerOf(trigger)),
+    nextDueAt: obstacle ? undefined : plane.service(triggers).nextDueAt(triggerOf(trigger)),
     webhookUrl: trigger.type === "WEBHOOK" ? `${await plane.origin}${WEBHOOK_PATH}/${trigger.id}` : undefined,
     lastFiredAt: state?.lastFiredAt,
     lastRunId: state?.lastRunId ?? undefined,
-    lastFailureCode: state?.lastFailureCode ?? undefined,
+    lastFailureCode: (trigger.enabled && obstacle) || (state?.lastFailureCode ?? undefined),
   });
 }
 
@@ -154,6 +182,7 @@ function addTrigger(
   return plane.transaction(() => {
     const orchestration = requirePresent(plane, caller, orchestrationId);
     requireConfigurator(plane, caller, draft.type, orchestration);
+    requireSchedulable(draft, orchestration);
     const trigger = triggerTable.create(plane, caller, "OrchestrationTriggerCreated", {
       ...draft,
       orchestrationId,
@@ -164,6 +193,7 @@ function addTrigger(
       createdBy: caller.actorId,
     });
     schedule(plane, trigger);
+    confirmPresent(plane, caller, orchestrationId);
     audit(plane, caller, "created", trigger, { type: draft.type });
     if (draft.type !== "WEBHOOK") return { trigger };
     const { token } = plane.service(triggers).issueWebhook(triggerOf(trigger), { signed: false });
@@ -234,25 +264,36 @@ export function updateTrigger(
       runAsActorId: caller.actorId,
       locale: caller.locale,
     });
+    requireSchedulable(changed, orchestrationTable.get(plane, caller, changed.orchestrationId));
     schedule(plane, changed);
+    confirmPresent(plane, caller, changed.orchestrationId);
+    if (trigger.runAsActorId !== caller.actorId || isMoved) pruneConfirmations(plane, ownerOf(trigger));
     audit(plane, caller, "changed", changed);
     return { updated: changed };
   });
   return presentTrigger(plane, updated);
 }
 
-function removeTrigger(plane: ControlPlane, scope: WorkspaceScope, id: string): void {
+const ownerOf = ({ runAsActorId: actorId, tenantId, workspaceId }: StoredTrigger) => ({
+  actorId,
+  tenantId,
+  workspaceId,
+});
+
+function removeTrigger(plane: ControlPlane, trigger: StoredTrigger): void {
+  const { id, ...scope } = triggerOf(trigger);
   triggerTable.remove(plane, scope, { id, tag: null, eventType: "OrchestrationTriggerDeleted" });
   if (triggerStateTable.find(plane, scope, id))
     triggerStateTable.remove(plane, scope, { id, tag: null, eventType: "OrchestrationTriggerDeleted" });
-  plane.service(triggers).remove(triggerOf({ ...scope, id }));
+  plane.service(triggers).remove(triggerOf(trigger));
+  pruneConfirmations(plane, ownerOf(trigger));
 }
 
 export function deleteTrigger(plane: ControlPlane, caller: WorkspaceCaller, id: string, tag: string): void {
   plane.transaction(() => {
     const trigger = requireOwn(plane, caller, id, tag);
     audit(plane, caller, "deleted", trigger);
-    removeTrigger(plane, caller, id);
+    removeTrigger(plane, trigger);
   });
 }
 
@@ -261,7 +302,7 @@ const triggersOf = (plane: ControlPlane, scope: WorkspaceScope, orchestrationId:
 
 /** Call it when an orchestration is purged. */
 export function removeTriggersOf(plane: ControlPlane, scope: WorkspaceScope, orchestrationId: string): void {
-  for (const { id } of triggersOf(plane, scope, orchestrationId)) removeTrigger(plane, scope, id);
+  for (const trigger of triggersOf(plane, scope, orchestrationId)) removeTrigger(plane, trigger);
 }
 
 /** Call it when an orchestration is renamed: lists are sorted by its name. */
@@ -280,7 +321,10 @@ export function renameTriggersOf(
     );
 }
 
-/** Its runs act under the caller's own membership, and keep to the published version that is given. */
+/**
+ * Its runs act under the caller's own membership, and keep to the published version that is given. Without one they
+ * follow what the caller confirms, beginning with the active version.
+ */
 export function bindRunAs(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -298,6 +342,12 @@ export function bindRunAs(
     const write = { id, tag, eventType: "OrchestrationTriggerChanged" };
     const runAs = { snapshotId: snapshotId || null, runAsActorId: caller.actorId, locale: caller.locale };
     const changed = triggerTable.update(plane, caller, write, runAs);
+    const { orchestrationId } = trigger;
+    const { activeVersion } = orchestrationTable.get(plane, caller, orchestrationId);
+    if (snapshotId) confirmCalled(plane, caller, snapshotId);
+    if (snapshotId || !activeVersion) confirmPresent(plane, caller, orchestrationId);
+    else confirmVersion(plane, caller, orchestrationId, activeVersion.snapshotId);
+    if (trigger.runAsActorId !== caller.actorId) pruneConfirmations(plane, ownerOf(trigger));
     audit(plane, caller, "bound", changed);
     return { bound: changed };
   });
@@ -359,6 +409,14 @@ export function replayDelivery(
   audit(plane, caller, "delivery-replayed", trigger, { deliveryId, reason: reason.trim() });
 }
 
+/** Those from before owners confirmed versions go on with what they start now. */
+export function confirmVersionsOfTriggers(plane: ControlPlane): void {
+  for (const row of plane.sql.all`SELECT data FROM orchestration_triggers`) {
+    const trigger = JSON.parse(String(row["data"])) as StoredTrigger;
+    confirmPresent(plane, ownerOf(trigger), trigger.orchestrationId);
+  }
+}
+
 /** What a graph's entry gets of the occasion. */
 function payloadOf(occasion: Occasion): unknown {
   if (occasion.kind === "SCHEDULE") return { scheduledAt: occasion.dueAt };
@@ -369,10 +427,13 @@ function start(plane: ControlPlane, trigger: StoredTrigger, occasion: Occasion):
   const { orchestrationId, runAsActorId: actorId, workspaceId, locale, snapshotId } = trigger;
   const caller = actAs(plane, { actorId, workspaceId, locale });
   const launcher = requireLauncher(plane);
-  const form = launcher.entryForm(caller, orchestrationId);
+  const form = snapshotId
+    ? launcher.entryForm(caller, orchestrationId, snapshotId)
+    : launcher.unattendedForm(caller, orchestrationId);
   const { runId } = launcher.start(caller, {
     orchestrationId,
-    entryInput: { snapshotId: snapshotId ?? form.snapshotId, input: form.defaultInput, fields: {} },
+    entryInput: { snapshotId: form.snapshotId, input: form.defaultInput, fields: {} },
+    isUnattended: true,
     fileIds: [],
     source: {
       type: "TRIGGER_DELIVERY",
@@ -407,10 +468,59 @@ function fire(plane: ControlPlane, { id, ...scope }: Trigger, occasion: Occasion
     const { lastRunId } = plane.transaction(() => ({ lastRunId: start(plane, trigger, occasion) }));
     remember(plane, trigger, { lastRunId, lastFailureCode: null });
   } catch (failure) {
-    // A refused call is kept with its delivery; nobody but the trigger's page tells of a refused schedule.
+    // A refused call is kept with its delivery.
     if (occasion.kind === "WEBHOOK" || !(failure instanceof ApiError)) throw failure;
-    remember(plane, trigger, { lastRunId: null, lastFailureCode: failure.message });
+    const { message: code } = failure;
+    const isKnown = triggerStateTable.find(plane, scope, id)?.lastFailureCode === code;
+    remember(plane, trigger, { lastRunId: null, lastFailureCode: code });
+    if (!isKnown)
+      tellOwner(plane, trigger, "orchestration.runNotification.notStarted", (translate) =>
+        codeText(code, translate),
+      );
   }
+}
+
+function tellOwner(
+  plane: ControlPlane,
+  { workspaceId, orchestrationId, runAsActorId, locale, tenantId }: StoredTrigger,
+  title: "orchestration.runNotification.notStarted" | "orchestration.runNotification.missed",
+  body: NewNotification["title"],
+  key?: string,
+): void {
+  const name = orchestrationTable.find(plane, { tenantId, workspaceId }, orchestrationId)?.name ?? "";
+  plane.service(notifier).notify({
+    workspaceId,
+    recipientIds: [runAsActorId],
+    kind: "EXECUTION",
+    source: "AUTOMATION",
+    title: (translate) => translate(title, { name }),
+    body,
+    fallbackLocale: locale,
+    target: { type: "ORCHESTRATION", id: orchestrationId },
+    completed: true,
+    ...(key && { key }),
+  });
+}
+
+function miss(plane: ControlPlane, { id, ...scope }: Trigger, times: MissedTimes): void {
+  const trigger = triggerTable.find(plane, scope, id);
+  if (!trigger?.enabled) return;
+  const { orchestrationId, runAsActorId, locale, timezone: timeZone } = trigger;
+  requireLauncher(plane).recordMissed({
+    ...scope,
+    triggerId: id,
+    orchestrationId,
+    runAsActorId,
+    locale,
+    times,
+  });
+  tellOwner(
+    plane,
+    trigger,
+    "orchestration.runNotification.missed",
+    (translate, format) => missedTimesText(times, translate, format, timeZone),
+    `missed:${id}:${new Date(plane.now()).toISOString().slice(0, 10)}`,
+  );
 }
 
 /** What the workspace's policy says of a call, before anything of it is kept. */
@@ -433,4 +543,5 @@ export const orchestrationTriggerOwner = (plane: ControlPlane): TriggerOwner => 
   webhookPath: WEBHOOK_PATH,
   admit: (trigger, address) => admit(plane, trigger, address),
   fire: (trigger, occasion) => fire(plane, trigger, occasion),
+  miss: (trigger, times) => miss(plane, trigger, times),
 });

@@ -3,6 +3,7 @@ import type { ControlPlane } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
 import { deleteGraph, orchestrationTable, versionTable, type StoredOrchestration } from "../store.ts";
+import { isVersionConfirmed } from "../confirmations.ts";
 import { triggerTable } from "./store.ts";
 
 /** Provided by whoever still reads the graphs of published versions, such as the runs of them. */
@@ -24,7 +25,11 @@ export function pruneVersionsOf(
   if (old.length === 0) return;
   const bound = new Set(triggerTable.list(plane, scope, { where }).map(({ snapshotId }) => snapshotId));
   for (const { id } of old) {
-    if (bound.has(id) || plane.services(publishedVersionUse).some((isUsed) => isUsed(scope, id))) continue;
+    const isNeeded =
+      bound.has(id) ||
+      isVersionConfirmed(plane, scope, id) ||
+      plane.services(publishedVersionUse).some((isUsed) => isUsed(scope, id));
+    if (isNeeded) continue;
     versionTable.remove(plane, scope, { id, tag: null, eventType: "OrchestrationVersionPurged" });
     deleteGraph(plane, id);
   }

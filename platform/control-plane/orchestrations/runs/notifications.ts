@@ -1,6 +1,7 @@
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { componentNameKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane } from "../../module.ts";
@@ -80,6 +81,7 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     source: "AUTOMATION",
     title: (translate) =>
       translate(`orchestration.runNotification.${outcomes[outcome]}`, { name: run.orchestrationName }),
+    body: (translate) => (outcome === "COMPLETED" ? "" : runFailureText(run.errorMessage, translate)),
     fallbackLocale: run.locale,
     target: { type: "ORCHESTRATION_RUN", id: run.id },
     key: endKey(plane, run),

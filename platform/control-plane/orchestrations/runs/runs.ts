@@ -17,7 +17,7 @@ import {
   orchestrationRunObservers,
   orchestrationRunsOfSource,
 } from "../services.ts";
-import { entryForm } from "../versions.ts";
+import { entryForm, unattendedForm } from "../versions.ts";
 import { evaluateAssertions, saveTestCase, testCaseTable } from "./assertions.ts";
 import { MAX_RUN_FILE_BYTES } from "./components/files.ts";
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
@@ -25,12 +25,14 @@ import { CREATE_RUN_COSTS, recordRunCost } from "./costs.ts";
 import { RunEngine, runEngine } from "./engine.ts";
 import { notifyOfEnd } from "./notifications.ts";
 import { filesOfResult } from "./outputs.ts";
+import { canRetryUnattended, retryUnattended } from "./repeats.ts";
 import { deleteExpiredRuns } from "./retention.ts";
 import { runScheduler } from "./scheduling.ts";
 import { runsOfSource } from "./sourceRuns.ts";
 import {
   launch,
   listExecutable,
+  recordMissed,
   requireDetails,
   requireRun,
   runOfRequest,
@@ -55,8 +57,12 @@ export const orchestrationRuns = controlPlaneModule({
     provide(modelCostObservers, (plane) => (caller, cost) => recordRunCost(plane, caller, cost)),
     provide(orchestrationLauncher, (plane) => ({
       list: (caller) => listExecutable(plane, caller),
-      entryForm: (caller, id) => entryForm(plane, caller, id),
+      entryForm: (caller, ...version) => entryForm(plane, caller, ...version),
+      unattendedForm: (caller, id) => unattendedForm(plane, caller, id),
       start: (caller, start) => ({ runId: launch(plane, caller, start).id }),
+      canRetry: (scope, runId) => canRetryUnattended(plane, scope, runId),
+      retry: (caller, runId) => ({ runId: retryUnattended(plane, caller, runId).id }),
+      recordMissed: (start) => recordMissed(plane, start),
       cancel({ workspaceId }, sourceId, orchestrationId, runId) {
         const runs = selectRuns(
           plane,

@@ -22,7 +22,7 @@ import { field } from "../../storage/records.ts";
 import { canEdit, requireEditor, requirePresent } from "../access.ts";
 import { isUsable, requireUsable } from "../governance/access.ts";
 import { isAdministrator, workspacePolicy } from "../governance/policy.ts";
-import type { OrchestrationStart } from "../services.ts";
+import type { MissedStart, OrchestrationStart } from "../services.ts";
 import {
   loadGraph,
   orchestrationTable,
@@ -32,7 +32,8 @@ import {
   type StoredOrchestration,
 } from "../store.ts";
 import { graphErrors } from "../validation.ts";
-import { entryForm } from "../versions.ts";
+import { askToConfirm, confirmedVersion } from "../confirmations.ts";
+import { entryForm, requireStartable } from "../versions.ts";
 import { COST_LIMIT_REACHED, isMonthSpent } from "./costs.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
 import {
@@ -62,6 +63,7 @@ interface NewRun {
   readonly requestKey?: string;
   readonly runtimeId?: string | undefined;
   readonly isWebhook?: boolean | undefined;
+  readonly isUnattended?: boolean | undefined;
   readonly parent?: StoredRun;
   readonly workbenchSessionId?: string | undefined;
 }
@@ -117,6 +119,7 @@ export function createRun(
       loginSessionId: parent ? parent.loginSessionId : caller.sessionId,
       ...(start.workbenchSessionId && { workbenchSessionId: start.workbenchSessionId }),
       ...(start.isWebhook && { isWebhook: true }),
+      ...((start.isUnattended || parent?.isUnattended) && { isUnattended: true }),
       ...(onlyNodeId && { onlyNodeId }),
       depth: parent ? parent.depth + 1 : 0,
       ...(policy && { policyRevision: 0 }),
@@ -240,7 +243,7 @@ function entryValues(
   caller: WorkspaceCaller,
   { orchestrationId, entryInput, fileIds, payload }: OrchestrationStart,
 ): ValueRecord {
-  const form = entryForm(plane, caller, orchestrationId);
+  const form = entryForm(plane, caller, orchestrationId, entryInput.snapshotId);
   const { input, fields, bodyFileReferences } = entryInput;
   const read = (id: string) => {
     const { fileName: name, mediaType } = requireReadableFile(plane, caller, id);
@@ -276,9 +279,16 @@ function startPublished(
   orchestrationId: string,
   start: Pick<
     NewRun,
-    "values" | "source" | "sourceId" | "runtimeId" | "isWebhook" | "workbenchSessionId" | "parent"
+    | "values"
+    | "source"
+    | "sourceId"
+    | "runtimeId"
+    | "isWebhook"
+    | "isUnattended"
+    | "workbenchSessionId"
+    | "parent"
   >,
-  snapshotId = entryForm(plane, caller, orchestrationId).snapshotId,
+  snapshotId: string,
 ): StoredRun {
   const version = versionTable.get(plane, caller, snapshotId);
   if (version.orchestrationId !== orchestrationId) throw new ApiError(404, "ORCHESTRATION_VERSION_NOT_FOUND");
@@ -304,30 +314,77 @@ export function listExecutable(plane: ControlPlane, caller: WorkspaceCaller): Ex
 
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
   requireEditor(plane, caller);
-  const { source, runtimeId, isWebhook, workbenchSessionId } = start;
+  const { source, runtimeId, isWebhook, isUnattended, workbenchSessionId } = start;
   const values = entryValues(plane, caller, start);
   const sourceId = source.id;
-  const asked = { values, source: source.type, sourceId, runtimeId, isWebhook, workbenchSessionId };
+  const asked = {
+    values,
+    source: source.type,
+    sourceId,
+    runtimeId,
+    isWebhook,
+    isUnattended,
+    workbenchSessionId,
+  };
   return startPublished(plane, caller, start.orchestrationId, asked, start.entryInput.snapshotId);
 }
 
-/** For a node that calls another orchestration. */
+/** So that the list of runs shows it. */
+export function recordMissed(
+  plane: ControlPlane,
+  { triggerId, orchestrationId, runAsActorId: startedBy, locale, times, ...scope }: MissedStart,
+): void {
+  const orchestration = orchestrationTable.find(plane, scope, orchestrationId);
+  const { activeVersion, name = "" } = orchestration ?? {};
+  if (!orchestration || !activeVersion) return;
+  const graphId =
+    confirmedVersion(plane, { ...scope, actorId: startedBy }, orchestration) ?? activeVersion.snapshotId;
+  const run: StoredRun = {
+    ...scope,
+    id: newId(),
+    orchestrationId,
+    orchestrationName: name,
+    definitionVersion: versionTable.get(plane, scope, graphId).definitionVersion,
+    mode: "FULL",
+    source: "TRIGGER_DELIVERY",
+    sourceId: triggerId,
+    startedBy,
+    status: "CANCELLED",
+    errorMessage: "ORCHESTRATION_RUN_MISSED",
+    missed: times,
+    nodeCount: stepCount(loadGraph(plane, graphId)),
+    completedNodeCount: 0,
+    startedAt: times.last,
+    endedAt: times.last,
+    updatedAt: times.last,
+    graphId,
+    searchText: foldText(name),
+    locale,
+    depth: 0,
+    sequence: 0,
+  };
+  insertRun(plane, run, { values: {} }, undefined);
+  saveRun(plane, addRunEvent(plane, run, { type: "RUN_STATUS_CHANGED", status: run.status }));
+}
+
+/** For a node that calls another orchestration. Undefined when its owner has yet to confirm what would run. */
 export function startCalledRun(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   parent: StoredRun,
   orchestrationId: string,
   values: ValueRecord,
-): StoredRun {
+): StoredRun | undefined {
   if (parent.depth >= MAX_DEPTH) throw new ApiError(409, "ORCHESTRATION_CALL_TOO_DEEP");
+  const { orchestration, active } = requireStartable(plane, caller, orchestrationId);
+  const snapshotId = parent.isUnattended ? confirmedVersion(plane, caller, orchestration) : active.snapshotId;
+  if (snapshotId === undefined) {
+    askToConfirm(plane, caller, orchestration);
+    return undefined;
+  }
   const { runtimeId } = parent;
-  return startPublished(plane, caller, orchestrationId, {
-    values,
-    source: "API",
-    sourceId: parent.id,
-    runtimeId,
-    parent,
-  });
+  const start = { values, source: "API", sourceId: parent.id, runtimeId, parent } as const;
+  return startPublished(plane, caller, orchestrationId, start, snapshotId);
 }
 
 export function requireRun(
@@ -340,13 +397,17 @@ export function requireRun(
   return run;
 }
 
-/** Tries a node of a finished run again, in a new run that takes over what had worked before it. */
+/**
+ * Tries a node of a finished run again, in a new run that takes over what had worked before it. One that starts by
+ * itself takes its place, too.
+ */
 export function startRetry(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   earlier: StoredRun,
   nodeId: string,
   requestId: string | undefined,
+  isUnattended = false,
 ): StoredRun {
   return plane.transaction(() => {
     const known = requestId === undefined ? undefined : runOfRequest(plane, caller, requestId);
@@ -371,8 +432,9 @@ export function startRetry(
       definitionVersion: earlier.definitionVersion,
       values,
       policy,
-      source: "RETRY",
-      sourceId: earlier.id,
+      ...(isUnattended
+        ? { source: earlier.source, sourceId: earlier.sourceId, isUnattended }
+        : { source: "RETRY", sourceId: earlier.id }),
       ...(earlier.onlyNodeId && { onlyNodeId: earlier.onlyNodeId }),
       ...(requestId !== undefined && { requestKey: requestKeyOf(caller, requestId) }),
       runtimeId: earlier.runtimeId,

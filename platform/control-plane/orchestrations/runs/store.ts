@@ -36,6 +36,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   /** The login of the desktop or page that has started it. */
   readonly loginSessionId?: string | undefined;
   readonly workbenchSessionId?: string | undefined;
+  /** It has started by itself, as have the runs that it calls. */
+  readonly isUnattended?: boolean | undefined;
   /** An outside system has called: the run begins at the webhook. */
   readonly isWebhook?: boolean | undefined;
   /** Of a run of one node. */

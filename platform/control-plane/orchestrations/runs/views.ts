@@ -39,8 +39,17 @@ const EVENTS_PER_PAGE = 500;
 export function presentSummary(run: StoredRun): OrchestrationRunSummary {
   const { id, orchestrationId, orchestrationName, definitionVersion, mode, source, sourceId, startedBy } =
     run;
-  const { status, errorMessage, nodeCount, completedNodeCount, parentRunId, startedAt, updatedAt, endedAt } =
-    run;
+  const {
+    status,
+    errorMessage,
+    missed,
+    nodeCount,
+    completedNodeCount,
+    parentRunId,
+    startedAt,
+    updatedAt,
+    endedAt,
+  } = run;
   return present({
     id,
     orchestrationId,
@@ -52,6 +61,7 @@ export function presentSummary(run: StoredRun): OrchestrationRunSummary {
     startedBy,
     status,
     errorMessage,
+    missed,
     nodeCount,
     completedNodeCount,
     parentRunId,

@@ -184,6 +184,12 @@ export const orchestrationOperations = {
     ...orchestration,
     "snapshotId",
   ),
+  /** From now on it is the one that starts by itself in the caller's name. */
+  confirmOrchestrationVersionV1: operation(
+    `POST ${ORCHESTRATION}/versions/{snapshotId}:confirm`,
+    ...orchestration,
+    "snapshotId",
+  ),
   loadOrchestrationCallContract: operation(
     `GET ${ORCHESTRATION}/call-contract`,
     ...orchestration,

@@ -24,7 +24,7 @@ import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useNavigation } from "../../shell/context.ts";
 import type { GraphSession } from "../editor/session/session.ts";
 import { PanelHeader } from "../editor/panel/SidePanel.tsx";
-import { codeText } from "../pages/mutationError.ts";
+import { codeText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { ASSISTANT_WORKSPACE, AssistantHistory } from "./AssistantHistory.tsx";
 import { AssistantReplyArticle, ReplyBlocks } from "./AssistantReplyArticle.tsx";
 import { Composer } from "./Composer.tsx";

@@ -32,7 +32,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { createStore, type Store } from "@corvane/product-ui/data/store.ts";
 import { classifyFailure } from "../editor/session/failures.ts";
 import type { GraphSession } from "../editor/session/session.ts";
-import { codeText } from "../pages/mutationError.ts";
+import { codeText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { layoutProposal } from "./layout.ts";
 import { previewProposal } from "./preview.ts";
 

@@ -21,7 +21,8 @@ import Webhook from "lucide-react/icons/webhook";
 import { useState } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { ORCHESTRATIONS } from "../pages/commands.ts";
-import { codeText, failureSentence } from "../pages/mutationError.ts";
+import { codeText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
+import { failureSentence } from "../pages/mutationError.ts";
 
 const MAX_REASON = 500;
 

@@ -213,7 +213,7 @@ export function TriggersPanel({
     pageSize: MAX_IN_PANEL,
   });
   const addition = useNewTrigger(orchestrationId);
-  const add = canEdit && (
+  const add = canEdit && isPublished && (
     <Button icon={Plus} onClick={addition.add}>
       {t("orchestration.triggers.add")}
     </Button>
@@ -226,7 +226,9 @@ export function TriggersPanel({
             <EmptyState
               icon={Zap}
               title={t("orchestration.triggers.empty")}
-              description={t("orchestration.triggers.emptyHint")}
+              description={t(
+                isPublished ? "orchestration.triggers.emptyHint" : "orchestration.triggers.unpublished",
+              )}
               action={add}
             />
           ) : (

@@ -19,7 +19,7 @@ import Trash from "lucide-react/icons/trash-2";
 import UserCheck from "lucide-react/icons/user-check";
 import { useState } from "react";
 import { CommandRefused, ORCHESTRATIONS, useOrchestrationCommand } from "../pages/commands.ts";
-import { codeText } from "../pages/mutationError.ts";
+import { codeText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { DeliveriesSheet } from "./DeliveriesSheet.tsx";
 import { RunAsDialog } from "./RunAsDialog.tsx";
 import { scheduleOf } from "./schedule.ts";

@@ -38,6 +38,7 @@ import { GraphPreview } from "../editor/GraphPreview.tsx";
 import type { GraphSession } from "../editor/session/session.ts";
 import { graphSession, retainGraphSession } from "../editor/session/sessions.ts";
 import { TriggersPanel } from "../governance/TriggersView.tsx";
+import { WaitingVersion } from "../governance/WaitingVersion.tsx";
 import { VariablesPanel } from "../governance/VariablesPanel.tsx";
 import { WebhookSecret } from "../governance/WebhookSecret.tsx";
 import { useGraphFileImport } from "../import/useGraphFileImport.tsx";
@@ -295,6 +296,7 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
           {canEdit && <RunButton runs={runs} />}
         </div>
       </header>
+      <WaitingVersion {...{ orchestrationId, memberName }} />
       <RunsContext value={runs.tools}>
         <AssistedEditor
           resources={resources.data}

@@ -5,6 +5,7 @@ import {
 } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
+import { codeText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import { isMessageKey } from "@corvane/localization/translator.ts";
@@ -86,19 +87,6 @@ function batchEnableFeedback(
     return [{ id, code: reasonCode, reason, ...(Object.fromEntries(rest) as object) }];
   });
   return { batchEnableFailures, ...(isString(traceId) && { batchEnableTraceId: traceId }) };
-}
-
-/** The sentence for one of the control plane's codes, which by themselves say nothing to people. */
-export function codeText(
-  code: string,
-  t: Translate,
-  details: ValueRecord = {},
-  fallback = t("orchestration.server.operationFailed"),
-): string {
-  const key = `orchestration.refusal.${code}`;
-  if (!isMessageKey(key, "en-US")) return refusalText(code, t) ?? fallback;
-  const values = Object.entries(details).filter((entry): entry is [string, string] => isString(entry[1]));
-  return t(key, Object.fromEntries(values));
 }
 
 /** The line to show for a failed request. Of some refusals only the code has crossed the bridge. */

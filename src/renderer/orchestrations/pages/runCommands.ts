@@ -13,7 +13,7 @@ import {
   optionalText,
   requiredText,
 } from "../commands/formFields.ts";
-import { runFailureText } from "../runs/texts.ts";
+import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { OrchestrationCommandResult, OwnCommand } from "./mutate.ts";
 
 const requestIdOf = (form: FormData) => optionalText(form, "requestId") || undefined;

@@ -33,7 +33,8 @@ import { nodeRunTone, presentOutputs } from "./nodeRuns.ts";
 import { OwnTask } from "./OwnTask.tsx";
 import { StepFiles } from "./StepFiles.tsx";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
-import { nodeTimelineStatusText, playgroundLogLines, runFailureText } from "./texts.ts";
+import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
+import { nodeTimelineStatusText, playgroundLogLines } from "./texts.ts";
 
 const VIEWS = ["output", "input", "log", "mock"] as const;
 const TURNS = 20;

@@ -13,7 +13,8 @@ import "./marks.css";
 import type { RunMonitor } from "./monitor.ts";
 import { nodeRunTone, type NodeTone } from "./nodeRuns.ts";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
-import { nodeTimelineStatusText, runFailureText, skippedText } from "./texts.ts";
+import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
+import { nodeTimelineStatusText, skippedText } from "./texts.ts";
 
 export const TONE_ICONS: Readonly<Partial<Record<NodeTone, typeof CircleCheck>>> = {
   active: LoaderCircle,

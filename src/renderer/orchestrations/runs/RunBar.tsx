@@ -19,7 +19,7 @@ import type { RunTools } from "./context.ts";
 import { nodeRunTone } from "./nodeRuns.ts";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
-import { runFailureText } from "./texts.ts";
+import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 
 interface Matter {
   readonly text: string;
@@ -44,7 +44,7 @@ function matterOf({ run, nodes, definitionSnapshot }: OrchestrationRunDebugView,
       isFailure: true,
     };
   }
-  if (run.status === "FAILED" || run.status === "TIMED_OUT")
+  if (run.status === "FAILED" || run.status === "TIMED_OUT" || run.missed)
     return { text: runFailureText(run.errorMessage, t) };
   const paused = nodes.find(({ status }) => status === "PAUSED");
   if (run.status === "PAUSED" && paused)

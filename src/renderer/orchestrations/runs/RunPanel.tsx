@@ -6,7 +6,7 @@ import { NumberedPagination } from "@corvane/product-ui/components/lists/Numbere
 import { RelativeTime } from "@corvane/product-ui/components/text/RelativeTime.tsx";
 import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
-import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useFormat, useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { usePagedView } from "@corvane/product-ui/memberships/PagedTable.tsx";
 import Play from "lucide-react/icons/play";
 import type { Locale } from "@corvane/localization";
@@ -17,7 +17,7 @@ import type { RunMonitor } from "./monitor.ts";
 import { KeepAsTest } from "./KeepAsTest.tsx";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
 import { RunSteps } from "./RunSteps.tsx";
-import { runHistoryMetadataText } from "./texts.ts";
+import { runHistoryMetadataText, runReasonText } from "./texts.ts";
 
 const RELOAD_MS = 300;
 
@@ -33,7 +33,7 @@ function History({
   readonly monitor: RunMonitor;
   readonly locale: Locale;
 }) {
-  const t = useTranslate();
+  const [t, format] = [useTranslate(), useFormat()];
   const nameOf = useMemberNames();
   const { id: workspaceId } = useWorkspace();
   const { orchestrations: api } = useWorkspaceBridge();
@@ -75,6 +75,9 @@ function History({
                     </span>
                     <span className="col-span-2 truncate text-sm text-muted">
                       {runHistoryMetadataText(run, locale, t)}
+                    </span>
+                    <span className="col-span-2 line-clamp-2 text-sm text-muted empty:hidden">
+                      {runReasonText(run, t, format)}
                     </span>
                   </button>
                 </li>

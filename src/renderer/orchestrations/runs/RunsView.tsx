@@ -11,7 +11,7 @@ import { PageBody, Toolbar } from "@corvane/product-ui/components/layout/Page.ts
 import type { Column } from "@corvane/product-ui/components/lists/DataTable.tsx";
 import { RelativeTime } from "@corvane/product-ui/components/text/RelativeTime.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
-import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useFormat, useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { PagedTable, usePagedView } from "@corvane/product-ui/memberships/PagedTable.tsx";
 import Play from "lucide-react/icons/play";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
@@ -20,7 +20,7 @@ import { useNavigation } from "../../shell/context.ts";
 import { DateRange, dateRangeRequest } from "../governance/DateRange.tsx";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
-import { runStatusText } from "./texts.ts";
+import { runReasonText, runStatusText } from "./texts.ts";
 
 const SOURCES = ["ALL", ...ORCHESTRATION_RUN_SOURCES] as const;
 const STATUSES = ["ALL", ...ORCHESTRATION_RUN_STATUSES] as const;
@@ -28,7 +28,7 @@ const ANYONE = "ANYONE";
 const RELOAD_MS = 300;
 
 function useColumns(): Column<OrchestrationRunSummary>[] {
-  const t = useTranslate();
+  const [t, format] = [useTranslate(), useFormat()];
   const nameOf = useMemberNames();
   return [
     {
@@ -42,6 +42,16 @@ function useColumns(): Column<OrchestrationRunSummary>[] {
       header: t("common.status"),
       width: 130,
       cell: ({ status }) => <RunStatusBadge status={status} />,
+    },
+    {
+      id: "reason",
+      header: t("orchestration.run.reason"),
+      secondary: true,
+      className: "text-muted",
+      cell: (run) => {
+        const reason = runReasonText(run, t, format);
+        return <span title={reason}>{reason}</span>;
+      },
     },
     {
       id: "source",

@@ -5,7 +5,7 @@ import type {
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
-import { runFailureText } from "./texts.ts";
+import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 
 const TONES = {
   RUNNING: "active",

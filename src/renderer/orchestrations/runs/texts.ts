@@ -1,17 +1,11 @@
 import type { OrchestrationRunSummary } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import type { OrchestrationRunStatus } from "@corvane/client-sdk/orchestrations/records.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
-import {
-  CODE_PATTERN,
-  isFilledText,
-  isRecord,
-  parseJson,
-  valueAt,
-} from "@corvane/client-sdk/validation/values.ts";
-import type { Locale, Translate } from "@corvane/localization";
+import { isFilledText, isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { missedTimesText } from "@corvane/client-sdk/schedules/missedTimes.ts";
+import type { Formatter, Locale, Translate } from "@corvane/localization";
 import { createFormatter } from "@corvane/localization/intl.ts";
-import { isMessageKey } from "@corvane/localization/translator.ts";
-import { codeText } from "../pages/mutationError.ts";
+import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 
 const STATUS_TEXTS = {
   PREPARING: "orchestration.runStatus.preparing",
@@ -114,16 +108,14 @@ export function runHistoryMetadataText(
     : t("orchestration.runHistory.metadataPending", { mode, version });
 }
 
-/** The sentence for why a run or a node failed. Codes say nothing to people. */
-export function runFailureText(failure: string | undefined, t: Translate, outputs?: unknown): string {
-  const code = failure?.trim() ?? "";
-  if (code === "") return t("orchestration.execution.failureReasonUnavailable");
-  const key = `orchestration.runFailure.${code}`;
-  const text = isMessageKey(key, "en-US") ? t(key) : CODE_PATTERN.test(code) ? codeText(code, t) : code;
-  const details = valueAt(outputs, "error", "message");
-  return isFilledText(details) && details !== code && !CODE_PATTERN.test(details)
-    ? `${text} ${details.trim()}`
-    : text;
+/** Why a run has failed, or never was. */
+export function runReasonText(
+  { status, errorMessage, missed }: Pick<OrchestrationRunSummary, "status" | "errorMessage" | "missed">,
+  t: Translate,
+  format: Formatter,
+): string | undefined {
+  if (missed) return missedTimesText(missed, t, format);
+  return status === "FAILED" || status === "TIMED_OUT" ? runFailureText(errorMessage, t) : undefined;
 }
 
 interface PlaygroundSnapshot {

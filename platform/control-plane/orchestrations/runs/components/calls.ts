@@ -39,9 +39,12 @@ export const subflow: WaitingComponent = {
     const fields = isRecord(config["fields"]) ? config["fields"] : {};
     const values = { input: valueText(config["input"]) || valueText(input), ...fields };
     const child = startCalledRun(plane, context.caller(), run, valueText(config["orchestration_id"]), values);
+    // Its owner has been asked, which a failure at this point would undo.
+    if (!child) return { outputs: {}, wait: { isUnconfirmed: true }, dueAt: plane.now() };
     return { outputs: { run_id: child.id, status: child.status }, wait: { childRunId: child.id } };
   },
-  check({ plane }, { childRunId }) {
+  check({ plane }, { childRunId, isUnconfirmed }) {
+    if (isUnconfirmed) throw new NodeFailure("ORCHESTRATION_VERSION_UNCONFIRMED");
     const child = isString(childRunId) ? findRun(plane, childRunId) : undefined;
     if (!child) throw new NodeFailure("ORCHESTRATION_RUN_NOT_FOUND");
     if (!isFinishedRunStatus(child.status)) return undefined;

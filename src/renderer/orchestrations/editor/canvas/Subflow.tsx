@@ -1,6 +1,6 @@
+import { calledOrchestration } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationTemplateGraph } from "@corvane/client-sdk/orchestrations/productRecords.ts";
-import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
 import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { useStore } from "@corvane/product-ui/data/store.ts";
@@ -20,11 +20,6 @@ import { toCanvasEdges } from "./projection.ts";
 import { excludeOwnScopeEntries, subflowPreviewId } from "./scopes.ts";
 
 const PREFERRED_WIDTH = 320;
-
-export const calledOrchestration = ({ componentKey, config }: OrchestrationNode): string | undefined => {
-  const id = config["orchestration_id"];
-  return componentKey === "native.orchestration" && isFilledText(id) && !id.includes("{{") ? id : undefined;
-};
 
 function PreviewGraph({
   graph,
