@@ -8,5 +8,6 @@ export {
   PINYIN_INITIALS,
   toInitialCode,
   toNameSearchKey,
+  wordsOfQuery,
 } from "./nameSearch.ts";
 export { createTranslator, isMessageKey, type MessageKey, type Translate } from "./translator.ts";

@@ -81,11 +81,13 @@ test("names are found by a part of them or by pinyin initials, long texts not by
     ["王小明 alice", "小明"],
     ["王小明 alice", "xm"],
     ["王小明 alice", "王xm a"],
+    ["违约金由宏远制造承担", "宏远制造 违约金"],
     [`${"。".repeat(200)}技术方案`, "jsfa"],
   ];
   const missed = [
     ["王小明 alice", "xw"],
     ["王小明 alice", "明x"],
+    ["王小明 alice", "王小明 bob"],
     [`${"。".repeat(200)}技术方案`, "js"],
   ];
   expect(found.filter(([text = "", query = ""]) => !nameMatchesQuery(text, query))).toEqual([]);

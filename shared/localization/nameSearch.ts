@@ -84,11 +84,23 @@ export function initialsNeeded(length: number): number {
   return letters;
 }
 
+const holdsPiece = (text: string, piece: string): boolean =>
+  text.includes(piece) ||
+  (/[a-z]/.test(piece) && piece.length >= initialsNeeded(text.length) && holdsInitials(text, piece));
+
+/** The words of a query that is more than one, each once. */
+export function wordsOfQuery(query: string): readonly string[] {
+  const words = new Set(query.split(/\s+/).filter(Boolean));
+  return words.size > 1 ? [...words] : [];
+}
+
 /**
- * The one rule by which names and texts are searched, both in lower case: the text holds the query,
- * in which a letter may stand for a Han character whose pinyin begins with it. The longer the text,
- * the more letters that takes: any two can be found somewhere on a page.
+ * The one rule by which names and texts are searched, both in lower case: the text holds the query, or all
+ * its words in any order. A letter may stand for a Han character whose pinyin begins with it. The longer the
+ * text, the more letters that takes: any two can be found somewhere on a page.
  */
-export const nameMatchesQuery = (text: string, query: string): boolean =>
-  text.includes(query) ||
-  (/[a-z]/.test(query) && query.length >= initialsNeeded(text.length) && holdsInitials(text, query));
+export function nameMatchesQuery(text: string, query: string): boolean {
+  if (holdsPiece(text, query)) return true;
+  const words = wordsOfQuery(query);
+  return words.length > 0 && words.every((word) => holdsPiece(text, word));
+}

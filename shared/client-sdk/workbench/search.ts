@@ -1,3 +1,5 @@
+import { wordsOfQuery } from "@corvane/localization/nameSearch.ts";
+
 export const WORKBENCH_SEARCH_QUERY_MAX_LENGTH = 100;
 export const WORKBENCH_SEARCH_RESULT_LIMIT = 80;
 export const WORKBENCH_SEARCH_SNIPPET_MAX_LENGTH = 160;
@@ -24,7 +26,9 @@ export function workbenchSearchSnippet(text: string, query: string): string {
   if (whole.length <= WORKBENCH_SEARCH_SNIPPET_MAX_LENGTH) return whole;
   // Room for an ellipsis at either end.
   const length = WORKBENCH_SEARCH_SNIPPET_MAX_LENGTH - 2;
-  const position = whole.toLocaleLowerCase().indexOf(normalizeWorkbenchSearchText(query));
+  const [searched, wanted] = [whole.toLocaleLowerCase(), normalizeWorkbenchSearchText(query)];
+  const positions = [wanted, ...wordsOfQuery(wanted)].map((piece) => searched.indexOf(piece));
+  const position = positions.find((each) => each >= 0) ?? 0;
   const start = Math.max(0, position - length / 2);
   const end = Math.min(whole.length, start + length);
   return `${start > 0 ? "…" : ""}${whole.slice(start, end)}${end < whole.length ? "…" : ""}`;

@@ -146,30 +146,35 @@ export function deleteSession(plane: ControlPlane, caller: WorkspaceCaller, sess
 }
 
 function searchMatch({ sql }: ControlPlane, key: number, { title }: CloudSessionRecord, query: string) {
+  const [searched, words] = [normalizeWorkbenchSearchText(title), query.split(" ")];
   const message =
-    !normalizeWorkbenchSearchText(title).includes(query) &&
-    sql.get`SELECT sequence, text FROM cloud_session_entries
-      WHERE session = ${key} AND instr(search_text, ${query}) ORDER BY sequence LIMIT 1`;
+    !words.every((word) => searched.includes(word)) &&
+    sql.get`SELECT sequence, text FROM cloud_session_entries WHERE session = ${key}
+        AND NOT EXISTS (SELECT 1 FROM json_each(${JSON.stringify(words)}) WHERE NOT instr(search_text, value))
+      ORDER BY sequence LIMIT 1`;
   if (!message) return { match: "title" as const, snippet: workbenchSearchSnippet(title, query) };
   const snippet = workbenchSearchSnippet(message["text"] as string, query);
   return { match: "content" as const, snippet, sequence: message["sequence"] };
 }
 
-/** Newest first. A query looks through titles and messages. */
+/** Newest first. A query looks through titles and messages for all its words, in any order. */
 export function listSessions(
   plane: ControlPlane,
   { workspaceId, actorId }: WorkspaceCaller,
   { query: given, page: requestedPage, pageSize, sessionIds }: CloudSessionQuery,
 ): CloudSessionPage {
   const query = normalizeWorkbenchSearchText(given);
+  const words = JSON.stringify(query.split(" "));
   const ids = sessionIds ? JSON.stringify(sessionIds) : null;
   const keys = allRows(
     plane,
     fragment`SELECT key FROM cloud_sessions
       WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND record IS NOT NULL
         AND (${ids} IS NULL OR id IN (SELECT value FROM json_each(${ids})))
-        AND (${query} = '' OR instr(search_title, ${query}) OR EXISTS (
-          SELECT 1 FROM cloud_session_entries WHERE session = cloud_sessions.key AND instr(search_text, ${query})))
+        AND (${query} = ''
+          OR NOT EXISTS (SELECT 1 FROM json_each(${words}) WHERE NOT instr(search_title, value))
+          OR EXISTS (SELECT 1 FROM cloud_session_entries WHERE session = cloud_sessions.key
+            AND NOT EXISTS (SELECT 1 FROM json_each(${words}) WHERE NOT instr(search_text, value))))
       ORDER BY updated_at DESC, key DESC`,
   ).map((row) => row["key"] as number);
   const page = Math.max(1, Math.min(requestedPage, Math.ceil(keys.length / pageSize)));

@@ -1,7 +1,7 @@
 import type { SessionFolder } from "../folder.ts";
 import { BLOCK_SIZE } from "./database.ts";
 import type { Candidates } from "./places.ts";
-import { indexQueryOf } from "./tokens.ts";
+import { indexQueriesOf } from "./tokens.ts";
 
 /** So many places of a frequent word are looked at before all of them are. */
 const LATEST_PARTS = 200;
@@ -53,7 +53,17 @@ export function* findCandidates(
   query: string,
 ): Generator<Candidates> {
   const { sql } = folder;
-  const match = indexQueryOf(query);
+  const [match = "", ...words] = indexQueriesOf(query);
+  if (words.length > 0) {
+    // A long text's words may stand in different parts of it.
+    const both = sql.get`SELECT json_group_array(number) AS parts FROM (
+      SELECT min(parts.number) AS number FROM json_each(${JSON.stringify([match, ...words])}) AS wanted
+      CROSS JOIN search.texts ON texts MATCH wanted.value
+      CROSS JOIN search.parts ON parts.number = texts.rowid
+      GROUP BY session, sequence
+      HAVING min(wanted.key) = 0 OR count(DISTINCT wanted.key) = ${words.length} ORDER BY 1)`;
+    return yield* inOrder(folder, workspaceId, groupByBlock(both?.parts));
+  }
   const latest = sql.get`SELECT json_group_array(rowid) AS parts, min(rowid) AS first, count(*) AS count
     FROM (SELECT rowid FROM search.texts WHERE texts MATCH ${match} ORDER BY rowid DESC LIMIT ${LATEST_PARTS})`;
   const parts = groupByBlock(latest?.parts);

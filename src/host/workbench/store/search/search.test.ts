@@ -77,7 +77,9 @@ function createQuery(random: Random, sessions: readonly StoredWorkbenchSession[]
   const characters = Array.from(text);
   const start = below(characters.length + 1);
   const piece = characters.slice(start, start + 1 + below(below(4) === 0 ? 80 : 8)).join("");
-  return below(3) === 0 ? toNameSearchKey(piece) : piece;
+  const end = below(characters.length);
+  const words = below(3) === 0 ? `${characters.slice(end, end + 3).join("")} ${piece}` : piece;
+  return below(3) === 0 ? toNameSearchKey(words) : words;
 }
 
 const matches = (text: string, query: string) =>

@@ -1,4 +1,4 @@
-import { initialsNeeded, toInitialCode } from "@corvane/localization/index.ts";
+import { initialsNeeded, toInitialCode, wordsOfQuery } from "@corvane/localization/index.ts";
 
 /**
  * What the search index knows a text by: every two neighbouring characters where the first is Chinese,
@@ -125,13 +125,13 @@ function plainQueryOf(query: string): string {
 export const indexQueryOfTerms = (terms: readonly string[]): string =>
   terms.map((term) => `(${plainQueryOf(term)})`).join(" OR ");
 
-/** The index query that finds the candidate texts for a search. */
-export function indexQueryOf(query: string): string {
-  const plain = plainQueryOf(query);
-  if (!/[a-z]/.test(query)) return plain;
+/** Finds the texts that the piece may stand in as it is, or as pinyin initials. */
+function pieceQueryOf(piece: string): string {
+  const plain = plainQueryOf(piece);
+  if (!/[a-z]/.test(piece)) return plain;
 
-  const { length } = query.slice(0, MAX_QUERY_LENGTH);
-  const codeAt = (at: number) => (at < length ? query.charCodeAt(at) : 0);
+  const { length } = piece.slice(0, MAX_QUERY_LENGTH);
+  const codeAt = (at: number) => (at < length ? piece.charCodeAt(at) : 0);
   const size = Math.min(length, 3);
   for (let at = 0; at + size <= length; at += 1) {
     const [first = 0, second = 0, third = 0] = [at, at + 1, at + 2].map((place) =>
@@ -144,4 +144,13 @@ export function indexQueryOf(query: string): string {
     tokens.add(NEEDED + needed, 0, 0, 0);
   }
   return `(${plain}) OR (${initials} AND (${takeAll("OR")}))`;
+}
+
+/** The index queries for the whole of a search, and for each of its words if they are several. */
+export const indexQueriesOf = (query: string): string[] => [query, ...wordsOfQuery(query)].map(pieceQueryOf);
+
+/** The index query that finds the candidates for a search among texts that are indexed in one piece. */
+export function indexQueryOf(query: string): string {
+  const [whole = "", ...words] = indexQueriesOf(query);
+  return words.length > 0 ? `(${whole}) OR (${words.map((word) => `(${word})`).join(" AND ")})` : whole;
 }
