@@ -171,6 +171,36 @@ test("a repository's internals under any name, and read-only files, are changed 
   );
 });
 
+test.runIf(process.platform === "win32")(
+  "on Windows a name that no program opens isn't written, but what has one is read and deleted",
+  async () => {
+    const call = (tool: string, file: string, more?: object) => ({ tool, input: { path: file, ...more } });
+    const names = ["con", "docs/nul.txt", "plan.", "plan.txt:hidden"];
+    const { cwd, prompt, toolResults } = await startConversation(
+      [
+        [
+          ...names.map((name) => call("write_file", name, { content: "x" })),
+          call("read_file", "aux.md"),
+          call("delete_file", "aux.md"),
+          { tool: "search_files", input: { query: "plan", files: "docs\\*.md" } },
+        ],
+        "Done.",
+      ],
+      { answer: permit("allow_once") },
+    );
+    await writeFile(path.join(cwd, "aux.md"), "old");
+    await mkdir(path.join(cwd, "docs"));
+    await writeFile(path.join(cwd, "docs/a.md"), "plan");
+    await prompt("Write");
+    expect(toolResults()).toEqual([
+      ...names.map(() => expect.stringContaining("Windows can't open")),
+      "1\told",
+      "aux.md is deleted.",
+      "docs/a.md:1: plan",
+    ]);
+  },
+);
+
 test("in the home folder, what programs keep there is neither read nor searched unasked", async () => {
   const home = await temporaryFolder();
   const files = { "notes.md": "plan", ".ssh/key": "plan", "Library/mail": "plan", ".netrc": "plan" };
