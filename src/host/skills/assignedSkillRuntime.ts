@@ -59,7 +59,8 @@ async function installDependencies(
   const python = env["CORVANE_AGENTIC_PYTHON_PATH"] || (process.platform === "win32" ? "python" : "python3");
   const script = skillDependencyPreparationScript(directory, items);
   const { stdout } = await executeFile(python, ["-I", "-c", script], {
-    cwd: directory,
+    // Windows takes a program from the current folder first, and the skill may be anybody's.
+    cwd: path.dirname(nodePath),
     env,
     signal,
     windowsHide: true,
