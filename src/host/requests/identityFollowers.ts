@@ -17,6 +17,8 @@ export interface IdentityFollower {
 }
 
 const STATUS = "identity:status";
+/** It tells a page what the followers have known before. */
+const LOCAL_STATUS = "identity:local-status";
 
 /** Other responses of the identity group, such as a login policy, are not states. */
 export function isDesktopAuthStateResult(value: unknown): value is DesktopAuthState {
@@ -50,7 +52,8 @@ export function followIdentity(
   /** Pages poll the state constantly; an unchanged one is skipped. */
   let last: string | undefined;
   return async (channel, result) => {
-    if (!channel.startsWith("identity:") || !isDesktopAuthStateResult(result)) return;
+    if (!channel.startsWith("identity:") || channel === LOCAL_STATUS || !isDesktopAuthStateResult(result))
+      return;
     const text = JSON.stringify(result);
     if (channel === STATUS && text === last) return;
     last = text;

@@ -9,10 +9,11 @@ afterEach(cleanup);
 
 const Name = () => useAccount().displayName;
 
-test("a further window follows the account, its language and its colours", async () => {
+test("a further window opens without a connection, and follows the account, its language and its colours", async () => {
   const ann = testSignedInState(["design"]);
   const host = createTestHost({
-    "identity:status": () => ({ ...ann, displayName: "Ann", locale: "ja-JP", appearance: "dark" }),
+    "identity:local-status": () => ({ ...ann, displayName: "Ann", locale: "ja-JP", appearance: "dark" }),
+    "identity:status": () => Promise.reject(new Error("CONTROL_PLANE_TIMEOUT")),
   });
   const { container } = render(
     <SurfaceApp bridge={host.desktop}>

@@ -24,6 +24,7 @@ export function SurfaceApp({ bridge, children }: SurfaceAppProps) {
   useEffect(() => {
     const { identity } = bridge;
     let newest = 0;
+    let isTold = false;
     async function update(auth: DesktopAuthState): Promise<void> {
       const own = ++newest;
       const account = auth.authenticated ? auth : undefined;
@@ -35,13 +36,21 @@ export function SurfaceApp({ bridge, children }: SurfaceAppProps) {
       setState({ account, locale });
     }
     const stops = [
-      identity.onStateChanged((auth) => void update(auth)),
+      identity.onStateChanged((auth) => {
+        isTold = true;
+        void update(auth);
+      }),
       onSystemThemeChange(() => {
         if (document.documentElement.dataset["appearance"] === "system") applyAppearance("system");
       }),
     ];
-    const read = identity.status().catch((): DesktopAuthState => ({ authenticated: false }));
-    void read.then((auth) => (newest === 0 ? update(auth) : undefined));
+    // Without a connection, what this computer knows is all there is.
+    const known = identity.localStatus().catch((): DesktopAuthState => ({ authenticated: false }));
+    void known.then((auth) => (newest === 0 ? update(auth) : undefined));
+    identity.status().then(
+      (auth) => (isTold ? undefined : update(auth)),
+      () => undefined,
+    );
     return () => {
       newest = Infinity;
       for (const stop of stops) stop();

@@ -1,13 +1,16 @@
 import { useEffect, useState } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
-import { useWorkbenchInitialization } from "./initialization.ts";
+import { useWorkbenchInitialization, type WorkbenchInitialization } from "./initialization.ts";
 import { observeDesktopWorkbenchModels } from "./models.ts";
 
 /** Read again on every return to the page: other members change the models too. */
-export function useModelOptions(visible: boolean) {
+export const useModelOptions = (visible: boolean) =>
+  useObservedModels(useWorkbenchInitialization().models, visible);
+
+/** For a window without the workbench, which keeps a cache of its own. */
+export function useObservedModels(models: WorkbenchInitialization["models"], visible = true) {
   const { modelProviders } = useBridge();
   const { id, slug } = useWorkspace();
-  const { models } = useWorkbenchInitialization();
   const [options, setOptions] = useState(() => models.peek() ?? []);
   useEffect(
     () => observeDesktopWorkbenchModels(modelProviders, models, id, slug, setOptions),

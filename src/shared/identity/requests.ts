@@ -102,6 +102,8 @@ const tokenRequest = wholeRecord(
 export const identityRequests = requestGroup("identity", {
   restore: request().returns<DesktopAuthState>(),
   status: request().returns<DesktopAuthState>(),
+  /** What this computer knows, also without a connection. */
+  localStatus: request().returns<DesktopAuthState>(),
   logout: request().returns<DesktopAuthState>(),
 
   loadLoginPolicy: request().as("login-policy").returns<LoginPolicy>(),

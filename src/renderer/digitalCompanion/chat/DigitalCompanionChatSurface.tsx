@@ -1,4 +1,3 @@
-import { availableWorkbenchModelOptions } from "@corvane/client-sdk/modelProviders/options.ts";
 import { desktopWorkspaceRoute, WORKBENCH_ROUTE } from "@corvane/client-sdk/navigation/routes.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
@@ -15,6 +14,8 @@ import { AccountContext, useBridge, useWorkspace } from "../../data/pageContext.
 import { EntryInputDialog } from "../../orchestrations/runs/EntryInputDialog.tsx";
 import { NavigationContext } from "../../shell/context.ts";
 import type { TabNavigation } from "../../tabs/navigation.ts";
+import { createDesktopWorkbenchInitialization } from "../../workbench/initialization.ts";
+import { useObservedModels } from "../../workbench/useModelOptions.ts";
 import { useCompanion } from "../useCompanion.ts";
 import { DigitalCompanionWorkbench } from "./DigitalCompanionWorkbench.tsx";
 
@@ -26,21 +27,21 @@ interface Selection {
 
 function Chat() {
   const t = useTranslate();
-  const { app, digitalCompanion, modelProviders } = useBridge();
+  const { app, digitalCompanion } = useBridge();
   const { id } = useWorkspace();
   const companion = useCompanion();
+  const [{ models }] = useState(createDesktopWorkbenchInitialization);
+  const modelOptions = useObservedModels(models);
   const start = useQuery({
     key: ["digitalCompanion", "chat"],
     staleMs: Infinity,
     async load() {
-      const [conversation, providers, conversations, { os }] = await Promise.all([
+      const [conversation, conversations, { os }] = await Promise.all([
         digitalCompanion.conversation(id),
-        modelProviders.available(id),
         digitalCompanion.listConversations(id),
         app.info(),
       ]);
-      const models = availableWorkbenchModelOptions(providers);
-      return { sessionId: conversation.sessionId, models, conversations, os };
+      return { sessionId: conversation.sessionId, conversations, os };
     },
   });
   const [conversations, setConversations] = useState<readonly CompanionConversationSummary[]>();
@@ -61,7 +62,7 @@ function Chat() {
         key={generation}
         companion={companion.data}
         os={start.data.os}
-        models={start.data.models}
+        models={modelOptions}
         conversations={conversations ?? start.data.conversations}
         refresh={refresh}
         sessionId={sessionId}
