@@ -1,3 +1,4 @@
+import { ErrorState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductPersonalWikiPage } from "@corvane/product-ui/personalWiki/ProductPersonalWikiPage.tsx";
 import { useState } from "react";
@@ -11,8 +12,10 @@ import { usePersonalWikiPage, type DesktopPersonalWikiPageProps } from "./usePer
 
 export function DesktopPersonalWikiPage(props: DesktopPersonalWikiPageProps) {
   const t = useTranslate();
-  const { snapshot, ...page } = usePersonalWikiPage(props);
+  const { snapshot, loadFailure, onRetryLoad, ...page } = usePersonalWikiPage(props);
   const [wikiImportDraft, setWikiImportDraft] = useState<WikiImportDraft>();
+  if (!snapshot && loadFailure !== undefined)
+    return <ErrorState message={loadFailure} onRetry={onRetryLoad} />;
   if (!snapshot)
     return (
       <p role="status" className="grid size-full place-items-center text-muted">

@@ -1,5 +1,5 @@
 import { act } from "@testing-library/react";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { PersonalWikiQuery } from "../../shared/personalWiki/wikiIndex.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { screen, show } from "../testing/page.tsx";
@@ -28,13 +28,19 @@ const snapshot = (activeRepositoryId: string) => ({
 
 function start() {
   const files = ["Plan.md"];
+  let isBroken = true;
   let answerFirst = () => {};
   const { bridge } = fakeBridge({
     personalWiki: {
-      localSnapshot: (workspaceId) =>
-        workspaceId === "slow"
-          ? new Promise((resolve) => (answerFirst = () => resolve(snapshot("one"))))
-          : snapshot("two"),
+      localSnapshot(workspaceId) {
+        if (workspaceId === "slow")
+          return new Promise((resolve) => (answerFirst = () => resolve(snapshot("one"))));
+        if (workspaceId === "broken" && isBroken) {
+          isBroken = false;
+          throw new Error("DESKTOP_PERSONAL_WIKI_REPOSITORY_STATE_READ_FAILED");
+        }
+        return snapshot("two");
+      },
       selectRepository: (_workspaceId, id) => snapshot(id),
       queryRepository(_workspaceId, _repositoryId, { kind, path = "" }: PersonalWikiQuery) {
         const found = files.filter((file) => kind === "entries" || file === path).map(entry);
@@ -80,6 +86,17 @@ test("an answer for the workspace that was left is dropped", async () => {
   await screen.findByRole("button", { name: "Wiki two" });
   await answerFirst();
   expect(screen.queryByRole("button", { name: "Wiki one" })).toBeNull();
+});
+
+test("a wiki that could not be read is read again, and nobody is asked for a first folder", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { open } = start();
+  await open("broken");
+  expect(screen.getByRole("alert").textContent).toContain("Try again");
+  expect(screen.queryByRole("button", { name: "Open a folder" })).toBeNull();
+  await act(() => vi.runOnlyPendingTimersAsync());
+  expect(screen.getByRole("button", { name: "Wiki two" })).toBeTruthy();
 });
 
 test("a route names the wiki and the note to open", async () => {

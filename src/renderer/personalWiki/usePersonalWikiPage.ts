@@ -10,7 +10,7 @@ import {
   type PersonalWikiEntry,
   type PersonalWikiLocalSnapshot,
 } from "@corvane/product-ui/personalWiki/types.ts";
-import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import { isMarkdownPath, parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import type {
@@ -34,6 +34,30 @@ export interface DesktopPersonalWikiPageProps {
 /** Whatever takes longer to read leaves the time to draw the choice meanwhile. */
 const MAX_WAIT_MS = 10;
 const aMoment = () => new Promise<undefined>((resolve) => setTimeout(resolve, MAX_WAIT_MS));
+
+const RETRY_MS = 5000;
+
+/** For documents from outside, which need no wiki. */
+const NO_WIKI: PersonalWikiLocalSnapshot = {
+  repositories: [],
+  entries: [],
+  graphNodes: [],
+  graphEdges: [],
+  generatedAt: "",
+};
+
+/** `attempt` rises some time after each call of `tryLater`, and at once with `tryNow`. */
+function useAttempts() {
+  const [attempt, setAttempt] = useState(0);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const tryNow = useCallback(() => setAttempt((last) => last + 1), []);
+  const tryLater = useCallback(() => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(tryNow, RETRY_MS);
+  }, [tryNow]);
+  return { attempt, tryNow, tryLater };
+}
 
 const externalMarkdownSourceId = (path: string) => /^\/wiki\/external\/([0-9a-f-]{36})$/i.exec(path)?.[1];
 
@@ -79,7 +103,11 @@ export function usePersonalWikiPage({
   const [externalDocument, setExternalDocument] = useState<ExternalMarkdownDocument>();
   /** What the last finished read was for, with or without success. */
   const [settledRead, setSettledRead] = useState<string>();
-  const snapshot = owned?.owner === session ? owned.snapshot : undefined;
+  const [failedLoad, setFailedLoad] = useState<{ readonly owner: object; readonly message: string }>();
+  const { attempt, tryNow, tryLater } = useAttempts();
+  const loadFailure = failedLoad?.owner === session ? failedLoad.message : undefined;
+  const loaded = owned?.owner === session ? owned.snapshot : undefined;
+  const snapshot = loaded ?? (loadFailure !== undefined && sourceId !== undefined ? NO_WIKI : undefined);
   const navigation = usePersonalWikiNavigation({
     actorId,
     workspaceId,
@@ -139,13 +167,23 @@ export function usePersonalWikiPage({
     return next.openStatus !== "CANCELLED";
   }
 
-  const requestSnapshot = useEffectEvent(() =>
-    wantedRepository === undefined
-      ? controller.localSnapshot(workspaceId)
-      : controller.selectRepository(workspaceId, wantedRepository),
-  );
+  const requestSnapshot = useEffectEvent(async () => {
+    if (wantedRepository === undefined) return controller.localSnapshot(workspaceId);
+    try {
+      return await controller.selectRepository(workspaceId, wantedRepository);
+    } catch (failure) {
+      // Its folder may be gone, which keeps nobody from the others.
+      const others = await controller.localSnapshot(workspaceId);
+      report(failure);
+      return others;
+    }
+  });
   const onSnapshot = useEffectEvent(replaceSnapshot);
   const onFailure = useEffectEvent(report);
+  const onLoadFailure = useEffectEvent((failure: unknown) => {
+    setFailedLoad({ owner: session, message: personalWikiRepositoryErrorMessage(failure, locale) });
+    tryLater();
+  });
   useEffect(() => {
     let isCancelled = false;
     const own = ++sequence.current;
@@ -153,17 +191,14 @@ export function usePersonalWikiPage({
     requestSnapshot().then(
       (answer) => isLate() || onSnapshot(answer),
       (failure: unknown) => {
-        if (isLate()) return;
-        onFailure(failure);
-        const generatedAt = new Date().toISOString();
-        onSnapshot({ repositories: [], entries: [], graphNodes: [], graphEdges: [], generatedAt });
+        if (!isLate()) onLoadFailure(failure);
       },
     );
     return () => void (isCancelled = true);
-  }, [session, wantedRepository, locale]);
+  }, [session, wantedRepository, locale, attempt]);
 
   const onChanged = useEffectEvent((changed: string) => {
-    if (changed === workspaceId) refresh().catch(report);
+    if (changed === workspaceId) refresh().catch(tryLater);
   });
   useEffect(() => controller.onRepositoryChanged((changed) => onChanged(changed)), [controller]);
 
@@ -200,6 +235,11 @@ export function usePersonalWikiPage({
       return undefined;
     }
   });
+  const onReadFailure = useEffectEvent((failure: unknown) => {
+    // Said once for each note.
+    if (settledRead !== selectedRead) report(failure);
+    tryLater();
+  });
   useEffect(() => {
     const ahead = takeReadAhead();
     if (sourceId !== undefined || isOpen) return;
@@ -207,11 +247,11 @@ export function usePersonalWikiPage({
     readSelected(ahead)
       .then(
         (read) => isCancelled || setDocument(read),
-        (failure: unknown) => isCancelled || onFailure(failure),
+        (failure: unknown) => isCancelled || onReadFailure(failure),
       )
       .finally(() => isCancelled || setSettledRead(selectedRead));
     return () => void (isCancelled = true);
-  }, [selectedRead, sourceId, isOpen]);
+  }, [selectedRead, sourceId, isOpen, attempt]);
 
   useEffect(() => {
     if (sourceId === undefined) return;
@@ -323,7 +363,7 @@ export function usePersonalWikiPage({
       const saved = await controller.saveRepositoryDocument(workspaceId, repository, path, body, modifiedAt);
       if (currentRepository(repository)) {
         setDocument((shown) => (shown?.path === path ? saved : shown));
-        refresh().catch(report);
+        refresh().catch(tryLater);
       }
       return saved;
     },
@@ -385,6 +425,8 @@ export function usePersonalWikiPage({
 
   return {
     snapshot,
+    loadFailure,
+    onRetryLoad: tryNow,
     document: shownExternal ?? document,
     loadingDocument: wantedRead !== undefined && wantedRead !== settledRead,
     selectedPath: shownExternal ? undefined : selectedPath,
