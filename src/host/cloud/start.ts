@@ -28,6 +28,7 @@ function provideSessions(host: DesktopHost): void {
         client,
         // A conversation goes on, and is uploaded, after the user has moved to another workspace.
         resolve: controlPlane.resolvePreparationCleanup,
+        isSilent: () => host.use(desktopAuth).network.isSilent,
         onError: (error) => void recordDesktopError("WORKBENCH_CLOUD_SESSION_SYNC_FAILED", error),
         onOwnershipLost: (id) => workbench().detachCloudSession(id),
         onRenamed: (id, title) => workbench().renameSession(id, title),

@@ -212,10 +212,16 @@ test("the work on a moment is started once, and its results are those of one mes
 test("without a connection the companion is there with its conversation, and its memory follows later", async () => {
   const { id, network, companion, say } = await companionDesktop();
   await say("Good morning", "Hello", { homeContext: { version: 1, section: "partner", cards: [] } });
+  const { sessionId } = await say("Good evening", "Hello");
   await companion.load(id);
-  network.isDown = true;
-  expect(await companion.load(id)).toMatchObject({ memories: [], isMemoryUnavailable: true });
-  expect((await companion.conversationPage(id)).history.length).toBeGreaterThan(1);
-  network.isDown = false;
+  {
+    using _silence = network.swallow();
+    expect(await companion.load(id)).toMatchObject({ memories: [], isMemoryUnavailable: true });
+    expect((await companion.conversationPage(id)).history.length).toBeGreaterThan(1);
+    expect((await companion.conversation(id)).history.length).toBeGreaterThan(1);
+    // The memory is still being asked for.
+    await companion.archiveConversation(id, sessionId);
+    expect(await companion.listConversations(id)).toMatchObject([{ id: sessionId, archived: true }]);
+  }
   expect(await companion.load(id)).not.toHaveProperty("isMemoryUnavailable");
 });

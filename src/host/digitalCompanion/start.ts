@@ -37,7 +37,8 @@ export const digitalCompanion: StartStep = {
   name: "digital companion",
   after: [realtime],
   run(host) {
-    const { client, service: identity, baseUrl } = host.use(desktopAuth);
+    const { client, service: identity, baseUrl, network } = host.use(desktopAuth);
+    const isSilent = () => network.isSilent;
     const { userData } = host.shell.application.paths;
 
     const pendingEdits = path.join(userData, "private-memory", "pending-edits");
@@ -59,7 +60,7 @@ export const digitalCompanion: StartStep = {
         import("./editQueue.ts"),
       ]);
       const queue = createCompanionMemoryEditQueue(pendingEdits);
-      return createCompanionMemoryService({ client, identity, baseUrl, fetchImpl: fetch, queue });
+      return createCompanionMemoryService({ client, identity, baseUrl, fetchImpl: fetch, queue, isSilent });
     });
 
     const companion = lazy(async () => {
@@ -96,6 +97,7 @@ export const digitalCompanion: StartStep = {
           reportSelection: recordDesktopFileSelection,
         },
         evaluator: createCompanionMemoryEvaluator(client, identity),
+        isSilent,
         async defaultModel(workspaceId) {
           const [{ conversationModel }, { workspaceScope }] = await Promise.all([
             import("../../main/modelProviders/conversationModel.ts"),

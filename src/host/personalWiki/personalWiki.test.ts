@@ -46,6 +46,8 @@ async function openWiki() {
     client: { getPersonalWikiSnapshotV1: pages },
     identity: {
       status: async () => state,
+      localStatus: async () => state,
+      localSessionIdentity: async () => ({ actorId: state.actorId, sessionId: "s" }),
       requireSession: async () => ({ actorId, sessionId: "s", accessToken: "t" }),
     },
     store: new JsonDesktopPersonalWikiRepositoryStore(path.join(folder, "registry")),

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import {
   applyMemoryRetention,
+  sameValue,
   visibleActiveMemories,
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import {
@@ -14,7 +15,7 @@ import type {
   PersonalPreferencesInput,
 } from "../../shared/productSettings/personalPreferences.ts";
 import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
-import { identityChanged } from "../identity/ownerAccess.ts";
+import { localScope } from "../identity/localScope.ts";
 import type { CompanionFrame, SynchronizedCompanion } from "./frame.ts";
 import type { CompanionPorts, CompanionScope, DigitalCompanionWindowPort } from "./ports.ts";
 import { bindCompanionMemoriesToWorkspace, type StoredDigitalCompanion } from "./record.ts";
@@ -95,6 +96,12 @@ function followPreferences(
   };
 }
 
+/** What a synchronisation may change. */
+const factsOf = ({ memories, factCursor }: StoredDigitalCompanion) => ({
+  memories,
+  ...(factCursor && { factCursor }),
+});
+
 const profileKeys = [
   "enabled",
   "onboardingActivationPending",
@@ -111,12 +118,13 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
   readonly listeners: Set<SnapshotListener>;
   readonly setWindowPort: (windows: DigitalCompanionWindowPort) => void;
 } {
-  const { identity, store, preferences, reportFailure } = ports;
+  const { identity, store, preferences, reportFailure, isSilent = () => false } = ports;
   const now = ports.now ?? (() => new Date());
   const createId = ports.createId ?? randomUUID;
   const listeners = new Set<SnapshotListener>();
   const knownSessions = new Map<string, CompanionScope>();
   const inOrder = createKeyedQueue();
+  const scopeOf = localScope(identity, { denied: "DIGITAL_COMPANION_SCOPE_DENIED", isForAll: true });
   let windows: DigitalCompanionWindowPort | undefined;
 
   const serialize = <Result>({ tenantId, actorId }: CompanionScope, step: () => Promise<Result>) =>
@@ -170,14 +178,25 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
       return merged;
     });
 
-  async function synchronize(scope: CompanionScope): Promise<StoredDigitalCompanion> {
+  const load = (scope: CompanionScope) => serialize(scope, () => loadCurrent(scope, true));
+
+  /** False if the record's facts have changed while the control plane was asked. */
+  async function synchronizeOnce(scope: CompanionScope): Promise<boolean> {
+    const before = await load(scope);
+    // Outside the queue: without a connection all other changes would wait for an answer that never comes.
+    const synchronized = await synchronizeRecord(preferences, scope, before);
+    if (synchronized === before) return true;
+    return serialize(scope, async () => {
+      const current = await loadCurrent(scope, true);
+      const isUnchanged = sameValue(factsOf(current), factsOf(before));
+      if (isUnchanged) await save(scope, { ...current, ...factsOf(synchronized) });
+      return isUnchanged;
+    });
+  }
+
+  async function synchronize(scope: CompanionScope): Promise<void> {
     try {
-      return await serialize(scope, async () => {
-        const current = await loadCurrent(scope, true);
-        const record = await synchronizeRecord(preferences, scope, current);
-        if (record !== current) await save(scope, record);
-        return record;
-      });
+      while (!(await synchronizeOnce(scope)));
     } catch (failure) {
       if (isAccessRefused(failure)) await removeRevoked(scope);
       throw failure;
@@ -234,7 +253,7 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
 
   async function reconcileWindows(): Promise<void> {
     try {
-      await windows?.reconcile(await identity.status());
+      await windows?.reconcile(await identity.localStatus());
     } catch (failure) {
       // The profile is saved, and the next change of identity tries the windows again.
       reportFailure("DIGITAL_COMPANION_WINDOW_RECONCILE_FAILED", failure);
@@ -244,6 +263,7 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
   return {
     defaultModel: async () => undefined,
     ...ports,
+    isSilent,
     now,
     createId,
     listeners,
@@ -258,27 +278,10 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
 
     async scope(workspaceId) {
       requireScopeIdentifier(workspaceId, "DIGITAL_COMPANION_WORKSPACE_INVALID");
-      const state = await identity.status();
-      if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
-      const workspace = state.workspaces.find(({ id }) => id === workspaceId);
-      if (!workspace) throw new Error("DIGITAL_COMPANION_SCOPE_DENIED");
-      const { actorId, locale } = state;
-      const { tenantId } = workspace;
-      const login = await identity.localSessionIdentity();
-      if (login.actorId !== actorId) throw identityChanged();
-      return {
-        workspaceId,
-        tenantId,
-        actorId,
-        locale,
-        async verify() {
-          const current = await identity.localSessionIdentity();
-          if (current.actorId !== actorId || current.sessionId !== login.sessionId) throw identityChanged();
-        },
-      };
+      return scopeOf(workspaceId);
     },
 
-    load: (scope) => serialize(scope, () => loadCurrent(scope, true)),
+    load,
 
     async loadSynchronized(scope): Promise<SynchronizedCompanion> {
       const { workspaceId, actorId, locale } = scope;
@@ -286,17 +289,17 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
       const profile = preferences.getPersonalPreferences(workspaceId).catch(() => undefined);
       const state = preferences.companionMemoryRequest(workspaceId, actorId, { operation: "state", locale });
       state.catch(() => undefined);
-      const synchronized = await synchronize(scope);
+      await synchronize(scope);
       const policy = parseCompanionMemoryState(await state);
-      const record = await followPolicy(scope, synchronized, policy);
       const read = await profile;
+      const record = await followPolicy(scope, await load(scope), policy);
       // The profile on this computer serves while the control plane's can't be read.
       return { policy, record: read ? await followProfile(scope, record, read).catch(() => record) : record };
     },
 
     async refreshMemoryFiles(scope) {
-      const record = await synchronize(scope);
-      await store.readMarkdown(scope, "", await recallableFacts(scope, record), []);
+      await synchronize(scope);
+      await store.readMarkdown(scope, "", await recallableFacts(scope, await load(scope)), []);
     },
 
     snapshot(scope, record) {

@@ -103,7 +103,7 @@ export function companionConversations(frame: CompanionFrame, learning: Companio
   async function isGone(scope: CompanionScope, sessionId: string, failure: unknown): Promise<boolean> {
     if (!isMissingWorkbenchSession(failure)) return false;
     const isOpen = async () => {
-      const state = await frame.identity.status();
+      const state = await frame.identity.localStatus();
       return state.authenticated && state.currentWorkspaceId === scope.workspaceId;
     };
     if (!(await isOpen())) return false;

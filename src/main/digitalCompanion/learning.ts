@@ -90,7 +90,9 @@ export function createCompanionLearning(frame: CompanionFrame): CompanionLearnin
       const waiting = new AbortController();
       await Promise.race([
         run,
-        delay(MAX_WAIT_MS, undefined, { signal: waiting.signal, ref: false }).catch(() => undefined),
+        delay(frame.isSilent() ? 0 : MAX_WAIT_MS, undefined, { signal: waiting.signal, ref: false }).catch(
+          () => undefined,
+        ),
       ]);
       waiting.abort();
     },

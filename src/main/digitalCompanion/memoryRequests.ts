@@ -11,26 +11,27 @@ import {
   type CompanionMemoryRequest,
 } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
-import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
-import { isRecord, isUuid, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { withTimeout } from "../../shared/async/withTimeout.ts";
 import { prepareDesensitizationFile } from "../desensitization/gateway.ts";
 import { chatFileSteps, uploadFile } from "../files/upload.ts";
-import { canUseWorkbenchWorkspace, identityChanged } from "../identity/ownerAccess.ts";
-import { workspaceScope, type WorkspaceApiScope } from "../identity/workspaceScope.ts";
+import { localScope, type LocalIdentity, type LocalScope } from "../identity/localScope.ts";
+import { identityChanged } from "../identity/ownerAccess.ts";
+import { workspaceScope, type ScopeIdentity, type WorkspaceApiScope } from "../identity/workspaceScope.ts";
 import { SETTINGS_SCOPE } from "../productSettings/core.ts";
 import { companionMemorySources, isSourceRequest, type LocalMemorySources } from "./memorySources.ts";
 import { memoryNetworkFailure, type CompanionMemoryQueue } from "./memoryQueue.ts";
-import type { CompanionIdentity, TodayCompanionFactDelta, TodayCompanionMemories } from "./ports.ts";
-import type { DesktopAuthService } from "../identity/auth/authService.ts";
+import type { TodayCompanionFactDelta, TodayCompanionMemories } from "./ports.ts";
 
 interface CompanionMemoryOptions {
   readonly client: ControlPlaneClient;
-  readonly identity: CompanionIdentity & Pick<DesktopAuthService, "requireSession">;
+  readonly identity: ScopeIdentity & LocalIdentity;
   readonly baseUrl: string;
   readonly fetchImpl: typeof fetch;
   readonly queue: CompanionMemoryQueue;
+  /** Whether the control plane hasn't answered lately. */
+  readonly isSilent?: () => boolean;
 }
 
 const MEMORIES_INVALID = "TODAY_COMPANION_MEMORIES_INVALID";
@@ -59,8 +60,9 @@ const digestOf = (value: unknown) => createHash("sha256").update(JSON.stringify(
  * made, and fails if somebody else has signed in before or during it.
  */
 export function createCompanionMemoryService(options: CompanionMemoryOptions) {
-  const { client, identity, baseUrl, fetchImpl, queue } = options;
+  const { client, identity, baseUrl, fetchImpl, queue, isSilent = () => false } = options;
   const scopeOf = workspaceScope(identity, SETTINGS_SCOPE, client);
+  const localScopeOf = localScope(identity, { ...SETTINGS_SCOPE, denied: "WORKBENCH_IDENTITY_CHANGED" });
   const anyScopeOf = workspaceScope(identity, { ...SETTINGS_SCOPE, isForAll: true }, client);
   let localSources: LocalMemorySources | undefined;
 
@@ -79,20 +81,10 @@ export function createCompanionMemoryService(options: CompanionMemoryOptions) {
   }
 
   /** Whose edits wait on this computer; works without the network. */
-  async function localEditScope(workspaceId: string, expectedActorId: string): Promise<WorkbenchOwnerScope> {
-    if (!isUuid(workspaceId)) throw new Error("DESKTOP_REPOSITORY_WORKSPACE_INVALID");
-    const login = await identity.localSessionIdentity();
-    const state = await identity.localStatus();
-    const workspace =
-      state.authenticated &&
-      login.actorId === expectedActorId &&
-      state.actorId === expectedActorId &&
-      canUseWorkbenchWorkspace(state, workspaceId) &&
-      state.workspaces.find(({ id }) => id === workspaceId);
-    const now = await identity.localSessionIdentity();
-    if (!workspace || now.sessionId !== login.sessionId || now.actorId !== login.actorId)
-      throw identityChanged();
-    return { actorId: expectedActorId, tenantId: workspace.tenantId, workspaceId };
+  async function editScopeOf(workspaceId: string, expectedActorId: string): Promise<LocalScope> {
+    const scope = await localScopeOf(workspaceId);
+    if (scope.actorId !== expectedActorId) throw identityChanged();
+    return scope;
   }
 
   const requestCloud = ({ api }: WorkspaceApiScope, request: CompanionMemoryRequest): Promise<unknown> =>
@@ -137,7 +129,7 @@ export function createCompanionMemoryService(options: CompanionMemoryOptions) {
 
   /** Sends the edits that were made offline. */
   async function drain(workspaceId: string, actorId: string): Promise<void> {
-    const scope = await localEditScope(workspaceId, actorId);
+    const scope = await editScopeOf(workspaceId, actorId);
     await queue.drain(scope, async (edit) => {
       const { tenantId } = await scopeOf(workspaceId);
       if (tenantId !== scope.tenantId) throw identityChanged();
@@ -178,7 +170,7 @@ export function createCompanionMemoryService(options: CompanionMemoryOptions) {
       value: unknown,
     ): Promise<unknown> {
       const request = parseCompanionMemoryRequest(value);
-      const editScope = () => localEditScope(workspaceId, expectedActorId);
+      const editScope = () => editScopeOf(workspaceId, expectedActorId);
       if (request.operation === "discard-local-conflicts") {
         await queue.discard(await editScope(), request.keys);
         return {};
@@ -191,7 +183,8 @@ export function createCompanionMemoryService(options: CompanionMemoryOptions) {
           throw new Error("COMPANION_MEMORY_FORGET_PENDING");
         const answer = online(workspaceId, expectedActorId, request);
         try {
-          return await withTimeout(answer, EDIT_TIMEOUT_MS, "CONTROL_PLANE_TIMEOUT");
+          const patience = isSilent() ? 0 : EDIT_TIMEOUT_MS;
+          return await withTimeout(answer, patience, "CONTROL_PLANE_TIMEOUT");
         } catch (failure) {
           if (!memoryNetworkFailure(failure)) throw failure;
           const staged = await queue.stage(await editScope(), request);
@@ -211,7 +204,7 @@ export function createCompanionMemoryService(options: CompanionMemoryOptions) {
       workspaceId: string,
       expectedActorId: string,
     ): Promise<readonly string[]> {
-      return (await queue.status(await localEditScope(workspaceId, expectedActorId))).factIds;
+      return (await queue.status(await editScopeOf(workspaceId, expectedActorId))).factIds;
     },
 
     getTodayCompanionMemories: (

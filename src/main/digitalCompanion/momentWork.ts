@@ -122,7 +122,7 @@ export function momentWork(frame: CompanionFrame, home: HomePorts) {
     const login = await identity.localSessionIdentity().catch((failure: unknown) => {
       throw new Error(HOST_UNAVAILABLE, { cause: failure });
     });
-    const state = await identity.status();
+    const state = await identity.localStatus();
     const workspace =
       state.authenticated && state.currentWorkspaceId === workspaceId && state.actorId === login.actorId
         ? state.workspaces.find(({ id }) => id === workspaceId)

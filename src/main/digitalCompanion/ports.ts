@@ -1,7 +1,6 @@
 import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
 import type { CompanionMemoryRequest } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import type { Locale } from "@corvane/localization/locales.ts";
 import type {
   CompanionChatWindowState,
   DigitalCompanionPreviewRequest,
@@ -13,19 +12,13 @@ import type {
   PersonalPreferencesInput,
 } from "../../shared/productSettings/personalPreferences.ts";
 import type { DirectoryAuthorizer } from "../directories/authorizer.ts";
-import type { DesktopAuthService } from "../identity/auth/authService.ts";
+import type { LocalIdentity, LocalScope } from "../identity/localScope.ts";
 import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
 import type { CompanionMemoryEvaluator } from "./memoryEvaluator.ts";
 import type { StoredDigitalCompanion } from "./record.ts";
 
 /** Whose companion a call is about. Pages name only the workspace. */
-export interface CompanionScope extends WorkbenchOwnerScope {
-  readonly locale: Locale;
-  /** Call it after a wait and before a write: fails once somebody else has signed in. */
-  readonly verify: () => Promise<void>;
-}
-
-export type CompanionIdentity = Pick<DesktopAuthService, "status" | "localStatus" | "localSessionIdentity">;
+export type CompanionScope = LocalScope;
 
 /** A text about the member that rests on several facts, as the recall finds it. */
 export interface CompanionDocument {
@@ -139,7 +132,7 @@ export interface MemoryFilePort {
 
 /** What the host gives the companion. The workbench is loaded when it is first needed. */
 export interface CompanionPorts {
-  readonly identity: CompanionIdentity;
+  readonly identity: LocalIdentity;
   readonly workbench: () => Promise<{
     readonly workbench: DesktopWorkbench;
     readonly directories: Pick<DirectoryAuthorizer, "approve">;
@@ -153,6 +146,8 @@ export interface CompanionPorts {
   readonly defaultModel?: (workspaceId: string) => Promise<WorkbenchModelSelection | undefined>;
   /** For background work, whose failures reach nobody else. */
   readonly reportFailure: (code: string, failure: unknown) => void;
+  /** Whether the control plane hasn't answered lately. What is stored here then doesn't wait for it. */
+  readonly isSilent?: () => boolean;
   readonly now?: () => Date;
   readonly createId?: () => string;
 }

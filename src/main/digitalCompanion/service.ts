@@ -108,7 +108,7 @@ function profile(frame: CompanionFrame, { learning }: CompanionParts) {
       const scope = await frame.scope(workspaceId);
       const loading = loadWhole(scope);
       try {
-        if (await waitFor(loading, MEMORY_WAIT_MS)) return await loading;
+        if (await waitFor(loading, frame.isSilent() ? 0 : MEMORY_WAIT_MS)) return await loading;
         void loading.then((snapshot) => frame.publish(snapshot)).catch(() => undefined);
       } catch (failure) {
         if (!isTransientReadFailure(failure)) throw failure;

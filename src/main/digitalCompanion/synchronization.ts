@@ -115,13 +115,13 @@ export async function synchronizeRecord(
   const cloudIds = new Set(memories.map(({ id }) => id));
   const missing = record.factCursor ? [] : local.filter(({ id }) => !cloudIds.has(id));
   if (missing.length > 0) {
-    const all = [...memories, ...missing].slice(0, MAX_MEMORIES);
-    await port.updateTodayCompanionMemories(
-      scope.workspaceId,
-      JSON.stringify(all),
-      cursor.version,
-      scope.actorId,
-    );
+    const all = JSON.stringify([...memories, ...missing].slice(0, MAX_MEMORIES));
+    await port
+      .updateTodayCompanionMemories(scope.workspaceId, all, cursor.version, scope.actorId)
+      .catch((failure: unknown) => {
+        // Somebody was faster, and the next synchronisation adds what is still missing.
+        if (failureField(failure, "status") !== 409) throw failure;
+      });
     return record;
   }
   if (sameValue(cursor, record.factCursor) && sameValue(local, memories)) return record;

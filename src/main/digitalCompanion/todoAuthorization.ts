@@ -21,6 +21,10 @@ import type { CompanionTurns } from "./turn.ts";
 
 const AUTHORIZATION_FAILED = "OSTREL_KELT_AUTHORIZATION_FAILED";
 
+const LOGIN_CHECK_MS = 2000;
+
+const cancelled = () => new Error("OSTREL_KELT_AUTHORIZATION_CANCELLED");
+
 type Phase = Parameters<KeltSetup["execute"]>[0];
 type AssertCurrent = () => Promise<void>;
 
@@ -110,14 +114,14 @@ export function companionTodoAuthorization(
   ): AssertCurrent {
     return async () => {
       await target?.assertCurrent();
-      const state = await frame.identity.status();
+      const state = await frame.identity.localStatus();
       const isSame =
         state.authenticated &&
         state.actorId === actorId &&
         state.currentWorkspaceId === workspaceId &&
         state.workspaces.some((each) => each.id === workspaceId && each.tenantId === tenantId) &&
         (login === undefined || (await loginSessionId()) === login);
-      if (!isSame) throw new Error("OSTREL_KELT_AUTHORIZATION_CANCELLED");
+      if (!isSame) throw cancelled();
     };
   }
 
@@ -133,6 +137,7 @@ export function companionTodoAuthorization(
   }
 
   async function waitForKeltTurn(
+    scope: CompanionScope,
     sessionId: string | undefined,
     prompt: string,
     assertCurrent: AssertCurrent,
@@ -150,11 +155,17 @@ export function companionTodoAuthorization(
       if (changed === sessionId && areas.includes("session")) read(sessionId).catch(ended.reject);
     });
     read(sessionId).catch(ended.reject);
-    return ended.promise.finally(unsubscribe);
+    // After a sign-out, nobody is told of the conversation's changes.
+    const checkLogin = () => void scope.verify().catch(() => ended.reject(cancelled()));
+    const checks = setInterval(checkLogin, LOGIN_CHECK_MS);
+    return ended.promise.finally(() => {
+      clearInterval(checks);
+      unsubscribe();
+    });
   }
 
   async function runTodayTodoAuthorization(
-    { workspaceId, actorId }: CompanionScope,
+    scope: CompanionScope,
     applicationId: string,
     locale: Locale,
     settings: TodoAuthorizationSettings,
@@ -162,6 +173,7 @@ export function companionTodoAuthorization(
     target: TodoAuthorizationTarget | undefined,
     onConversation: (show: (() => void) | undefined) => void,
   ): Promise<ExternalTodoAuthorizationResult> {
+    const { workspaceId, actorId } = scope;
     await assertCurrent();
     const authorize = () =>
       target?.authorize(assertCurrent) ??
@@ -198,7 +210,7 @@ export function companionTodoAuthorization(
           },
         },
       );
-      const state = await waitForKeltTurn(sessionId, prompt, assertCurrent);
+      const state = await waitForKeltTurn(scope, sessionId, prompt, assertCurrent);
       onConversation(undefined);
       if (state === "completed" && turn.isReady() && !turn.hasAskedForLogin()) {
         await assertCurrent();

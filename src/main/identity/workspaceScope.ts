@@ -2,7 +2,7 @@ import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client
 import { workspaceApi, type WorkspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
-import type { SignedInState, SignedInWorkspace } from "../../shared/identity/authState.ts";
+import type { DesktopAuthState, SignedInState, SignedInWorkspace } from "../../shared/identity/authState.ts";
 import type { DesktopAuthService } from "./auth/authService.ts";
 import { canUseWorkbenchWorkspace, identityChanged } from "./ownerAccess.ts";
 
@@ -38,6 +38,28 @@ export interface WorkspaceScopeRules {
   readonly isForAll?: boolean;
 }
 
+export const scopeChanged = ({ changed }: WorkspaceScopeRules): Error =>
+  changed === undefined ? identityChanged() : new Error(changed);
+
+export function requireWorkspaceId(workspaceId: string, { invalid }: WorkspaceScopeRules): void {
+  if (invalid !== undefined && !isUuid(workspaceId)) throw new Error(invalid);
+}
+
+/** The workspace in the signed-in state, if the rules let the caller use it. */
+export function requireWorkspace(
+  state: DesktopAuthState,
+  workspaceId: string,
+  { denied, followsOwner, isForAll }: WorkspaceScopeRules,
+): { readonly state: SignedInState; readonly workspace: SignedInWorkspace } {
+  if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
+  const workspace = state.workspaces.find(({ id }) => id === workspaceId);
+  const allowed =
+    isForAll ||
+    (followsOwner ? canUseWorkbenchWorkspace(state, workspaceId) : workspaceId === state.currentWorkspaceId);
+  if (!workspace || !allowed) throw new Error(denied);
+  return { state, workspace };
+}
+
 /**
  * The check that every workspace service starts with: a valid id, signed in ("DESKTOP_AUTH_REQUIRED"),
  * and the current workspace. With a client, the scope's `api` fills in tenant, workspace and token.
@@ -62,26 +84,16 @@ export function workspaceScope(
   rules: WorkspaceScopeRules,
   client?: ControlPlaneClient | ((workspaceId: string) => ControlPlaneClient),
 ) {
-  const changed = () => (rules.changed === undefined ? identityChanged() : new Error(rules.changed));
-
   async function resolve(workspaceId: string) {
-    const state = await identity.status();
-    if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
-    const workspace = state.workspaces.find(({ id }) => id === workspaceId);
-    const allowed =
-      rules.isForAll ||
-      (rules.followsOwner
-        ? canUseWorkbenchWorkspace(state, workspaceId)
-        : workspaceId === state.currentWorkspaceId);
-    if (!workspace || !allowed) throw new Error(rules.denied);
+    const { state, workspace } = requireWorkspace(await identity.status(), workspaceId, rules);
     const { actorId, sessionId, accessToken } = await identity.requireSession();
-    if (actorId !== state.actorId) throw changed();
+    if (actorId !== state.actorId) throw scopeChanged(rules);
     const owner = { tenantId: workspace.tenantId, workspaceId, actorId };
     return { owner, sessionId, bearer: accessToken, workspace, state };
   }
 
   return async (workspaceId: string): Promise<WorkspaceScope> => {
-    if (rules.invalid !== undefined && !isUuid(workspaceId)) throw new Error(rules.invalid);
+    requireWorkspaceId(workspaceId, rules);
     const { owner, sessionId, ...rest } = await resolve(workspaceId);
     return {
       ...owner,
@@ -96,7 +108,7 @@ export function workspaceScope(
       sessionId,
       async verify() {
         const now = await resolve(workspaceId);
-        if (now.sessionId !== sessionId || !sameWorkbenchOwner(owner, now.owner)) throw changed();
+        if (now.sessionId !== sessionId || !sameWorkbenchOwner(owner, now.owner)) throw scopeChanged(rules);
       },
     };
   };

@@ -7,12 +7,11 @@ import {
 } from "@corvane/client-sdk/personalWiki/cloudPages.ts";
 import { workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
 import { requestText, requireDateTime, requireUuid } from "./inputs.ts";
-import { SCOPE_DENIED } from "./repositories.ts";
+import { WIKI_SCOPE } from "./repositories.ts";
 
 /** The pages that the platform keeps for the member. */
 export function personalWikiCloudPages(identity: ScopeIdentity, client: ControlPlaneClient) {
-  const invalid = "DESKTOP_PERSONAL_WIKI_ID_INVALID";
-  const scopeOf = workspaceScope(identity, { invalid, denied: SCOPE_DENIED, followsOwner: true }, client);
+  const scopeOf = workspaceScope(identity, WIKI_SCOPE, client);
 
   async function forPage(workspaceId: string, pageId: string) {
     requireUuid(pageId);

@@ -3,10 +3,9 @@ import type { PersonalWikiLocalSnapshot } from "../../shared/personalWiki/record
 import type { PersonalWikiIndexStatus, PersonalWikiQuery } from "../../shared/personalWiki/wikiIndex.ts";
 import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import { withTimeout } from "../../shared/async/withTimeout.ts";
-import type { Locale } from "@corvane/localization/locales.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
-import { canUseWorkbenchWorkspace } from "../identity/ownerAccess.ts";
-import type { ScopeIdentity } from "../identity/workspaceScope.ts";
+import { localScope, type LocalIdentity, type LocalScope } from "../identity/localScope.ts";
+import type { WorkspaceScopeRules } from "../identity/workspaceScope.ts";
 import { localRepositoryName, requireUuid } from "./inputs.ts";
 import type {
   FolderSelection,
@@ -25,27 +24,17 @@ const INDEX_PATIENCE_MS = 500;
 const MAX_NAME_LENGTH = 120;
 const MAX_PATH_LENGTH = 4096;
 
-export interface LocalWikiScope {
-  readonly actorId: string;
-  readonly locale: Locale;
-}
+/** Who may use the member's wikis in a workspace, and with which codes others are refused. */
+export const WIKI_SCOPE: WorkspaceScopeRules = {
+  invalid: "DESKTOP_PERSONAL_WIKI_ID_INVALID",
+  denied: SCOPE_DENIED,
+  followsOwner: true,
+};
 
 /** A registered folder, for the member who may use it now. */
-export interface OpenedWikiRepository extends LocalWikiScope {
+export interface OpenedWikiRepository extends LocalScope {
   readonly repository: ScopedWikiRepository;
 }
-
-/** For local files no login has to be renewed, so they work without a connection. */
-const localScopes =
-  (identity: Pick<ScopeIdentity, "status">) =>
-  async (workspaceId: string): Promise<LocalWikiScope> => {
-    requireUuid(workspaceId);
-    const state = await identity.status();
-    if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
-    if (!canUseWorkbenchWorkspace(state, workspaceId)) throw new Error(SCOPE_DENIED);
-    requireUuid(state.actorId);
-    return { actorId: state.actorId, locale: state.locale };
-  };
 
 const activeOf = ({ repositories, activeRepositoryId }: PersonalWikiRepositoryState) =>
   repositories.find(({ id }) => id === activeRepositoryId) ?? repositories[0];
@@ -77,27 +66,29 @@ const isLocationDenied = (failure: unknown) =>
 
 /** The folders that a member has opened as wikis in a workspace. */
 export function personalWikiRepositories(
-  identity: Pick<ScopeIdentity, "status">,
+  identity: LocalIdentity,
   port: PersonalWikiRepositoryPort,
   store: PersonalWikiRepositoryStore,
 ) {
-  const localScope = localScopes(identity);
+  const scopeOf = localScope(identity, WIKI_SCOPE);
   /** Two windows that change the list at once would lose one's folder. */
   const changing = createSerialQueue();
 
-  const scoped = (actorId: string, workspaceId: string, record: PersonalWikiRepositoryRecord) => ({
+  const scoped = ({ actorId, workspaceId }: LocalScope, record: PersonalWikiRepositoryRecord) => ({
     ...record,
     indexScope: `${actorId}:${workspaceId}`,
   });
 
   function change(
-    { actorId }: LocalWikiScope,
-    workspaceId: string,
+    { actorId, workspaceId, verify }: LocalScope,
     next: (state: PersonalWikiRepositoryState) => PersonalWikiRepositoryState,
   ): Promise<void> {
-    return changing(async () =>
-      store.save(actorId, workspaceId, next(await store.load(actorId, workspaceId))),
-    );
+    return changing(async () => {
+      const state = next(await store.load(actorId, workspaceId));
+      // Somebody else may have signed in while the folder was chosen.
+      await verify();
+      await store.save(actorId, workspaceId, state);
+    });
   }
 
   function requireRecord(state: PersonalWikiRepositoryState, id: string | undefined) {
@@ -115,13 +106,10 @@ export function personalWikiRepositories(
     }
   }
 
-  async function snapshotFor(
-    { actorId }: LocalWikiScope,
-    workspaceId: string,
-  ): Promise<PersonalWikiLocalSnapshot> {
-    const state = await store.load(actorId, workspaceId);
+  async function snapshotFor(scope: LocalScope): Promise<PersonalWikiLocalSnapshot> {
+    const state = await store.load(scope.actorId, scope.workspaceId);
     const active = activeOf(state);
-    const index = active && (await indexStatus(scoped(actorId, workspaceId, active)));
+    const index = active && (await indexStatus(scoped(scope, active)));
     // A folder that may be no wiki is only listed, so that it can be removed.
     const isUsable = active && index?.errorCode !== LOCATION_DENIED;
     return {
@@ -138,14 +126,14 @@ export function personalWikiRepositories(
   /** The named folder, or else the active one. */
   async function open(workspaceId: string, repositoryId?: string): Promise<OpenedWikiRepository> {
     if (repositoryId !== undefined) requireUuid(repositoryId);
-    const scope = await localScope(workspaceId);
+    const scope = await scopeOf(workspaceId);
     const state = await store.load(scope.actorId, workspaceId);
     const record = requireRecord(state, repositoryId ?? activeOf(state)?.id);
-    return { ...scope, repository: scoped(scope.actorId, workspaceId, record) };
+    return { ...scope, repository: scoped(scope, record) };
   }
 
   async function localSnapshot(workspaceId: string): Promise<PersonalWikiLocalSnapshot> {
-    return snapshotFor(await localScope(workspaceId), workspaceId);
+    return snapshotFor(await scopeOf(workspaceId));
   }
 
   /**
@@ -165,18 +153,18 @@ export function personalWikiRepositories(
   }
 
   return {
-    localScope,
+    scopeOf,
     open,
 
     refreshIndex,
 
     /** The folder that agents search, or undefined for a folder that may be no wiki; null without any. */
     async searchRoot(workspaceId: string): Promise<string | undefined | null> {
-      const { actorId } = await localScope(workspaceId);
-      const active = activeOf(await store.load(actorId, workspaceId));
+      const scope = await scopeOf(workspaceId);
+      const active = activeOf(await store.load(scope.actorId, workspaceId));
       if (!active) return null;
       try {
-        return await port.searchRoot(scoped(actorId, workspaceId, active));
+        return await port.searchRoot(scoped(scope, active));
       } catch (failure) {
         if (isLocationDenied(failure)) return undefined;
         throw failure;
@@ -193,11 +181,11 @@ export function personalWikiRepositories(
       },
 
       async openRepository(workspaceId: string): Promise<PersonalWikiLocalSnapshot> {
-        const scope = await localScope(workspaceId);
+        const scope = await scopeOf(workspaceId);
         const selection = await port.pickExisting(scope.locale);
         if (!selection) return { ...(await localSnapshot(workspaceId)), openStatus: "CANCELLED" };
         const { bookmark, path } = requireStorable(selection);
-        await change(scope, workspaceId, ({ repositories }) => {
+        await change(scope, ({ repositories }) => {
           const known = repositories.find((each) => each.path === path);
           if (!known) {
             const added = newRecord(selection, folderName(path));
@@ -208,38 +196,38 @@ export function personalWikiRepositories(
             activeRepositoryId: known.id,
           };
         });
-        return { ...(await snapshotFor(scope, workspaceId)), openStatus: "OPENED" };
+        return { ...(await snapshotFor(scope)), openStatus: "OPENED" };
       },
 
       async createRepository(workspaceId: string, name: string): Promise<PersonalWikiLocalSnapshot> {
         const checkedName = localRepositoryName(name);
-        const scope = await localScope(workspaceId);
+        const scope = await scopeOf(workspaceId);
         // A list that can't be read must not leave a new folder behind.
         await store.load(scope.actorId, workspaceId);
         const selection = await port.pickAndCreate(checkedName, scope.locale);
         if (selection) {
           const added = newRecord(requireStorable(selection), checkedName);
-          await change(scope, workspaceId, ({ repositories }) => ({
+          await change(scope, ({ repositories }) => ({
             repositories: [...repositories.filter(({ path }) => path !== added.path), added],
             activeRepositoryId: added.id,
           }));
         }
-        return snapshotFor(scope, workspaceId);
+        return snapshotFor(scope);
       },
 
       async selectRepository(workspaceId: string, repositoryId: string): Promise<PersonalWikiLocalSnapshot> {
         const { repository, ...scope } = await open(workspaceId, repositoryId);
         await port.searchRoot(repository);
-        await change(scope, workspaceId, (state) => {
+        await change(scope, (state) => {
           requireRecord(state, repositoryId);
           return { ...state, activeRepositoryId: repositoryId };
         });
-        return snapshotFor(scope, workspaceId);
+        return snapshotFor(scope);
       },
 
       async removeRepository(workspaceId: string, repositoryId: string): Promise<PersonalWikiLocalSnapshot> {
         const { repository, ...scope } = await open(workspaceId, repositoryId);
-        await change(scope, workspaceId, (state) => {
+        await change(scope, (state) => {
           requireRecord(state, repositoryId);
           const repositories = state.repositories.filter(({ id }) => id !== repositoryId);
           const active =
@@ -247,7 +235,7 @@ export function personalWikiRepositories(
           return { repositories, ...(active !== undefined && { activeRepositoryId: active }) };
         });
         port.releaseIndex(repository);
-        return snapshotFor(scope, workspaceId);
+        return snapshotFor(scope);
       },
     },
   };

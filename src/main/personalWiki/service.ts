@@ -2,6 +2,7 @@ import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client
 import type { PersonalWikiSnapshot } from "@corvane/client-sdk/personalWiki/cloudPages.ts";
 import type { GroupService } from "../../shared/ipc/contract.ts";
 import type { personalWikiRequests } from "../../shared/personalWiki/requests.ts";
+import type { LocalIdentity } from "../identity/localScope.ts";
 import type { ScopeIdentity } from "../identity/workspaceScope.ts";
 import { personalWikiCloudPages } from "./cloudPages.ts";
 import { personalWikiEntries, type WikiFileSources } from "./entries.ts";
@@ -21,7 +22,7 @@ type Requests = GroupService<typeof personalWikiRequests>;
 
 export interface PersonalWikiOptions extends WikiFileSources {
   readonly client: ControlPlaneClient;
-  readonly identity: ScopeIdentity;
+  readonly identity: ScopeIdentity & LocalIdentity;
   readonly port: PersonalWikiRepositoryPort;
   readonly store: PersonalWikiRepositoryStore;
   readonly external: ExternalMarkdownDocuments;
@@ -68,7 +69,7 @@ export function createPersonalWikiService(options: PersonalWikiOptions) {
     async resolve(workspaceId: string): Promise<string | undefined> {
       const root = await repositories.searchRoot(workspaceId);
       if (root !== null) return root;
-      const { actorId } = await repositories.localScope(workspaceId);
+      const { actorId } = await repositories.scopeOf(workspaceId);
       return syncVault(
         actorId,
         workspaceId,

@@ -81,6 +81,7 @@ export async function companionDesktop({ isOlder = false } = {}) {
       pick: async () => picked,
     },
     reportFailure,
+    isSilent: network.isSilent,
     // Facts lapse by the control plane's clock.
     now: () => new Date(plane.now()),
   };

@@ -46,6 +46,8 @@ export interface CloudSyncOptions {
   readonly client: CloudWorkbenchSessionClient;
   readonly resolve: SyncContext["resolve"];
   readonly delays?: SyncContext["delays"];
+  /** Whether the control plane hasn't answered lately. */
+  readonly isSilent?: () => boolean;
   readonly onError?: (error: unknown) => void;
   readonly onOwnershipLost?: (sessionId: string) => void | Promise<void>;
   /** Another desktop has renamed or deleted a session that this one holds. */
@@ -74,12 +76,14 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
   readonly #backfilled = new Set<string>();
   /** By owner, the cloud's sessions as last read. */
   readonly #cloudPages = new Map<string, CloudPage>();
+  readonly #isSilent: () => boolean;
   readonly #onRenamed: CloudSyncOptions["onRenamed"];
   readonly #onDeleted: CloudSyncOptions["onDeleted"];
 
   constructor(local: WorkbenchSessionStore, options: CloudSyncOptions) {
     const { client, resolve, onError = () => undefined, onOwnershipLost, delays = UPLOAD_DELAYS } = options;
     this.#local = local;
+    this.#isSilent = options.isSilent ?? (() => false);
     this.#onRenamed = options.onRenamed;
     this.#onDeleted = options.onDeleted;
     this.#ownership = new SessionOwnership((id) => void (async () => onOwnershipLost?.(id))().catch(onError));
@@ -259,7 +263,8 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
       return page;
     };
     try {
-      return await withTimeout(read(), CLOUD_WAIT_MS, "WORKBENCH_CLOUD_SESSIONS_TIMEOUT");
+      const patience = this.#isSilent() ? 0 : CLOUD_WAIT_MS;
+      return await withTimeout(read(), patience, "WORKBENCH_CLOUD_SESSIONS_TIMEOUT");
     } catch (failure) {
       onError(failure);
       return (query === "" && this.#cloudPages.get(key)) || { items: [] };

@@ -12,14 +12,29 @@ type Accident = (response: Response) => Response | Promise<Response>;
 function testNetwork() {
   const sent: string[] = [];
   const accidents = new Map<string, Accident>();
+  let swallowed: Promise<never> | undefined;
   const network = {
     isDown: false,
+    isSilent: () => swallowed !== undefined,
+    /** Nothing answers any more; at the end, all that waits is lost. */
+    swallow(): Disposable {
+      const end = Promise.withResolvers<never>();
+      end.promise.catch(() => undefined);
+      swallowed = end.promise;
+      return {
+        [Symbol.dispose]() {
+          swallowed = undefined;
+          end.reject(new TypeError("fetch failed"));
+        },
+      };
+    },
     count: (pathname: string) => sent.filter((each) => each === pathname).length,
     /** Intercepts the next response from there. */
     next: (pathname: string, accident: Accident) => void accidents.set(pathname, accident),
     fetch: async (input: string | URL | Request, init?: RequestInit): Promise<Response> => {
       const { pathname } = new URL(input instanceof Request ? input.url : input);
       sent.push(pathname);
+      if (swallowed) return swallowed;
       if (network.isDown) throw new TypeError("fetch failed");
       const accident = accidents.get(pathname);
       accidents.delete(pathname);
