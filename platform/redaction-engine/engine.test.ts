@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { cp, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -282,10 +282,16 @@ test.each([
     () => `<!DOCTYPE a [<!ENTITY b "138">]><a>&b;</a>`,
     "XML_UNSUPPORTED",
   ],
-  ["a format without a reader", "a.doc", () => "text", "CONVERSION_UNAVAILABLE"],
 ])("%s is refused", async (_, name, content, code) => {
   const { receipt, text } = await redact(name, await content());
   expect(receipt).toMatchObject({ ok: false, code });
+  expect(text).toBeUndefined();
+});
+
+// An office suite reads the format.
+test.runIf(spawnSync("soffice", ["--version"]).error)("a format without a reader is refused", async () => {
+  const { receipt, text } = await redact("a.doc", "text");
+  expect(receipt).toMatchObject({ ok: false, code: "CONVERSION_UNAVAILABLE" });
   expect(text).toBeUndefined();
 });
 
