@@ -219,7 +219,7 @@ test("in the home folder, what programs keep there is neither read nor searched 
       ],
       "Done.",
     ],
-    { answer: permit("allow_once"), environment: { HOME: home } },
+    { answer: permit("allow_once"), environment: { HOME: home, USERPROFILE: home } },
   );
   for (const [file, content] of Object.entries(files)) {
     await mkdir(path.dirname(path.join(home, file)), { recursive: true });
