@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { mkdir, rm, writeFile as writeLocalFile } from "node:fs/promises";
 import path from "node:path";
@@ -5,7 +6,7 @@ import { SANDBOX_TOOLS } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { singleLine } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
-import { decodeForEditing, editFileHeader, replacePassage } from "../tools/files/editFile.ts";
+import { editFileHeader, replacePassage } from "../tools/files/editFile.ts";
 import { listFilesHeader } from "../tools/files/listFiles.ts";
 import { readFile, readFileHeader } from "../tools/files/readFile.ts";
 import { writeFileHeader } from "../tools/files/writeFile.ts";
@@ -72,11 +73,11 @@ const editFile = defineTool({
     const sandbox = Sandbox.of(turn);
     const name = sandbox.nameOf(input.path);
     await permits.require("change");
-    const { content, text: outcome } = replacePassage(
-      decodeForEditing(await sandbox.read(name), name),
-      input,
-      name,
-    );
+    const bytes = await sandbox.read(name);
+    // The sandbox stores what it is given as UTF-8.
+    if (!isUtf8(bytes))
+      throw new ToolFailure("TOOL_FILE_NOT_TEXT", `${name} is no UTF-8 text: editing would damage it.`);
+    const { content, text: outcome } = replacePassage(bytes.toString(), input, name);
     await sandbox.write(name, content);
     return { text: outcome, shown: "", output: { previewPaths: [] } };
   },

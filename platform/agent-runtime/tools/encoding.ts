@@ -1,3 +1,4 @@
+import { isAscii, isUtf8 } from "node:buffer";
 import type { Locale } from "@corvane/localization/locales.ts";
 
 /** What older programs write on computers of a language. */
@@ -8,7 +9,8 @@ const LEGACY: Readonly<Record<Locale, string>> = {
   "en-US": "windows-1252",
 };
 
-function isUtf8(bytes: Uint8Array): boolean {
+function beginsAsUtf8(bytes: Uint8Array): boolean {
+  if (isUtf8(bytes)) return true;
   try {
     // The last character may be cut.
     new TextDecoder("utf-8", { fatal: true }).decode(bytes, { stream: true });
@@ -23,5 +25,28 @@ export function encodingOf(beginning: Uint8Array, locale: Locale): string | unde
   if (beginning[0] === 0xff && beginning[1] === 0xfe) return "utf-16le";
   if (beginning[0] === 0xfe && beginning[1] === 0xff) return "utf-16be";
   if (beginning.subarray(0, 8_000).includes(0)) return undefined;
-  return isUtf8(beginning) ? "utf-8" : LEGACY[locale];
+  return beginsAsUtf8(beginning) ? "utf-8" : LEGACY[locale];
+}
+
+/** Decodes a text that comes in pieces. The first one with more than ASCII tells the encoding. */
+export class PiecewiseDecoder {
+  readonly #locale: Locale;
+  #decoder: TextDecoder | undefined;
+  #hasBegun = false;
+
+  constructor(locale: Locale) {
+    this.#locale = locale;
+  }
+
+  /** Gives nothing for binary content. An empty piece ends the text. */
+  decode(bytes: Uint8Array): string | undefined {
+    if (!this.#decoder) {
+      const encoding = encodingOf(bytes, this.#locale);
+      if (!encoding && !this.#hasBegun) return undefined;
+      this.#hasBegun = true;
+      if (isAscii(bytes)) return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString("latin1");
+      this.#decoder = new TextDecoder(encoding);
+    }
+    return this.#decoder.decode(bytes, { stream: bytes.length > 0 });
+  }
 }

@@ -2,7 +2,7 @@ import { createWriteStream, type WriteStream } from "node:fs";
 import type { Readable } from "node:stream";
 import { stripVTControlCharacters } from "node:util";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { encodingOf } from "../encoding.ts";
+import { PiecewiseDecoder } from "../encoding.ts";
 
 const KEPT_CHARACTERS = 15_000;
 const SHOWN_CHARACTERS = 4_000;
@@ -29,11 +29,10 @@ export class CommandOutput {
 
   /** Reads one of the command's streams, and calls back on each chunk. */
   follow(stream: Readable, onChunk: () => void): void {
-    let decoder: TextDecoder | undefined;
+    const decoder = new PiecewiseDecoder(this.#locale);
     this.#streams.push(stream);
     stream.on("data", (bytes: Buffer) => {
-      decoder ??= new TextDecoder(encodingOf(bytes, this.#locale));
-      const text = stripVTControlCharacters(decoder.decode(bytes, { stream: true }));
+      const text = stripVTControlCharacters(decoder.decode(bytes) ?? bytes.toString());
       this.#save(text);
       this.#keep(text);
       onChunk();

@@ -1,15 +1,21 @@
-import { isUtf8 } from "node:buffer";
+import type { Locale } from "@corvane/localization/locales.ts";
 import { flag, optional, text } from "../input.ts";
 import { openFile } from "./openFile.ts";
 import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
+import { describeNearPassage } from "./nearPassage.ts";
 import { replaceFile, versionOf } from "./replaceFile.ts";
+import { readStoredText, storeText, type StoredText } from "./storedText.ts";
 import { defineTool, describeTool, ToolFailure } from "../tool.ts";
 
 const MAX_BYTES = 32 << 20;
 
-export function decodeForEditing(bytes: Buffer, name: string): string {
-  if (isUtf8(bytes)) return bytes.toString();
-  throw new ToolFailure("TOOL_FILE_NOT_TEXT", `${name} is no UTF-8 text: editing would damage it.`);
+const LINE_END = /\r\n?|\n/g;
+const LINE_END_ONCE = /\r\n?|\n/;
+
+/** Models write plain line feeds, whatever the file has. */
+function passagePattern(passage: string): RegExp {
+  const lines = passage.split(LINE_END).map((line) => RegExp.escape(line));
+  return new RegExp(lines.join("(?:\\r\\n?|\\n)"), "g");
 }
 
 /** The new content, and the result for the model. */
@@ -18,33 +24,31 @@ export function replacePassage(
   { old, new: replacement, all = false }: { old: string; new: string; all?: boolean },
   name: string,
 ) {
-  // Models write plain line feeds, whatever the file has.
-  const fit = (passage: string) =>
-    content.includes("\r\n") ? passage.replaceAll(/\r?\n/g, "\r\n") : passage;
-  const parts = old ? content.split(fit(old)) : [];
-  if (parts.length < 2)
-    throw new ToolFailure(
-      "TOOL_PASSAGE_NOT_FOUND",
-      `The old passage is not in ${name}. Read the file again.`,
-    );
-  if (parts.length > 2 && !all) {
+  const found = old ? [...content.matchAll(passagePattern(old))] : [];
+  if (found.length === 0) {
+    const near = describeNearPassage(content, old) || "Read the file again.";
+    throw new ToolFailure("TOOL_PASSAGE_NOT_FOUND", `The old passage is not in ${name}. ${near}`);
+  }
+  if (found.length > 1 && !all) {
     throw new ToolFailure(
       "TOOL_PASSAGE_AMBIGUOUS",
-      `The old passage stands there ${parts.length - 1} times. Give more of what is around it.`,
+      `The old passage stands there ${found.length} times. Give more of what is around it.`,
     );
   }
-  return {
-    content: parts.join(fit(replacement)),
-    text: `${name} is changed in ${parts.length - 1} place(s).`,
-  };
+  const [usualEnd = "\n"] = LINE_END_ONCE.exec(content) ?? [];
+  const changed = content.replace(passagePattern(old), (passage) => {
+    const [end] = LINE_END_ONCE.exec(passage) ?? [usualEnd];
+    return replacement.replace(LINE_END, end);
+  });
+  return { content: changed, text: `${name} is changed in ${found.length} place(s).` };
 }
 
-async function readWhole({ path, name }: Place): Promise<{ content: string; version: string }> {
+async function readWhole({ path, name }: Place, locale: Locale): Promise<StoredText & { version: string }> {
   const file = await openFile(path, name);
   try {
     const found = await file.stat();
     if (found.size > MAX_BYTES) throw new ToolFailure("TOOL_FILE_TOO_LARGE", `${name} is too big to edit.`);
-    return { content: decodeForEditing(await file.readFile(), name), version: versionOf(found) };
+    return { ...(await readStoredText(await file.readFile(), name, locale)), version: versionOf(found) };
   } finally {
     await file.close();
   }
@@ -69,9 +73,10 @@ export const editFile = defineTool({
   ...editFileHeader,
   async run(input, context) {
     const place = await authorizePath(context, input.path, "change", "edit");
-    const { content, version } = await readWhole(place);
+    const { content, encoding, version } = await readWhole(place, context.turn.locale);
     const edited = replacePassage(content, input, place.name);
-    await replaceFile(context.turn.session, place, edited.content, version);
+    const stored = await storeText(edited.content, encoding, place.name);
+    await replaceFile(context.turn.session, place, stored, version);
     return {
       text: edited.text,
       shown: "",

@@ -3,9 +3,14 @@ import { chmod, mkdir, readFile, stat, symlink, truncate, writeFile } from "node
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import iconv from "iconv-lite";
 import { expect, test } from "vitest";
+import { replacePassage } from "./editFile.ts";
 import { permit, startConversation } from "../../testing/conversation.ts";
 import { temporaryFolder } from "../../testing/runtime.ts";
+
+const gb = (text: string) => iconv.encode(text, "gb18030");
+const utf16 = (text: string) => Buffer.from(text, "utf16le");
 
 test("files are written, read in parts, changed and found", async () => {
   const { cwd, prompt, runtime, toolResults } = await startConversation([
@@ -48,6 +53,57 @@ test("files are written, read in parts, changed and found", async () => {
   expect(runtime.updates).toContainEqual(
     expect.objectContaining({ _meta: { corvane: { resourceDelta: { version: 1, files } } } }),
   );
+});
+
+test("a changed file keeps its encoding, byte order mark and line ends", async () => {
+  const files = {
+    "gbk.csv": [gb("名称,价格\r\n茶,12\r\n"), gb("名称,价格\r\n茶叶,12\r\n铁观音,9\r\n")],
+    "utf16.txt": [utf16("\uFEFF茶\n"), utf16("\uFEFF茶叶\n铁观音\n")],
+    "marked.txt": [Buffer.from("\uFEFF茶\r\n"), Buffer.from("\uFEFF茶叶\r\n铁观音\r\n")],
+    "mixed.txt": [Buffer.from("a\n茶\r\nb\n"), Buffer.from("a\n茶叶\r\n铁观音\r\nb\n")],
+  };
+  const edits = Object.keys(files).map((file) => {
+    const rest = file === "gbk.csv" ? ",12\n" : "\n";
+    const added = file === "gbk.csv" ? "铁观音,9\n" : "铁观音\n";
+    return { tool: "edit_file", input: { path: file, old: `茶${rest}`, new: `茶叶${rest}${added}` } };
+  });
+  const { cwd, prompt, toolResults } = await startConversation([
+    edits,
+    [
+      { tool: "read_file", input: { path: "old.csv" } },
+      { tool: "read_file", input: { path: "late.txt", from: 30_001 } },
+    ],
+    { tool: "write_file", input: { path: "old.csv", content: "茶\n叶\n" } },
+    { tool: "edit_file", input: { path: "latin.txt", old: "price", new: "价" } },
+    "Done.",
+  ]);
+  const contentOf = (file: string) => readFile(path.join(cwd, file));
+  for (const [file, [content]] of Object.entries(files)) await writeFile(path.join(cwd, file), content!);
+  await writeFile(path.join(cwd, "old.csv"), gb("茶\r\n"));
+  await writeFile(path.join(cwd, "late.txt"), gb(`${"some line\n".repeat(30_000)}茶`));
+  // Neither UTF-8 nor Chinese.
+  await writeFile(path.join(cwd, "latin.txt"), Buffer.from("price: 5 \xa3\xff", "latin1"));
+  await prompt("Add a tea", { requester: { locale: "zh-CN" } });
+  for (const [file, [, changed]] of Object.entries(files))
+    expect(await contentOf(file), file).toEqual(changed);
+  expect(await contentOf("old.csv")).toEqual(gb("茶\r\n叶\r\n"));
+  expect(toolResults().slice(-4)).toEqual([
+    "1\t茶",
+    "30001\t茶",
+    "old.csv is written.",
+    expect.stringContaining("would damage it"),
+  ]);
+});
+
+test.each([
+  ["\tif (a) {\n\t\tgo();\n\t}\n", "    go();\n}", "Lines 2 to 3 nearly fit", "\t\tgo();\n\t}"],
+  ["one\n“Müller” – 5\ntwo", '"Müller" - 5', "Line 2 nearly fits", "“Müller” – 5"],
+  ["Die Zahlung ist fällig.\n\nDer Käufer haftet.", "Der Kaufer haftet.", "Line 3", "Der Käufer haftet."],
+  ["one\ntwo", "something else", "Read the file again", ""],
+])("an edit of %j that nearly fits names the place and changes nothing", (content, old, place, text) => {
+  const edit = () => replacePassage(content, { old, new: "" }, "a.txt");
+  expect(edit).toThrow(place);
+  expect(edit).toThrow(text);
 });
 
 test.each([

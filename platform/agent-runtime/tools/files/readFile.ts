@@ -2,7 +2,7 @@ import path from "node:path";
 import type { FileHandle } from "node:fs/promises";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { isDocument, readDocumentText } from "../documents/documentJobs.ts";
-import { encodingOf } from "../encoding.ts";
+import { PiecewiseDecoder } from "../encoding.ts";
 import { openFile } from "./openFile.ts";
 import { count, optional, text } from "../input.ts";
 import { openedFile, previewOf, authorizePath } from "./places.ts";
@@ -83,21 +83,17 @@ async function readLines(
   signal: AbortSignal,
 ): Promise<string> {
   const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
-  let decoder: TextDecoder | undefined;
+  const decoder = new PiecewiseDecoder(locale);
   for (;;) {
     signal.throwIfAborted();
     const { bytesRead } = await file.read(buffer, 0, CHUNK_BYTES);
-    const bytes = buffer.subarray(0, bytesRead);
-    if (!decoder) {
-      const encoding = encodingOf(bytes, locale);
-      if (!encoding)
-        throw new ToolFailure(
-          "TOOL_FILE_NOT_TEXT",
-          `${name} is no text file. A command may be able to read it.`,
-        );
-      decoder = new TextDecoder(encoding);
-    }
-    if (!window.take(decoder.decode(bytes, { stream: bytesRead > 0 }))) return window.finish(false);
+    const text = decoder.decode(buffer.subarray(0, bytesRead));
+    if (text === undefined)
+      throw new ToolFailure(
+        "TOOL_FILE_NOT_TEXT",
+        `${name} is no text file. A command may be able to read it.`,
+      );
+    if (!window.take(text)) return window.finish(false);
     if (!bytesRead) return window.finish(true);
   }
 }

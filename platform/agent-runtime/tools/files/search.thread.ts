@@ -6,7 +6,7 @@ import { closeSync, openSync, readdirSync, readSync, statSync, type Dirent } fro
 import path from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { encodingOf } from "../encoding.ts";
+import { PiecewiseDecoder } from "../encoding.ts";
 import { isPrivate } from "./privateFiles.ts";
 import { visibleName } from "./visibleName.ts";
 
@@ -58,14 +58,13 @@ function isWanted(name: string): boolean {
 function* textsOf(file: string): Generator<string> {
   const descriptor = openSync(file, "r");
   try {
-    let decoder: TextDecoder | undefined;
+    const decoder = new PiecewiseDecoder(order.locale);
     let begun = "";
     for (;;) {
       const bytes = buffer.subarray(0, readSync(descriptor, buffer, 0, CHUNK_BYTES, null));
-      const encoding = decoder?.encoding ?? encodingOf(bytes.subarray(0, 1 << 16), order.locale);
-      if (!encoding) return;
-      decoder ??= new TextDecoder(encoding);
-      const text = (begun + decoder.decode(bytes, { stream: bytes.length > 0 })).replaceAll("\r\n", "\n");
+      const decoded = decoder.decode(bytes);
+      if (decoded === undefined) return;
+      const text = (begun + decoded).replaceAll("\r\n", "\n");
       const end = bytes.length ? text.lastIndexOf("\n") + 1 || text.length : text.length;
       yield text.slice(0, end);
       if (!bytes.length) return;

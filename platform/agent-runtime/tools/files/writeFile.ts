@@ -1,9 +1,9 @@
-import { isUtf8 } from "node:buffer";
 import { readFile, stat } from "node:fs/promises";
-import type { Session } from "../../sessions/session.ts";
+import type { Turn } from "../../sessions/turn.ts";
 import { text } from "../input.ts";
 import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
 import { replaceFile, versionOf } from "./replaceFile.ts";
+import { readStoredText, storeText, withFormatOf, type StoredText } from "./storedText.ts";
 import { defineTool, describeTool } from "../tool.ts";
 
 export const writeFileHeader = describeTool({
@@ -19,24 +19,34 @@ export const writeFileHeader = describeTool({
   title: ({ path: name }, translate) => translate("write", { name }),
 });
 
-const MAX_COMPARED_BYTES = 1 << 20;
+const MAX_COMPARED_BYTES = 32 << 20;
+const MAX_SHOWN_CHARACTERS = 1 << 20;
 
-/** Lets the user see what changes. Only a version that the model knows is replaced. */
-async function replacedText({ knownFiles }: Session, { path }: Place): Promise<object> {
+/** What the file holds now, if that is the version that the model knows: no other is replaced. */
+async function knownText({ session, locale }: Turn, { path, name }: Place): Promise<StoredText | undefined> {
   const found = await stat(path).catch(() => undefined);
-  if (!found || found.size > MAX_COMPARED_BYTES || knownFiles.get(path) !== versionOf(found)) return {};
-  const bytes = await readFile(path).catch(() => undefined);
-  return bytes && isUtf8(bytes) ? { old: bytes.toString() } : {};
+  if (!found?.size || found.size > MAX_COMPARED_BYTES) return undefined;
+  if (session.knownFiles.get(path) !== versionOf(found)) return undefined;
+  return readStoredText(await readFile(path), name, locale);
+}
+
+/** Lets the user see what changes. */
+async function replacedText(turn: Turn, place: Place): Promise<object> {
+  const { content: old } = (await knownText(turn, place).catch(() => undefined)) ?? {};
+  return old !== undefined && old.length <= MAX_SHOWN_CHARACTERS ? { old } : {};
 }
 
 export const writeFile = defineTool({
   ...writeFileHeader,
   async run({ path: given, content }, context) {
-    const { session } = context.turn;
+    const { turn } = context;
+    const { session } = turn;
     const place = await authorizePath(context, given, "change", "write", (found) =>
-      replacedText(session, found),
+      replacedText(turn, found),
     );
-    const change = await replaceFile(session, place, content, session.knownFiles.get(place.path));
+    const old = await knownText(turn, place);
+    const stored = old && (await storeText(withFormatOf(old, content), old.encoding, place.name));
+    const change = await replaceFile(session, place, stored ?? content, session.knownFiles.get(place.path));
     return {
       text: `${place.name} is written.`,
       shown: "",

@@ -1,0 +1,80 @@
+/** Where a passage nearly stands, for a model that remembered it with small mistakes. */
+
+const MAX_COMPARED = 1 << 20;
+const MAX_SHOWN = 4_000;
+/** How much of two lines must be alike. */
+const LIKENESS = 0.6;
+
+interface Line {
+  readonly number: number;
+  readonly folded: string;
+}
+
+/** Without what models get wrong most: kinds of blanks, quotation marks and dashes, and full-width forms. */
+const fold = (line: string): string =>
+  line
+    .normalize("NFKC")
+    .replace(/[“”„‟«»「」『』]/g, '"')
+    .replace(/[‘’‚‛`´]/g, "'")
+    .replace(/[‐-―−]/g, "-")
+    .replace(/[\s\u200B\uFEFF]+/g, " ")
+    .trim();
+
+const linesOf = (text: string): Line[] =>
+  text
+    .split(/\r\n?|\n/)
+    .map((line, index) => ({ number: index + 1, folded: fold(line) }))
+    .filter(({ folded }) => folded !== "");
+
+const join = (lines: readonly Line[]) => lines.map(({ folded }) => folded).join("\n");
+
+function pairsOf(line: string): Map<string, number> {
+  const pairs = new Map<string, number>();
+  for (let at = 0; at + 1 < line.length; at += 1) {
+    const pair = line.slice(at, at + 2);
+    pairs.set(pair, (pairs.get(pair) ?? 0) + 1);
+  }
+  return pairs;
+}
+
+/** The line most like the passage's longest one. */
+function mostLike(lines: readonly Line[], wanted: readonly Line[]): Line[] {
+  const longest = wanted.reduce((one, other) => (other.folded.length > one.folded.length ? other : one));
+  const pairs = pairsOf(longest.folded);
+  let [best, bestLikeness] = [-1, LIKENESS];
+  for (const [index, { folded }] of lines.entries()) {
+    const length = folded.length + longest.folded.length - 2;
+    // The shorter of the two bounds what they can have in common.
+    if ((2 * Math.min(folded.length, longest.folded.length)) / length < bestLikeness) continue;
+    let common = 0;
+    for (const [pair, count] of pairsOf(folded)) common += Math.min(count, pairs.get(pair) ?? 0);
+    if ((2 * common) / length > bestLikeness) [best, bestLikeness] = [index, (2 * common) / length];
+  }
+  const start = best - wanted.indexOf(longest);
+  return best < 0 ? [] : lines.slice(Math.max(0, start), start + wanted.length);
+}
+
+/** Tells the model what stands there instead of the passage; empty when nothing is near. */
+export function describeNearPassage(content: string, passage: string): string {
+  const [lines, wanted] = [linesOf(content), linesOf(passage)];
+  if (wanted.length === 0) return "";
+  const [searched, folded] = [join(lines), join(wanted)];
+  const position = searched.indexOf(folded);
+  const isSame = position >= 0;
+  const first = searched.slice(0, position).split("\n").length - 1;
+  const found = isSame
+    ? lines.slice(first, first + wanted.length)
+    : content.length <= MAX_COMPARED
+      ? mostLike(lines, wanted)
+      : [];
+  const [from, to] = [found.at(0)?.number, found.at(-1)?.number];
+  if (from === undefined || to === undefined) return "";
+  const text = content
+    .split(/\r\n?|\n/)
+    .slice(from - 1, to)
+    .join("\n");
+  const place = from === to ? `Line ${from} nearly fits` : `Lines ${from} to ${to} nearly fit`;
+  const difference = isSame ? " but for blanks, quotation marks or the like" : "";
+  if (text.length > MAX_SHOWN) return `${place}${difference}: read from there.`;
+  return `${place}${difference}. This is how they read:\n${text}`;
+}

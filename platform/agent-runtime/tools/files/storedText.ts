@@ -1,0 +1,58 @@
+import type { Locale } from "@corvane/localization/locales.ts";
+import { encodingOf } from "../encoding.ts";
+import { ToolFailure } from "../tool.ts";
+
+/** A file's text, with its byte order mark, and how its bytes stand for it. */
+export interface StoredText {
+  readonly content: string;
+  readonly encoding: string;
+}
+
+const BYTE_ORDER_MARK = "\uFEFF";
+
+const decode = (bytes: Uint8Array, encoding: string) =>
+  new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes);
+
+async function encode(content: string, encoding: string): Promise<Buffer> {
+  if (encoding === "utf-8") return Buffer.from(content);
+  if (encoding.startsWith("utf-16")) {
+    const bytes = Buffer.from(content, "utf16le");
+    return encoding === "utf-16le" ? bytes : bytes.swap16();
+  }
+  const { default: iconv } = await import("iconv-lite");
+  return iconv.encode(content, encoding);
+}
+
+/** Refuses a file whose encoding was guessed wrongly: the same text would not give the same bytes. */
+export async function readStoredText(bytes: Buffer, name: string, locale: Locale): Promise<StoredText> {
+  const encoding = encodingOf(bytes, locale);
+  if (encoding) {
+    const content = decode(bytes, encoding);
+    if (bytes.equals(await encode(content, encoding))) return { content, encoding };
+  }
+  throw new ToolFailure(
+    "TOOL_FILE_NOT_TEXT",
+    `${name} is no text in an encoding that is known here: changing it would damage it.`,
+  );
+}
+
+/** A changed text in the file's own encoding. */
+export async function storeText(content: string, encoding: string, name: string): Promise<Buffer> {
+  const bytes = await encode(content, encoding);
+  const stored = decode(bytes, encoding);
+  if (stored === content || encoding.startsWith("utf")) return bytes;
+  const storedCharacters = Array.from(stored);
+  const missing = Array.from(content).find((character, at) => character !== storedCharacters[at]);
+  throw new ToolFailure(
+    "TOOL_INPUT_INVALID",
+    `${name} is stored as ${encoding}, which has no ${JSON.stringify(missing)}. Write it without that character.`,
+  );
+}
+
+/** New content for the whole file, which keeps its byte order mark and, as models write plain ones, line ends. */
+export function withFormatOf({ content: old }: StoredText, content: string): string {
+  const hasWindowsEnds = old.includes("\r\n") && !/(?<!\r)\n/.test(old);
+  const lines = hasWindowsEnds && !content.includes("\r") ? content.replaceAll("\n", "\r\n") : content;
+  const isMarked = old.startsWith(BYTE_ORDER_MARK) && !lines.startsWith(BYTE_ORDER_MARK);
+  return isMarked ? BYTE_ORDER_MARK + lines : lines;
+}
