@@ -38,8 +38,10 @@ journey("a run is started, stopped, retried, answered and approved on the item's
 
   await detail.getByRole("textbox", { name: "你的回答" }).fill("2026");
   await click("发送回答");
-  await detail.locator('[data-slot="execution-approval"]').getByText("echo 2026").waitFor();
-  await click("批准");
+  await detail
+    .locator("[data-slot=execution-approval] [data-slot=command]", { hasText: "echo 2026" })
+    .waitFor();
+  await detail.locator("[data-option=ONCE]").click();
   const result = detail.getByRole("article", { name: "Analyst" });
   await result.getByText("The report is ready.").waitFor();
   await result.getByText("report.txt").waitFor();

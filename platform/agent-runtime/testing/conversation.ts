@@ -1,6 +1,7 @@
 import { actionCardText } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { createTranslator } from "@corvane/localization";
 import { parseToolCall } from "../../../src/host/acp/updates/toolCalls.ts";
 import { startModel, type Reply } from "./model.ts";
 import { startRuntime, temporaryFolder, type Options } from "./runtime.ts";
@@ -52,4 +53,4 @@ export const permit =
 
 /** What the user reads when the runtime asks for permission. */
 export const askedText = ({ toolCall }: ValueRecord): string =>
-  actionCardText(toolCallCard(parseToolCall(toolCall, true), "en-US"));
+  actionCardText(toolCallCard(parseToolCall(toolCall, true), createTranslator("en-US"), "en-US"));

@@ -4,10 +4,7 @@ import {
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
-import { actionCardText, actionEntriesText } from "@corvane/client-sdk/toolCalls/actionCard.ts";
-import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
-import { workbenchToolKinds } from "@corvane/client-sdk/workbench/history.ts";
-import { isOneOf, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
   INTERNAL_ERROR,
   METHOD_UNKNOWN,
@@ -19,6 +16,7 @@ import type { AgentProcess, AgentProcesses } from "./agentProcess.ts";
 import type { ExecutionFolder } from "./folder.ts";
 import { callTaskKelt, KELT_METHOD, KELT_WRITE_TOOL } from "./kelt.ts";
 import type { Lease } from "./lease.ts";
+import { permissionText } from "./permissionText.ts";
 import { promptFor } from "./prompt.ts";
 import { Transcript } from "./transcript.ts";
 
@@ -105,17 +103,8 @@ export class AgentTurn implements Peer {
     const action = String(extensionOf(toolCall)["toolName"]);
     // People are shown the whole request when it is made, and no title in its place.
     if (action === KELT_WRITE_TOOL) return choose("allow_once");
-    const target = redactKnownForms(this.#textOf(action, toolCall), "[REDACTED]");
+    const target = redactKnownForms(permissionText(action, toolCall, this.#assignment.locale), "[REDACTED]");
     return choose((await this.#isApproved(action, target)) ? "allow_once" : "reject_once");
-  }
-
-  /** What a card would show. */
-  #textOf(name: string, { toolCallId, title, kind: given, rawInput: input }: ValueRecord): string {
-    const kind = isOneOf(given, workbenchToolKinds) ? given : "other";
-    const call = { id: String(toolCallId), name, title: String(title), kind, input };
-    const card = toolCallCard(call, this.#assignment.locale);
-    // The approval's action says that it is a command.
-    return kind === "execute" ? actionEntriesText(card.entries) : actionCardText(card);
   }
 
   async #isApproved(action: string, target: string): Promise<boolean> {

@@ -38,7 +38,11 @@ export const executionToolKind = (tool: string | undefined): ExecutionToolKind =
 /** In place of the name, when the agent has called a tool that doesn't exist. */
 const NO_TOOL = "unknown";
 
-export function toToolCall({ seq, tool = "", content }: ExecutionMessage): ToolCallHeader {
+export function toToolCall({
+  seq,
+  tool = "",
+  content,
+}: Pick<ExecutionMessage, "seq" | "tool" | "content">): ToolCallHeader {
   const name = tool === NO_TOOL ? "" : tool;
   return {
     id: String(seq),

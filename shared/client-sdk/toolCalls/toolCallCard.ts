@@ -1,11 +1,5 @@
-import {
-  createFormatter,
-  createTranslator,
-  isMessageKey,
-  type Locale,
-  type MessageKey,
-  type Translate,
-} from "@corvane/localization";
+import type { Locale, MessageKey, Translate } from "@corvane/localization";
+import { createFormatter } from "@corvane/localization/intl.ts";
 import { REQUESTER_RECIPIENT } from "../messages/workMessageSends.ts";
 import { parseSchedulePattern } from "../schedules/pattern.ts";
 import { scheduleText } from "../schedules/scheduleText.ts";
@@ -105,8 +99,7 @@ function valueText(value: unknown, t: Translate): string {
 }
 
 /** All that a tool call does, in the words of who must allow it. */
-export function toolCallCard(call: ToolCallHeader, locale: Locale): ActionCard {
-  const t = createTranslator(locale);
+export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale): ActionCard {
   const { protocolName, connectionName } = readToolProtocol(call);
   const isOwn = connectionName === undefined;
   const tool = isOwn ? OWN_TOOLS.get(protocolName) : undefined;
@@ -125,8 +118,9 @@ export function toolCallCard(call: ToolCallHeader, locale: Locale): ActionCard {
     }
     if (protocolName === "send_work_message" && name === "files" && isTextList(value))
       return value.map((path) => ({ kind: "file", path }));
-    const key = `toolPermission.field.${name}`;
-    const label = isOwn && isMessageKey(key, locale) ? t(key) : name;
+    const key = `toolPermission.field.${name}` as MessageKey;
+    const known = isOwn ? t(key) : name;
+    const label = known === key ? name : known;
     const isSchedule = protocolName === "create_automation" && name === "schedule";
     return isSchedule ? [] : [{ kind: "field", label, value: text }];
   }

@@ -2,6 +2,8 @@ import { readAutomationToolCall } from "../automations/toolCall.ts";
 import { createTranslator } from "@corvane/localization";
 import { expect, test } from "vitest";
 import type { WorkbenchToolCall } from "../workbench/history.ts";
+import { visibleText } from "../text/visibleText.ts";
+import { calledPrograms } from "./calledPrograms.ts";
 import { diffLines } from "./fileChanges.ts";
 import { formatAnalysisDuration, toolActionLabel, webActivitySummary } from "./labels.ts";
 import { toolCallName } from "./names.ts";
@@ -105,4 +107,26 @@ test.each([
   ["list_automations", { action: "list" }, undefined],
 ])("%s says what becomes of an automation", (name, input, expected) => {
   expect(readAutomationToolCall({ id: "1", title: "", kind: "other", name, input })).toEqual(expected);
+});
+
+test("the programs of a script are found, wherever their calls hide", () => {
+  const script = `# rm
+set -e; A=1 sudo -n python3 "a; wget" 2>&1 | tee log
+for file in *; do curl "$(head -1 "$file")" > out; done
+cat <<'END' && "/opt/My App/run"
+shutdown
+END
+ls`;
+  expect([...calledPrograms(script)].map(([name, offset]) => [name, script.indexOf(name, offset)])).toEqual(
+    ["set", "python3", "tee", "curl", "head", "cat", "/opt/My App/run", "ls"].map((name) => [
+      name,
+      script.search(new RegExp(`(?<!\\w)${name}(?!\\w)`)),
+    ]),
+  );
+});
+
+test("what can't be seen shows as its code, and emojis stay whole", () => {
+  expect(visibleText("a\u200bb\u202ec\r\n\t👩🏽‍💻 ❤️ 1\u200d2\u3164")).toBe(
+    "a\\u{200b}b\\u{202e}c\n\t👩🏽‍💻 ❤️ 1\\u{200d}2\\u{3164}",
+  );
 });

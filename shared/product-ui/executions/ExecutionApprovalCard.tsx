@@ -1,18 +1,12 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
-import {
-  approvalActionLabel,
-  summarizeApprovalToolTarget,
-} from "@corvane/client-sdk/executions/approvalTexts.ts";
-import { executionToolKind } from "@corvane/client-sdk/executions/toolCalls.ts";
-import ShieldQuestionMark from "lucide-react/icons/shield-question-mark";
-import { useId, useState } from "react";
+import { approvalCard, approvalScopeLabel } from "@corvane/client-sdk/executions/approvalCard.ts";
+import { useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
-import { Badge } from "../components/feedback/Badge.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
 import { useFormat, useLocale, useTranslate } from "../i18n/useTranslate.ts";
-import { ExecutionDetailBlock } from "./ExecutionDetailBlock.tsx";
+import { ActionCardFrame } from "../permissions/ActionCardFrame.tsx";
 
 const REAUTHORIZATION_REQUIRED = "LOCAL_CAPABILITY_AUTHORIZATION_REQUIRED";
 const MIN_REASON_LENGTH = 2;
@@ -24,14 +18,6 @@ export const APPROVAL_STATUS_KEYS = {
   REVISION_REQUESTED: "work.approval.revisionSent",
   EXPIRED: "work.approval.expired",
 } as const;
-
-/** The local runtime names its tool as the action. */
-const TOOL_ACTIONS: Readonly<Record<string, string>> = {
-  COMMAND: "TOOL",
-  WRITE_FILES: "FILESYSTEM",
-  WEB: "NETWORK",
-  BROWSER: "NETWORK",
-};
 
 type Decision = "APPROVED" | "DENIED" | "REVISION_REQUESTED";
 type Scope = "ONCE" | "TASK";
@@ -52,7 +38,7 @@ interface ExecutionApprovalCardProps {
   readonly onResolved?: (approvalId: string, status: Decision) => void;
 }
 
-/** Give it the approval's id as its `key`. It never takes the focus: a key meant for a comment must not approve. */
+/** Give it the approval's id as its `key`. */
 export function ExecutionApprovalCard({
   request,
   approve,
@@ -61,8 +47,8 @@ export function ExecutionApprovalCard({
   onResolved,
 }: ExecutionApprovalCardProps) {
   const [t, format, locale] = [useTranslate(), useFormat(), useLocale()];
-  const titleId = useId();
-  const { approvalId, action, target, expiresAt, viewerCanRespond = true } = request;
+  const { approvalId, action, expiresAt, viewerCanRespond = true } = request;
+  const card = approvalCard(request, t, locale);
   const waiting = request.reviewedBy
     ? "work.approval.waitingForAdministrator"
     : "work.approval.waitingForRequester";
@@ -151,59 +137,43 @@ export function ExecutionApprovalCard({
       </div>
     </div>
   );
-  const buttons = (
-    <div className="flex flex-wrap justify-end gap-2">
-      {deny &&
-        (["deny", "revise"] as const).map((each) => (
-          <Button key={each} tone="ghost" disabled={busy !== undefined} onClick={() => setMode(each)}>
-            {t(`work.approval.${each}`)}
-          </Button>
-        ))}
-      {locked ? (
-        <Button tone="primary" busy={busy === "reauthorize"} onClick={() => void reauthorize()}>
-          {t("work.approval.reauthorize")}
-        </Button>
-      ) : (
-        approve && (
-          <>
-            <Button busy={busy === "TASK"} onClick={() => void approveFor("TASK")}>
-              {t("work.approval.task")}
-            </Button>
-            <Button tone="primary" busy={busy === "ONCE"} onClick={() => void approveFor("ONCE")}>
-              {t("work.approval.once")}
-            </Button>
-          </>
-        )
-      )}
-    </div>
-  );
-  const summary = summarizeApprovalToolTarget(target, locale);
+  const refusal = (each: "deny" | "revise") => ({
+    label: t(`work.approval.${each}`),
+    disabled: busy !== undefined,
+    onChoose: () => setMode(each),
+  });
+  const approval = (scope: Scope, label: string) => ({
+    label,
+    grants: true,
+    option: scope,
+    busy: busy === scope,
+    disabled: busy !== undefined && busy !== scope,
+    onChoose: () => void approveFor(scope),
+  });
+  const act = locked
+    ? {
+        label: t("work.approval.reauthorize"),
+        busy: busy === "reauthorize",
+        onChoose: () => void reauthorize(),
+      }
+    : approve && approval("ONCE", card.act);
+  const wholeRun = approvalScopeLabel(action, t, locale);
   return (
-    <section
-      data-slot="execution-approval"
-      aria-labelledby={titleId}
-      className="flex flex-col gap-2.5 rounded-lg border border-warning-ink/40 bg-surface p-3 animate-appear"
+    <ActionCardFrame
+      slot="execution-approval"
+      card={card}
+      origin={[
+        expiresAt && !decided ? t("work.approval.expires", { time: format.time(expiresAt) }) : undefined,
+      ]}
+      lasting={approve && !locked && wholeRun ? [approval("TASK", wholeRun)] : []}
+      refusals={deny ? [refusal("revise"), refusal("deny")] : []}
+      act={act}
     >
-      <div className="flex flex-wrap items-center gap-2">
-        <ShieldQuestionMark aria-hidden="true" className="size-4.5 shrink-0 text-warning-ink" />
-        <h3 id={titleId} className="font-medium">
-          {t("work.approval.title")}
-        </h3>
-        <Badge>{approvalActionLabel(TOOL_ACTIONS[executionToolKind(action)] ?? action, t)}</Badge>
-        {expiresAt && !decided && (
-          <span className="ml-auto text-xs text-muted">
-            {t("work.approval.expires", { time: format.time(expiresAt) })}
-          </span>
-        )}
-      </div>
-      {summary && <p>{summary}</p>}
-      {request.reason && <p className="text-sm text-muted">{request.reason}</p>}
-      <ExecutionDetailBlock body={target} />
       {decided || !viewerCanRespond ? (
         <p className="text-sm text-muted">{t(decided ? APPROVAL_STATUS_KEYS[decided] : waiting)}</p>
       ) : (
-        (reasonForm ?? buttons)
+        reasonForm
       )}
-    </section>
+    </ActionCardFrame>
   );
 }

@@ -1,51 +1,133 @@
 import type { ActionEntry } from "@corvane/client-sdk/toolCalls/actionCard.ts";
+import { visibleText } from "@corvane/client-sdk/text/visibleText.ts";
+import Eye from "lucide-react/icons/eye";
+import { IconButton } from "../components/buttons/IconButton.tsx";
+import { cn } from "../components/cn.ts";
+import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
 import { DescriptionItem, DescriptionList } from "../components/layout/DescriptionList.tsx";
-import { DiffView } from "../transcript/activity/DiffView.tsx";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { useFileOpener } from "../preview/resourceScope.tsx";
+import { ChangedLines } from "./ChangedLines.tsx";
+import { FoldedText } from "./FoldedText.tsx";
 
-function Entry({ entry }: { readonly entry: ActionEntry }) {
-  switch (entry.kind) {
-    case "changes":
-      return <DiffView lines={entry.lines} />;
-    case "field":
-      return (
-        <DescriptionList className="gap-x-4">
-          <DescriptionItem label={entry.label}>
-            <span className="wrap-anywhere whitespace-pre-wrap">{entry.value}</span>
-          </DescriptionItem>
-        </DescriptionList>
-      );
-    case "table":
-      return (
-        <table className="w-full">
-          <tbody>
-            {entry.rows.map((row, index) => (
-              <tr key={index} className="border-t border-line">
-                {row.map((cell, column) => (
-                  <td key={column} className="py-1 pr-3 last:pr-0 last:text-right">
-                    {cell}
-                  </td>
-                ))}
-              </tr>
-            ))}
-          </tbody>
-        </table>
-      );
-    case "command":
-      return (
-        <pre className="rounded-md bg-fill px-3 py-2 font-mono text-sm wrap-anywhere whitespace-pre-wrap">
-          {entry.text}
-        </pre>
-      );
-    case "file":
-    case "address":
-    case "text":
-      return (
-        <p className="rounded-md bg-fill px-3 py-2 wrap-anywhere whitespace-pre-wrap">
-          {entry.kind === "file" ? entry.path : entry.kind === "address" ? entry.url : entry.text}
-        </p>
-      );
+type EntryOf<Kind extends ActionEntry["kind"]> = Extract<ActionEntry, { kind: Kind }>;
+
+const BLOCK = "rounded-md bg-fill px-3 py-2 wrap-anywhere whitespace-pre-wrap";
+
+const Fields = ({ fields }: { readonly fields: readonly Omit<EntryOf<"field">, "kind">[] }) => (
+  <DescriptionList className="grid-cols-[fit-content(35%)_minmax(0,1fr)] gap-x-4 gap-y-1.5">
+    {fields.map(({ label, value }, index) => (
+      <DescriptionItem key={index} label={visibleText(label)}>
+        {value !== "" && (
+          <span className="wrap-anywhere whitespace-pre-wrap">
+            <FoldedText text={value} />
+          </span>
+        )}
+      </DescriptionItem>
+    ))}
+  </DescriptionList>
+);
+
+function File({ path }: EntryOf<"file">) {
+  const t = useTranslate();
+  const open = useFileOpener();
+  const name = visibleText(path);
+  return (
+    <div className="flex min-h-10 items-center gap-2.5 rounded-lg border border-line pr-1 pl-2.5">
+      <ProductFileTypeIcon filename={path} />
+      <span className="grow py-1 wrap-anywhere">{name}</span>
+      {open && (
+        <IconButton icon={Eye} label={t("toolPermission.preview", { name })} onClick={() => open({ path })} />
+      )}
+    </div>
+  );
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
   }
 }
 
+/** Whom the address belongs to stands out, and what it carries can be read. */
+function Address({ url }: EntryOf<"address">) {
+  const parsed = URL.parse(url);
+  const text = parsed && !url.includes(parsed.host) ? parsed.href : url;
+  const host = parsed?.host ?? "";
+  const start = text.indexOf(host, text.indexOf("//"));
+  const path = parsed ? decoded(parsed.pathname) : "";
+  const values = parsed ? [...parsed.searchParams].map(([label, value]) => ({ label, value })) : [];
+  return (
+    <>
+      <p className={cn(BLOCK, "font-mono text-sm")}>
+        {visibleText(text.slice(0, start))}
+        <b>{host}</b>
+        {visibleText(text.slice(start + host.length))}
+      </p>
+      {(values.length > 0 || path !== parsed?.pathname) && (
+        <Fields fields={path === parsed?.pathname ? values : [{ label: "/", value: path }, ...values]} />
+      )}
+    </>
+  );
+}
+
+const Table = ({ rows }: EntryOf<"table">) => (
+  <table className="w-full text-sm">
+    <tbody>
+      {rows.map((row, index) => (
+        <tr key={index} className="border-t border-line align-baseline">
+          {row.map((cell, column) => (
+            <td key={column} className="py-1 pr-3 wrap-anywhere last:pr-0 last:text-right">
+              {visibleText(cell)}
+            </td>
+          ))}
+        </tr>
+      ))}
+    </tbody>
+  </table>
+);
+
+function Entry({ entry }: { readonly entry: Exclude<ActionEntry, EntryOf<"field">> }) {
+  switch (entry.kind) {
+    case "command":
+      return (
+        <div data-slot="command" className={cn(BLOCK, "font-mono text-sm")}>
+          <FoldedText text={entry.text} language="bash" />
+        </div>
+      );
+    case "text":
+      return (
+        <div className={BLOCK}>
+          <FoldedText text={entry.text} />
+        </div>
+      );
+    case "changes":
+      return <ChangedLines lines={entry.lines} />;
+    case "file":
+      return <File {...entry} />;
+    case "address":
+      return <Address {...entry} />;
+    case "table":
+      return <Table {...entry} />;
+  }
+}
+
+/** Fields that follow each other share their columns. */
+function grouped(entries: readonly ActionEntry[]) {
+  const groups: (EntryOf<"field">[] | Exclude<ActionEntry, EntryOf<"field">>)[] = [];
+  for (const entry of entries) {
+    const last = groups.at(-1);
+    if (entry.kind !== "field") groups.push(entry);
+    else if (Array.isArray(last)) last.push(entry);
+    else groups.push([entry]);
+  }
+  return groups;
+}
+
+/** All that will happen after a yes. */
 export const ActionEntries = ({ entries }: { readonly entries: readonly ActionEntry[] }) =>
-  entries.map((entry, index) => <Entry key={index} entry={entry} />);
+  grouped(entries).map((group, index) =>
+    Array.isArray(group) ? <Fields key={index} fields={group} /> : <Entry key={index} entry={group} />,
+  );

@@ -11,6 +11,19 @@ const LINES = {
   kept: { Element: "span", className: "text-muted" },
 } as const;
 
+export const DiffLines = ({ lines }: { readonly lines: readonly DiffLine[] }) =>
+  lines.map(({ change, text }, index) => {
+    const { Element, className } = LINES[change];
+    return (
+      <Element
+        key={index}
+        className={`relative block min-h-5 pr-3 pl-7 no-underline before:absolute before:left-2.5 ${className}`}
+      >
+        {text}
+      </Element>
+    );
+  });
+
 export function DiffView({ lines }: { readonly lines: readonly DiffLine[] }) {
   const t = useTranslate();
   const [limit, setLimit] = useState(LINES_PER_PAGE);
@@ -21,17 +34,7 @@ export function DiffView({ lines }: { readonly lines: readonly DiffLine[] }) {
       className="max-h-96 overflow-auto rounded-lg border border-line bg-canvas py-1.5"
     >
       <pre className="text-xs/5 whitespace-pre-wrap">
-        {lines.slice(0, limit).map(({ change, text }, index) => {
-          const { Element, className } = LINES[change];
-          return (
-            <Element
-              key={index}
-              className={`relative block min-h-5 pr-3 pl-7 no-underline before:absolute before:left-2.5 ${className}`}
-            >
-              {text}
-            </Element>
-          );
-        })}
+        <DiffLines lines={lines.slice(0, limit)} />
       </pre>
       {lines.length > limit && (
         <Button

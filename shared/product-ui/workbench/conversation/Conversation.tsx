@@ -10,6 +10,7 @@ import { useLocale } from "../../i18n/useTranslate.ts";
 import { OutputsPanel } from "../../outputs/OutputsPanel.tsx";
 import { useBrowserPreviewRequests } from "../../outputs/useBrowserPreviewRequests.ts";
 import { PreviewPane } from "../../preview/PreviewPane.tsx";
+import { ResourceScope } from "../../preview/resourceScope.tsx";
 import type { PreviewTarget } from "../../preview/types.ts";
 import { useHistorySelector, useTranscriptHistory } from "../../transcript/history/useTranscriptHistory.ts";
 import { Transcript } from "../../transcript/Transcript.tsx";
@@ -142,7 +143,9 @@ export function Conversation() {
               !isNew && "max-h-3/4",
             )}
           >
-            <TurnControls question={question} />
+            <ResourceScope {...resources}>
+              <TurnControls question={question} />
+            </ResourceScope>
             <Composer commandMenu={commandMenu} question={question} resources={resources} />
           </div>
           {isWelcome && <ModelHint />}

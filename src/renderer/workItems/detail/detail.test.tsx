@@ -5,7 +5,7 @@ import { ExecutionApprovalCard } from "@corvane/product-ui/executions/ExecutionA
 import { HumanRequestReplyForm } from "@corvane/product-ui/executions/HumanRequestReplyForm.tsx";
 import { beforeEach, expect, test, vi } from "vitest";
 import { fakeBridge } from "../../testing/fakeBridge.ts";
-import { screen, show, user, waitFor } from "../../testing/page.tsx";
+import { button, screen, show, user, waitFor } from "../../testing/page.tsx";
 import { fakeShell } from "../../testing/route.tsx";
 import { WorkItemPage } from "./DesktopWorkItemDetailPage.tsx";
 import { EMPTY_RESOURCES } from "./useDetailData.ts";
@@ -122,6 +122,7 @@ test("a comment that failed stays, and goes again as the same submission", async
 });
 
 test("an approval is locked until it is authorized again, and sending it back needs a reason", async () => {
+  vi.stubGlobal("IntersectionObserver", undefined);
   const approve = vi.fn(() => Promise.reject(new Error("LOCAL_CAPABILITY_AUTHORIZATION_REQUIRED")));
   const [deny, reauthorizeApproval] = [vi.fn(async () => {}), vi.fn(async () => {})];
   await show(
@@ -130,11 +131,15 @@ test("an approval is locked until it is authorized again, and sending it back ne
       {...{ approve, deny, reauthorizeApproval }}
     />,
   );
-  await click("Approve for this run");
+  await click("Allow all commands of this run");
+  expect(approve).not.toHaveBeenCalled();
+  const isRested = () => expect(button("Run")?.getAttribute("aria-disabled")).toBeNull();
+  await waitFor(isRested);
+  await click("Allow all commands of this run");
   expect(approve).toHaveBeenCalledWith("a", "TASK");
-  expect(screen.queryByRole("button", { name: "Approve" })).toBeNull();
+  expect(screen.queryByRole("button", { name: "Run" })).toBeNull();
   await click("Authorize again");
-  await screen.findByRole("button", { name: "Approve" });
+  await screen.findByRole("button", { name: "Run" });
   await click("Ask for changes");
   await user.keyboard(" n{Enter}o {Enter}");
   expect(deny.mock.calls).toEqual([["a", "no", "REVISION"]]);

@@ -61,9 +61,16 @@ interface HighlightedCodeProps {
   /** A language's name, alias or file extension. */
   readonly language?: string | undefined;
   readonly className?: string;
+  /** Unless it scrolls with what is around it. */
+  readonly focusable?: boolean;
 }
 
-export function HighlightedCode({ code, language: given, className }: HighlightedCodeProps) {
+export function HighlightedCode({
+  code,
+  language: given,
+  className,
+  focusable = true,
+}: HighlightedCodeProps) {
   const blockId = useId();
   const language = given?.toLowerCase();
   const chunks = useMemo(() => splitChunks(code), [code]);
@@ -88,7 +95,7 @@ export function HighlightedCode({ code, language: given, className }: Highlighte
 
   return (
     <pre
-      tabIndex={0}
+      tabIndex={focusable ? 0 : undefined}
       className={cn(
         "cvn-code overflow-x-auto px-3.5 py-3 text-sm -outline-offset-2",
         chunks.length > MAX_EAGER_CHUNKS &&

@@ -1,0 +1,29 @@
+import { actionCardText, actionEntriesText } from "@corvane/client-sdk/toolCalls/actionCard.ts";
+import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
+import { isOneOf, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { workbenchToolKinds } from "@corvane/client-sdk/workbench/history.ts";
+import type { Locale, Translate } from "@corvane/localization";
+import { formatMessage, type MessageValues } from "@corvane/localization/messageFormat.ts";
+import type { Message } from "@corvane/localization/messages/define.ts";
+import { scheduleMessages } from "@corvane/localization/messages/schedule.ts";
+import { toolPermissionMessages } from "@corvane/localization/messages/toolPermission.ts";
+
+/** This program is a single file, without the tables of all messages. */
+const messages = new Map<string, Message>(Object.entries({ ...toolPermissionMessages, ...scheduleMessages }));
+
+/** All that a tool call will do, as its card shows it in a conversation. */
+export function permissionText(
+  name: string,
+  { toolCallId, title, kind: given, rawInput: input }: ValueRecord,
+  locale: Locale,
+): string {
+  const t: Translate = (key: string, values?: MessageValues) => {
+    const message = messages.get(key);
+    return message ? formatMessage(message, locale, values) : key;
+  };
+  const kind = isOneOf(given, workbenchToolKinds) ? given : "other";
+  const call = { id: String(toolCallId), name, title: String(title), kind, input };
+  const card = toolCallCard(call, t, locale);
+  // The approval's action says that it is a command.
+  return kind === "execute" ? actionEntriesText(card.entries) : actionCardText(card);
+}

@@ -1,0 +1,69 @@
+import type { Locale, Translate } from "@corvane/localization";
+import type { ActionCard, ActionEntry } from "../toolCalls/actionCard.ts";
+import { readToolProtocol, type ToolCallHeader } from "../toolCalls/names.ts";
+import { toolCallCard } from "../toolCalls/toolCallCard.ts";
+import { isRecord, isString, parseJson, valueAt } from "../validation/values.ts";
+import { approvalActionLabel, summarizeApprovalToolTarget } from "./approvalTexts.ts";
+import { CONNECTOR_START_ACTION } from "./records.ts";
+import { executionToolKind, toToolCall } from "./toolCalls.ts";
+
+interface Request {
+  readonly action: string;
+  readonly target: string;
+  readonly reason?: string | undefined;
+}
+
+/** The local runtime names its tool as the action. */
+const TOOL_ACTIONS = new Map<string, string>([
+  ["COMMAND", "TOOL"],
+  ["WRITE_FILES", "FILESYSTEM"],
+  ["WEB", "NETWORK"],
+  ["BROWSER", "NETWORK"],
+]);
+
+const kindOf = (action: string) => TOOL_ACTIONS.get(executionToolKind(action)) ?? action;
+const isCommand = (action: string) => ["TOOL", "command_execution"].includes(kindOf(action));
+
+/** A run sends what its own card would show, with the question first. */
+const QUESTION = /^([^\n]{1,250}[?？])(?:\n([^]*))?$/;
+
+function entriesOf({ action, target }: Request, t: Translate, locale: Locale): ActionEntry[] {
+  const call = parseJson(target);
+  const [name, input] = [valueAt(call, "name"), valueAt(call, "arguments")];
+  if (isString(name) && isRecord(input)) {
+    const header: ToolCallHeader = { id: "", name, title: name, kind: "other", input };
+    return [...toolCallCard(header, t, locale).entries];
+  }
+  return [{ kind: isCommand(action) ? "command" : "text", text: target }];
+}
+
+/** What a step of a run will do, for who must approve it. */
+export function approvalCard(request: Request, t: Translate, locale: Locale): ActionCard {
+  const { action, target, reason } = request;
+  const header = toToolCall({ seq: 0, tool: action, content: "" });
+  const context = [summarizeApprovalToolTarget(target, locale), reason].filter((text) => text !== undefined);
+  const { act } = toolCallCard(header, t, locale);
+  if (isCommand(action)) {
+    const input = { command: target };
+    return { ...toolCallCard({ ...header, kind: "execute", input }, t, locale), context };
+  }
+  const [, question, rest = ""] = QUESTION.exec(target) ?? [];
+  if (question) return { question, act, context, entries: rest ? [{ kind: "text", text: rest }] : [] };
+  const title = approvalActionLabel(kindOf(action), t);
+  return {
+    question: t("toolPermission.ask", { title }),
+    act,
+    context,
+    entries: entriesOf(request, t, locale),
+  };
+}
+
+/** What "for this run" covers: all further calls of the same tool. Undefined where each needs its own answer. */
+export function approvalScopeLabel(action: string, t: Translate, locale: Locale): string | undefined {
+  if (action === CONNECTOR_START_ACTION) return undefined;
+  if (isCommand(action)) return t("work.approval.allCommands");
+  const header = toToolCall({ seq: 0, tool: action, content: "" });
+  const { connectionName, operationName } = readToolProtocol(header);
+  const name = connectionName ? `${connectionName}: ${operationName}` : toolCallCard(header, t, locale).act;
+  return t("work.approval.allOf", { name });
+}

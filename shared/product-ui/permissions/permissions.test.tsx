@@ -1,0 +1,84 @@
+import type { ActionCard } from "@corvane/client-sdk/toolCalls/actionCard.ts";
+import { fireEvent } from "@testing-library/react";
+import { act, useState } from "react";
+import { expect, test, vi } from "vitest";
+import { screen, show } from "../../../src/renderer/testing/page.tsx";
+import { ActionCardFrame } from "./ActionCardFrame.tsx";
+import { foldText } from "./folds.ts";
+
+const button = (name: string) => screen.getByRole("button", { name });
+const CARD: ActionCard = { question: "Run it?", act: "Run", entries: [{ kind: "text", text: "rm a" }] };
+
+test("a yes counts half a second after the end was in view, a no at once", async () => {
+  vi.useFakeTimers();
+  let report: (entries: { isIntersecting: boolean }[]) => void = () => undefined;
+  vi.stubGlobal("IntersectionObserver", function (callback: typeof report) {
+    report = callback;
+    return { observe: vi.fn(), disconnect: vi.fn() };
+  });
+  const [onAllow, onDeny] = [vi.fn(), vi.fn()];
+  await show(
+    <ActionCardFrame
+      slot="card"
+      card={CARD}
+      origin={[]}
+      lasting={[{ label: "Run all", grants: true, onChoose: onAllow }]}
+      refusals={[{ label: "Deny", onChoose: onDeny }]}
+      act={{ label: "Run", grants: true, onChoose: onAllow }}
+    />,
+  );
+  const press = () => ["Run", "Run all"].forEach((name) => fireEvent.click(button(name)));
+  const pass = (ms: number) => act(() => void vi.advanceTimersByTime(ms));
+  pass(5000);
+  press();
+  act(() => report([{ isIntersecting: true }]));
+  pass(499);
+  press();
+  expect(onAllow).not.toHaveBeenCalled();
+  fireEvent.click(button("Deny"));
+  expect(onDeny).toHaveBeenCalledOnce();
+  pass(1);
+  expect(fireEvent.keyDown(button("Run"), { key: "Enter", repeat: true })).toBe(false);
+  press();
+  expect(onAllow).toHaveBeenCalledTimes(2);
+  vi.useRealTimers();
+});
+
+test("after an answer the keyboard goes on with the next card, then with the message", async () => {
+  function Cards() {
+    const [asked, setAsked] = useState(["one", "two"]);
+    const [id] = asked;
+    const onChoose = () => setAsked(asked.slice(1));
+    return (
+      <>
+        {id && (
+          <ActionCardFrame
+            key={id}
+            slot="card"
+            card={{ ...CARD, question: id }}
+            origin={[]}
+            refusals={[{ label: "Deny", onChoose }]}
+          />
+        )}
+        <div role="textbox" tabIndex={0} aria-label="Message" />
+      </>
+    );
+  }
+  await show(<Cards />);
+  for (const next of [() => screen.getByRole("group", { name: "two" }), () => screen.getByRole("textbox")]) {
+    button("Deny").focus();
+    await act(async () => fireEvent.click(button("Deny")));
+    expect(document.activeElement).toBe(next());
+  }
+});
+
+test("only emptiness is folded", () => {
+  const gap = " ".repeat(40);
+  expect(foldText(`a\n\n\nb\n\n \n\t\n\nc${gap}d\n    e`)).toEqual([
+    "a\n\n\nb\n",
+    { blankLines: 4, text: "\n \n\t\n\n" },
+    "c",
+    { spaces: 40, text: gap },
+    "d\n    e",
+  ]);
+});

@@ -1,0 +1,45 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+
+/** Nobody reads a card, or notices that a button has changed, in less. */
+const REST_MS = 500;
+const LINE_PX = 20;
+
+/** Whether what a scrolling region shows has been in view to its end, and for long enough to be answered. */
+export function useReading() {
+  const text = useRef<HTMLDivElement>(null);
+  const end = useRef<HTMLDivElement>(null);
+  const [linesBelow, setLinesBelow] = useState(0);
+  const [isRead, setRead] = useState(() => typeof IntersectionObserver === "undefined");
+  const [isRested, setRested] = useState(false);
+
+  const measure = useCallback(() => {
+    if (!text.current) return;
+    const { scrollHeight, scrollTop, clientHeight } = text.current;
+    setLinesBelow(Math.ceil((scrollHeight - scrollTop - clientHeight) / LINE_PX));
+  }, []);
+  useEffect(() => {
+    if (isRead || !end.current || !text.current) return;
+    const observer = new IntersectionObserver((entries) => {
+      measure();
+      if (entries.some((entry) => entry.isIntersecting)) setRead(true);
+    });
+    observer.observe(end.current);
+    text.current.addEventListener("scroll", measure, { passive: true });
+    const scrolled = text.current;
+    return () => {
+      observer.disconnect();
+      scrolled.removeEventListener("scroll", measure);
+    };
+  }, [isRead, measure]);
+  useEffect(() => {
+    if (!isRead) return;
+    const rest = setTimeout(() => setRested(true), REST_MS);
+    return () => clearTimeout(rest);
+  }, [isRead]);
+
+  const readOn = () => {
+    text.current?.scrollBy({ top: Math.max(LINE_PX, text.current.clientHeight - 2 * LINE_PX) });
+    if (linesBelow <= 0) end.current?.scrollIntoView({ block: "nearest" });
+  };
+  return { text, end, linesBelow, isRead, isRested, readOn };
+}
