@@ -1,8 +1,7 @@
+import { escapePattern } from "../text/patterns.ts";
 import type { MarkedText } from "./records.ts";
 
 const MAX_QUERY_LENGTH = 1000;
-
-const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
 
 /** The text in pieces, with every occurrence of the query's words. A longer word goes before its beginning. */
 export function highlightSegments(text: string, query: string): MarkedText {

@@ -1,3 +1,4 @@
+import { escapePattern } from "../text/patterns.ts";
 import { isFilledText, isUuid, parseJson, valueAt } from "../validation/values.ts";
 
 export interface DelegationArtifact {
@@ -24,7 +25,7 @@ export function stripArtifactDownloadLines(
   artifacts: readonly Pick<DelegationArtifact, "fileName">[],
 ): string {
   if (artifacts.length === 0) return text.trim();
-  const names = artifacts.map(({ fileName }) => fileName.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")).join("|");
+  const names = artifacts.map(({ fileName }) => escapePattern(fileName)).join("|");
   const announcement = new RegExp(String.raw`^[-*]?\s*(?:${DOWNLOAD_PREFIX})?(?:${names})$`, "iu");
   return text
     .split("\n")

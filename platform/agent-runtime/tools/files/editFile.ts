@@ -1,3 +1,4 @@
+import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { flag, optional, text } from "../input.ts";
 import { openFile } from "./openFile.ts";
@@ -14,7 +15,7 @@ const LINE_END_ONCE = /\r\n?|\n/;
 
 /** Models write plain line feeds, whatever the file has. */
 function passagePattern(passage: string): RegExp {
-  const lines = passage.split(LINE_END).map((line) => RegExp.escape(line));
+  const lines = passage.split(LINE_END).map(escapePattern);
   return new RegExp(lines.join("(?:\\r\\n?|\\n)"), "g");
 }
 
