@@ -68,7 +68,7 @@ class Engine:
         return self._resources.get("fonts")
 
     def text_reader(self):
-        from .pictures import TextReader
+        from .ocr import TextReader
 
         return TextReader(self._resources.get("ocr"), self.performance)
 

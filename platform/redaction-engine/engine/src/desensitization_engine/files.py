@@ -8,6 +8,7 @@ import re
 
 from .conversion import convert
 from .documents import MAX_UNPACKED_BYTES, Budget, Edit, Report, apply_edits
+from .embedded import TextWithPictures
 from .errors import EngineError
 from .markup import MarkupDocument
 from .office import PICTURES, OfficeDocument
@@ -43,19 +44,34 @@ class Context:
         self.cleans_authors = recognizer.strategy("person") is not None
         self.author_label = (request.get("labels") or {}).get("person") or "Author"
         self.progress = engine.progress
+        # Tells whether a text holds anything that must be gone, as soon as that is known.
+        self.holds_finding = None
+        self._reader = None
 
     def text_reader(self):
-        return self._engine.text_reader()
+        self._reader = self._reader or self._engine.text_reader()
+        return self._reader
 
     def skip_picture(self):
         self.report.skipped += 1
         self.report.warnings.add("ocr-disabled")
 
+    def leave_unread(self):
+        self.report.skipped += 1
+        self.report.warnings.add("document-coverage-unverified")
+
     def open_picture(self, content, suffix, location):
-        if self.reads_pictures:
+        """A picture inside a document, which may hold some that nothing here can read."""
+        if not self.reads_pictures:
+            self.skip_picture()
+            return None
+        try:
             return PictureDocument(content, suffix, {**location, "part": "image"}, self)
-        self.skip_picture()
-        return None
+        except EngineError as error:
+            if error.reason not in ("FILE_INVALID", "IMAGE_TOO_LARGE", "MULTIFRAME_IMAGE_UNSUPPORTED"):
+                raise
+            self.leave_unread()
+            return None
 
 
 def _open(content, suffix, context):
@@ -67,11 +83,18 @@ def _open(content, suffix, context):
         return PictureDocument(content, suffix, {"part": "image", "index": 1}, context)
     if suffix in _PACKAGES:
         return OfficeDocument(content, suffix, context)
+    text = decode(content)
+    if "data:image/" in text:
+        return TextWithPictures(text, lambda rest: _open_text(rest, suffix), context)
+    return _open_text(text, suffix)
+
+
+def _open_text(text, suffix):
     if suffix in (".json", ".jsonl"):
-        return JsonDocument(content, suffix)
+        return JsonDocument(text, suffix)
     if suffix in (".xml", ".html", ".htm", ".vue"):
-        return MarkupDocument(decode(content), is_html=suffix != ".xml")
-    return TextDocument(content, suffix)
+        return MarkupDocument(text, is_html=suffix != ".xml")
+    return TextDocument(text, suffix)
 
 
 _LETTER = "[0-9A-Za-z]"
@@ -155,6 +178,7 @@ class Redactor:
         document = _open(content, suffix, context)
         self._engine.progress("recognize")
         found, values = _find_all(document.fragments, self._recognizer)
+        context.holds_finding = values.is_in
         self._engine.progress("generate")
         edits, details = self._replace(document.fragments, found, values, context.report)
         if not edits and context.report.skipped == 0:

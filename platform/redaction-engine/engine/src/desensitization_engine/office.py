@@ -14,7 +14,7 @@ from .spreadsheet import Sheet, settle_formulas
 _MAIN_PARTS = {".doc": "word/document.xml", ".xls": "xl/workbook.xml", ".ppt": "ppt/presentation.xml"}
 _MAX_ENTRIES = 10_000
 _MAX_DEPTH = 3
-PICTURES = (".png", ".jpg", ".jpeg", ".bmp", ".tif", ".tiff", ".webp")
+PICTURES = (".png", ".jpg", ".jpeg", ".bmp", ".tif", ".tiff", ".webp", ".gif")
 _PACKAGES = (".docx", ".xlsx", ".pptx", ".docm", ".xlsm", ".pptm")
 _SHEET = re.compile(r"xl/worksheets/[^/]+\.xml")
 _SHEET_NAME_FORBIDDEN = re.compile(r"[\[\]:*?/\\']")
@@ -170,7 +170,7 @@ class OfficeDocument:
         location, kind = self._place(name)
         if name == "[Content_Types].xml" or not content:
             return None
-        if suffix in (".xml", ".rels", ".vml"):
+        if suffix in (".xml", ".rels", ".vml", ".svg"):
             source = _decode_xml(content)
             if name in self._sheet_parts:
                 return Sheet(source, *self._sheet_parts[name], self._strings)
@@ -184,9 +184,8 @@ class OfficeDocument:
             return OfficeDocument(content, suffix, self._context, depth + 1)
         if suffix in (".doc", ".xls", ".ppt", ".zip", ".pdf", ".rtf"):
             raise EngineError("EMBEDDED_OBJECT_UNSUPPORTED")
-        if suffix in (".emf", ".wmf", ".svg", ".gif", ".wdp"):
-            self._context.report.skipped += 1
-            self._context.report.warnings.add("document-coverage-unverified")
+        if suffix in (".emf", ".wmf", ".wdp"):
+            self._context.leave_unread()
         return _Binary(name, content, location)
 
     @staticmethod

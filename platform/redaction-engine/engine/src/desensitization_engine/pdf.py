@@ -1,4 +1,4 @@
-"""PDF files: the text itself is taken out of the pages, and so is everything that is not on one."""
+"""PDF files: what is found is taken out of the pages' text, the pictures on them and every other object."""
 
 import io
 import re
@@ -6,177 +6,240 @@ import re
 from . import mupdf
 from .documents import Fragment
 from .errors import EngineError
-from .pictures import boxes_of
+from .pdf_objects import drop_private_parts, empty_properties, properties_of, read_forms, read_metadata, read_objects
+from .pdf_pictures import PagePictures, Sheet
+from .pdf_text import read_blocks, replace_text, unseen_origins, with_own_places, write_lines
 
 _MAX_PAGES = 500
-_SCALE = 2.0
+_MAX_VERSIONS = 10
+_DOCUMENT = {"part": "document", "index": 1}
+_METADATA = {"part": "metadata", "index": 1}
+# While a page is worked on, it stands upright and nothing lies on it.
+_FRAME = {"Rotate": "0", "UserUnit": "null", "Annots": "null"}
+_LINK, _FREE_TEXT, _POPUP, _WIDGET = 1, 2, 16, 21
+
+
+def _plain(text):
+    return re.sub(r"\s", "", text)
+
+
+class _Page:
+    def __init__(self, file, number):
+        page = file[number]
+        self._file = file
+        self.number = number
+        self.xref = page.xref
+        self.rotation = page.rotation
+        self.location = {"part": "page", "index": number + 1}
+        # Comments, stamps and fields, by their objects' numbers.
+        self.notes = {xref: kind for xref, kind, _ in page.annot_xrefs() if kind not in (_LINK, _POPUP)}
+        self.areas = []
+        self._frame = {key: file.xref_get_key(page.xref, key)[1] for key in _FRAME}
+        self.set(_FRAME)
+
+    def load(self):
+        return self._file[self.number]
+
+    def set(self, entries):
+        for key, value in entries.items():
+            self._file.xref_set_key(self.xref, key, value)
+        return self._file.reload_page(self.load())
+
+    def restore(self):
+        self.set(self._frame)
+
+    def streams(self):
+        """The numbers of the objects that draw the page."""
+        return {*self.load().get_contents(), *(entry[0] for entry in self._file.get_page_xobjects(self.number))}
 
 
 class PdfDocument:
-    def __init__(self, content, context):
-        fitz = mupdf.load()
-        self._fitz = fitz
+    def __init__(self, content, context, is_current=True):
+        self._fitz = fitz = mupdf.load()
         self._context = context
         try:
-            self._file = fitz.open(stream=content, filetype="pdf")
+            self._file = file = fitz.open(stream=content, filetype="pdf")
         except Exception:
             raise EngineError("FILE_INVALID") from None
-        if self._file.needs_pass:
+        if file.needs_pass:
             raise EngineError("DOCUMENT_ENCRYPTED")
-        if self._file.page_count > _MAX_PAGES:
+        if file.page_count > _MAX_PAGES:
             raise EngineError("DOCUMENT_TOO_LARGE")
-        if self._file.page_count == 0:
+        if file.page_count == 0:
             raise EngineError("FILE_INVALID")
-        self._show_hidden_layers()
+        if layers := file.get_ocgs():
+            file.set_layer(-1, basestate="ON", on=list(layers), off=[])
         self.fragments = []
-        # For each fragment: what it is, its page, and the boxes of its characters or of the words read there.
+        # For each fragment, where it stands. What has no place goes with any change.
         self._places = []
-        for number in range(self._file.page_count):
-            self._read_page(number)
-            context.progress("extract", completedPages=number + 1, totalPages=self._file.page_count)
-        self._read_surroundings()
+        self._read_objects()
+        self._sheet = Sheet(file)
+        self._pictures = PagePictures(file, fitz, context, self._sheet)
+        self._pages = [_Page(file, number) for number in range(file.page_count)]
+        for page in self._pages:
+            self._read_page(page)
+            if is_current:
+                self._read_pictures(page)
+                context.progress("extract", completedPages=page.number + 1, totalPages=len(self._pages))
+        if is_current:
+            self._read_earlier_versions(content)
 
-    def _show_hidden_layers(self):
-        layers = self._file.get_ocgs() if hasattr(self._file, "get_ocgs") else {}
-        if layers:
-            self._file.set_layer(-1, basestate="ON", on=list(layers), off=[])
-
-    def _add(self, text, location, place, kind="body"):
+    def _add(self, text, location, place=None, kind="body"):
         if text.strip():
             self.fragments.append(Fragment(text, location, kind))
             self._places.append(place)
 
-    def _read_page(self, number):
-        page = self._file[number]
-        location = {"part": "page", "index": number + 1}
-        content = page.get_text("rawdict", flags=self._fitz.TEXT_PRESERVE_WHITESPACE)
-        for block in content["blocks"]:
-            text, boxes = [], []
-            for line in block.get("lines", ()):
-                characters = [character for span in line["spans"] for character in span["chars"]]
-                if text and characters and text[-1].isascii() and characters[0]["c"].isascii() and not text[-1].isdigit():
-                    text.append(" ")
-                    boxes.append(None)
-                for character in characters:
-                    text.append(character["c"])
-                    boxes.append(character["bbox"])
-            self._add("".join(text), location, ("text", number, boxes))
-        for annotation in page.annots() or ():
-            said = "\n".join(value for value in annotation.info.values() if value)
-            self._add(said, location, ("annotation", number, None), "comment")
-        for field in page.widgets() or ():
-            said = "\n".join(str(value) for value in (field.field_value, field.field_label, field.field_name) if value)
-            self._add(said, location, ("field", number, None))
-        for link in page.get_links():
-            self._add(link.get("uri") or link.get("file") or "", location, ("link", number, None))
-        pictures = [self._fitz.Rect(picture["bbox"]) for picture in page.get_image_info()]
-        if pictures:
-            self._read_pictures(page, number, location, pictures)
+    def _read_objects(self):
+        file = self._file
+        information = file.xref_get_key(-1, "Info")[1]
+        notes = {xref: number for number in range(file.page_count) for xref, *_ in file.page_annot_xrefs(number)}
+        for strings in read_objects(file):
+            if f"{strings.xref} 0 R" == information:
+                self._add(strings.text, _METADATA, kind="metadata")
+            elif strings.xref in notes:
+                location = {"part": "page", "index": notes[strings.xref] + 1}
+                self._add(strings.text, location, ("object", strings, None), "comment")
+            else:
+                self._add(strings.text, _DOCUMENT, ("object", strings, None))
+        for form in read_forms(file):
+            for index, fragment in enumerate(form.fragments):
+                self._add(fragment.text, _DOCUMENT, ("form", form, index))
+        self._add("\n".join(read_metadata(file)), _METADATA, kind="metadata")
 
-    def _read_pictures(self, page, number, location, areas):
+    def _read_page(self, page):
+        said = ""
+        for text, characters in read_blocks(self._fitz, page.load()):
+            self._add(text, page.location, ("text", page, characters))
+            said += _plain(text)
+        # What mostly repeats the page's text, and goes wherever that does.
+        others = [text for xref in page.streams() for text in properties_of(self._file.xref_stream(xref))]
+        if page.notes:
+            said += _plain("".join(fragment.text for fragment in self.fragments))
+            others.append(self._text_of_notes(page, page.notes))
+        news = [line for text in others for line in text.splitlines() if _plain(line) not in said]
+        self._add("\n".join(news), page.location)
+
+    def _text_of_notes(self, page, xrefs):
+        """What comments and fields show."""
+        contents = self._file.xref_get_key(page.xref, "Contents")[1]
+        notes = " ".join(f"{xref} 0 R" for xref in xrefs)
+        text = "\n".join(text for text, _ in read_blocks(self._fitz, page.set({"Contents": "null", "Annots": f"[{notes}]"})))
+        page.set({"Contents": contents, "Annots": "null"})
+        return text
+
+    def _read_pictures(self, page):
+        page.areas, has_others = self._pictures.find(page.load())
+        is_drawn = not page.areas and not any(read_blocks(self._fitz, page.load())) and self._pictures.is_drawn(page.load())
+        if not page.areas and not has_others and not is_drawn:
+            return
         if not self._context.reads_pictures:
             self._context.skip_picture()
             return
-        from PIL import Image
+        readings = [(self._pictures.read(area, page.rotation), ("picture", page, area)) for area in page.areas]
+        if has_others or is_drawn:
+            readings.append((self._pictures.read_page(page.load(), page.rotation), ("sheet", page, None)))
+        for reading, place in readings:
+            self._add(reading.text, page.location, place)
+            if reading.is_uncertain:
+                self._context.report.warnings.add("ocr-low-confidence")
 
-        pixels = page.get_pixmap(matrix=self._fitz.Matrix(_SCALE, _SCALE), alpha=False)
-        self._context.budget.take(pixels.width * pixels.height // 16)
-        picture = Image.frombytes("RGB", (pixels.width, pixels.height), pixels.samples)
-        text, words = self._context.text_reader().read(picture)
-        # The text between the pictures has been read from the page itself.
-        words = [word for word in words if any(_center(word.box) in area for area in areas)]
-        self._add(text, location, ("picture", number, words))
-
-    def _read_surroundings(self):
-        metadata = "\n".join(str(value) for key, value in (self._file.metadata or {}).items() if value and key in (
-            "title", "author", "subject", "keywords", "creator"))
-        self._add(metadata, {"part": "metadata", "index": 1}, ("metadata", None, None), "metadata")
-        self._add("\n".join(entry[1] for entry in self._file.get_toc()), {"part": "document", "index": 1}, ("outline", None, None))
-        if self._file.embfile_count():
-            raise EngineError("EMBEDDED_OBJECT_UNSUPPORTED")
+    def _read_earlier_versions(self, content):
+        """Programs that save quickly only add to a file, and what was there before stays in it."""
+        ends = [match.end() for match in re.finditer(rb"%%EOF", content)][:-1]
+        said = {_plain(fragment.text) for fragment in self.fragments}
+        for end in ends[-_MAX_VERSIONS:]:
+            try:
+                earlier = PdfDocument(content[:end], self._context, is_current=False)
+            except EngineError:
+                # Files for the web have such a mark near their beginning.
+                continue
+            for fragment in earlier.fragments:
+                if _plain(fragment.text) not in said:
+                    said.add(_plain(fragment.text))
+                    self._add(fragment.text, fragment.location, kind="hidden")
 
     def write(self, edits):
-        fitz, file = self._fitz, self._file
-        by_page, fields = {}, False
+        by_page, by_form, changed = {}, {}, set()
         for index, changes in edits.items():
-            kind, number, place = self._places[index]
-            if number is not None:
-                by_page.setdefault(number, []).append((kind, place, changes))
-            fields = fields or kind == "field"
-        if edits:
-            file.set_toc([])
-        for number, places in by_page.items():
-            page = file[number]
-            texts = []
-            for kind, place, changes in places:
-                if kind == "text":
-                    texts += [(rectangles, edit.text) for edit in changes if (rectangles := _lines_of(place, edit))]
-                elif kind == "picture":
-                    for edit in changes:
-                        boxes = [tuple(side / _SCALE for side in box) for box in boxes_of(place, edit)]
-                        texts += [([box], None) for box in boxes]
-            self._remove_extras(page, {kind for kind, _, _ in places})
-            self._replace(page, texts)
-        # Also drops earlier versions of the file, which hold the original text.
-        file.scrub(redact_images=1, remove_links=False, reset_responses=False)
-        file.set_metadata({})
-        file.del_xml_metadata()
-        if edits:
-            self._context.report.warnings.add("metadata-cleaned")
-        if fields:
-            self._context.report.warnings.add("fields-flattened")
-            self._context.report.adjust("flattenedFieldCount")
+            kind, owner, place = self._places[index] or ("nothing", None, None)
+            if kind == "object":
+                owner.write(changes)
+                changed.add(str(owner.xref))
+            elif kind == "form":
+                by_form.setdefault(owner, {})[place] = changes
+            elif owner:
+                by_page.setdefault(owner, []).append((kind, place, changes))
+        for form, changes in by_form.items():
+            form.write(changes)
+        for page in self._pages:
+            self._change_streams(page, lambda content: empty_properties(content, self._context.holds_finding))
+            if page in by_page:
+                self._change_page(page, by_page[page])
+            if page.notes:
+                self._settle_notes(page, changed)
+            page.restore()
+        self._sheet.close()
+        drop_private_parts(self._file)
+        self._file.set_metadata({})
+        self._context.report.warnings.add("metadata-cleaned")
         output = io.BytesIO()
-        file.save(output, garbage=4, deflate=True, clean=True)
+        # Without earlier versions, and without what nothing refers to any more.
+        self._file.save(output, garbage=4, deflate=True, clean=True)
         return output.getvalue()
 
-    def _remove_extras(self, page, kinds):
-        if "annotation" in kinds:
-            for annotation in list(page.annots() or ()):
-                page.delete_annot(annotation)
-        if "field" in kinds:
-            for field in list(page.widgets() or ()):
-                page.delete_widget(field)
-        if "link" in kinds:
-            for link in page.get_links():
-                page.delete_link(link)
+    def _change_streams(self, page, change):
+        for xref in page.streams():
+            content = self._file.xref_stream(xref)
+            changed = change(content)
+            if changed != content:
+                self._file.update_stream(xref, changed)
 
-    def _replace(self, page, texts):
-        fitz = self._fitz
-        if not texts:
-            return
-        for rectangles, text in texts:
-            for rectangle in rectangles:
-                fill = (0.2, 0.2, 0.2) if text is None else False
-                page.add_redact_annot(fitz.Rect(rectangle) + (0.2, 0.8, -0.2, -0.8), fill=fill, cross_out=False)
-        page.apply_redactions(images=fitz.PDF_REDACT_IMAGE_PIXELS)
-        for rectangles, text in texts:
-            if not text:
-                continue
-            left, top, right, bottom = rectangles[0]
-            size = 0.85 * (bottom - top)
-            # The Chinese font has only wide letters.
-            runs = [(run, "helv" if run.isascii() else "china-s") for run in re.findall(r"[\x20-\x7e]+|[^\x20-\x7e]+", text)]
-            length = sum(fitz.get_text_length(run, fontname=font, fontsize=size) for run, font in runs)
-            size = max(1, size * min(1, (right - left) / length))
-            for run, font in runs:
-                page.insert_text((left, bottom - 0.22 * (bottom - top)), run, fontname=font, fontsize=size)
-                left += fitz.get_text_length(run, fontname=font, fontsize=size)
+    def _change_page(self, page, places):
+        texts = [
+            (characters, edit.text)
+            for kind, place, changes in places
+            if kind == "text"
+            for edit in changes
+            if (characters := [each for each in place[edit.start : edit.end] if each])
+        ]
+        # Under a text that nobody sees, a scan shows the same.
+        unseen = unseen_origins(page.load()) if texts and page.areas else ()
+        behind = [each for characters, _ in texts for each in characters if each.is_at(unseen)]
+        if texts:
+            self._change_streams(page, with_own_places)
+            replace_text(self._fitz, page.load(), texts, unseen)
+        spans = {place: [(edit.start, edit.end) for edit in changes] for kind, place, changes in places if kind == "picture"}
+        is_clean = all([
+            self._pictures.cover(area, spans.get(area, ()), [each.corners for each in behind])
+            for area in page.areas
+            if area in spans or behind
+        ])
+        if not is_clean or any(kind == "sheet" for kind, _, _ in places):
+            self._pictures.flatten(page.load(), page.rotation)
 
+    def _settle_notes(self, page, changed):
+        """Comments and fields show a text of their own, beside the one that they or their parents hold."""
+        holds_finding = self._context.holds_finding
+        is_shown = holds_finding(self._text_of_notes(page, page.notes))
+        for xref, kind in page.notes.items():
+            parent = self._file.xref_get_key(xref, "Parent")[1].split(" ")[0]
+            is_old = kind in (_FREE_TEXT, _WIDGET) and not changed.isdisjoint((str(xref), parent))
+            if is_old or (is_shown and holds_finding(self._text_of_notes(page, [xref]))):
+                self._file.xref_set_key(xref, "AP", "null")
+                if kind in (_FREE_TEXT, _WIDGET):
+                    self._draw_note(xref, kind)
 
-def _center(box):
-    return (box[0] + box[2]) / 2 / _SCALE, (box[1] + box[3]) / 2 / _SCALE
-
-
-def _lines_of(boxes, edit):
-    """One rectangle for each line that a finding goes over."""
-    lines = []
-    for box in boxes[edit.start : edit.end]:
-        if box is None:
-            continue
-        last = lines[-1] if lines else None
-        if last and abs(last[1] - box[1]) < (box[3] - box[1]) / 2 and box[0] >= last[0]:
-            lines[-1] = (last[0], min(last[1], box[1]), max(last[2], box[2]), max(last[3], box[3]))
-        else:
-            lines.append(tuple(box))
-    return lines
+    def _draw_note(self, xref, kind):
+        file = self._file
+        keys = ("V", "Parent/V") if kind == _WIDGET else ("Contents",)
+        text = next((value for name, value in (file.xref_get_key(xref, key) for key in keys) if name == "string"), "")
+        left, bottom, right, top = map(float, re.findall(r"-?[\d.]+", file.xref_get_key(xref, "Rect")[1]))
+        width, height = abs(right - left), abs(top - bottom)
+        size = re.search(r"([\d.]+) Tf", file.xref_get_key(xref, "DA")[1])
+        sheet = self._sheet.clear(width, height)
+        write_lines(self._fitz, sheet, text, float(size[1]) if size else 0)
+        drawing = file.get_new_xref()
+        resources = file.xref_get_key(sheet.xref, "Resources")[1]
+        file.update_object(drawing, f"<</Type/XObject/Subtype/Form/BBox[0 0 {width} {height}]/Resources {resources}>>")
+        file.update_stream(drawing, b"/Tx BMC\n" + sheet.read_contents() + b"\nEMC", new=True)
+        file.xref_set_key(xref, "AP", f"<</N {drawing} 0 R>>")

@@ -1,89 +1,85 @@
-"""Text in pictures: read by Tesseract, and painted over in the pixels themselves."""
+"""Pictures: what is found in them is painted over in the pixels themselves."""
 
-import csv
 import io
-import os
-import shutil
-import subprocess
-import time
 
 from .documents import Fragment
 from .errors import EngineError
+from .markup import Markup
 
 _MAX_PIXELS = 100_000_000
 _MAX_FRAMES = 200
-_TIMEOUT_SECONDS = 180
-_LOW_CONFIDENCE = 60
-_FORMATS = {".png": "PNG", ".bmp": "BMP", ".webp": "WEBP", ".tif": "TIFF", ".tiff": "TIFF"}
+# Each is read, which takes seconds.
+_MAX_MOVING_FRAMES = 20
+_MAX_ATTEMPTS = 3
+_PRIVATE_SEGMENTS = {0xE1, *range(0xE3, 0xEE), 0xEF, 0xFE}
+_EXIF_DETAILS, _USER_COMMENT, _WIDE_TAGS = 0x8769, 0x9286, range(0x9C9B, 0x9CA0)
+FORMATS = {
+    ".png": "PNG", ".bmp": "BMP", ".webp": "WEBP", ".tif": "TIFF", ".tiff": "TIFF", ".jpg": "JPEG", ".jpeg": "JPEG", ".gif": "GIF",
+}
 
 
-class Word:
-    __slots__ = ("start", "end", "box", "confidence")
-
-    def __init__(self, start, end, box, confidence):
-        self.start = start
-        self.end = end
-        self.box = box
-        self.confidence = confidence
-
-
-class TextReader:
-    """Finds Tesseract with its languages in a component's folder, else on the search path."""
-
-    def __init__(self, folder, performance):
-        bundled = os.path.join(folder or "", "bin", "tesseract.exe" if os.name == "nt" else "tesseract")
-        self._program = bundled if folder and os.path.isfile(bundled) else shutil.which("tesseract")
-        self._data = os.path.join(folder, "tessdata") if folder and self._program == bundled else None
-        self._performance = performance
-        if not self._program:
-            raise EngineError("OCR_MISSING")
-
-    def read(self, picture):
-        """Gives the text in lines, and the words with their place in it and in the picture."""
-        started = time.perf_counter()
-        command = [self._program, "stdin", "stdout", "-l", "chi_sim+eng", "--psm", "11", "tsv"]
-        if self._data:
-            command[3:3] = ["--tessdata-dir", self._data]
-        content = io.BytesIO()
-        picture.save(content, "PNG", compress_level=1)
-        try:
-            outcome = subprocess.run(
-                command,
-                input=content.getvalue(),
-                capture_output=True,
-                timeout=_TIMEOUT_SECONDS,
-                env={**os.environ, "OMP_THREAD_LIMIT": "2"},
-                check=False,
-            )
-        except subprocess.TimeoutExpired:
-            raise EngineError("DOCUMENT_TOO_LARGE") from None
-        self._performance.add("ocrMs", started)
-        self._performance.count("ocrCalls")
-        if outcome.returncode != 0:
-            raise EngineError("PROCESSING_FAILED")
-        return _read_words(outcome.stdout.decode("utf-8", "replace"))
+def _held_in(text, holds_finding):
+    """Where a finding stands in a text, by cutting that off from both ends."""
+    start = 0
+    while holds_finding(text[start:]):
+        last, end = start, len(text)
+        while end - last > 1:
+            middle = (last + end) // 2
+            last, end = (last, middle) if holds_finding(text[start:middle]) else (middle, end)
+        first, after = start, end
+        while after - first > 1:
+            middle = (first + after) // 2
+            first, after = (middle, after) if holds_finding(text[middle:end]) else (first, middle)
+        yield first, end
+        start = end
 
 
-def _read_words(table):
-    text, words, last_line = "", [], None
-    for row in csv.DictReader(io.StringIO(table), delimiter="\t", quoting=csv.QUOTE_NONE):
-        word = (row.get("text") or "").strip()
-        if not word:
+def cover(picture, places, fill=None):
+    from PIL import ImageDraw
+
+    draw = ImageDraw.Draw(picture)
+    fill = fill or {"L": 40, "LA": (40, 255), "RGBA": (40, 40, 40, 255), "F": 40, "I": 40, "1": 0}.get(picture.mode, (40, 40, 40))
+    for corners in places:
+        draw.polygon(corners, fill=fill)
+
+
+def find_legible(reader, picture, degrees, holds_finding):
+    """Reads a changed picture again. Gives the places where a finding still stands."""
+    reading = reader.read(picture, degrees)
+    return reading.places(picture, _held_in(reading.text, holds_finding))
+
+
+def without_segments(content):
+    """A JPEG file without what cameras and programs write beside the pixels; their colours stay."""
+    position, parts = 2, [content[:2]]
+    while content[position : position + 1] == b"\xff" and content[position + 1] != 0xDA:
+        end = position + 2 + int.from_bytes(content[position + 2 : position + 4], "big")
+        if content[position + 1] not in _PRIVATE_SEGMENTS:
+            parts.append(content[position:end])
+        position = end
+    return b"".join([*parts, content[position:]])
+
+
+def said_beside(picture):
+    """Gives what cameras and programs have written beside the pixels."""
+    exif = picture.getexif()
+    for tag, value in [*exif.items(), *exif.get_ifd(_EXIF_DETAILS).items()]:
+        if isinstance(value, bytes) and tag in _WIDE_TAGS:
+            yield value.decode("utf-16-le", "ignore").rstrip("\0")
+        elif isinstance(value, bytes) and tag == _USER_COMMENT:
+            yield value[8:].decode("utf-16" if value.startswith(b"UNICODE") else "utf-8", "ignore")
+        elif isinstance(value, str):
+            # Read as if they were Latin.
+            yield value.encode("latin-1", "ignore").decode("utf-8", "ignore") or value
+    packets = [value for _, value in getattr(picture, "applist", ()) if value.startswith(b"http://ns.adobe.com/xap/")]
+    for value in [*picture.info.values(), *packets]:
+        text = value.decode("utf-8", "ignore") if isinstance(value, bytes) else value
+        if not isinstance(text, str):
             continue
-        line = (row["block_num"], row["par_num"], row["line_num"])
-        if last_line is not None:
-            # Tesseract cuts Chinese into single characters.
-            is_joined = line == last_line and not (text[-1].isascii() and word[0].isascii())
-            text += "" if is_joined else " " if line == last_line else "\n"
-        last_line = line
-        left, top, width, height = (int(row[key]) for key in ("left", "top", "width", "height"))
-        words.append(Word(len(text), len(text) + len(word), (left, top, left + width, top + height), float(row["conf"])))
-        text += word
-    return text, words
-
-
-def boxes_of(words, edit):
-    return [word.box for word in words if word.start < edit.end and word.end > edit.start]
+        if "<x:xmpmeta" in text:
+            yield from (fragment.text for fragment in Markup(text[text.index("<x:xmpmeta") :], None).fragments)
+        elif text.isprintable():
+            yield text
 
 
 class PictureDocument:
@@ -91,56 +87,64 @@ class PictureDocument:
         from PIL import Image, ImageOps, ImageSequence
 
         self._suffix = suffix
+        self._context = context
         try:
             picture = Image.open(io.BytesIO(content))
-            if picture.width * picture.height > _MAX_PIXELS or getattr(picture, "n_frames", 1) > _MAX_FRAMES:
+            frames = getattr(picture, "n_frames", 1)
+            if picture.width * picture.height > _MAX_PIXELS or frames > _MAX_FRAMES:
                 raise EngineError("IMAGE_TOO_LARGE")
-            self._frames = []
+            if frames > _MAX_MOVING_FRAMES and picture.format != "TIFF":
+                raise EngineError("MULTIFRAME_IMAGE_UNSUPPORTED")
+            said = "\n".join(said_beside(picture))
+            self._frames, self._durations = [], []
             for frame in ImageSequence.Iterator(picture):
                 context.budget.take(frame.width * frame.height // 16)
+                self._durations.append(frame.info.get("duration", 0))
                 upright = ImageOps.exif_transpose(frame)
                 self._frames.append(upright if upright is not frame else frame.copy())
         except EngineError:
             raise
         except Exception:
             raise EngineError("FILE_INVALID") from None
-        if len(self._frames) > 1 and suffix not in (".tif", ".tiff"):
-            raise EngineError("MULTIFRAME_IMAGE_UNSUPPORTED")
         self.fragments = []
-        self._words = []
+        self._readings = []
         for index, frame in enumerate(self._frames, 1):
             place = {**location, "index": index} if len(self._frames) > 1 else location
-            text, words = context.text_reader().read(frame.convert("RGB"))
-            self.fragments.append(Fragment(text, place))
-            self._words.append(words)
-            if any(word.confidence < _LOW_CONFIDENCE for word in words):
+            reading = context.text_reader().read(frame.convert("RGB"))
+            self.fragments.append(Fragment(reading.text, place))
+            self._readings.append(reading)
+            if reading.is_uncertain:
                 context.report.warnings.add("ocr-low-confidence")
+        self.fragments.append(Fragment(said, location, "metadata"))
 
     def write(self, edits):
-        from PIL import ImageDraw
-
         frames = []
         for index, frame in enumerate(self._frames):
             if frame.mode in ("P", "1", "I;16", "CMYK", "PA"):
                 frame = frame.convert("RGBA" if "transparency" in frame.info else "RGB")
-            draw = ImageDraw.Draw(frame)
-            for edit in edits.get(index, ()):
-                for left, top, right, bottom in boxes_of(self._words[index], edit):
-                    margin = max(2, (bottom - top) // 8)
-                    draw.rectangle((left - margin, top - margin, right + margin, bottom + margin), fill=_dark(frame))
+            if index in edits:
+                self._cover(frame, self._readings[index], edits[index])
             # What cameras and programs write beside the pixels stays behind.
             frame.info = {}
             if hasattr(frame, "_exif"):
                 frame._exif = None
             frames.append(frame)
+        more = {"quality": 92} if FORMATS[self._suffix] == "JPEG" else {}
+        if len(frames) > 1:
+            more = {"save_all": True, "append_images": frames[1:]}
+            if any(self._durations):
+                more |= {"duration": self._durations, "loop": 0}
         output = io.BytesIO()
-        if self._suffix in (".jpg", ".jpeg"):
-            frames[0].convert("RGB").save(output, "JPEG", quality=92)
-        else:
-            more = {"save_all": True, "append_images": frames[1:]} if len(frames) > 1 else {}
-            frames[0].save(output, _FORMATS[self._suffix], **more)
+        first = frames[0].convert("RGB") if FORMATS[self._suffix] == "JPEG" else frames[0]
+        first.save(output, FORMATS[self._suffix], **more)
         return output.getvalue()
 
-
-def _dark(frame):
-    return {"L": 40, "LA": (40, 255), "RGBA": (40, 40, 40, 255), "F": 40, "I": 40}.get(frame.mode, (40, 40, 40))
+    def _cover(self, frame, reading, edits):
+        reader = self._context.text_reader()
+        places = reading.places(frame.convert("RGB"), [(edit.start, edit.end) for edit in edits])
+        for _ in range(_MAX_ATTEMPTS):
+            cover(frame, places)
+            places = find_legible(reader, frame.convert("RGB"), reading.view.degrees, self._context.holds_finding)
+            if not places:
+                return
+        raise EngineError("OUTPUT_VERIFICATION_FAILED")

@@ -26,9 +26,9 @@ def decode(content):
 
 
 class TextDocument:
-    def __init__(self, content, suffix):
+    def __init__(self, text, suffix):
         self._is_table = suffix in (".csv", ".tsv")
-        self.fragments = [Fragment(decode(content), _LOCATION)]
+        self.fragments = [Fragment(text, _LOCATION)]
 
     def write(self, edits):
         if self._is_table:
@@ -44,8 +44,8 @@ _TOKEN = re.compile(r'"(?:[^"\\]|\\.)*+"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?')
 class JsonDocument:
     """Looks into strings behind their escapes; a number becomes a string when it is replaced."""
 
-    def __init__(self, content, suffix):
-        self._source = decode(content)
+    def __init__(self, text, suffix):
+        self._source = text
         try:
             if suffix == ".json":
                 json.loads(self._source)

@@ -1,0 +1,337 @@
+"""Reads the text in pictures with Tesseract, whichever way it runs, and tells where each part of it stands."""
+
+import hashlib
+import io
+import math
+import os
+import re
+import shutil
+import subprocess
+import time
+from xml.etree import ElementTree
+
+from .errors import EngineError
+
+_TIMEOUT_SECONDS = 180
+_LOW_CONFIDENCE = 60
+_CERTAIN = 80
+_GUESSED = 40
+_TELLING = re.compile(r"\d{6}|@")
+# With fewer, the text may run another way.
+_FEW_CHARACTERS = 12
+_SMALL_SIDE, _LARGE_SIDE = 1600, 5000
+_SKETCH_SIDE, _TRIAL_SIDE = 700, 2000
+_MAX_SKEW = 12
+_MARGIN = 20
+_SMALLEST_LETTERS = 8
+_HTML = "{http://www.w3.org/1999/xhtml}"
+
+
+def _median(values):
+    ordered = sorted(values)
+    return ordered[len(ordered) // 2]
+
+
+def _ink(picture):
+    """White where a picture differs from its background, be it light or dark."""
+    gray = picture.convert("L")
+    histogram = gray.histogram()
+    background = max(range(256), key=lambda value: sum(histogram[max(0, value - 4) : value + 5]))
+    contrast = max((abs(value - background) for value, count in enumerate(histogram) if count), default=0)
+    limit = max(24, contrast * 0.4)
+    return gray.point([255 if abs(value - background) > limit else 0 for value in range(256)])
+
+
+def _turn(picture, degrees, scale):
+    """
+    Gives the picture with text upright that ran down by `degrees`, with a margin, without which letters at its edge
+    aren't read, and the matrix that leads back.
+    """
+    from PIL import Image
+
+    if scale != 1:
+        size = [max(1, round(side * scale)) for side in picture.size]
+        picture = picture.resize(size, Image.LANCZOS)
+    cosine, sine = round(math.cos(math.radians(degrees)), 9), round(math.sin(math.radians(degrees)), 9)
+    width = math.ceil(abs(picture.width * cosine) + abs(picture.height * sine)) + 2 * _MARGIN
+    height = math.ceil(abs(picture.width * sine) + abs(picture.height * cosine)) + 2 * _MARGIN
+    left = (picture.width - cosine * width + sine * height) / 2
+    top = (picture.height - sine * width - cosine * height) / 2
+    matrix = (cosine, -sine, left, sine, cosine, top)
+    fill = tuple(_median(band.resize((16, 16)).tobytes()) for band in picture.split())
+    turned = picture.transform((width, height), Image.AFFINE, matrix, Image.BICUBIC, fillcolor=fill)
+    return turned, tuple(value / scale for value in matrix)
+
+
+def _skew(picture):
+    """By how many degrees lines run down, or up if it is negative."""
+    from PIL import Image, ImageChops, ImageFilter
+
+    sketch = picture.convert("L")
+    sketch.thumbnail((_SKETCH_SIDE, _SKETCH_SIDE))
+    # Photos are lit unevenly.
+    paper = sketch.filter(ImageFilter.BoxBlur(12))
+    ink = ImageChops.difference(sketch, paper).point([0] * 24 + [255] * 232)
+
+    def contrast(degrees):
+        turned = ink.rotate(degrees, Image.BILINEAR) if degrees else ink
+        profiles = (turned.resize(size, Image.BOX).tobytes() for size in ((1, ink.height), (ink.width, 1)))
+        return max(sum((after - before) ** 2 for before, after in zip(profile, profile[1:])) for profile in profiles)
+
+    straight = contrast(0)
+    best = max(range(-_MAX_SKEW, _MAX_SKEW + 1), key=contrast)
+    best = max((best + step / 4 for step in range(-3, 4)), key=contrast)
+    return best if abs(best) >= 0.5 and contrast(best) > 1.15 * straight else 0
+
+
+class _Line:
+    """A run of text in a picture. Tesseract puts the boxes of Chinese characters only roughly where they are."""
+
+    def __init__(self, view):
+        self.view = view
+        self.start = 0
+        self.text = ""
+        self.boxes = []
+        self.confidence = 0
+
+    def pitch(self):
+        """The usual distance of Chinese characters, if there are any."""
+        wide = [box for sign, box in zip(self.text, self.boxes) if _is_wide(sign)]
+        if len(wide) == len(self.boxes):
+            return (max(box[2] for box in wide) - min(box[0] for box in wide)) / len(wide)
+        return _median(after[0] - before[0] for before, after in zip(wide, wide[1:])) if len(wide) > 4 else None
+
+    def band(self):
+        """The line's upper end and its height. Some boxes reach into the next line."""
+        heights = sorted(box[3] - box[1] for box in self.boxes)
+        height = min(heights[len(heights) // 3], self.pitch() or math.inf)
+        return _median(box[1] for box in self.boxes), max(4, round(height))
+
+    def borders(self, picture):
+        """Where one character ends and the next begins: at places without ink, and at the usual distances."""
+        from PIL import Image
+
+        top, height = self.band()
+        left = max(0, min(box[0] for box in self.boxes) - height)
+        right = min(picture.width, max(box[2] for box in self.boxes) + height)
+        band = _ink(picture.crop((left, max(0, top), right, min(picture.height, top + height))))
+        ink = band.resize((band.width, 1), Image.BOX).tobytes()
+        pitch = self.pitch() or 1.08 * height
+        narrow = _median([box[2] - box[0] for sign, box in zip(self.text, self.boxes) if sign.isascii() and sign.isalnum()] or [0])
+        widths = [(pitch if _is_wide(sign) else narrow) if sign.isalnum() else None for sign in self.text]
+        pairs = zip(self.boxes, self.boxes[1:])
+        near = [self.boxes[0][0], *((before[2] + after[0]) / 2 for before, after in pairs), self.boxes[-1][2]]
+        if all(map(_is_wide, self.text)):
+            near = [near[0] + index * pitch for index in range(len(near))]
+        beyond = round(0.8 * height)
+
+        ways = [(0, [])]
+        for index, middle in enumerate(near):
+            width = widths[index - 1] if index else None
+            next_ways = []
+            for at in _clearings(ink, round(middle - left), round(2.5 * height)):
+                own = ink[at] / 16 + abs(at + left - middle) / height / 4
+                if index in (0, len(near) - 1):
+                    # A part of a character that stays outside can be read.
+                    own += sum(ink[max(0, at - beyond) : at] if index == 0 else ink[at : at + beyond]) / 16 / beyond
+                next_ways.append(min((cost + own + _misfit(path, at, width, height), [*path, at]) for cost, path in ways))
+            ways = next_ways
+        return [at + left for at in min(ways)[1]]
+
+    def box(self, picture, start, end):
+        borders = self.borders(picture)
+        top, height = self.band()
+        bottom = top + height
+        for sign, box in zip(self.text[start:end], self.boxes[start:end]):
+            if not _is_wide(sign):
+                top, bottom = min(top, max(box[1], top - height // 3)), max(bottom, min(box[3], bottom + height // 3))
+        margin = max(2, height // 6)
+        return borders[start] - 1, top - margin, borders[end] + 1, bottom + margin
+
+
+def _misfit(path, at, width, height):
+    if not path:
+        return 0
+    distance = at - path[-1]
+    # Spaces and punctuation take what is left.
+    excess = distance - width if width else min(0, distance) + max(0, distance - height)
+    return 8 * (excess / height) ** 2
+
+
+def _is_wide(sign):
+    return sign > "\u2e80"
+
+
+def _clearings(ink, middle, reach):
+    """The columns to cut at near one: the nearest in each gap, or else the one with the least ink."""
+    start, end = max(0, min(middle - reach, len(ink) - 1)), max(1, min(middle + reach + 1, len(ink)))
+    found, at = [], start
+    while at < end:
+        if ink[at] > 6:
+            at += 1
+            continue
+        last = at
+        while last + 1 < end and ink[last + 1] <= 6:
+            last += 1
+        found.append(min(max(middle, at), last))
+        at = last + 1
+    return found or [min(range(start, end), key=lambda column: ink[column])]
+
+
+class _View:
+    """How a picture is turned and enlarged to be read."""
+
+    def __init__(self, degrees, scale):
+        self.degrees = degrees
+        self.scale = scale
+
+
+class Reading:
+    """What was read in a picture."""
+
+    def __init__(self, view):
+        self.view = view
+        self.text = ""
+        self.is_uncertain = False
+        # How many characters there seem to be, how many were surely read, and how their text runs.
+        self.seen = 0
+        self.certain = 0
+        self.turned = 0
+        self._lines = []
+
+    def take(self, document):
+        angles = []
+        for element in document.iter(f"{_HTML}span"):
+            if element.get("class") != "ocr_line":
+                continue
+            line = _Line(self.view)
+            for word in element.iter(f"{_HTML}span"):
+                if word.get("class") == "ocrx_word":
+                    self._take_word(line, word)
+            if line.text.strip():
+                angle = re.search(r"textangle (\d+)", element.get("title"))
+                angles += [int(angle[1]) if angle else 0] * len(line.text)
+                self._add(line)
+        self.turned = -_median(angles) % 360 if angles else 0
+
+    def _add(self, line):
+        # Rules between the rows of a table look like a very small 一, and leaves like signs that nobody has written.
+        if line.band()[1] >= _SMALLEST_LETTERS and (line.confidence >= _GUESSED or _TELLING.search(line.text)):
+            self.text += "\n" if self.text else ""
+            line.start = len(self.text)
+            self.text += line.text
+            self._lines.append(line)
+
+    def join(self, other):
+        known = {line.text for line in self._lines}
+        for line in other._lines:
+            if line.text not in known:
+                self._add(line)
+
+    def _take_word(self, line, word):
+        characters = []
+        for character in word.iter(f"{_HTML}span"):
+            box = re.match(r"x_bboxes (\d+) (\d+) (\d+) (\d+)", character.get("title"))
+            if box and character.text:
+                characters += [(sign, tuple(map(int, box.groups()))) for sign in character.text]
+        if not characters:
+            return
+        confidence = int(re.search(r"x_wconf (\d+)", word.get("title"))[1])
+        line.confidence = max(line.confidence, confidence)
+        self.is_uncertain = self.is_uncertain or confidence < _LOW_CONFIDENCE
+        self.seen += len(characters)
+        if confidence >= _CERTAIN:
+            self.certain += len(characters)
+        # Chinese is cut into single characters.
+        if line.text and line.text[-1].isascii() and characters[0][0].isascii():
+            (_, top, left, bottom), (right, *_) = line.boxes[-1], characters[0][1]
+            line.text += " "
+            line.boxes.append((left, top, right, bottom))
+        line.text += "".join(sign for sign, _ in characters)
+        line.boxes += [box for _, box in characters]
+
+    def places(self, picture, spans):
+        """The corners of what covers each span, one for each line that it goes over."""
+        turned, places = {}, []
+        for start, end in spans:
+            for line in self._lines:
+                first, last = max(start - line.start, 0), min(end - line.start, len(line.text))
+                if first >= last:
+                    continue
+                if line.view not in turned:
+                    turned[line.view] = _turn(picture, line.view.degrees, line.view.scale)
+                upright, matrix = turned[line.view]
+                left, top, right, bottom = line.box(upright, first, last)
+                corners = ((left, top), (right, top), (right, bottom), (left, bottom))
+                places.append([_apply(matrix, corner) for corner in corners])
+        return places
+
+
+def _apply(matrix, point):
+    a, b, c, d, e, f = matrix
+    return a * point[0] + b * point[1] + c, d * point[0] + e * point[1] + f
+
+
+class TextReader:
+    """Finds Tesseract with its languages in a component's folder, else on the search path."""
+
+    def __init__(self, folder, performance):
+        bundled = os.path.join(folder or "", "bin", "tesseract.exe" if os.name == "nt" else "tesseract")
+        self._program = bundled if folder and os.path.isfile(bundled) else shutil.which("tesseract")
+        self._data = os.path.join(folder, "tessdata") if folder and self._program == bundled else None
+        self._performance = performance
+        # The same logo stands on each page.
+        self._known = {}
+        if not self._program:
+            raise EngineError("OCR_MISSING")
+
+    def read(self, picture, degrees=0):
+        """`degrees` tells how far its text is turned, as far as that is known."""
+        picture = picture if picture.mode == "RGB" else picture.convert("RGB")
+        key = picture.size, degrees, hashlib.blake2b(picture.tobytes()).digest()
+        if key not in self._known:
+            self._known[key] = self._read(picture, degrees)
+        else:
+            self._performance.count("ocrCacheHits")
+        return self._known[key]
+
+    def _read(self, picture, degrees):
+        longest = max(picture.size)
+        scale = 2 if longest < _SMALL_SIDE else min(1, _LARGE_SIDE / longest)
+        degrees += _skew(picture)
+        reading = self._read_turned(picture, _View(degrees, scale))
+        if reading.turned:
+            reading = self._read_turned(picture, _View(degrees + reading.turned, scale))
+        if reading.seen and reading.certain < _FEW_CHARACTERS:
+            # Too few to tell how they run.
+            for turn in (0, 90, 180, 270):
+                view = _View(degrees + turn, min(scale, _TRIAL_SIDE / longest))
+                reading.join(self._read_turned(picture, view, finds_direction=False))
+        return reading
+
+    def _read_turned(self, picture, view, finds_direction=True):
+        started = time.perf_counter()
+        content = io.BytesIO()
+        _turn(picture, view.degrees, view.scale)[0].save(content, "PNG", compress_level=1)
+        command = [self._program, "stdin", "stdout", "-l", "chi_sim+eng", "--psm", "12" if finds_direction else "11"]
+        command += ["-c", "tessedit_create_hocr=1", "-c", "hocr_char_boxes=1"]
+        if self._data:
+            command[3:3] = ["--tessdata-dir", self._data]
+        try:
+            outcome = subprocess.run(
+                command,
+                input=content.getvalue(),
+                capture_output=True,
+                timeout=_TIMEOUT_SECONDS,
+                env={**os.environ, "OMP_THREAD_LIMIT": "2"},
+                check=False,
+            )
+        except subprocess.TimeoutExpired:
+            raise EngineError("DOCUMENT_TOO_LARGE") from None
+        self._performance.add("ocrMs", started)
+        self._performance.count("ocrCalls")
+        if outcome.returncode != 0:
+            raise EngineError("PROCESSING_FAILED")
+        reading = Reading(view)
+        reading.take(ElementTree.fromstring(outcome.stdout))
+        return reading

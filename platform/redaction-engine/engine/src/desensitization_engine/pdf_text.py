@@ -1,0 +1,137 @@
+"""The text of a PDF's pages: read with the place of each character, taken out and written."""
+
+import re
+
+_WIDE = "china-s"
+_SPREAD_DIGITS = re.compile(r"(?<!\d)\d(?: [\dXx]){7,}(?!\d)")
+_PARENTHESES = rb"\((?:[^\\()]|\\.|\((?:[^\\()]|\\.)*\))*\)"
+_BEGIN_TEXT = re.compile(_PARENTHESES + rb"|<[^<>]*>|%[^\r\n]*|\bBI\s.*?\sEI\b|(?<![^\s\]>)])(BT)(?=[\s/\[(<]|$)", re.DOTALL)
+
+
+class Character:
+    __slots__ = ("box", "origin", "span", "direction")
+
+    def __init__(self, character, span, direction):
+        self.box = character["bbox"]
+        self.origin = character["origin"]
+        self.span = span
+        self.direction = direction
+
+    @property
+    def middle(self):
+        return (self.box[0] + self.box[2]) / 2, (self.box[1] + self.box[3]) / 2
+
+    @property
+    def corners(self):
+        left, top, right, bottom = self.box
+        return (left, top), (right, top), (right, bottom), (left, bottom)
+
+    def is_at(self, origins):
+        return (round(self.origin[0]), round(self.origin[1])) in origins
+
+
+def read_blocks(fitz, page):
+    """Gives each block's text and characters, also outside the part of the page that is shown."""
+    textpage = page.get_textpage(clip=fitz.INFINITE_RECT(), flags=fitz.TEXT_PRESERVE_WHITESPACE)
+    for block in textpage.extractRAWDICT()["blocks"]:
+        text, characters = [], []
+        for line in block.get("lines", ()):
+            signs = [(sign, span) for span in line["spans"] for sign in span["chars"]]
+            if text and signs and text[-1].isascii() and signs[0][0]["c"].isascii() and not text[-1].isdigit():
+                text.append(" ")
+                characters.append(None)
+            for sign, span in signs:
+                text.append(sign["c"])
+                characters.append(Character(sign, span, line["dir"]))
+        joined = "".join(text)
+        # Forms give each digit a box of its own.
+        spaces = {at for run in _SPREAD_DIGITS.finditer(joined) for at in range(run.start() + 1, run.end(), 2)}
+        kept = [index for index in range(len(text)) if index not in spaces]
+        yield "".join(text[index] for index in kept), [characters[index] for index in kept]
+
+
+def unseen_origins(page):
+    """Where the characters stand that a scanner's program has put behind or invisibly on a picture."""
+    pictures = [(order, box) for order, (kind, box) in enumerate(page.get_bboxlog()) if kind in ("fill-image", "fill-imgmask")]
+    origins = set()
+    for span in page.get_texttrace():
+        for _, _, (x, y), _ in span["chars"]:
+            if span["type"] == 3 or any(
+                order > span["seqno"] and box[0] <= x <= box[2] and box[1] <= y <= box[3] for order, box in pictures
+            ):
+                origins.add((round(x), round(y)))
+    return origins
+
+
+def _strips(characters):
+    """
+    Narrow strips through the middle of characters. MuPDF takes out all that a strip touches, and the boxes of
+    many fonts reach into the next lines.
+    """
+    strips = []
+    for character in characters:
+        x, y = character.middle
+        width = 0.02 * character.span["size"]
+        strip, last = (x - width, y - width, x + width, y + width), strips[-1] if strips else None
+        along = 0 if abs(character.direction[0]) > 0.999 else 1 if abs(character.direction[1]) > 0.999 else None
+        if last and along is not None and abs(last[1 - along] - strip[1 - along]) < 3 * width:
+            strips[-1] = (min(last[0], strip[0]), min(last[1], strip[1]), max(last[2], strip[2]), max(last[3], strip[3]))
+        else:
+            strips.append(strip)
+    return strips
+
+
+def with_own_places(content):
+    """
+    Has each text begin at a place of its own. Where MuPDF takes out a whole text, it would add that one's place to
+    the next one's.
+    """
+    return _BEGIN_TEXT.sub(lambda match: b"BT 1 0 0 1 0 0 Tm" if match[1] else match[0], content)
+
+
+def replace_text(fitz, page, changes, unseen):
+    """`changes` are pairs of characters and the text that stands there instead."""
+    for characters, _ in changes:
+        for strip in _strips(characters):
+            page.add_redact_annot(fitz.Rect(strip), fill=False, cross_out=False)
+    page.apply_redactions(images=fitz.PDF_REDACT_IMAGE_NONE)
+    for characters, text in changes:
+        first = characters[0]
+        line = [each for each in characters if each.direction == first.direction and _is_beside(each, first)]
+        (x, y), (right, down) = first.origin, first.direction
+        room = max((corner[0] - x) * right + (corner[1] - y) * down for each in line for corner in each.corners)
+        look = {"color": fitz.sRGB_to_pdf(first.span["color"]), "render_mode": 3 if first.is_at(unseen) else 0}
+        write_line(fitz, page, first.origin, text, first.span["size"], room, first.direction, **look)
+
+
+def _is_beside(one, other):
+    across = (one.origin[0] - other.origin[0]) * -other.direction[1] + (one.origin[1] - other.origin[1]) * other.direction[0]
+    return abs(across) < other.span["size"] / 2
+
+
+def write_line(fitz, page, origin, text, size, room, direction=(1, 0), **look):
+    """Writes smaller where there is little room."""
+    # The Chinese font has only wide letters.
+    runs = [(run, "helv" if run.isascii() else _WIDE) for run in re.findall(r"[\x20-\x7e]+|[^\x20-\x7e]+", text)]
+    length = sum(fitz.get_text_length(run, fontname=font, fontsize=size) for run, font in runs)
+    size *= min(1, max(room, 1) / max(length, 1))
+    turn = fitz.Matrix(direction[0], -direction[1], direction[1], direction[0], 0, 0)
+    x, y = origin
+    for run, font in runs:
+        page.insert_text((x, y), run, fontname=font, fontsize=size, morph=(fitz.Point(x, y), turn), **look)
+        step = fitz.get_text_length(run, fontname=font, fontsize=size)
+        x, y = x + step * direction[0], y + step * direction[1]
+
+
+def write_lines(fitz, page, text, size):
+    """Fills a page with a text, as a field does."""
+    width, height = page.rect.width - 4, page.rect.height
+    size = size or min(12, 0.7 * height)
+    lines = [""]
+    for sign in text:
+        if sign in "\r\n" or (height > 2.4 * size and fitz.get_text_length(lines[-1] + sign, "china-s", size) > width):
+            lines.append("")
+        lines[-1] += sign.strip("\r\n")
+    top = (height - 1.2 * size) / 2 if len(lines) == 1 else 2
+    for number, line in enumerate(filter(None, lines)):
+        write_line(fitz, page, (2, top + (number * 1.2 + 0.95) * size), line, size, width)
