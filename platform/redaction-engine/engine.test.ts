@@ -1,4 +1,4 @@
-import { spawn, spawnSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { cp, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -39,11 +39,17 @@ interface Receipt {
   readonly warnings?: readonly string[];
 }
 
+const python = execFileSync("python3", ["-c", "import sys; print(sys.executable)"], {
+  encoding: "utf8",
+}).trim();
+
 function start(command: string) {
   const args = ["-I", "-B", path.join(folder, "cli.py"), command, "--resources"];
-  const child = spawn("python3", [...args, path.join(folder, "resources.json")], {
+  const child = spawn(python, [...args, path.join(folder, "resources.json")], {
     stdio: ["pipe", "pipe", "inherit"],
     detached: true,
+    // Without the programs that this computer happens to have.
+    env: { ...process.env, PATH: "" },
   });
   return { child, ended: once(child, "exit") };
 }
@@ -288,8 +294,7 @@ test.each([
   expect(text).toBeUndefined();
 });
 
-// An office suite reads the format.
-test.runIf(spawnSync("soffice", ["--version"]).error)("a format without a reader is refused", async () => {
+test("a format without a reader is refused", async () => {
   const { receipt, text } = await redact("a.doc", "text");
   expect(receipt).toMatchObject({ ok: false, code: "CONVERSION_UNAVAILABLE" });
   expect(text).toBeUndefined();

@@ -81,6 +81,13 @@ export const desensitizationJobMessages = defineMessages({
     "{count} か所を置換",
     "{count}곳 대체",
   ],
+  "desensitization.file.unread": [
+    "部分内容无法读取",
+    "Partly unread",
+    "一部は読み取れません",
+    "일부 내용을 읽을 수 없음",
+  ],
+  "desensitization.file.toCheck": ["请检查", "Please check", "要確認", "확인 필요"],
   "desensitization.file.redacted": ["已脱敏", "Redacted", "マスキング済み", "비식별 처리됨"],
   "desensitization.file.original": ["原文件", "Original", "元のファイル", "원본 파일"],
   "desensitization.file.quoted": ["“{name}”", "“{name}”", "「{name}」", "“{name}”"],

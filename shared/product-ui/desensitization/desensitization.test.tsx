@@ -1,11 +1,13 @@
 import type { DesensitizationFileJob } from "@corvane/client-sdk/desensitization/jobs.ts";
 import type { ResultFileSummary } from "@corvane/client-sdk/desensitization/results.ts";
+import { createTranslator } from "@corvane/localization";
 import { act } from "react";
 import { expect, test, vi } from "vitest";
 import { screen, show, user } from "../../../src/renderer/testing/page.tsx";
 import { createSignal } from "../data/signal.ts";
 import { desensitizationReadinessCode, type ShownStatus } from "./activation.ts";
 import { DesensitizationToggle } from "./DesensitizationToggle.tsx";
+import { redactionText } from "./fileState.ts";
 import { ProductFileDesensitizationProgress } from "./panel/ProductFileDesensitizationProgress.tsx";
 import { DesensitizationPortContext, type DesensitizationPort } from "./port.ts";
 
@@ -132,4 +134,14 @@ test.for<[Partial<ShownStatus>, string | undefined]>([
 ])("the first reason why %o can't redact", ([status, code]) => {
   const ready: ShownStatus = { stage: "ready", engineVersion: "0.6.0", platformVersion: 0 };
   expect(desensitizationReadinessCode({ ...ready, ...status })).toBe(code);
+});
+
+test("a file that can't be read whole says so where it waits to be sent", () => {
+  const text = (fields: object) =>
+    redactionText({ state: "ready", matchedCount: 0, ...fields }, createTranslator("en-US"));
+  expect([
+    text({}),
+    text({ checkCount: 1 }),
+    text({ checkCount: 1, notices: ["image", "coverage"] }),
+  ]).toEqual(["0 replaced", "0 replaced · Please check", "0 replaced · Partly unread"]);
 });

@@ -1,14 +1,16 @@
 import type { ResultFileSummary } from "@corvane/client-sdk/desensitization/results.ts";
 import type { Translate } from "@corvane/localization";
 
-export type FileRedaction = Pick<ResultFileSummary, "state" | "matchedCount">;
+export type FileRedaction = Pick<ResultFileSummary, "state" | "matchedCount"> &
+  Partial<Pick<ResultFileSummary, "checkCount" | "notices">>;
 
-/** How a file was dealt with; nothing for one that redaction has not seen. */
+/** How a file was dealt with, and whether to look at it before it leaves; nothing for one that redaction has not seen. */
 export function redactionText(redaction: FileRedaction | undefined, t: Translate): string | undefined {
   if (redaction?.state === "original") return t("desensitization.file.original");
   if (redaction?.state !== "ready") return undefined;
-  const { matchedCount: count } = redaction;
-  return count === undefined
-    ? t("desensitization.file.redacted")
-    : t("desensitization.file.replaced", { count });
+  const { matchedCount: count, checkCount = 0, notices } = redaction;
+  const outcome =
+    count === undefined ? t("desensitization.file.redacted") : t("desensitization.file.replaced", { count });
+  if (notices?.includes("coverage")) return `${outcome} · ${t("desensitization.file.unread")}`;
+  return checkCount > 0 ? `${outcome} · ${t("desensitization.file.toCheck")}` : outcome;
 }

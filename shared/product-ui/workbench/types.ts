@@ -4,7 +4,6 @@ import type {
   RuntimeCapabilities,
   WorkbenchPermissionOption,
 } from "@corvane/client-sdk/workbench/agent.ts";
-import type { ResultFileSummary } from "@corvane/client-sdk/desensitization/results.ts";
 import type { ActionCard } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { WorkbenchMessageAttachment, WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
@@ -32,6 +31,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import type { FunctionComponent, ReactNode, Ref } from "react";
 import type { SendBehavior } from "../composer/MessageEditor.tsx";
 import type { MentionRoster } from "../composer/suggestions.ts";
+import type { FileRedaction } from "../desensitization/fileState.ts";
 import type { DictationController } from "../dictation/controller.ts";
 import type { PreviewPaneProps, PreviewTarget, ResourceActions } from "../preview/types.ts";
 import type { HistoryActions } from "../transcript/types.ts";
@@ -132,7 +132,7 @@ type Session = Promise<LocalWorkbenchSession>;
 type Directory = Promise<WorkbenchDirectory | null>;
 /** A staged file, with how it was redacted if it was. */
 export type StagedAttachment = WorkbenchMessageAttachment & {
-  readonly redaction?: Pick<ResultFileSummary, "state" | "matchedCount">;
+  readonly redaction?: FileRedaction;
   /** Of the transcription that the user has asked for. */
   readonly speechJobId?: string;
 };

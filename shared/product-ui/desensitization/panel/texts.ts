@@ -25,7 +25,8 @@ export function jobProgress(
 
 /** How one file left, or why it did not. */
 export function outcomeText(file: ResultFileSummary, job: DesensitizationFileJob, t: Translate): string {
-  const redacted = redactionText(file, t);
+  // What to check is listed below.
+  const redacted = redactionText({ ...file, checkCount: 0, notices: [] }, t);
   if (redacted) return redacted;
   if (job.stage === "cancelled") return t("desensitization.file.stage.cancelled");
   const reason = file.errorCode ?? job.errorCode;

@@ -64,6 +64,8 @@ const storedDraftsSchema = z.lazy(() => {
       z.object({
         state: z.enum(["pending", "original", "failed", "ready"]),
         matchedCount: z.optional(z.number()),
+        checkCount: z.optional(z.number()),
+        notices: z.optional(z.array(z.enum(["formula", "coverage", "metadata", "image", "layout"]))),
       }),
     ),
   });

@@ -73,8 +73,9 @@ export function createFileActions({
     const files = await redaction.fileResults(workspaceId, jobId, page).catch(() => undefined);
     const outcome = files?.files.find(({ id }) => id === String(position));
     if (!outcome) return staged;
-    const { state, matchedCount } = outcome;
-    return staged.map((attachment) => ({ ...attachment, redaction: present({ state, matchedCount }) }));
+    const { state, matchedCount, checkCount, notices } = outcome;
+    const summary = present({ state, matchedCount, checkCount, notices });
+    return staged.map((attachment) => ({ ...attachment, redaction: summary }));
   }
 
   const readResource: NonNullable<WorkbenchActions["readResource"]> = async (directory, path, signal) => {
