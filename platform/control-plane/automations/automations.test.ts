@@ -26,7 +26,7 @@ import { fragment } from "../storage/fragments.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { fireDueSchedules } from "../triggers/schedules.ts";
 import { createWorkAgent } from "../workItems/testing/agents.ts";
-import { startDueAttempts } from "./runs.ts";
+import { closeMissedConversations, startDueAttempts } from "./runs.ts";
 import { RUN_CHANGED, runTable } from "./store.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -86,6 +86,7 @@ async function setUp() {
       wait(milliseconds);
       while (fireDueSchedules(plane));
       while (startDueAttempts(plane));
+      closeMissedConversations(plane);
     },
     end: (how: "SUCCEEDED" | "CANCELLED" | "failed") =>
       plane.transaction(() => {
@@ -319,6 +320,44 @@ test("a conversation that no desktop has opened by the end of its day was missed
     { status: "COMPLETED" },
     { status: "SKIPPED", failure: { code: "AUTOMATION_RUN_MISSED" } },
   ]);
+});
+
+test("its creator hears once of each trouble of what runs by itself, with the reason", async () => {
+  const { create, runs, pass, client, own, newToken, plane } = await setUp();
+  const reliabilityPolicy = {
+    timeoutSeconds: 60,
+    maxAttempts: 1,
+    initialBackoffSeconds: 1,
+    failurePauseThreshold: 3,
+  };
+  const id = await create({ ...conversation, reliabilityPolicy });
+  const endDay = async (code?: string) => {
+    const [run] = await runs(id);
+    if (!code || !run) return pass(DAY_MS);
+    await client.reportAutomationConversationV1(...own, run.id, {}, newToken());
+    const outcome = { failure: { code }, hasBegun: true };
+    await client.reportAutomationConversationV1(...own, run.id, outcome, newToken());
+    pass(DAY_MS);
+  };
+  const told = () =>
+    plane.sql.all`SELECT title, body FROM notifications ORDER BY rowid`.map(({ title, body }) => [
+      title,
+      body,
+    ]);
+  // Past its time, which is at nine.
+  pass(2 * 60 * 60_000);
+  await endDay("CONVERSATION_NETWORK");
+  const offline = ["自动化“Daily”运行失败", expect.any(String)];
+  expect(told()).toEqual([offline]);
+  await endDay("CONVERSATION_NETWORK");
+  await endDay("CONVERSATION_INTERRUPTED");
+  expect(told()).toEqual([offline, ["自动化“Daily”运行失败", "运行途中 Corvane 被关闭。"]]);
+  expect(await client.getAutomationV1(...own, id, newToken())).toMatchObject({ enabled: true });
+  await endDay();
+  expect(told().at(-1)).toEqual(["自动化“Daily”错过了计划时间", expect.any(String)]);
+  await endDay("CONVERSATION_NETWORK");
+  expect(told().at(-1)).toEqual(["自动化“Daily”多次失败，已暂停", expect.any(String)]);
+  expect(told()).toHaveLength(4);
 });
 
 test("while the workspace is frozen, runs are skipped and count as no failures", async () => {

@@ -1,6 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import { automationOperations } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { employeeSchedules, foldText } from "../agents/services.ts";
 import { executionObservers } from "../executions/services.ts";
@@ -27,6 +28,7 @@ import {
 } from "./edits.ts";
 import {
   claimConversation,
+  closeMissedConversations,
   followConversation,
   followExecution,
   followFlow,
@@ -84,6 +86,18 @@ function fire(plane: ControlPlane, trigger: Trigger, occasion: Occasion): void {
   if (isWanted) startRun(plane, automation, { triggerKind: "WEBHOOK", input: { payload } });
 }
 
+function miss(plane: ControlPlane, trigger: Trigger, missed: MissedTimes): void {
+  const [id = "", index] = trigger.id.split("/");
+  const automation = automationTable.find(plane, trigger, id);
+  if (!automation?.enabled || !isValidNow(Date.parse(missed.last), automation)) return;
+  const timezone = automation.triggers[Number(index)]?.timezone;
+  startRun(plane, automation, {
+    triggerKind: "SCHEDULE",
+    input: { scheduledAt: missed.last, timezone },
+    missed,
+  });
+}
+
 const auditWebhook: OperationAudit = {
   action: "automation.webhook-changed",
   targetType: "automation",
@@ -108,6 +122,7 @@ export const automations = controlPlaneModule({
       type: TRIGGER_TYPE,
       webhookPath: "/v1/automation-webhooks",
       fire: (trigger, occasion) => fire(plane, trigger, occasion),
+      miss: (trigger, times) => miss(plane, trigger, times),
     })),
     provide(orchestrationRunObservers, (plane) => (run) => followFlow(plane, run)),
     provide(unattendedStarts, (plane) => ({ actorId: createdBy, ...scope }) => {
@@ -130,6 +145,7 @@ export const automations = controlPlaneModule({
   start: (plane) =>
     runPeriodically(CHECK_INTERVAL_MS, async () => {
       while (startDueAttempts(plane)) await setImmediate();
+      closeMissedConversations(plane);
     }),
   audits: {
     issueAutomationWebhookCredentialV1: auditWebhook,

@@ -10,6 +10,7 @@ import {
 import { automationPrompt, NOBODY_ANSWERS, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import {
   AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED,
+  CONVERSATION_INTERRUPTED,
   isFinishedAutomationRun,
   type AutomationRunFailure,
   type AutomationRunInput,
@@ -17,6 +18,7 @@ import {
 import { automationFailureText } from "@corvane/client-sdk/automations/failures.ts";
 import { isSameDay } from "@corvane/client-sdk/automations/schedule.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { missedTimesText, type MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import { WORK_ITEM_AGGREGATE, WORK_ITEM_CREATED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
 import { appendEvent } from "../events/eventLog.ts";
@@ -26,8 +28,9 @@ import { executionQueue, type ExecutionTask } from "../executions/services.ts";
 import { isFrozen, requireAllowed, WORKSPACE_FROZEN } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { notifier } from "../notifications/services.ts";
+import { notifier, type NewNotification } from "../notifications/services.ts";
 import { orchestrationRunsOfSource, requireLauncher, type FinishedRun } from "../orchestrations/services.ts";
+import { fragment } from "../storage/fragments.ts";
 import { workItemRecords, type WorkItem } from "../workItems/services.ts";
 import { guardedAutomation, pauseAutomation } from "./edits.ts";
 import { assignedWorkers, modelProfile, requireExecutor } from "./executors.ts";
@@ -52,6 +55,7 @@ const RETRIES_PER_CHECK = 100;
 const MAX_QUESTIONS = 3;
 const MAX_RESULT_LENGTH = 2000;
 const CLAIM_MS = 2 * 60_000;
+const RUN_MISSED = "AUTOMATION_RUN_MISSED";
 
 type Outcome = Partial<RunFields> & Pick<RunFields, "status">;
 
@@ -160,7 +164,7 @@ function startInWorkItem(
   const done = { workItemId: item.id };
   if (opensConversation(definition)) {
     requireExecutor(plane, caller, definition.executorKind, definition.executorId);
-    return { ...done, status: "COMPLETED" };
+    return { ...done, status: "COMPLETED", awaitsConversation: true };
   }
   const { executor } = definition;
   const runtimeId = runtimeFor(definition);
@@ -231,7 +235,8 @@ function begin(plane: ControlPlane, start: Start): Outcome {
   if (definition.mode === "CREATE_WORK_ITEM") return startInWorkItem(plane, caller, start, prompt);
   if (!opensConversation(definition)) return startAlone(plane, caller, start, prompt);
   requireExecutor(plane, caller, definition.executorKind, definition.executorId);
-  return { status: "COMPLETED", result: AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED };
+  const result = AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED;
+  return { status: "COMPLETED", result, awaitsConversation: true };
 }
 
 /** What can't start has failed, and another attempt would fail in the same way. */
@@ -290,38 +295,86 @@ function notifySubscribers(plane: ControlPlane, run: StoredRun, { title, subscri
   });
 }
 
-/** Instead of failing all night. */
-function pauseIfFailing(plane: ControlPlane, run: StoredRun): void {
-  const automation = automationTable.find(plane, run, run.automationId);
-  const { failure } = run;
-  if (!automation?.enabled || !failure) return;
-  const { failurePauseThreshold } = policyOf(automation);
-  const latest = runTable
-    .list(
-      plane,
-      run,
-      { where: { automationId: run.automationId, status: ["COMPLETED", "FAILED"] }, descending: true },
-      failurePauseThreshold,
-    )
-    .filter(({ status, createdAt }) => status === "FAILED" && createdAt >= automation.enabledAt);
-  if (latest.length < failurePauseThreshold) return;
-  pauseAutomation(plane, automation, failure);
+function tellCreator(
+  plane: ControlPlane,
+  { id, workspaceId, createdBy, title, authorizedLocale }: StoredAutomation,
+  what: "paused" | "failed" | "missed",
+  body: NewNotification["title"],
+  key?: string,
+): void {
   plane.service(notifier).notify({
-    workspaceId: run.workspaceId,
-    recipientIds: [automation.createdBy],
+    workspaceId,
+    recipientIds: [createdBy],
     kind: "EXECUTION",
     source: "AUTOMATION",
-    title: (translate) => translate("automation.notification.paused", { title: automation.title }),
-    body: (translate) => automationFailureText(failure, translate),
-    target: { type: "AUTOMATION", id: automation.id },
-    ...(automation.authorizedLocale && { fallbackLocale: automation.authorizedLocale }),
+    title: (translate) => translate(`automation.notification.${what}`, { title }),
+    body,
+    target: { type: "AUTOMATION", id },
+    ...(authorizedLocale && { fallbackLocale: authorizedLocale }),
+    ...(key && { key }),
   });
+}
+
+/** Those that say how the automation does, the latest first. */
+const countingRuns = (plane: ControlPlane, run: StoredRun, count: number) =>
+  runTable.list(
+    plane,
+    run,
+    {
+      where: { automationId: run.automationId, status: ["COMPLETED", "FAILED"] },
+      filter: fragment`ifnull(data ->> '$.failure.code', '') <> ${CONVERSATION_INTERRUPTED}`,
+      descending: true,
+    },
+    count,
+  );
+
+/** Instead of failing all night. */
+function pauseIfFailing(plane: ControlPlane, run: StoredRun, automation: StoredAutomation): boolean {
+  const { failure } = run;
+  if (!automation.enabled || !failure || failure.code === CONVERSATION_INTERRUPTED) return false;
+  const { failurePauseThreshold } = policyOf(automation);
+  const latest = countingRuns(plane, run, failurePauseThreshold).filter(
+    ({ status, createdAt }) => status === "FAILED" && createdAt >= automation.enabledAt,
+  );
+  if (latest.length < failurePauseThreshold) return false;
+  pauseAutomation(plane, automation, failure);
+  tellCreator(plane, automation, "paused", (translate) => automationFailureText(failure, translate));
+  return true;
+}
+
+/** Once for each trouble. A work item tells of what fails in it, and whoever starts a run by hand looks at it. */
+function tellOfFailure(plane: ControlPlane, run: StoredRun, automation: StoredAutomation): void {
+  const { failure, triggerKind, workItemId, id, attempt: number } = run;
+  const hasWorked = plane.sql
+    .get`SELECT 1 FROM automation_attempts WHERE run_id = ${id} AND attempt = ${number}`;
+  if (!failure || triggerKind === "MANUAL" || (workItemId !== null && hasWorked)) return;
+  const before = countingRuns(plane, run, 2).find((each) => each.id !== id);
+  if (before?.status === "FAILED" && before.failure?.code === failure.code) return;
+  tellCreator(plane, automation, "failed", (translate) => automationFailureText(failure, translate));
+}
+
+function tellOfMiss(plane: ControlPlane, run: StoredRun, automation: StoredAutomation): void {
+  const { missed, failure, inputSnapshot } = run;
+  if (!failure || run.triggerKind === "MANUAL") return;
+  tellCreator(
+    plane,
+    automation,
+    "missed",
+    (translate, format) =>
+      missed
+        ? missedTimesText(missed, translate, format, inputSnapshot.timezone)
+        : automationFailureText(failure, translate),
+    `missed:${automation.id}:${isoTime(plane.now()).slice(0, 10)}`,
+  );
 }
 
 function conclude(plane: ControlPlane, run: StoredRun): void {
   if (!isFinishedAutomationRun(run)) return;
   notifySubscribers(plane, run, loadDefinition(plane, run));
-  if (run.status === "FAILED") pauseIfFailing(plane, run);
+  const automation = automationTable.find(plane, run, run.automationId);
+  if (run.status === "FAILED" && automation) {
+    if (!pauseIfFailing(plane, run, automation)) tellOfFailure(plane, run, automation);
+  } else if (run.failure?.code === RUN_MISSED && automation) tellOfMiss(plane, run, automation);
   else if (requestsConversation(run)) announceConversation(plane, run);
 }
 
@@ -382,6 +435,8 @@ export function stopWork(plane: ControlPlane, run: StoredRun, code: string): voi
 export interface RunRequest {
   readonly triggerKind: AutomationTriggerKind;
   readonly input: AutomationRunInput;
+  /** Nothing can start any more for these times. */
+  readonly missed?: MissedTimes;
   /** The run to repeat, and whether with the definition that it had. */
   readonly retry?: { readonly of: StoredRun; readonly asItWas: boolean };
 }
@@ -390,7 +445,7 @@ export interface RunRequest {
 export function startRun(
   plane: ControlPlane,
   automation: StoredAutomation,
-  { triggerKind, input, retry }: RunRequest,
+  { triggerKind, input, retry, missed }: RunRequest,
 ): StoredRun {
   const definitionVersion = retry?.asItWas ? retry.of.definitionVersion : automation.definitionVersion;
   const definition = retry?.asItWas ? loadDefinition(plane, retry.of) : automation;
@@ -418,12 +473,13 @@ export function startRun(
     conclude(plane, run);
     return run;
   };
+  if (missed) return create({ status: "SKIPPED", failure: { code: RUN_MISSED }, missed });
   const isMissed =
     input.catchUp === true &&
     input.scheduledAt !== undefined &&
     opensConversation(definition) &&
     !isSameDay(input.scheduledAt, plane.now(), input.timezone);
-  if (isMissed) return create({ status: "SKIPPED", failure: { code: "AUTOMATION_RUN_MISSED" } });
+  if (isMissed) return create({ status: "SKIPPED", failure: { code: RUN_MISSED } });
 
   const earlier = unfinishedRuns(plane, automation.id);
   if (earlier.length > 0 && definition.concurrencyPolicy !== "REPLACE") {
@@ -595,22 +651,36 @@ export function followConversation(
 ): void {
   plane.transaction(() => {
     const run = requireOwnRun(plane, caller, runId);
-    if (run.status !== "COMPLETED" || (run.conversationOpenedAt && !hasBegun)) return;
+    // It was opened in time, and the report comes late.
+    const isLate = run.failure?.code === RUN_MISSED && run.awaitsConversation === false;
+    if ((run.status !== "COMPLETED" && !isLate) || (run.conversationOpenedAt && !hasBegun)) return;
     if (!opensConversation(loadDefinition(plane, run))) return;
     const { conversationOpenedAt = isoTime(plane.now()) } = run;
     if (failure) {
       const trace = hasBegun ? { conversationOpenedAt } : { result: "" };
-      return void save(plane, run, { status: "FAILED", failure, ...trace });
+      return void save(plane, run, { status: "FAILED", failure, awaitsConversation: false, ...trace });
     }
-    runTable.update(plane, run, { id: run.id, tag: null, eventType: RUN_CHANGED }, { conversationOpenedAt });
+    runTable.update(
+      plane,
+      run,
+      { id: run.id, tag: null, eventType: RUN_CHANGED },
+      { status: "COMPLETED", failure: null, awaitsConversation: false, conversationOpenedAt },
+    );
   });
 }
 
-/** As it shows by now: a conversation starts only on the run's own day. */
-export function currentOutcome({ now }: ControlPlane, run: StoredRun): Pick<StoredRun, "status" | "failure"> {
-  const { status, failure, conversationOpenedAt, inputSnapshot, createdAt } = run;
-  const isWaiting = status === "COMPLETED" && requestsConversation(run) && !conversationOpenedAt;
-  return isWaiting && !isSameDay(inputSnapshot.scheduledAt ?? createdAt, now(), inputSnapshot.timezone)
-    ? { status: "SKIPPED", failure: { code: "AUTOMATION_RUN_MISSED" } }
-    : { status, failure };
+/** A conversation starts only on the run's own day. */
+export function closeMissedConversations(plane: ControlPlane): void {
+  const now = plane.now();
+  for (const row of plane.sql
+    .all`SELECT data FROM automation_runs WHERE data ->> '$.awaitsConversation' = 1`) {
+    const run = JSON.parse(String(row["data"])) as StoredRun;
+    const { inputSnapshot, createdAt, conversationClaim } = run;
+    const isBeingOpened = conversationClaim !== undefined && conversationClaim.until > now;
+    if (isBeingOpened || isSameDay(inputSnapshot.scheduledAt ?? createdAt, now, inputSnapshot.timezone))
+      continue;
+    plane.transaction(() =>
+      save(plane, run, { status: "SKIPPED", failure: { code: RUN_MISSED }, awaitsConversation: false }),
+    );
+  }
 }

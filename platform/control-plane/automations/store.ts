@@ -1,7 +1,10 @@
 import type { NewAutomation } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
 import type { AutomationExecutor, AutomationRecord } from "@corvane/client-sdk/automations/records.ts";
 import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
-import { isAutomationWorkspaceConversationRun } from "@corvane/client-sdk/automations/runs.ts";
+import {
+  AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED,
+  isAutomationWorkspaceConversationRun,
+} from "@corvane/client-sdk/automations/runs.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { ControlPlane } from "../module.ts";
 import { recordTable, type StoredRecord } from "../storage/records.ts";
@@ -48,6 +51,8 @@ export interface RunFields extends Omit<
   readonly workItemId: string | null;
   readonly nextAttemptAt: string | null;
   readonly failure: AutomationRun["failure"] | null;
+  /** Until a desktop has opened its conversation, or the day is over. */
+  readonly awaitsConversation?: boolean;
   /** The desktop that is opening its conversation. */
   readonly conversationClaim?: { readonly desktop: string; readonly until: number };
 }
@@ -100,6 +105,18 @@ export const automationMigrations = {
   "index-waiting-automation-runs": `
     CREATE INDEX automation_runs_waiting ON automation_runs (data ->> '$.nextAttemptAt')
       WHERE data ->> '$.nextAttemptAt' IS NOT NULL`,
+  /** What nobody has opened on its day was missed without a word. */
+  "close-missed-automation-runs"({ sql, now }: ControlPlane) {
+    const yesterday = new Date(now() - 24 * 60 * 60_000).toISOString();
+    sql.run`UPDATE automation_runs SET data = iif(data ->> '$.createdAt' > ${yesterday},
+        json_set(data, '$.awaitsConversation', json('true')),
+        json_set(data, '$.status', 'SKIPPED', '$.failure', json('{"code":"AUTOMATION_RUN_MISSED"}')))
+      WHERE data ->> '$.status' = 'COMPLETED' AND data ->> '$.conversationOpenedAt' IS NULL
+        AND data ->> '$.result' = ${AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED}`;
+  },
+  "index-awaiting-automation-runs": `
+    CREATE INDEX automation_runs_awaiting ON automation_runs (position)
+      WHERE data ->> '$.awaitsConversation' = 1`,
   "create-automation-executors": executorTable.createTable(),
   "create-automation-definitions": `
     CREATE TABLE automation_definitions (

@@ -10,7 +10,6 @@ import { workItemRecords } from "../workItems/services.ts";
 import { findAppearance, hasRole } from "../workspaces/membership.ts";
 import { triggerOf } from "./edits.ts";
 import { presentExecutor } from "./executors.ts";
-import { currentOutcome } from "./runs.ts";
 import { runTable, type StoredAutomation, type StoredRun } from "./store.ts";
 
 const RECENT_RUNS = 10;
@@ -59,7 +58,7 @@ export function presentAutomation(
     nextRunAt: nextRunAt(plane, automation),
     recentRuns: latest.map((run) => {
       const { id, createdAt } = run;
-      return { id, status: currentOutcome(plane, run).status, createdAt };
+      return { id, status: run.status, createdAt };
     }),
     createdByName: findAppearance(plane, caller.workspaceId, automation.createdBy)?.displayName,
     allowedActions: allowedActions(caller, automation),
@@ -68,14 +67,11 @@ export function presentAutomation(
 
 /** Others than its creator see of a run what they see of its work item. */
 export function presentRun(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun): AutomationRun {
-  const { workItemId, nextAttemptAt, conversationClaim: _, ...fields } = run;
-  const { status, failure } = currentOutcome(plane, run);
+  const { workItemId, nextAttemptAt, failure, conversationClaim: _, awaitsConversation: __, ...fields } = run;
   const item = workItemId ? plane.service(workItemRecords).find(caller, workItemId) : undefined;
   const isOpen = run.createdBy === caller.actorId || item !== undefined;
   return {
     ...fields,
-    status,
-    failure: undefined,
     workItem: item ? { id: item.id, identifier: item.identifier, title: item.title } : null,
     ...(nextAttemptAt && { nextAttemptAt }),
     ...(failure && { failure: isOpen ? failure : { code: failure.code } }),

@@ -9,6 +9,10 @@ export const automationPrompt = (runbook: string, { payload = "" }: AutomationRu
 /** What the agent is told besides, since questions would stay unanswered. */
 export const UNATTENDED_RUN = `This run was started by an automation, and nobody is there to be asked. Don't ask questions: decide yourself where you can. If something is refused or missing, finish what you can do without it, and say at the end what was refused.`;
 
+/** And when the application was closed before it had finished. */
+export const CONTINUED_RUN =
+  "The same run was interrupted earlier in this conversation, when the application was closed. See what has been done, and go on from there. Don't repeat what is done.";
+
 /** The response to an agent that asks all the same. */
 export const NOBODY_ANSWERS =
   "Nobody is there to answer. Decide yourself, go on, and name at the end what you had to assume.";

@@ -1,3 +1,4 @@
+import type { MissedTimes } from "../schedules/missedTimes.ts";
 import type { AutomationTriggerKind } from "./definition.ts";
 
 export const AUTOMATION_RUN_STATUSES = [
@@ -21,6 +22,9 @@ export interface AutomationRunFailure {
   /** What the agent or the control plane said, in the creator's language. */
   readonly message?: string | undefined;
 }
+
+/** The application was closed meanwhile, which isn't the automation's failure. */
+export const CONVERSATION_INTERRUPTED = "CONVERSATION_INTERRUPTED";
 
 /** Something that a run left behind. */
 export interface AutomationRunArtifact {
@@ -59,6 +63,8 @@ export interface AutomationRun {
   /** The beginning of the agent's answer, or the marker above. */
   readonly result?: string | undefined;
   readonly failure?: AutomationRunFailure | undefined;
+  /** Set in place of runs that never were. */
+  readonly missed?: MissedTimes | undefined;
   /** When the creator's desktop opened the conversation that it asked for. Past its day it won't. */
   readonly conversationOpenedAt?: string | undefined;
   /** Only for those who may see it. */

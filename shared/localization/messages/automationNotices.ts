@@ -120,6 +120,12 @@ export const automationNoticesMessages = defineMessages({
     "オートメーション「{title}」が失敗しました",
     "자동화 “{title}”이(가) 실패했습니다",
   ],
+  "automation.notification.missed": [
+    "自动化“{title}”错过了计划时间",
+    "Automation “{title}” has missed its time",
+    "オートメーション「{title}」が予定時刻を逃しました",
+    "자동화 “{title}”이(가) 예정 시각을 놓쳤습니다",
+  ],
   "automation.notification.paused": [
     "自动化“{title}”多次失败，已暂停",
     "Automation “{title}” kept failing and was paused",

@@ -7,6 +7,7 @@ import {
   type AutomationRun,
   type AutomationRunArtifact,
 } from "@corvane/client-sdk/automations/runs.ts";
+import { missedTimesText } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import FileText from "lucide-react/icons/file-text";
 import History from "lucide-react/icons/history";
 import MessageSquare from "lucide-react/icons/message-square";
@@ -85,7 +86,7 @@ function RunRow({ run, canRetry }: { readonly run: AutomationRun; readonly canRe
   const format = useFormat();
   const { navigate } = useAutomations();
   const { status, triggerKind, failure, result, workItem, attempt, nextAttemptAt, artifacts } = run;
-  const { startedAt, completedAt, retryOf } = run;
+  const { startedAt, completedAt, retryOf, missed } = run;
   const duration =
     startedAt && completedAt && !isAutomationWorkspaceConversationRun(run)
       ? Date.parse(completedAt) - Date.parse(startedAt)
@@ -95,11 +96,13 @@ function RunRow({ run, canRetry }: { readonly run: AutomationRun; readonly canRe
     ...(duration > 0 ? [format.duration(duration)] : []),
     ...(attempt > 1 ? [t("automation.run.attempt", { attempt })] : []),
   ];
-  const text = failure
-    ? automationFailureText(failure, t)
-    : isAutomationWorkspaceConversationRun(run)
-      ? t("automation.run.conversation")
-      : result;
+  const text = missed
+    ? missedTimesText(missed, t, format)
+    : failure
+      ? automationFailureText(failure, t)
+      : isAutomationWorkspaceConversationRun(run)
+        ? t("automation.run.conversation")
+        : result;
   const isFinished = isFinishedAutomationRun(run);
   return (
     <li className="grid gap-1.5 px-4 py-3">

@@ -10,9 +10,10 @@ import {
   stripAutomationProfile,
   type AutomationProfile,
 } from "@corvane/client-sdk/automations/profile.ts";
-import { automationPrompt, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
+import { automationPrompt, CONTINUED_RUN, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import type { AutomationDetail, AutomationRecord } from "@corvane/client-sdk/automations/records.ts";
 import {
+  CONVERSATION_INTERRUPTED,
   isAutomationWorkspaceConversationRun,
   isFinishedAutomationRun,
   type AutomationRun,
@@ -49,7 +50,11 @@ const MAX_LOOKS = 30;
 const MAX_TERMINAL_LOOKS = 8;
 const SESSION_LINK = "workbench-session://";
 
+/** How often one goes on in a day: perhaps its own work closes the application. */
+const MAX_CONTINUATIONS = 3;
+
 const messageIdOf = (runId: string) => `automation-run:${runId}`;
+const continuationOf = (runId: string, count: number) => `${runId}:${count}`;
 
 const holdsRun = ({ history }: StoredWorkbenchSession, runId: string) =>
   history.some((entry) => entry.kind === "user-message" && entry.messageId === messageIdOf(runId));
@@ -219,19 +224,13 @@ export class AutomationConversations {
       if (background && schedule().catchUp) await this.#requireCapacity(scope, run, delayKey);
 
       const request: WorkbenchRequest = {
-        workspaceId,
+        ...(await this.#orderOf(scope, automation, run)),
         directory: binding.directory,
         directoryBookmark: binding.bookmark,
-        prompt: await this.#promptFor(scope, automation, run),
         ...(existing ? { resumeSessionId: sessionId, delivery: "queue" } : { sessionId }),
         // Otherwise its dated folder would stand among the user's projects.
         directoryBinding:
           existing?.directoryBinding ?? (isManagedSelection(binding) ? "conversation" : "project"),
-        automationRunId: runId,
-        mode: "DEFAULT",
-        approvalPolicy: "never",
-        trustedContext: UNATTENDED_RUN,
-        model: (await this.#modelFor(scope, profile)) as NonNullable<WorkbenchRequest["model"]>,
       };
       const { granted } = await scope.api.claimAutomationConversationV1(runId, { desktop: this.#desktop });
       if (!granted) {
@@ -253,6 +252,56 @@ export class AutomationConversations {
       if (isLasting(failure)) await reportFailure(scope, run, failure, directory, automation);
       throw failure;
     }
+  }
+
+  async #orderOf(
+    scope: AutomationScope,
+    automation: AutomationContext,
+    run: AutomationRun,
+  ): Promise<Omit<WorkbenchRequest, "directory" | "directoryBookmark">> {
+    return {
+      workspaceId: scope.workspaceId,
+      prompt: await this.#promptFor(scope, automation, run),
+      automationRunId: run.id,
+      mode: "DEFAULT",
+      approvalPolicy: "never",
+      trustedContext: UNATTENDED_RUN,
+      model: (await this.#modelFor(scope, automation.profile)) as NonNullable<WorkbenchRequest["model"]>,
+    };
+  }
+
+  /** After the application was closed in the middle of it. False once its day is over. */
+  async #goOn(
+    scope: AutomationScope,
+    automation: AutomationContext,
+    run: AutomationRun,
+    session: StoredWorkbenchSession,
+  ): Promise<boolean> {
+    const timeZone = run.inputSnapshot.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone;
+    const turns = turnsOf(session, run.id);
+    const count = turns.length;
+    const next = session.history.slice((turns.at(-1) ?? 0) + 1).find(({ kind }) => kind === "user-message");
+    // The user has gone on with it themselves.
+    if (next?.kind === "user-message" && !next.messageId?.startsWith(messageIdOf(""))) return true;
+    const isToday = automationRecoverySchedule(run, timeZone, this.#now()).eligible;
+    if (!isToday || count > MAX_CONTINUATIONS) return false;
+    const { id: resumeSessionId, directory, directoryBookmark, directoryBinding } = session;
+    const { tenantId, workspaceId, actorId } = scope;
+    await this.#setup.conversations?.directories.approve(
+      { path: directory, bookmark: directoryBookmark },
+      { tenantId, workspaceId, actorId },
+    );
+    await this.#setup.conversations?.workbench.createSession({
+      ...(await this.#orderOf(scope, automation, run)),
+      directory,
+      directoryBookmark,
+      ...(directoryBinding && { directoryBinding }),
+      resumeSessionId,
+      delivery: "queue",
+      automationRunId: continuationOf(run.id, count),
+      trustedContext: `${UNATTENDED_RUN}\n\n${CONTINUED_RUN}`,
+    });
+    return true;
   }
 
   async #scopeFor(workspaceId: string, expectedActorId: string): Promise<AutomationScope> {
@@ -450,7 +499,10 @@ export class AutomationConversations {
       for (const run of candidates) {
         const code = failedTurnCode(session, run.id);
         if (code === undefined) continue;
-        const { executor } = await loadContext(scope, automationId, contexts);
+        const automation = await loadContext(scope, automationId, contexts);
+        if (code === CONVERSATION_INTERRUPTED && (await this.#goOn(scope, automation, run, session)))
+          continue;
+        const { executor } = automation;
         const failure = { code, ...(executor.name && { subject: executor.name }) };
         isReported &&= await report(scope, run, { failure, hasBegun: true });
       }
@@ -543,18 +595,26 @@ async function reportFailure(
   await report(scope, run, { failure: { code, ...(subject && { subject: subject.slice(0, 400) }) } });
 }
 
-/** How the turn of a run failed, if it did. */
-function failedTurnCode({ history, state }: StoredWorkbenchSession, runId: string): string | undefined {
-  const start = history.findIndex(
-    (entry) => entry.kind === "user-message" && entry.messageId === messageIdOf(runId),
+/** Where the turns of a run begin: the first, and those that went on after the application was closed. */
+function turnsOf({ history }: Pick<StoredWorkbenchSession, "history">, runId: string): number[] {
+  const first = messageIdOf(runId);
+  return history.flatMap((entry, index) =>
+    entry.kind === "user-message" && (entry.messageId === first || entry.messageId?.startsWith(`${first}:`))
+      ? [index]
+      : [],
   );
-  if (start < 0) return undefined;
+}
+
+/** How the last turn of a run failed, if it did. */
+function failedTurnCode({ history, state }: StoredWorkbenchSession, runId: string): string | undefined {
+  const start = turnsOf({ history }, runId).at(-1);
+  if (start === undefined) return undefined;
   const next = history.findIndex((entry, index) => index > start && entry.kind === "user-message");
   if (next < 0 && automationRecoveryRunning(state)) return undefined;
   const turn = history.slice(start, next < 0 ? undefined : next);
   const end = turn.findLast(({ kind }) => kind === "error" || kind === "status" || kind === "user-stopped");
   if (end?.kind !== "error") return undefined;
-  if (end.message === INTERRUPTED.message) return "CONVERSATION_INTERRUPTED";
+  if (end.message === INTERRUPTED.message) return CONVERSATION_INTERRUPTED;
   return modelFailureCodeIn(end.message) ?? `CONVERSATION_${(end.code ?? "runtime").toUpperCase()}`;
 }
 

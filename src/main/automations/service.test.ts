@@ -8,6 +8,7 @@ import { signedInTo } from "../../host/runtimeIdentity/testing/registeredDesktop
 import type { ScopeIdentity } from "../identity/workspaceScope.ts";
 import { startTeam } from "../workItems/testing/team.ts";
 import type { WorkbenchRequest } from "../workbench/ports.ts";
+import { INTERRUPTED } from "../workbench/records/history.ts";
 import type { AutomationWorkspaceConversationBinding } from "./scope.ts";
 import { DesktopAutopilotsService } from "./service.ts";
 
@@ -274,6 +275,38 @@ test("a run whose turn fails in its conversation has failed, and still leads the
     { status: "COMPLETED", artifacts },
     { status: "FAILED", failure: { code: "CONVERSATION_NETWORK", subject: "Ada" }, artifacts },
   ]);
+});
+
+test("what was cut off by closing the application goes on the same day, and isn't held against it", async () => {
+  const { create, execute, service, workspaceId, sessions, start, wait } = await setUp();
+  const id = await create();
+  await execute({ type: "TRIGGER", automationId: id, payload: "" });
+  const cutOff = () => {
+    const [session] = sessions.values();
+    const interruption = { kind: "error", code: "runtime", message: INTERRUPTED.message };
+    const history = [...(session?.history ?? []), interruption];
+    const closed = { ...session, state: "failed", updatedAt: history.length, history };
+    sessions.set(session?.id ?? "", closed as unknown as StoredWorkbenchSession);
+  };
+  cutOff();
+  await service.recoverWorkspaceConversations(workspaceId);
+  await service.recoverWorkspaceConversations(workspaceId);
+  expect(start).toHaveBeenCalledTimes(2);
+  const [[first], [second]] = start.mock.calls as unknown as [[WorkbenchRequest], [WorkbenchRequest]];
+  expect(second).toMatchObject({
+    prompt: first.prompt,
+    resumeSessionId: first.sessionId,
+    approvalPolicy: "never",
+  });
+  expect((await service.loadDetail(workspaceId, id)).runs).toMatchObject([{ status: "COMPLETED" }]);
+
+  cutOff();
+  wait(24 * 60 * MINUTE);
+  await service.recoverWorkspaceConversations(workspaceId);
+  expect(start).toHaveBeenCalledTimes(2);
+  const { runs, automation } = await service.loadDetail(workspaceId, id);
+  expect(runs.at(-1)).toMatchObject({ status: "FAILED", failure: { code: "CONVERSATION_INTERRUPTED" } });
+  expect(automation.enabled).toBe(true);
 });
 
 test("an agent sets up and manages automations for its own user only", async () => {
