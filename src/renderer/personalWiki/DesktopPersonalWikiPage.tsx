@@ -15,7 +15,11 @@ export function DesktopPersonalWikiPage(props: DesktopPersonalWikiPageProps) {
   const { snapshot, loadFailure, onRetryLoad, ...page } = usePersonalWikiPage(props);
   const [wikiImportDraft, setWikiImportDraft] = useState<WikiImportDraft>();
   if (!snapshot && loadFailure !== undefined)
-    return <ErrorState message={loadFailure} onRetry={onRetryLoad} />;
+    return (
+      <div className="flex size-full">
+        <ErrorState message={loadFailure} onRetry={onRetryLoad} />
+      </div>
+    );
   if (!snapshot)
     return (
       <p role="status" className="grid size-full place-items-center text-muted">
