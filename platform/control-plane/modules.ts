@@ -25,6 +25,7 @@ export { externalTodos } from "./externalTodos/externalTodos.ts";
 export { feedback } from "./feedback/feedback.ts";
 export { files } from "./files/files.ts";
 export { firstRunGuide } from "./onboarding/firstRunGuide.ts";
+export { formerMembers } from "./memberships/formerMembers.ts";
 export { governance } from "./governance/governance.ts";
 export { groupChatWork } from "./groupChats/work/groupChatWork.ts";
 export { groupChats } from "./groupChats/groupChats.ts";

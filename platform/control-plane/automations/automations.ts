@@ -7,6 +7,7 @@ import { employeeSchedules, foldText } from "../agents/services.ts";
 import { executionObservers } from "../executions/services.ts";
 import type { OperationAudit } from "../governance/auditedOperations.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { strandedWork } from "../memberships/services.ts";
 import { orchestrationRunObservers, unattendedStarts } from "../orchestrations/services.ts";
 import { runPeriodically } from "../periodic.ts";
 import { provide } from "../services.ts";
@@ -41,6 +42,7 @@ import {
   automationTable,
   executorTable,
   runTable,
+  strandedAutomations,
   type StoredAutomation,
 } from "./store.ts";
 import { nextRunAt, presentAutomation, presentDelivery, presentRun } from "./views.ts";
@@ -125,6 +127,7 @@ export const automations = controlPlaneModule({
       miss: (trigger, times) => miss(plane, trigger, times),
     })),
     provide(orchestrationRunObservers, (plane) => (run) => followFlow(plane, run)),
+    provide(strandedWork, (plane) => () => strandedAutomations(plane)),
     provide(unattendedStarts, (plane) => ({ actorId: createdBy, ...scope }) => {
       const where = { createdBy, executorKind: "ORCHESTRATION" } as const;
       return automationTable.list(plane, scope, { where }).map(({ executorId }) => executorId);

@@ -7,6 +7,9 @@ import {
 } from "@corvane/client-sdk/automations/runs.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { ControlPlane } from "../module.ts";
+import type { StrandedWork } from "../memberships/services.ts";
+import { allRows, fragment } from "../storage/fragments.ts";
+import { isFormerMember } from "../workspaces/membership.ts";
 import { recordTable, type StoredRecord } from "../storage/records.ts";
 
 const KEPT_RUNS = 500;
@@ -188,6 +191,20 @@ export const definitionOf = ({
   executionLocation,
   executionLogicalRuntimeId,
 });
+
+export const strandedAutomations = (plane: ControlPlane): StrandedWork[] =>
+  allRows(
+    plane,
+    fragment`SELECT data FROM automations AS own WHERE data ->> '$.enabled' = 1
+      AND ${isFormerMember(fragment`own.workspace_id`, fragment`own.data ->> '$.createdBy'`)}`,
+  ).map((row) => {
+    const {
+      workspaceId,
+      createdBy: actorId,
+      title: name,
+    } = JSON.parse(String(row["data"])) as StoredAutomation;
+    return { workspaceId, actorId, kind: "automation", name };
+  });
 
 /** Oldest first. */
 export const unfinishedRuns = ({ sql }: ControlPlane, automationId: string): StoredRun[] =>

@@ -16,3 +16,15 @@ export const memberProjects = serviceKey<MemberProjects>("memberProjects");
 /** Provided by domains whose records belong to an organization. One that is in use can't be deleted. */
 export const organizationUsers =
   serviceKey<(scope: WorkspaceScope, organizationId: string) => boolean>("organizationUsers");
+
+export const STRANDED_KINDS = ["schedule", "automation", "approval"] as const;
+
+/** What has run for somebody by itself, or waits for them, and who no longer works there. */
+export interface StrandedWork {
+  readonly workspaceId: string;
+  readonly actorId: string;
+  readonly kind: (typeof STRANDED_KINDS)[number];
+  readonly name: string;
+}
+
+export const strandedWork = serviceKey<() => readonly StrandedWork[]>("stranded work");

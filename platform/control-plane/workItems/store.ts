@@ -1,7 +1,9 @@
 import { WORK_PRIORITIES } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import type { StrandedWork } from "../memberships/services.ts";
 import { findProjectRecord, requireNotArchived, visibleProjectIds } from "../projects/services.ts";
 import { allRows, fragment, type Fragment, type Row } from "../storage/fragments.ts";
+import { isFormerMember } from "../workspaces/membership.ts";
 import type { WorkItem } from "./services.ts";
 
 /** Conditions here refer to `work_items` as `item`. */
@@ -98,3 +100,15 @@ export function saveItem({ sql }: ControlPlane, item: WorkItem): void {
   for (const assignee of item.assignees)
     sql.run`INSERT INTO work_assignees VALUES (${id}, ${assignee.id}, ${assignee.type})`;
 }
+
+/** Flows wait for these until somebody decides or answers. */
+export const strandedTasks = (plane: ControlPlane): StrandedWork[] =>
+  allRows(
+    plane,
+    fragment`SELECT item.workspace_id AS workspaceId, work_assignees.actor_id AS actorId, 'approval' AS kind,
+        record ->> '$.title' AS name
+      FROM work_assignees JOIN work_items AS item ON item.id = work_item_id
+      WHERE ${isFormerMember(fragment`item.workspace_id`, fragment`work_assignees.actor_id`)}
+        AND type = 'MEMBER' AND status NOT IN ('DONE', 'CANCELLED')
+        AND record ->> '$.originType' = 'ORCHESTRATION_RUN'`,
+  ) as unknown as StrandedWork[];

@@ -11,6 +11,7 @@ import {
 import type { TaskCompletionNotice } from "@corvane/client-sdk/workItems/records.ts";
 import { executionObservers, executionRestrictions } from "../executions/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { strandedWork } from "../memberships/services.ts";
 import { orchestrationRunObservers } from "../orchestrations/services.ts";
 import { searchSources } from "../navigation/sources.ts";
 import { workInboxSource } from "../notifications/services.ts";
@@ -41,6 +42,7 @@ import {
   parseRecord,
   requireItem,
   requireWritable,
+  strandedTasks,
   visibleItems,
 } from "./store.ts";
 import { createItem, deleteItem, updateItem } from "./writes.ts";
@@ -76,6 +78,7 @@ export const workItems = controlPlaneModule({
       () => (actorId) =>
         fragment`NOT EXISTS (SELECT 1 FROM work_items AS item WHERE item.id = executions.work_item_id AND NOT ${isVisibleItem(actorId)})`,
     ),
+    provide(strandedWork, (plane) => () => strandedTasks(plane)),
     provide(realtimeAccessRules, accessRules),
     provide(searchSources, workItemSearchSource),
     provide(workInboxSource, (plane) => (caller, query) => loadWorkInbox(plane, caller, query)),

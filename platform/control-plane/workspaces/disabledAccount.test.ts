@@ -8,6 +8,7 @@ import { runTable } from "../automations/store.ts";
 import { fetchNewTodos } from "../externalTodos/fetching.ts";
 import { startOfficeWorkspace } from "../externalTodos/testing/office.ts";
 import { disableAccount } from "../login/accounts.ts";
+import { tellOfFormerMembers } from "../memberships/formerMembers.ts";
 import { connectTestModel } from "../models/testing/connectTestModel.ts";
 import { LOCAL_HOSTS_VARIABLE } from "../orchestrations/runs/components/web.ts";
 import { selectRuns } from "../orchestrations/runs/store.ts";
@@ -134,4 +135,12 @@ test("what a disabled account has left running stops, and colleagues' work goes 
   while (fireDueSchedules(plane));
   expect([hers.automationRuns(), his.automationRuns()]).toEqual([["FAILED"], ["COMPLETED"]]);
   expect([hers.scheduledRuns(), his.scheduledRuns()]).toEqual([0, 1]);
+
+  const administrator = addMember("ADMIN");
+  for (let check = 0; check < 2; check += 1) tellOfFormerMembers(plane);
+  expect(
+    plane.sql.all`SELECT body FROM notifications WHERE actor_id = ${administrator.actorId}`.map(
+      ({ body }) => body,
+    ),
+  ).toEqual(["流程触发器：Flow。 自动化：ann。"]);
 });

@@ -3,6 +3,7 @@ import { DELETED } from "@corvane/client-sdk/identity/deletion.ts";
 import { toNameSearchKey } from "@corvane/localization/nameSearch.ts";
 import { ApiError, type Principal, type ControlPlane } from "../module.ts";
 import { appendEvent } from "../events/eventLog.ts";
+import { fragment, type Fragment } from "../storage/fragments.ts";
 
 export const membershipMigration = `
   CREATE TABLE memberships (
@@ -73,6 +74,11 @@ export function findMembership(...member: Parameters<typeof requireMembership>):
     throw failure;
   }
 }
+
+/** In SQL, for columns that name a workspace and somebody who may have left it. */
+export const isFormerMember = (workspaceId: Fragment, actorId: Fragment): Fragment =>
+  fragment`NOT EXISTS (SELECT 1 FROM memberships JOIN accounts ON accounts.id = memberships.actor_id
+    WHERE memberships.workspace_id = ${workspaceId} AND memberships.actor_id = ${actorId} AND disabled = 0)`;
 
 /** For code that has a workspace's id but no caller. */
 export function workspaceScopeOf({ sql }: ControlPlane, workspaceId: string) {

@@ -132,6 +132,36 @@ export const automationNoticesMessages = defineMessages({
     "オートメーション「{title}」は失敗が続いたため一時停止しました",
     "자동화 “{title}”이(가) 계속 실패하여 일시 중지되었습니다",
   ],
+  "automation.formerMember.title": [
+    "{name} 已离开，其自动运行的工作已停止",
+    "{name} no longer works here, and what ran for them has stopped",
+    "{name} は離任し、自動で実行されていた作業が停止しました",
+    "{name}님이 떠나 자동으로 실행되던 작업이 중단되었습니다",
+  ],
+  "automation.formerMember.unnamed": [
+    "一位成员已离开，其自动运行的工作已停止",
+    "A member no longer works here, and what ran for them has stopped",
+    "メンバーが離任し、自動で実行されていた作業が停止しました",
+    "구성원이 떠나 자동으로 실행되던 작업이 중단되었습니다",
+  ],
+  "automation.formerMember.schedule": [
+    "流程触发器：{names}。",
+    "Triggers of flows: {names}.",
+    "フローのトリガー：{names}。",
+    "흐름 트리거: {names}.",
+  ],
+  "automation.formerMember.automation": [
+    "自动化：{names}。",
+    "Automations: {names}.",
+    "オートメーション：{names}。",
+    "자동화: {names}.",
+  ],
+  "automation.formerMember.approval": [
+    "等待其答复：{names}。",
+    "Waiting for their answer: {names}.",
+    "回答待ち：{names}。",
+    "답변을 기다리는 항목: {names}.",
+  ],
   "automation.template.summary.title": [
     "每日工作小结",
     "Daily work summary",

@@ -1,6 +1,7 @@
 import { orchestrationGovernanceOperations } from "@corvane/client-sdk/controlPlane/operations/orchestrationGovernance.ts";
 import { KEPT_SECRET } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import { controlPlaneModule } from "../../module.ts";
+import { strandedWork } from "../../memberships/services.ts";
 import { runPeriodically } from "../../periodic.ts";
 import { provide } from "../../services.ts";
 import { triggerOwners } from "../../triggers/services.ts";
@@ -26,6 +27,7 @@ import {
   pageTriggers,
   replayDelivery,
   rotateSecret,
+  strandedTriggers,
   updateTrigger,
 } from "./triggers.ts";
 import {
@@ -51,6 +53,7 @@ export const orchestrationGovernance = controlPlaneModule({
   },
   provides: [
     provide(triggerOwners, orchestrationTriggerOwner),
+    provide(strandedWork, (plane) => () => strandedTriggers(plane)),
     provide(
       unattendedStarts,
       (plane) =>

@@ -17,7 +17,8 @@ import { actAs } from "../../executions/queue.ts";
 import { recordAudit } from "../../governance/services.ts";
 import { countAttempt } from "../../login/limits.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
-import { fragment, joinFragments } from "../../storage/fragments.ts";
+import type { StrandedWork } from "../../memberships/services.ts";
+import { allRows, fragment, joinFragments } from "../../storage/fragments.ts";
 import type { NumberedPageRequest } from "../../storage/paging.ts";
 import { field, type WorkspaceScope } from "../../storage/records.ts";
 import {
@@ -27,7 +28,7 @@ import {
   type TriggerOwner,
   type WebhookDelivery,
 } from "../../triggers/services.ts";
-import { requireMembership } from "../../workspaces/membership.ts";
+import { isFormerMember, requireMembership } from "../../workspaces/membership.ts";
 import { notifier } from "../../notifications/services.ts";
 import { requireEditor, requirePresent } from "../access.ts";
 import { requireLauncher } from "../services.ts";
@@ -408,6 +409,22 @@ export function replayDelivery(
   plane.service(triggers).replayDelivery(triggerOf(trigger), deliveryId);
   audit(plane, caller, "delivery-replayed", trigger, { deliveryId, reason: reason.trim() });
 }
+
+export const strandedTriggers = (plane: ControlPlane): StrandedWork[] =>
+  allRows(
+    plane,
+    fragment`SELECT data FROM orchestration_triggers AS own WHERE data ->> '$.enabled' = 1
+      AND ${isFormerMember(fragment`own.workspace_id`, fragment`own.data ->> '$.runAsActorId'`)}`,
+  ).map((row) => {
+    const {
+      tenantId,
+      workspaceId,
+      runAsActorId: actorId,
+      orchestrationId,
+    } = JSON.parse(String(row["data"])) as StoredTrigger;
+    const name = orchestrationTable.find(plane, { tenantId, workspaceId }, orchestrationId)?.name ?? "";
+    return { workspaceId, actorId, kind: "schedule", name };
+  });
 
 /** Those from before owners confirmed versions go on with what they start now. */
 export function confirmVersionsOfTriggers(plane: ControlPlane): void {

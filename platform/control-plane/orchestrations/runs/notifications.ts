@@ -5,11 +5,13 @@ import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane } from "../../module.ts";
+import type { StrandedWork } from "../../memberships/services.ts";
+import { fragment } from "../../storage/fragments.ts";
 import { notifier } from "../../notifications/services.ts";
-import { listAdministrators, listMemberNames } from "../../workspaces/membership.ts";
+import { isFormerMember, listAdministrators, listMemberNames } from "../../workspaces/membership.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import type { FinishedRun } from "../services.ts";
-import type { NodeState, StoredRun } from "./store.ts";
+import { selectRuns, type NodeState, type StoredRun } from "./store.ts";
 
 const outcomes = { COMPLETED: "completed", FAILED: "failed", TIMED_OUT: "timedOut" } as const;
 type Outcome = keyof typeof outcomes;
@@ -88,3 +90,16 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     completed: true,
   });
 }
+
+/** Runs that have stopped for somebody's consent. */
+export const strandedApprovals = (plane: ControlPlane): StrandedWork[] =>
+  selectRuns(
+    plane,
+    fragment`is_live = 1 AND status = 'PAUSED'
+      AND ${isFormerMember(fragment`orchestration_runs.workspace_id`, fragment`record ->> 'startedBy'`)}`,
+  ).map(({ workspaceId, startedBy: actorId, orchestrationName: name }) => ({
+    workspaceId,
+    actorId,
+    kind: "approval",
+    name,
+  }));

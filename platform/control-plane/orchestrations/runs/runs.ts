@@ -4,6 +4,7 @@ import { executionObservers } from "../../executions/services.ts";
 import { authorizeUpload } from "../../files/fileStore.ts";
 import { fileOwnerKinds } from "../../files/owners.ts";
 import { controlPlaneModule, type WorkspaceCaller } from "../../module.ts";
+import { strandedWork } from "../../memberships/services.ts";
 import { provide } from "../../services.ts";
 import { modelCostObservers } from "../../usage/services.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -23,7 +24,7 @@ import { MAX_RUN_FILE_BYTES } from "./components/files.ts";
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
 import { CREATE_RUN_COSTS, recordRunCost } from "./costs.ts";
 import { RunEngine, runEngine } from "./engine.ts";
-import { notifyOfEnd } from "./notifications.ts";
+import { notifyOfEnd, strandedApprovals } from "./notifications.ts";
 import { filesOfResult } from "./outputs.ts";
 import { canRetryUnattended, retryUnattended } from "./repeats.ts";
 import { deleteExpiredRuns } from "./retention.ts";
@@ -84,6 +85,7 @@ export const orchestrationRuns = controlPlaneModule({
       const run = findRun(plane, id);
       return run ? filesOfResult(plane, run) : [];
     }),
+    provide(strandedWork, (plane) => () => strandedApprovals(plane)),
     provide(orchestrationRunObservers, (plane) => (run) => notifyOfEnd(plane, run)),
     provide(expiredDataCleanup, (plane) => (scope, policy) => deleteExpiredRuns(plane, scope, policy)),
     provide(
