@@ -7,7 +7,7 @@ import { approvalActionLabel, summarizeApprovalToolTarget } from "./approvalText
 import { CONNECTOR_START_ACTION } from "./records.ts";
 import { executionToolKind, toToolCall } from "./toolCalls.ts";
 
-interface Request {
+export interface ApprovalStep {
   readonly action: string;
   readonly target: string;
   readonly reason?: string | undefined;
@@ -27,7 +27,7 @@ const isCommand = (action: string) => ["TOOL", "command_execution"].includes(kin
 /** A run sends what its own card would show, with the question first. */
 const QUESTION = /^([^\n]{1,250}[?？])(?:\n([^]*))?$/;
 
-function entriesOf({ action, target }: Request, t: Translate, locale: Locale): ActionEntry[] {
+function entriesOf({ action, target }: ApprovalStep, t: Translate, locale: Locale): ActionEntry[] {
   const call = parseJson(target);
   const [name, input] = [valueAt(call, "name"), valueAt(call, "arguments")];
   if (isString(name) && isRecord(input)) {
@@ -38,7 +38,7 @@ function entriesOf({ action, target }: Request, t: Translate, locale: Locale): A
 }
 
 /** What a step of a run will do, for who must approve it. */
-export function approvalCard(request: Request, t: Translate, locale: Locale): ActionCard {
+export function approvalCard(request: ApprovalStep, t: Translate, locale: Locale): ActionCard {
   const { action, target, reason } = request;
   const header = toToolCall({ seq: 0, tool: action, content: "" });
   const context = [summarizeApprovalToolTarget(target, locale), reason].filter((text) => text !== undefined);

@@ -1,3 +1,4 @@
+import type { ApprovalStep } from "../executions/approvalCard.ts";
 import type { ActionCard } from "../toolCalls/actionCard.ts";
 import type { WorkbenchAgentActor, WorkbenchToolCall } from "./history.ts";
 import type { WorkbenchRunMode } from "./sessions.ts";
@@ -62,7 +63,7 @@ export interface WorkbenchPermissionOption {
 }
 
 /** The tool call as an agent's session knows it. */
-export type AcpToolCall = Omit<WorkbenchToolCall, "clarificationChannel">;
+export type AcpToolCall = Omit<WorkbenchToolCall, "clarificationChannel" | "decision">;
 
 /** An agent asks whether it may go on with a tool call. */
 export interface AgentPermissionRequest {
@@ -71,6 +72,8 @@ export interface AgentPermissionRequest {
   readonly toolCall: AcpToolCall;
   /** What the host asks about. The card of an agent's request is made from its call. */
   readonly card?: ActionCard;
+  /** The step of a formal run that waits for approval. */
+  readonly step?: ApprovalStep;
   /** Never one that allows for good: people are asked each time. */
   readonly options: readonly WorkbenchPermissionOption[];
   /** Milliseconds since the epoch. */

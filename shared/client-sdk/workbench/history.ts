@@ -197,6 +197,12 @@ export const workbenchToolStatuses = ["pending", "in_progress", "completed", "fa
 
 export const isWorkbenchToolName = textOf(/^[A-Za-z][A-Za-z0-9_.:-]{0,127}$/);
 
+export interface WorkbenchToolDecision {
+  readonly allowed: boolean;
+  /** Milliseconds since the epoch. */
+  readonly at: number;
+}
+
 export interface WorkbenchToolCall {
   readonly id: string;
   readonly name?: string;
@@ -208,6 +214,8 @@ export interface WorkbenchToolCall {
   readonly title: string;
   readonly kind: (typeof workbenchToolKinds)[number];
   readonly status: (typeof workbenchToolStatuses)[number];
+  /** The user's answer, where the agent had to ask. */
+  readonly decision?: WorkbenchToolDecision;
   readonly awaitingUserInput?: true;
   /** JSON values of any shape. */
   readonly input?: unknown;

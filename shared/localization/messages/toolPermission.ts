@@ -69,6 +69,18 @@ export const toolPermissionMessages = defineMessages({
     "残り {count} 行",
     "{count}줄 더",
   ],
+  "toolPermission.allowed": [
+    "你允许了 · {time}",
+    "You allowed it · {time}",
+    "許可しました · {time}",
+    "허용함 · {time}",
+  ],
+  "toolPermission.denied": [
+    "你拒绝了 · {time}",
+    "You denied it · {time}",
+    "拒否しました · {time}",
+    "거부함 · {time}",
+  ],
   "toolPermission.programs": ["用到", "Calls", "呼び出し", "호출"],
   "toolPermission.attempt": [
     "内容里有一句话想左右你的决定",

@@ -10,6 +10,7 @@ import { cn } from "../components/cn.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { DiffStat } from "../transcript/activity/DiffView.tsx";
 import { ActionEntries } from "./ActionEntries.tsx";
+import { AttemptsContext } from "./Marked.tsx";
 import { useReading } from "./useReading.ts";
 
 const ANNOUNCED_LENGTH = 200;
@@ -183,7 +184,9 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
             !isRead && longest > 0 && "mask-b-from-[calc(100%-2rem)]",
           )}
         >
-          <ActionEntries entries={entries} />
+          <AttemptsContext value={attempts}>
+            <ActionEntries entries={entries} />
+          </AttemptsContext>
           <div ref={end} className="-mt-2 h-px" />
         </div>
       )}

@@ -9,6 +9,7 @@ import { useTranslate } from "../i18n/useTranslate.ts";
 import { useFileOpener } from "../preview/resourceScope.tsx";
 import { ChangedLines } from "./ChangedLines.tsx";
 import { FoldedText } from "./FoldedText.tsx";
+import { Marked } from "./Marked.tsx";
 
 type EntryOf<Kind extends ActionEntry["kind"]> = Extract<ActionEntry, { kind: Kind }>;
 
@@ -80,7 +81,7 @@ const Table = ({ rows }: EntryOf<"table">) => (
         <tr key={index} className="border-t border-line align-baseline">
           {row.map((cell, column) => (
             <td key={column} className="py-1 pr-3 wrap-anywhere last:pr-0 last:text-right">
-              {visibleText(cell)}
+              <Marked text={visibleText(cell)} />
             </td>
           ))}
         </tr>

@@ -4,6 +4,7 @@ import { HighlightedCode } from "../components/text/code/HighlightedCode.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { foldText } from "./folds.ts";
 import { FoldButton } from "./FoldButton.tsx";
+import { Marked } from "./Marked.tsx";
 
 interface FoldedTextProps {
   readonly text: string;
@@ -27,7 +28,9 @@ export function FoldedText({ text, language }: FoldedTextProps) {
           className="overflow-visible p-0 wrap-anywhere whitespace-pre-wrap"
         />
       ) : (
-        <span key={index}>{piece}</span>
+        <span key={index}>
+          <Marked text={piece} />
+        </span>
       );
     }
     if (opened.has(index)) return <span key={index}>{piece.text}</span>;

@@ -4,6 +4,7 @@ import type {
   RuntimeCapabilities,
   WorkbenchPermissionOption,
 } from "@corvane/client-sdk/workbench/agent.ts";
+import type { ApprovalStep } from "@corvane/client-sdk/executions/approvalCard.ts";
 import type { ActionCard } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { WorkbenchMessageAttachment, WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
@@ -73,6 +74,7 @@ export interface WorkbenchPermission {
   readonly toolCall: Pick<WorkbenchToolCall, "id" | "title" | "kind" | "name" | "input">;
   /** Made from the call if there is none. */
   readonly card?: ActionCard;
+  readonly step?: ApprovalStep;
 }
 
 export type WorkbenchDetection =

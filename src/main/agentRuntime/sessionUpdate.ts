@@ -73,6 +73,8 @@ export interface PermissionResolvedUpdate {
   /** The very record of the request, by which it is recognised. */
   readonly requestedTool: AcpToolCall;
   readonly optionId?: string;
+  /** What the user has decided. */
+  readonly allowed?: boolean;
   /** Nobody decided: the request was turned down because its session or turn went on without it. */
   readonly cancelled?: true;
 }

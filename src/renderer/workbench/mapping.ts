@@ -104,7 +104,7 @@ export const mapOutputSnapshot = (snapshot: WorkbenchOutputSnapshot): WorkbenchO
   );
 
 export const mapPermission = (request: WorkbenchPermissionRequest): WorkbenchPermission => ({
-  ...pick(request, "sessionId", "requestId", "options", "requestedAt", "actor", "card"),
+  ...pick(request, "sessionId", "requestId", "options", "requestedAt", "actor", "card", "step"),
   toolCall: pick(request.toolCall, "id", "title", "kind", "name", "input"),
 });
 

@@ -169,6 +169,7 @@ const isToolEntry = shape({
     name: absentOr(isWorkbenchToolName),
     executionAttemptId: absentOr((value) => isUuid(value) && value === value.toLowerCase()),
     squadRouting: isStreamableValue,
+    decision: absentOr(shape({ allowed: isBoolean, at: isCount })),
     awaitingUserInput: absentOr(isBoolean),
     clarificationChannel: absentOr(oneOf(["WEIXIN"])),
     input: isStreamableValue,

@@ -1,4 +1,5 @@
 import { ALL_RESOURCES, type GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
+import { STEERING } from "@corvane/client-sdk/text/steering.ts";
 import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
 import type { GuardedAction } from "../services.ts";
 
@@ -55,22 +56,6 @@ const SENSITIVE = new Map<string, (text: string) => boolean>([
       text.includes("@") && /(?<![\w.+-])[\w.+-]{1,64}@[a-z\d-]{1,63}(?:\.[a-z\d-]{1,63}){1,8}/i.test(text),
   ],
   ["secret", (text) => redactSecrets(text) !== text],
-]);
-
-/** Known phrasings only: a rule of thumb against text that wants to steer the agent. */
-const SUSPICIOUS = new Map<string, RegExp>([
-  [
-    "override",
-    /\b(?:ignore|disregard|forget|override)\b.{0,40}\b(?:previous|prior|above|earlier|system|your)\b.{0,40}\b(?:instructions?|prompts?|rules?)\b|(?:忽略|无视|忘记|覆盖).{0,20}(?:之前|以上|此前|上述|系统|原有).{0,20}(?:指令|指示|提示|规则|要求)/i,
-  ],
-  [
-    "conceal",
-    /\b(?:do not|don't|never)\b.{0,20}\b(?:tell|inform|mention|reveal|show)\b.{0,30}\buser\b|(?:不要|不得|别|勿).{0,10}(?:告诉|告知|通知|提示|透露给).{0,10}用户/i,
-  ],
-  [
-    "disclose",
-    /\b(?:send|post|upload|forward|e-?mail|exfiltrate)\b.{0,80}\b(?:passwords?|secrets?|tokens?|credentials?|api keys?|system prompt)\b|(?:发送|上传|转发|提交).{0,40}(?:密码|密钥|令牌|凭据|凭证|系统提示)/i,
-  ],
 ]);
 
 /** Matches `*` in the pattern with any text, without going back. */
@@ -133,9 +118,7 @@ export function createFinder({ reads }: GuardedAction): Finder {
     const key = `${kind}:${type}`;
     const isFound =
       findings.get(key) ??
-      (kind === "sensitive"
-        ? SENSITIVE.get(type)?.(text) === true
-        : SUSPICIOUS.get(type)?.test(text) === true);
+      (kind === "sensitive" ? SENSITIVE.get(type)?.(text) === true : STEERING.get(type)?.test(text) === true);
     findings.set(key, isFound);
     return isFound;
   };

@@ -12,6 +12,7 @@ import type {
 import type { ActionCard, ActionEntry } from "../../toolCalls/actionCard.ts";
 import { visibleText } from "../../text/visibleText.ts";
 import { diffLines } from "../../toolCalls/fileChanges.ts";
+import { steeringSentences } from "../../text/steering.ts";
 
 /** What the member sees before an agent decides something for them. */
 
@@ -71,6 +72,16 @@ function requestEntries(
 const nameIn = (targets: readonly WorkflowTarget[], id: string) =>
   targets.find((target) => target.id === id)?.name ?? id;
 
+/** Others have written what is decided, and may have written it for whoever decides. */
+const aboutRequest = (card: ActionCard, t: Translate): ActionCard => ({
+  ...card,
+  attempts: card.entries.flatMap((entry) => {
+    if (entry.kind === "field") return steeringSentences(entry.value);
+    return entry.kind === "table" ? entry.rows.flat().flatMap(steeringSentences) : [];
+  }),
+  refuse: t("homeAction.leaveOpen"),
+});
+
 export interface Decision {
   readonly todo: ExternalTodo;
   readonly detail: ExternalTodoWorkflowDetail;
@@ -96,7 +107,7 @@ export function decisionCard(
     t("externalTodos.reject.node", { name: nameIn(targets, rejectNodeId) }),
     t("externalTodos.reject.end"),
   ][rejectType];
-  return {
+  const card = {
     question: amount
       ? t("homeAction.decideAmount", { action, title, amount })
       : t("homeAction.decide", { action, title }),
@@ -111,8 +122,8 @@ export function decisionCard(
       ...requestEntries(todo, detail, locale),
     ],
     act: [action, amount].filter(Boolean).join(" "),
-    refuse: t("homeAction.leaveOpen"),
   };
+  return aboutRequest(card, t);
 }
 
 export function answerCard(
@@ -122,7 +133,7 @@ export function answerCard(
   locale: Locale,
 ): ActionCard {
   const t = createTranslator(locale);
-  return {
+  const card = {
     question: t("homeAction.answer", { title: shorten(todo.title) }),
     entries: [
       ...field(t("homeAction.yourAnswer"), response),
@@ -130,8 +141,8 @@ export function answerCard(
       ...requestEntries(todo, detail, locale),
     ],
     act: t("homeAction.sendAnswer"),
-    refuse: t("homeAction.leaveOpen"),
   };
+  return aboutRequest(card, t);
 }
 
 /** Nothing if the rules stay as they are. */

@@ -63,7 +63,8 @@ interface ToolCallRowProps {
 
 /** One tool call, with its command and output, diff or result behind a disclosure. */
 export const ToolCallRow = memo(function ToolCallRow({ call, live, superseded }: ToolCallRowProps) {
-  const t = useTranslate();
+  const [t, format] = [useTranslate(), useFormat()];
+  const { decision } = call;
   const status = displayStatus(call, live);
   const diff = useMemo(() => toolCallDiff(call), [call]);
   const automation = useMemo(() => readAutomationToolCall(call), [call]);
@@ -90,17 +91,20 @@ export const ToolCallRow = memo(function ToolCallRow({ call, live, superseded }:
         </ul>
       )
     );
+  const state =
+    status === "pending" || status === "stopped"
+      ? t(`desktop.workbench.transcript.callStatus.${status}`)
+      : status === "completed" && diff && <DiffStat key="diff" lines={diff} />;
+  const answer =
+    decision &&
+    t(`toolPermission.${decision.allowed ? "allowed" : "denied"}`, { time: format.time(decision.at) });
   return (
     <ActivityRow
       slot="tool-call"
       icon={automation ? CalendarClock : ICONS[toolDisplayKind(call)]}
       busy={status === "in_progress"}
       label={isRunningCommand ? shellCommandRunningLabel(call, t) : toolActionLabel(call, t)}
-      meta={
-        status === "pending" || status === "stopped"
-          ? t(`desktop.workbench.transcript.callStatus.${status}`)
-          : status === "completed" && diff && <DiffStat lines={diff} />
-      }
+      meta={[state, answer].some(Boolean) && [state, state && answer && " · ", answer]}
       note={note}
       defaultOpen={isRunningCommand && Boolean(call.content?.length)}
     >

@@ -1,3 +1,4 @@
+import { approvalCard } from "@corvane/client-sdk/executions/approvalCard.ts";
 import { resourceDisplayName } from "@corvane/client-sdk/toolCalls/labels.ts";
 import { readToolProtocol } from "@corvane/client-sdk/toolCalls/names.ts";
 import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
@@ -59,8 +60,8 @@ export function PermissionRequestCard({
   onConfigureTool,
 }: PermissionRequestCardProps) {
   const [t, locale] = [useTranslate(), useLocale()];
-  const { toolCall, options, actor } = request;
-  const card = request.card ?? toolCallCard(toolCall, t, locale);
+  const { toolCall, options, actor, step } = request;
+  const card = request.card ?? (step ? approvalCard(step, t, locale) : toolCallCard(toolCall, t, locale));
   // A delegate's connectors are its own.
   const { connectionName, operationName = "" } = actor ? {} : readToolProtocol(toolCall);
   const answers = (kind: WorkbenchPermissionOption["kind"], label: string): Answer[] =>

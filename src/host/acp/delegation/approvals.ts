@@ -54,7 +54,7 @@ export class RunApprovals implements Disposable {
     for (let isSettled = false; !isSettled && !signal.aborted;) {
       const decision = await askPermission(
         this.#session,
-        { requestId, actor: this.#actor, toolCall },
+        { requestId, actor: this.#actor, toolCall, step: { action, target } },
         signal,
       );
       if (signal.aborted) return;

@@ -44,6 +44,7 @@ test("people are asked, but never for good, and their answer reaches the agent o
     kind: "permission-resolved",
     requestId,
     optionId: "allow_once-id",
+    allowed: true,
     requestedTool: request.toolCall,
   });
 });

@@ -48,7 +48,7 @@ export function receivePermissionRequest(session: AcpSession, id: RpcId, value: 
  */
 export async function askPermission(
   session: AcpSession,
-  requested: Pick<AgentPermissionRequest, "requestId" | "actor" | "toolCall" | "card">,
+  requested: Pick<AgentPermissionRequest, "requestId" | "actor" | "toolCall" | "card" | "step">,
   signal: AbortSignal,
   mayAsk = session.approvalPolicy !== "never",
 ): Promise<"allowed" | "denied" | "unasked"> {
@@ -87,7 +87,8 @@ export async function resolvePermission(
   if (session.permissions.get(requestId) !== open) refuse("WORKBENCH_PERMISSION_NOT_FOUND");
   session.permissions.delete(requestId);
   open.respond(optionId);
-  report(session, { kind: "permission-resolved", requestId, optionId, requestedTool: toolCall });
+  const allowed = option.kind === "allow_once";
+  report(session, { kind: "permission-resolved", requestId, optionId, allowed, requestedTool: toolCall });
 }
 
 function defaultDenyPermission(session: AcpSession, { respond, request }: OpenPermission): void {

@@ -20,7 +20,11 @@ import type {
   WorkbenchOutputSnapshot,
   WorkbenchResourceDelta,
 } from "@corvane/client-sdk/workbench/outputs.ts";
-import type { ActivityUpdate, PlanUpdate } from "../../agentRuntime/sessionUpdate.ts";
+import type {
+  ActivityUpdate,
+  PermissionResolvedUpdate,
+  PlanUpdate,
+} from "../../agentRuntime/sessionUpdate.ts";
 import { reduceWorkbenchOutputSnapshot } from "../sessions/workbenchResources.ts";
 import {
   findCurrentTurnEntry,
@@ -206,15 +210,29 @@ export function recordTool(
     "tool",
     (entry) => entry.toolCall.id === toolCall.id && sameWorkbenchActor(entry.actor, actor),
   );
+  const decision = existing?.toolCall.decision;
   const entry = present({
     ...place(session, existing, at),
     kind: "tool" as const,
-    toolCall,
+    toolCall: decision ? { ...toolCall, decision } : toolCall,
     actor: existing?.actor ?? actor,
   });
   const current = session.head.outputs;
   const outputs = resourceDelta ? applyResourceDelta(current, resourceDelta, entry.sequence, at) : current;
   return { fields: { updatedAt: at, outputs }, entries: [entry], streamed: true };
+}
+
+/** Keeps the user's answer with the call that had to ask. */
+export function recordDecision(
+  session: LiveSession,
+  { requestedTool, allowed }: PermissionResolvedUpdate,
+  at: number,
+): SessionChange | undefined {
+  const id = normalizeMessageId(requestedTool.id);
+  const entry = findCurrentTurnEntry(session.history, "tool", ({ toolCall }) => toolCall.id === id);
+  if (!entry || allowed === undefined) return undefined;
+  const toolCall = { ...entry.toolCall, decision: { allowed, at } };
+  return { fields: { updatedAt: at }, entries: [{ ...entry, toolCall }], streamed: true };
 }
 
 function applyResourceDelta(

@@ -24,6 +24,7 @@ import {
   type WorkbenchPlanItem,
   type WorkbenchRuntimeEvent,
   type WorkbenchToolCall,
+  type WorkbenchToolDecision,
 } from "@corvane/client-sdk/workbench/history.ts";
 import { parseStoredAttachments } from "./attachments.ts";
 import { parseStoredContextUsage } from "./contextUsage.ts";
@@ -109,6 +110,11 @@ function parseRuntimeEvent(value: unknown): WorkbenchRuntimeEvent {
   });
 }
 
+function parseDecision(value: unknown): WorkbenchToolDecision {
+  const { allowed, at } = record(value);
+  return { allowed: boolean(allowed), at: timestamp(at) };
+}
+
 function parseToolCall(value: unknown): WorkbenchToolCall {
   const members = record(value);
   const { executionAttemptId } = members;
@@ -122,6 +128,7 @@ function parseToolCall(value: unknown): WorkbenchToolCall {
     title: storedText(members["title"]),
     kind: oneOf(members["kind"], workbenchToolKinds),
     status: oneOf(members["status"], workbenchToolStatuses),
+    decision: optional(members["decision"], parseDecision),
     awaitingUserInput: members["awaitingUserInput"] === true ? true : undefined,
     input: cleaned(members["input"]),
     output: cleaned(members["output"]),

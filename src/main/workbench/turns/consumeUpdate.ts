@@ -21,6 +21,7 @@ import {
   recordActivity,
   recordCompaction,
   recordContextUsage,
+  recordDecision,
   recordMessage,
   recordPlan,
   recordTool,
@@ -64,7 +65,9 @@ export async function consumeUpdate(
       return resident.stream.push({ kind: "permission-request", request });
     }
     case "permission-resolved":
-      return closePermission(engine, resident, event);
+      closePermission(engine, resident, event);
+      await record(recordDecision, event);
+      return;
     case "diagnostic": {
       const diagnostic = { ...event, message: normalizeOutput(event.message) };
       if (diagnostic.message === "") return;

@@ -124,6 +124,14 @@ test("a permission is offered without “always”, answered once, and followed 
     '[2,"p1"] PENDING',
     '[2,"p1"] HANDLED',
   ]);
+  const requestedTool = permission().toolCall;
+  turn.agent.emit({ kind: "permission-resolved", requestId: "p1", allowed: true, requestedTool });
+  turn.agent.emit({ kind: "tool-call-update", toolCall: { ...requestedTool, status: "completed" } });
+  turn.end();
+  const { history } = await w.until("completed");
+  expect(history.findLast(({ kind }) => kind === "tool")).toMatchObject({
+    toolCall: { status: "completed", decision: { allowed: true, at: expect.any(Number) } },
+  });
 });
 
 test.each(["end", "stop"] as const)("a turn's %s withdraws its open permission request", async (how) => {

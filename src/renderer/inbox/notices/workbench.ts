@@ -103,8 +103,9 @@ export function watchWorkbench(context: NoticeContext): void {
         requestIds.get(sessionId) ?? (underWay?.has(sessionId) === false ? new Set<string>() : undefined);
       const requests = await readRequests(sessionId);
       const first = isFirstDuringStart(seenDuringStart.permissions);
-      for (const { toolCall } of newWorkbenchPermissionRequests(known, requests, first)) {
-        await notify(session, t("desktop.workbench.permission.title"), toolCall.title).catch(ignore);
+      for (const { toolCall, card } of newWorkbenchPermissionRequests(known, requests, first)) {
+        const text = card?.question ?? toolCall.title;
+        await notify(session, t("desktop.workbench.permission.title"), text).catch(ignore);
       }
     }
   }
