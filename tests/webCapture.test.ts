@@ -35,6 +35,8 @@ test("the application captures a page, with its scripts if it needs them", async
   await dialog.getByRole("button", { name: "添加 1 项" }).click();
   // It opens as a document of its own.
   await app.page.getByRole("heading", { name: "Growing tea" }).first().waitFor();
+  // Where there is an office suite, pages that it has laid out take the text's place.
+  await app.page.getByRole("radio", { name: "文字" }).click();
   await app.page.getByText("Tea likes acid soil.").filter({ visible: true }).first().waitFor();
 
   expect(await capture("application")).toMatchObject({

@@ -3,7 +3,7 @@ import Download from "lucide-react/icons/download";
 import FileQuestion from "lucide-react/icons/file-question-mark";
 import { useEffect, useRef, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
-import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { AsyncView, LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { useQuery } from "../../data/useQuery.ts";
@@ -21,7 +21,8 @@ import { useFoundWords } from "./useFoundWords.ts";
 /** Its text, in which words can be found, or the file's own look. */
 export type DocumentView = "text" | "original";
 
-const LAID_OUT_KINDS: readonly string[] = ["document", "sheet", "slides", "pdf"];
+const OFFICE_KINDS: readonly string[] = ["document", "sheet", "slides"];
+const LAID_OUT_KINDS: readonly string[] = [...OFFICE_KINDS, "pdf"];
 
 export function DocumentViewSwitch({
   document,
@@ -135,9 +136,18 @@ function Original({
     case "html":
       return <LaidOutPages url={frameUrl} title={title} downloadUrl={downloadUrl} />;
     case "none":
-      return document.fileMeta.parseStatus === "ready" && document.kind !== "image" ? (
-        <PassageText {...content} />
-      ) : (
+      if (document.kind !== "image") {
+        const { parseStatus } = document.fileMeta;
+        if (parseStatus === "ready") return <PassageText {...content} />;
+        if (parseStatus === "pending") {
+          return (
+            <LoadingState>
+              <TextSkeleton />
+            </LoadingState>
+          );
+        }
+      }
+      return (
         <EmptyState
           icon={FileQuestion}
           title={t(`knowledgeCenter.${canDownload ? "officePreviewUnavailable" : "documentOpenFailed"}`)}
@@ -167,7 +177,12 @@ export function usePreview(
 }
 
 function OriginalView(content: Omit<DocumentContentProps, "view">) {
+  const { kind, fileMeta, parsedRevision } = content.document;
+  const { revision = parsedRevision } = content;
   const preview = usePreview(content.document, content.revision);
+  const hasText = fileMeta.parseStatus === "ready" && revision === parsedRevision;
+  // An office suite takes seconds to lay a file out.
+  if (preview.isPending && hasText && OFFICE_KINDS.includes(kind)) return <PassageText {...content} />;
   return (
     <AsyncView query={preview} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
       {(opened) => <Original preview={opened} {...content} />}
