@@ -34,7 +34,8 @@ import { mergePath, publishOstrelUserPath, removeManagedPowerShellShim } from ".
 export type InstallationPhase = "install" | "repair";
 
 const MIN_NODE_VERSION = 18;
-const TERMINAL_TIMEOUT_MS = 15_000;
+/** For three programs. */
+const TERMINAL_TIMEOUT_MS = 3 * PROBE_TIMEOUT_MS;
 const ALL_COMMANDS = `node --version && npm --version && ${CLI_PACKAGE} --version`;
 
 async function checkUserNpm(options: OstrelCliOptions): Promise<RunNpm> {

@@ -14,7 +14,8 @@ import {
   type OstrelCliOptions,
 } from "./layout.ts";
 
-export const PROBE_TIMEOUT_MS = 5000;
+/** Only ends what hangs: on a busy computer, npm can need a quarter of a minute to tell its version. */
+export const PROBE_TIMEOUT_MS = 60_000;
 
 /** Runs npm and gives what it printed; a short call has a deadline. */
 export type RunNpm = (args: readonly string[], isShort?: boolean) => Promise<string>;
