@@ -76,7 +76,7 @@ journey(
       const card = surface.locator("[data-slot=permission-card]");
       await card.getByText("同意“王磊的差旅报销：上海客户拜访”，1,486.00？").waitFor();
       // The form's last row: nothing can be approved before it was in view.
-      await card.getByText("380.00").scrollIntoViewIfNeeded();
+      await card.getByRole("cell", { name: "380.00" }).scrollIntoViewIfNeeded();
       await card.getByRole("button", { name }).click();
       await surface.getByText(said).waitFor();
     }

@@ -16,7 +16,6 @@ export const homeActionMessages = defineMessages({
   ],
   "homeAction.leaveOpen": ["先不决定", "Leave open", "保留にする", "그대로 두기"],
   "homeAction.request": ["申请", "Request", "申請", "신청"],
-  "homeAction.step": ["当前步骤", "Step", "現在のステップ", "현재 단계"],
   "homeAction.requester": ["申请人", "Requester", "申請者", "신청자"],
   "homeAction.rows": ["{count} 行", "{count, plural, one {# row} other {# rows}}", "{count} 行", "{count}행"],
   "homeAction.recipients": ["交给", "Goes to", "宛先", "받는 사람"],

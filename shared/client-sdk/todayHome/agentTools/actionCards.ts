@@ -54,19 +54,22 @@ const formEntries = ({ fields, tables }: WorkflowForm, t: Translate): ActionEntr
   ]),
 ];
 
-function requestEntries(
+/** The request in which something is decided. */
+function requestOf(
   { title, systemName }: ExternalTodo,
-  { nodeName, initiatorName, form }: ExternalTodoWorkflowDetail,
-  locale: Locale,
-): ActionEntry[] {
-  const t = createTranslator(locale);
-  return [
-    ...field(t("homeAction.request"), title),
-    ...field(t("homeAction.requester"), initiatorName),
-    ...field(t("homeAction.step"), nodeName),
-    ...field(t("externalTodos.system"), systemName),
-    ...(form ? formEntries(form, t) : []),
-  ];
+  { nodeName = "", initiatorName, form }: ExternalTodoWorkflowDetail,
+  t: Translate,
+) {
+  const name = shorten(title);
+  return {
+    name,
+    context: [systemName, nodeName].filter(Boolean).map(visibleText),
+    entries: [
+      ...(name === title ? [] : field(t("homeAction.request"), title)),
+      ...field(t("homeAction.requester"), initiatorName),
+      ...(form ? formEntries(form, t) : []),
+    ],
+  };
 }
 
 const nameIn = (targets: readonly WorkflowTarget[], id: string) =>
@@ -99,7 +102,7 @@ export function decisionCard(
   const { list } = createFormatter(locale);
   const { opinion, recipientIds, rejectType, rejectNodeId, submitTargetId } = operation;
   const action = option?.name?.trim() || t(`externalTodos.action.${operation.action}`);
-  const title = shorten(todo.title);
+  const { name: title, context, entries } = requestOf(todo, detail, t);
   const amount = detail.form && amountOf(detail.form);
   const rejectTo = [
     t("externalTodos.reject.previous"),
@@ -111,6 +114,7 @@ export function decisionCard(
     question: amount
       ? t("homeAction.decideAmount", { action, title, amount })
       : t("homeAction.decide", { action, title }),
+    context,
     entries: [
       ...field(t("externalTodos.signatureOpinion"), opinion),
       ...(operation.action === "REJECT" ? field(t("homeAction.rejectTo"), rejectTo) : []),
@@ -119,7 +123,7 @@ export function decisionCard(
         list(recipientIds.map((id) => nameIn(option?.recipients ?? [], id))),
       ),
       ...field(t("homeAction.nextStep"), submitTargetId && nameIn(targets, submitTargetId)),
-      ...requestEntries(todo, detail, locale),
+      ...entries,
     ],
     act: [action, amount].filter(Boolean).join(" "),
   };
@@ -133,12 +137,14 @@ export function answerCard(
   locale: Locale,
 ): ActionCard {
   const t = createTranslator(locale);
+  const { name: title, context, entries } = requestOf(todo, detail, t);
   const card = {
-    question: t("homeAction.answer", { title: shorten(todo.title) }),
+    question: t("homeAction.answer", { title }),
+    context,
     entries: [
       ...field(t("homeAction.yourAnswer"), response),
       ...field(t("homeAction.question"), text),
-      ...requestEntries(todo, detail, locale),
+      ...entries,
     ],
     act: t("homeAction.sendAnswer"),
   };
