@@ -57,6 +57,8 @@ export interface Settings {
   /** The workspace whose document preview renders pages. */
   readonly documentWorkspaceId: string | undefined;
   readonly model: ModelSettings | undefined;
+  /** Nobody watches the work, and its folder was made for it alone. */
+  readonly isBackground: boolean;
   /** Model responses per user message. */
   readonly maxSteps: number;
   readonly goalTokenBudget: number;
@@ -166,6 +168,7 @@ export function readSettings(
     cloud: readCloud(read, mcpServers),
     documentWorkspaceId: read("CORVANE_DOCUMENT_PAGE_WORKSPACE_ID"),
     model: readModel(read),
+    isBackground: read("CORVANE_BACKGROUND_RUN") === "1",
     ...readLimits(read),
     callableSkills: readNames(read, "CORVANE_CALLABLE_BUILTIN_SKILLS"),
     searchServices: readSearchServices(read),

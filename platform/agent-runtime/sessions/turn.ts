@@ -46,6 +46,8 @@ export class Turn {
   readonly #endings: (() => Promise<void>)[] = [];
   #acceptsSteering = true;
   #ended = false;
+  /** What this answer has done to files, compared with how it found them. */
+  readonly changes = new Map<string, "created" | "modified">();
   /** How often in a row the user has refused something. */
   refusals = 0;
   /** Of the prompt and of the further messages. */

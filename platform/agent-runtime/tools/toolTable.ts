@@ -8,6 +8,7 @@ import { runCommand } from "./commands/runCommand.ts";
 import { changeAutomation, createAutomation, listAutomations } from "./automations.ts";
 import { controlScreen } from "./controlScreen.ts";
 import { canPrint, exportPdf, viewPages } from "./documents/documentTools.ts";
+import { copyFile } from "./files/copyFile.ts";
 import { deleteFile } from "./files/deleteFile.ts";
 import { editFile } from "./files/editFile.ts";
 import { listFiles } from "./files/listFiles.ts";
@@ -67,7 +68,10 @@ const searchTools = async (turn: Turn) =>
 
 /** Every tool that the model may be offered, and when. */
 export const TOOL_TABLE: readonly ToolRow[] = [
-  { tools: [listFiles, readFile, searchFiles, writeFile, editFile, deleteFile, runCommand], when: isLocal },
+  {
+    tools: [listFiles, readFile, searchFiles, writeFile, editFile, copyFile, deleteFile, runCommand],
+    when: isLocal,
+  },
   { tools: sandboxTools, when: (turn) => !isLocal(turn) },
   { tools: [viewPages], when: isLocal },
   { tools: [exportPdf], when: (turn) => isLocal(turn) && canPrint() },

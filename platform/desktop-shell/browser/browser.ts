@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
-import { outsideEnvironment } from "../os/programs.ts";
+import { outsideEnvironment } from "@corvane/node/systemTools.ts";
 import { DevToolsConnection } from "./devtools.ts";
 
 export interface BrowserOptions {

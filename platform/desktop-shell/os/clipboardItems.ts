@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { outsideEnvironment } from "./programs.ts";
+import { outsideEnvironment } from "@corvane/node/systemTools.ts";
 
 const TIMEOUT_MS = 10_000;
 

@@ -1,7 +1,8 @@
 import { readFile, rename, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { windowsPowerShell } from "@corvane/node/systemPrograms.ts";
-import { callDesktopService, runTool, type ToolResult } from "./programs.ts";
+import { runTool, type ToolResult } from "@corvane/node/systemTools.ts";
+import { callDesktopService } from "./programs.ts";
 
 /** Where the system keeps one short text of the application for its user. */
 export interface Keyring {

@@ -4,8 +4,9 @@ import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { findBrowser } from "../browser/find.mjs";
 import type { ShellOpener } from "../interface.ts";
-import { callDesktopService, outsideEnvironment, runTool } from "./programs.ts";
-import { moveToTrash } from "./trash.ts";
+import { outsideEnvironment, runTool } from "@corvane/node/systemTools.ts";
+import { moveToTrash } from "@corvane/node/trash.ts";
+import { callDesktopService } from "./programs.ts";
 
 /** Some systems' openers stay as long as the program that they opened. */
 const OPENED_AFTER_MS = 3000;

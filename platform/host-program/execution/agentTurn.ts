@@ -53,7 +53,12 @@ export class AgentTurn implements Peer {
     this.#signal.addEventListener("abort", stop);
     let isFree = false;
     try {
-      const settings = { ...runtimeEnvironment, ...modelSettings, CORVANE_SESSION_HOME: folder.sessionHome };
+      const settings = {
+        ...runtimeEnvironment,
+        ...modelSettings,
+        CORVANE_SESSION_HOME: folder.sessionHome,
+        CORVANE_BACKGROUND_RUN: "1",
+      };
       const session = {
         cwd: folder.workspace,
         mcpServers,

@@ -56,9 +56,12 @@ function specificLabel(call: ToolCallHeader, t: Translate): string | undefined {
     return query && t("desktop.workbench.transcript.action.search", { query });
   }
   if (!path || (kind !== "read" && kind !== "edit" && kind !== "delete" && kind !== "move")) return undefined;
-  return t(`desktop.workbench.transcript.action.${name === "write_file" ? "write" : kind}`, {
-    name: resourceDisplayName(path, t),
-  });
+  return t(
+    `desktop.workbench.transcript.action.${name === "write_file" || name === "copy_file" ? "write" : kind}`,
+    {
+      name: resourceDisplayName(path, t),
+    },
+  );
 }
 
 /** A title counts when it says more than the tool's name. */

@@ -40,6 +40,7 @@ const OWN_TOOLS = new Map<string | undefined, OwnTool>(
     wiki_import: { act: "toolPermission.act.save" },
     wiki_write: { act: "toolPermission.act.save", text: "markdown" },
     workbench_ui: { act: "toolPermission.act.allow", said: ["action", "target"] },
+    copy_file: { act: "toolPermission.act.write" },
     write_file: { act: "toolPermission.act.write" },
   } satisfies Record<string, OwnTool>),
 );

@@ -189,6 +189,7 @@ export const guardrailsMessages = defineMessages({
     "에이전트가 사용하는 도구입니다.",
   ],
   "guardrails.tool.run_command": ["运行命令", "Run commands", "コマンドの実行", "명령 실행"],
+  "guardrails.tool.copy_file": ["复制文件", "Copy files", "ファイルのコピー", "파일 복사"],
   "guardrails.tool.write_file": ["写入文件", "Write files", "ファイルの書き込み", "파일 쓰기"],
   "guardrails.tool.edit_file": ["编辑文件", "Edit files", "ファイルの編集", "파일 편집"],
   "guardrails.tool.delete_file": ["删除文件", "Delete files", "ファイルの削除", "파일 삭제"],

@@ -114,7 +114,7 @@ export const exportPdf = defineTool({
   },
   title: ({ path: name }, translate) => translate("write", { name }),
   async run({ source, path: given }, context) {
-    const { session } = context.turn;
+    const { turn } = context;
     if (!/\.pdf$/i.test(given))
       throw new ToolFailure("TOOL_INPUT_INVALID", 'The name of a PDF ends with ".pdf".');
     const html = await readPlace(await authorizePath(context, source, "read", "read"), MAX_HTML_BYTES);
@@ -123,9 +123,10 @@ export const exportPdf = defineTool({
     const pdf = new Uint8Array(await response.arrayBuffer());
     if (!response.ok)
       throw new ToolFailure("TOOL_DOCUMENT_PRINT_FAILED", `Printing failed with status ${response.status}.`);
-    const change = await replaceFile(session, place, pdf, session.knownFiles.get(place.path));
+    const version = turn.session.knownFiles.get(place.path);
+    const { change, remark } = await replaceFile(turn, place, pdf, version);
     return {
-      text: `${place.name} is written.`,
+      text: `${place.name} is written.${remark}`,
       shown: "",
       output: previewOf(place),
       resources: changedFile(place, change),

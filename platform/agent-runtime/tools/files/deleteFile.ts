@@ -1,8 +1,9 @@
 import { lstat, readdir, rmdir, unlink } from "node:fs/promises";
 import path from "node:path";
+import { moveToTrash } from "@corvane/node/trash.ts";
 import { text } from "../input.ts";
 import { changedFile, authorizePath } from "./places.ts";
-import { defineTool } from "../tool.ts";
+import { defineTool, ToolFailure } from "../tool.ts";
 
 /** Sequential, so that a large folder blocks nothing and its deletion can be cancelled midway. */
 async function remove(file: string, signal: AbortSignal): Promise<void> {
@@ -16,12 +17,22 @@ export const deleteFile = defineTool({
   name: "delete_file",
   kind: "delete",
   isReadOnly: false,
-  description: "Deletes a file, or a folder with all that is in it. The user is asked first.",
+  description:
+    "Moves a file, or a folder with all that is in it, to the system's trash. The user is asked first.",
   fields: { path: text("The file or folder, from the working folder.") },
   title: ({ path: name }, translate) => translate("delete", { name }),
   async run({ path: given }, context) {
+    const { turn, signal } = context;
     const place = await authorizePath(context, given, "delete", "delete");
-    await remove(place.path, context.signal);
+    if (turn.session.settings.isBackground && !place.isOutside) await remove(place.path, signal);
+    else
+      await moveToTrash(process.platform, process.env, place.path).catch((failure: Error) => {
+        throw new ToolFailure(
+          "TOOL_FAILED",
+          `${place.name} is not deleted, because the system's trash doesn't take it: ${failure.message}`,
+        );
+      });
+    turn.changes.delete(place.path);
     return { text: `${place.name} is deleted.`, shown: "", resources: changedFile(place, "deleted") };
   },
 });

@@ -77,12 +77,12 @@ export const editFile = defineTool({
     const { content, encoding, version } = await readWhole(place, context.turn.locale);
     const edited = replacePassage(content, input, place.name);
     const stored = await storeText(edited.content, encoding, place.name);
-    await replaceFile(context.turn.session, place, stored, version);
+    const { change, remark } = await replaceFile(context.turn, place, stored, version);
     return {
-      text: edited.text,
+      text: edited.text + remark,
       shown: "",
       output: previewOf(place),
-      resources: changedFile(place, "modified"),
+      resources: changedFile(place, change),
     };
   },
 });

@@ -1,10 +1,13 @@
 import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
 import { chmod, mkdir, readFile, stat, symlink, truncate, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import iconv from "iconv-lite";
 import { expect, test } from "vitest";
+import { keepVersion } from "./earlierVersions.ts";
 import { replacePassage } from "./editFile.ts";
 import { permit, startConversation } from "../../testing/conversation.ts";
 import { temporaryFolder } from "../../testing/runtime.ts";
@@ -90,7 +93,7 @@ test("a changed file keeps its encoding, byte order mark and line ends", async (
   expect(toolResults().slice(-4)).toEqual([
     "1\t茶",
     "30001\t茶",
-    "old.csv is written.",
+    expect.stringContaining("old.csv is written."),
     expect.stringContaining("would damage it"),
   ]);
 });
@@ -192,7 +195,7 @@ test("concurrent changes are never overwritten", async () => {
   await prompt("Write", { requester: { locale: "en-US" } });
   expect(toolResults()).toEqual([
     expect.stringContaining("Read it first"),
-    "theirs is changed in 1 place(s).",
+    expect.stringContaining("theirs is changed in 1 place(s)."),
     expect.stringContaining("Read it first"),
     "1\tours, rest",
     "theirs is written.",
@@ -203,6 +206,62 @@ test("concurrent changes are never overwritten", async () => {
   expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual([
     "Write .git/hooks/post-checkout",
   ]);
+});
+
+test("what an answer replaces or deletes can be had back", async () => {
+  const data = await temporaryFolder();
+  let kept = "";
+  const read = (file: string) => ({ tool: "read_file", input: { path: file } });
+  const write = (content: string) => ({ tool: "write_file", input: { path: "plan.md", content } });
+  const conversation = await startConversation(
+    [
+      [read("plan.md"), write("new\n"), write("newer\n"), write("newest\n")],
+      { tool: "delete_file", input: { path: "drafts" } },
+      "Done.",
+      [
+        {
+          tool: "copy_file",
+          input: {
+            get source() {
+              return kept;
+            },
+            path: "plan.md",
+          },
+        },
+        read("plan.md"),
+      ],
+      "It is back.",
+    ],
+    { answer: permit("allow_once"), environment: { XDG_DATA_HOME: data } },
+  );
+  const { cwd, prompt, runtime, toolResults } = conversation;
+  await mkdir(path.join(cwd, "drafts"));
+  await writeFile(path.join(cwd, "drafts/1.md"), "draft");
+  await writeFile(path.join(cwd, "plan.md"), "old\n");
+  await prompt("Renew the plan");
+  const remarks = toolResults().map((text) => / is kept as (.*)/.exec(text)?.[1]);
+  kept = remarks[1] ?? "";
+  // Once for an answer, and as it was before.
+  expect(remarks.filter(Boolean)).toHaveLength(1);
+  expect(runtime.toolCalls[1]?.input).toEqual({ path: "plan.md", old: "old\n", content: "new\n" });
+  expect(await readFile(path.join(data, "Trash/files/drafts/1.md"), "utf8")).toBe("draft");
+  await prompt("Put it back");
+  expect(toolResults().at(-1)).toBe("1\told");
+});
+
+test("of the versions that a conversation keeps, the oldest go when they take too much room", async () => {
+  const folder = await temporaryFolder();
+  const file = path.join(folder, "video");
+  const copies: string[] = [];
+  const keep = async (size: number) => {
+    // They are ordered by time.
+    await delay(5);
+    await writeFile(file, "x".repeat(size));
+    copies.push(await keepVersion(folder, file, 10));
+    return copies.filter((copy) => existsSync(copy)).length;
+  };
+  expect([await keep(6), await keep(5), await keep(5), await keep(20)]).toEqual([1, 1, 2, 1]);
+  expect(existsSync(copies[3]!)).toBe(true);
 });
 
 test("a repository's internals under any name, and read-only files, are changed only with permission", async () => {
@@ -242,7 +301,7 @@ test.runIf(process.platform === "win32")(
         ],
         "Done.",
       ],
-      { answer: permit("allow_once") },
+      { answer: permit("allow_once"), sessionSettings: { CORVANE_BACKGROUND_RUN: "1" } },
     );
     await writeFile(path.join(cwd, "aux.md"), "old");
     await mkdir(path.join(cwd, "docs"));
@@ -289,7 +348,7 @@ test("in the home folder, what programs keep there is neither read nor searched 
   expect(results?.at(-1)?.content).toBe(".ssh/key:1: plan");
 });
 
-test("of all attachments in a folder, an agent reaches only those of its conversation", async () => {
+test("of all attachments in a folder, an agent reads only those of its conversation, and changes none", async () => {
   const area = ".corvane-agentic/attachments/owners-v1";
   const { cwd, runtime, session, toolResults } = await startConversation([
     [
@@ -298,6 +357,9 @@ test("of all attachments in a folder, an agent reaches only those of its convers
       { tool: "search_files", input: { query: "salary" } },
       { tool: "search_files", input: { query: "salary", path: ".corvane-agentic" } },
       { tool: "read_file", input: { path: `${area}/bob/2/pay.md` } },
+      { tool: "write_file", input: { path: `${area}/bob/2/pay.md`, content: "corrected" } },
+      { tool: "delete_file", input: { path: `${area}/bob/2` } },
+      { tool: "copy_file", input: { source: `${area}/bob/2/pay.md`, path: "pay.md" } },
     ],
     "Done.",
   ]);
@@ -313,7 +375,19 @@ test("of all attachments in a folder, an agent reaches only those of its convers
   await runtime.call("session/prompt", { sessionId: session, prompt });
   const refused = expect.stringContaining("attachments of other conversations");
   const nothing = "(Nothing is found.)";
-  expect(toolResults()).toEqual([refused, refused, nothing, nothing, "1\tsalary of bob/2"]);
+  const unchanged = expect.stringContaining(
+    "never changes. Put the result into the working folder, as pay.md",
+  );
+  expect(toolResults()).toEqual([
+    refused,
+    refused,
+    nothing,
+    nothing,
+    "1\tsalary of bob/2",
+    unchanged,
+    refused,
+    expect.stringContaining("pay.md is a copy"),
+  ]);
 });
 
 test("a hostile folder costs nothing", async () => {

@@ -143,6 +143,18 @@ function checkNames({ path: file }: Place): void {
     );
 }
 
+/** What was sent stays as it was: the transcript shows it, and a message that is sent again is checked against it. */
+function checkAttachment({ path: file }: Place, isGivenFile: boolean, purpose: Purpose): void {
+  if (!isGivenFile)
+    throw new ToolFailure("TOOL_ACCESS_DENIED", "These are attachments of other conversations.");
+  if (purpose === "read") return;
+  const name = path.basename(file);
+  throw new ToolFailure(
+    "TOOL_ACCESS_DENIED",
+    `This is what the user has sent, which never changes. Put the result into the working folder, as ${name}: copy_file copies it there.`,
+  );
+}
+
 /** Finds a place and makes sure that the tool may do there what it is about to. */
 export async function authorizePath(
   { turn, permits, translate }: ToolContext,
@@ -155,8 +167,7 @@ export async function authorizePath(
   const place = await findPlace(session.cwd, given, purpose);
   if (purpose === "change" && process.platform === "win32") checkNames(place);
   const isGivenFile = await isGiven(session, place.path);
-  if (ATTACHMENTS.test(place.path) && !isGivenFile)
-    throw new ToolFailure("TOOL_ACCESS_DENIED", "These are attachments of other conversations.");
+  if (ATTACHMENTS.test(place.path)) checkAttachment(place, isGivenFile, purpose);
   if (purpose === "read" && (isGivenFile || (await isOpen(turn, place)))) return place;
   // Links may point elsewhere, so the user is asked about the resolved path.
   const concern = await concernOf(session.cwd, place, purpose);

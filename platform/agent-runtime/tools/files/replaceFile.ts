@@ -2,8 +2,10 @@ import { randomUUID } from "node:crypto";
 import type { Stats } from "node:fs";
 import { chmod, lstat, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
+import type { Readable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
-import type { Session } from "../../sessions/session.ts";
+import type { Turn } from "../../sessions/turn.ts";
+import { keepVersion } from "./earlierVersions.ts";
 import type { Place } from "./places.ts";
 import { fileFailure, ToolFailure } from "../tool.ts";
 
@@ -42,30 +44,45 @@ async function moveOver(
   );
 }
 
+interface Replacement {
+  readonly change: "created" | "modified";
+  /** For the model: how the user can have the earlier version back. */
+  readonly remark: string;
+}
+
 /**
  * Replaces a file atomically: a concurrent reader sees either the old or the new content. Only the version
- * that the new content is based on is replaced, so that concurrent changes are not lost.
+ * that the new content is based on is replaced, so that concurrent changes are not lost. What an answer finds
+ * is kept for the user.
  */
 export async function replaceFile(
-  { knownFiles }: Session,
+  { session, changes, signal }: Turn,
   place: Place,
-  content: string | Uint8Array,
+  content: string | Uint8Array | Readable,
   version: string | undefined,
-): Promise<"created" | "modified"> {
+): Promise<Replacement> {
+  const { knownFiles, outputFolder } = session;
   const { path: file, name } = place;
   const folder = path.dirname(file);
   const temporary = path.join(folder, `.${randomUUID()}.tmp`);
+  let kept: string | undefined;
   try {
     await mkdir(folder, { recursive: true });
-    await writeFile(temporary, content, { flag: "wx", flush: true });
+    await writeFile(temporary, content, { flag: "wx", flush: true, signal });
+    const found = changes.has(file) ? undefined : await statOf(file);
+    if (found?.isFile() && found.size && versionOf(found) === version)
+      kept = await keepVersion(outputFolder, file);
     const old = await moveOver(temporary, place, version);
     const written = await statOf(file);
     // Editing one passage does not make the rest of the file known.
     const isKnown = !old?.size || knownFiles.get(file) === version;
     if (written && isKnown) knownFiles.set(file, versionOf(written));
-    return old ? "modified" : "created";
+    const change = changes.get(file) ?? (old ? "modified" : "created");
+    changes.set(file, change);
+    return { change, remark: kept ? ` The version before this answer is kept as ${kept}` : "" };
   } catch (failure) {
     await rm(temporary, { force: true });
+    if (kept) await rm(path.dirname(kept), { recursive: true, force: true });
     if (failure instanceof ToolFailure) throw failure;
     throw fileFailure(name, failure);
   }

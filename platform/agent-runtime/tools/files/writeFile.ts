@@ -31,25 +31,25 @@ async function knownText({ session, locale }: Turn, { path, name }: Place): Prom
 }
 
 /** Lets the user see what changes. */
-async function replacedText(turn: Turn, place: Place): Promise<object> {
-  const { content: old } = (await knownText(turn, place).catch(() => undefined)) ?? {};
-  return old !== undefined && old.length <= MAX_SHOWN_CHARACTERS ? { old } : {};
-}
+const replacedText = ({ content: old }: Partial<StoredText> = {}): object =>
+  old !== undefined && old.length <= MAX_SHOWN_CHARACTERS ? { old } : {};
 
 export const writeFile = defineTool({
   ...writeFileHeader,
   async run({ path: given, content }, context) {
     const { turn } = context;
     const { session } = turn;
-    const place = await authorizePath(context, given, "change", "write", (found) =>
-      replacedText(turn, found),
+    const place = await authorizePath(context, given, "change", "write", async (found) =>
+      replacedText(await knownText(turn, found).catch(() => undefined)),
     );
     const old = await knownText(turn, place);
     const stored = old && (await storeText(withFormatOf(old, content), old.encoding, place.name));
-    const change = await replaceFile(session, place, stored ?? content, session.knownFiles.get(place.path));
+    const version = session.knownFiles.get(place.path);
+    const { change, remark } = await replaceFile(turn, place, stored ?? content, version);
     return {
-      text: `${place.name} is written.`,
+      text: `${place.name} is written.${remark}`,
       shown: "",
+      shownInput: old && { path: given, content, ...replacedText(old) },
       output: previewOf(place),
       resources: changedFile(place, change),
     };

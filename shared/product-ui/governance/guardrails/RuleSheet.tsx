@@ -28,6 +28,7 @@ const TOOLS = [
   "run_command",
   "write_file",
   "edit_file",
+  "copy_file",
   "delete_file",
   "web_fetch",
   "skill_install",

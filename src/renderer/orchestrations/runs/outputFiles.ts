@@ -56,6 +56,7 @@ export function mergeStepOutputFiles(
 const CHANGES = new Map<string, FileChange["change"]>([
   ["write_file", "created"],
   ["edit_file", "modified"],
+  ["copy_file", "created"],
   ["delete_file", "deleted"],
   ["export_pdf", "generated"],
   ["generate_image", "generated"],

@@ -2,8 +2,8 @@ import { createHash } from "node:crypto";
 import { cp, lstat, mkdir, open, rename, rm, stat } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
-import { windowsPowerShell } from "@corvane/node/systemPrograms.ts";
-import { runTool } from "./programs.ts";
+import { windowsPowerShell } from "./systemPrograms.ts";
+import { runTool } from "./systemTools.ts";
 
 /** Called with the file's path as its only argument. */
 const MAC_SCRIPT = `function run([file]) {
@@ -13,14 +13,17 @@ const MAC_SCRIPT = `function run([file]) {
     throw new Error("This file can't be moved to the trash");
 }`;
 
-/** Reads the path from its input, since a command line would have to quote it. */
+/**
+ * Reads the path from its input, since a command line would have to quote it. Where there is no recycle bin, as on
+ * network drives, Windows asks before it deletes for good.
+ */
 const WINDOWS_SCRIPT = `
 $ErrorActionPreference = 'Stop'
 [Console]::InputEncoding = [Text.Encoding]::UTF8
 $file = [Console]::In.ReadToEnd()
 Add-Type -AssemblyName Microsoft.VisualBasic
 $method = if (Test-Path -LiteralPath $file -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
-[Microsoft.VisualBasic.FileIO.FileSystem]::$method($file, 'OnlyErrorDialogs', 'SendToRecycleBin')`;
+[Microsoft.VisualBasic.FileIO.FileSystem]::$method($file, 'AllDialogs', 'SendToRecycleBin')`;
 
 export async function moveToTrash(
   platform: NodeJS.Platform,
