@@ -62,6 +62,7 @@ async function work(baseUrl: string, text: string, folder: string): Promise<void
       endpoint: baseUrl,
       receipts: async () => receipts,
       invoker: async () => ({
+        canCall: async () => true,
         call: (_workspace, _server, tool, input) => invoker.call({ ...server, env: [] }, tool, input),
       }),
       async observe(_workspace, _run, changed) {

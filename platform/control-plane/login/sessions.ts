@@ -84,6 +84,15 @@ export function bindToDesktop({ sql, now }: ControlPlane, sessionId: string): vo
 export const isLoginSessionOpen = ({ sql }: ControlPlane, sessionId: string): boolean =>
   sql.get`SELECT 1 FROM login_sessions WHERE id = ${sessionId}` !== undefined;
 
+/** Whether the account is signed in on a desktop besides these. */
+export const hasOtherDesktop = (
+  { sql }: ControlPlane,
+  actorId: string,
+  sessionIds: readonly string[],
+): boolean =>
+  sql.get`SELECT 1 FROM login_sessions WHERE actor_id = ${actorId} AND desktop_bound_at IS NOT NULL
+    AND id NOT IN (SELECT value FROM json_each(${JSON.stringify(sessionIds)}))` !== undefined;
+
 export function endLoginSession({ sql }: ControlPlane, sessionId: string): void {
   sql.run`DELETE FROM login_sessions WHERE id = ${sessionId}`;
 }

@@ -256,6 +256,11 @@ export function countOwnSteps(
   };
 }
 
+/** As far as the history goes back. */
+export const hasForeignEdits = ({ sql }: ControlPlane, actorId: string, orchestrationId: string): boolean =>
+  sql.get`SELECT 1 FROM orchestration_history
+    WHERE orchestration_id = ${orchestrationId} AND actor_id IS NOT ${actorId}` !== undefined;
+
 const MAX_STEPS = 100;
 /** Steps that change a whole graph are large. */
 const MAX_HISTORY_BYTES = 32 * 1024 * 1024;

@@ -193,15 +193,17 @@ export interface OrchestrationCallback {
   readonly expiresAt: string;
 }
 
+export interface PendingLocalMcpCall {
+  readonly nodeId: string;
+  readonly attempt: number;
+  readonly server: string;
+  readonly tool: string;
+  readonly arguments: ValueRecord;
+}
+
 export interface PendingLocalMcpCalls {
   readonly status: OrchestrationRunStatus;
-  readonly pending: readonly {
-    readonly nodeId: string;
-    readonly attempt: number;
-    readonly server: string;
-    readonly tool: string;
-    readonly arguments: ValueRecord;
-  }[];
+  readonly pending: readonly PendingLocalMcpCall[];
 }
 
 export interface OrchestrationAssertionReport {
@@ -242,4 +244,9 @@ export const ORCHESTRATION_RUN_FAILURES = [
   "ORCHESTRATION_KNOWLEDGE_NOT_ADDED",
   "ORCHESTRATION_RUN_TIMED_OUT",
   "ORCHESTRATION_STARTER_UNAVAILABLE",
+  "ORCHESTRATION_RUN_MISSED",
+  "ORCHESTRATION_VERSION_UNCONFIRMED",
+  "ORCHESTRATION_LOCAL_MCP_NOT_TAKEN",
+  "ORCHESTRATION_LOCAL_MCP_UNAVAILABLE",
+  "ORCHESTRATION_TOOL_DECLINED",
 ] as const;

@@ -7,6 +7,8 @@ export const WORK_ITEM_AGGREGATE = "work_item";
 export const WORK_ITEM_CHANGED_EVENT = "WORK_ITEM_CHANGED";
 /** Follows the change event where an automation has made the item. */
 export const WORK_ITEM_CREATED_EVENT = "WORK_ITEM_CREATED";
+/** A run waits for a tool on its starter's computer. */
+export const LOCAL_MCP_AGGREGATE = "orchestration_local_mcp";
 export const NOTIFICATION_AGGREGATE = "notification";
 /** Something on the user's home page has changed; the payload's `area` tells what. */
 export const TODAY_COMPANION_CHANGED_EVENT = "TODAY_COMPANION_CHANGED";

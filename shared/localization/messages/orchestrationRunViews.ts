@@ -310,6 +310,12 @@ export const orchestrationRunViewMessages = defineMessages({
   "orchestration.run.startedBy": ["启动人", "Started by", "開始した人", "시작한 사람"],
   "orchestration.run.startedAt": ["开始时间", "Started", "開始", "시작"],
   "orchestration.run.duration": ["用时", "Time", "時間", "시간"],
+  "orchestration.run.toolConsent": [
+    "同事发布的版本 · 你的电脑",
+    "A colleague's version · Your computer",
+    "同僚のバージョン · あなたのコンピューター",
+    "동료의 버전 · 내 컴퓨터",
+  ],
   "orchestration.run.reason": ["原因", "Reason", "理由", "사유"],
   "orchestration.run.source": ["来源", "Source", "きっかけ", "출처"],
   "orchestration.run.anyone": ["所有人", "Anyone", "全員", "모든 사람"],

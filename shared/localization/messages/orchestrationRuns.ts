@@ -26,6 +26,30 @@ export const orchestrationRunMessages = defineMessages({
     "フロー「{name}」のステップが承認を待っています",
     "흐름 “{name}”의 단계가 승인을 기다리고 있습니다",
   ],
+  "orchestration.runNotification.tool": [
+    "流程“{name}”想使用你电脑上的工具",
+    "The flow “{name}” wants to use a tool on your computer",
+    "フロー「{name}」があなたのコンピューターのツールを使おうとしています",
+    "흐름 “{name}”이(가) 내 컴퓨터의 도구를 사용하려고 합니다",
+  ],
+  "orchestration.runFailure.ORCHESTRATION_LOCAL_MCP_NOT_TAKEN": [
+    "启动者的电脑在 12 小时内都没有执行这次工具调用。",
+    "None of its starter's computers was there to call the tool within 12 hours.",
+    "開始した人のコンピューターが 12 時間以内にツールを呼び出せませんでした。",
+    "시작한 사람의 컴퓨터가 12시간 안에 도구를 호출하지 못했습니다.",
+  ],
+  "orchestration.runFailure.ORCHESTRATION_LOCAL_MCP_UNAVAILABLE": [
+    "启动者的电脑上没有可用的连接器。请在该电脑上设置并批准它。",
+    "The connector can't be used on its starter's computer. Set it up and approve it there.",
+    "開始した人のコンピューターではこのコネクタを使えません。そのコンピューターで設定し、承認してください。",
+    "시작한 사람의 컴퓨터에서 이 커넥터를 사용할 수 없습니다. 해당 컴퓨터에서 설정하고 승인하세요.",
+  ],
+  "orchestration.runFailure.ORCHESTRATION_TOOL_DECLINED": [
+    "启动者不允许这次工具调用。",
+    "Its starter didn't allow the tool call.",
+    "開始した人がツールの呼び出しを許可しませんでした。",
+    "시작한 사람이 도구 호출을 허용하지 않았습니다.",
+  ],
   "orchestration.runNotification.notStarted": [
     "流程“{name}”未能按计划启动",
     "The flow “{name}” can't start on schedule",

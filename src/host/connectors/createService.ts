@@ -1,10 +1,13 @@
 import path from "node:path";
+import { builtinIdOf, isStdioMcpServer } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
+import { ControlPlaneFailure, isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import type { OrchestrationLocalMcpPort } from "../../main/connectors/ports.ts";
 import {
   createDesktopConnectorsService,
   type DesktopConnectorsService,
 } from "../../main/connectors/service.ts";
 import { hostProgramResources } from "../hostProgram/tokens.ts";
+import { findOnSearchPath } from "../processes/searchPath.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
 import { OrchestrationLocalMcpInvoker } from "./localMcpInvoker.ts";
@@ -50,6 +53,16 @@ export async function createLocalMcpPort(
   const options = await localServerOptions(host);
   if (!options) return undefined;
   return {
+    async canCall(workspaceId, serverId) {
+      try {
+        const server = await service.resolveLocalOrchestrationMcpServer(workspaceId, serverId);
+        if (!isStdioMcpServer(server) || builtinIdOf(server) !== undefined) return true;
+        return (await findOnSearchPath(server.command, host.environment)) !== undefined;
+      } catch (failure) {
+        if (isNetworkConnectionFailure(failure) || failure instanceof ControlPlaneFailure) throw failure;
+        return false;
+      }
+    },
     async call(workspaceId, serverId, tool, args) {
       const server = await service.resolveLocalOrchestrationMcpServer(workspaceId, serverId);
       const invoker = new OrchestrationLocalMcpInvoker({ ...options, environment: host.environment });

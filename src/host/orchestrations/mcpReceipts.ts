@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdir, open, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, open, readFile, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { LocalMcpCallOutput } from "../../main/connectors/ports.ts";
@@ -44,6 +44,13 @@ export class OrchestrationMcpReceipts implements LocalMcpReceipts {
   static async open(directory: string): Promise<OrchestrationMcpReceipts> {
     const storage = await ApplicationDesensitizationSecureStorage.open(path.join(directory, "keys"));
     return new OrchestrationMcpReceipts(directory, storage);
+  }
+
+  async hasBegun(key: string): Promise<boolean> {
+    return stat(this.#file(key)).then(
+      () => true,
+      () => false,
+    );
   }
 
   async invoke(key: string, call: () => Promise<LocalMcpCallOutput>): Promise<LocalMcpCallOutput> {

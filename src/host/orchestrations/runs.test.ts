@@ -1,6 +1,10 @@
 import { mkdirSync, mkdtempDisposableSync, readdirSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { LOCAL_MCP_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
+import { bindToDesktop } from "../../../platform/control-plane/login/sessions.ts";
+import { runScheduler } from "../../../platform/control-plane/orchestrations/runs/scheduling.ts";
+import { orchestrationLauncher } from "../../../platform/control-plane/orchestrations/services.ts";
 import { subscribeToEvents } from "../../../platform/control-plane/events/eventLog.ts";
 import {
   createFlows,
@@ -55,17 +59,18 @@ async function setUp() {
   const team = await startTeam();
   const { plane, owner } = team;
   const flows = createFlows(owner.client, owner);
-  const { identity, executionOrigin } = owner.core;
+  const { executionOrigin } = owner.core;
   const folder = temporaryFolder();
   const calls: unknown[] = [];
-  const desktop = (call: () => Promise<LocalMcpCallOutput>) =>
-    createDesktopOrchestrationService(owner.client, identity, {
+  const desktop = (call: () => Promise<LocalMcpCallOutput>, canCall = true, member = owner) =>
+    createDesktopOrchestrationService(member.client, member.core.identity, {
       files: { client: owner.client, baseUrl: plane.baseUrl(), fetchImpl: fetch },
       executionOrigin,
       localMcp: {
         endpoint: plane.baseUrl(),
         receipts: () => OrchestrationMcpReceipts.open(folder),
         invoker: async () => ({
+          canCall: async () => canCall,
           call(...values) {
             calls.push(values);
             return call();
@@ -136,6 +141,127 @@ test("a tool is called on the desktop that has started the run, whoever else loo
   await desktop(async () => answer("high")).loadProductRunDebug(workspaceId, run.id, "en-US");
   expect(await settled(plane, run.id)).toBe("COMPLETED");
   expect(calls).toHaveLength(1);
+});
+
+const toolFailure = async ({ view }: Pick<ReturnType<typeof createFlows>, "view">, runId: string) =>
+  (await view(runId)).nodes.find(({ nodeId: each }) => each === nodeId("tool"))?.errorMessage;
+
+test("a run that started by itself gets its tools from any desktop of its owner that has them", async () => {
+  const { plane, workspaceId, flows, desktop, calls, owner, desktopOf, signIn, wait } = await setUp();
+  const sessions = [signIn("owner@example.com"), signIn("owner@example.com")];
+  for (const { sessionId } of sessions) bindToDesktop(plane, sessionId);
+  const [office, home] = sessions.map((session) => desktopOf({ ...owner, ...session }));
+  const id = await flows.draw(withTool);
+  await owner.client.publishOrchestrationV1(...flows.own, id, '"2"', owner.accessToken);
+  const launcher = plane.service(orchestrationLauncher);
+  const launch = () =>
+    launcher.start(owner.caller(), {
+      orchestrationId: id,
+      entryInput: {
+        snapshotId: launcher.unattendedForm(owner.caller(), id).snapshotId,
+        input: "",
+        fields: {},
+      },
+      fileIds: [],
+      source: { type: "TRIGGER_DELIVERY", id: crypto.randomUUID() },
+      isUnattended: true,
+    }).runId;
+  const requested = (runId: string) =>
+    new Promise<void>((resolve) => {
+      const unsubscribe = subscribeToEvents(plane, ({ envelope }) => {
+        if (envelope.aggregateId !== runId || envelope.aggregateType !== LOCAL_MCP_AGGREGATE) return;
+        unsubscribe();
+        resolve();
+      });
+    });
+  const without = desktop(async () => answer(""), false, office);
+  const having = desktop(async () => answer("high"), true, home);
+
+  const first = launch();
+  await reached(plane, first, "tool", "WAITING");
+  const declined = requested(first);
+  await without.serveLocalMcpCalls(workspaceId);
+  await declined;
+  await having.serveLocalMcpCalls(workspaceId);
+  expect(await settled(plane, first)).toBe("COMPLETED");
+  expect(calls).toHaveLength(1);
+
+  const second = launch();
+  await reached(plane, second, "tool", "WAITING");
+  const declinedAgain = requested(second);
+  await without.serveLocalMcpCalls(workspaceId);
+  await declinedAgain;
+  await desktop(async () => answer(""), false, home).serveLocalMcpCalls(workspaceId);
+  expect(await settled(plane, second)).toBe("FAILED");
+  expect(await toolFailure(flows, second)).toBe("ORCHESTRATION_LOCAL_MCP_UNAVAILABLE");
+
+  const third = launch();
+  await reached(plane, third, "tool", "WAITING");
+  wait(12 * 60 * 60_000);
+  plane.service(runScheduler).wake(third);
+  expect(await settled(plane, third)).toBe("FAILED");
+  const later = createFlows(owner.client, { ...owner, ...signIn("owner@example.com") });
+  expect(await toolFailure(later, third)).toBe("ORCHESTRATION_LOCAL_MCP_NOT_TAKEN");
+});
+
+test("a colleague's version reaches its starter's computer once they have agreed to what it calls", async () => {
+  const { plane, workspaceId, flows, desktop, calls, owner, join } = await setUp();
+  const bob = join("MEMBER");
+  const id = await flows.draw(withTool);
+  const publish = async (version: number) => {
+    await bob.client.publishOrchestrationV1(...flows.own, id, `"${version}"`, bob.accessToken);
+    const launcher = plane.service(orchestrationLauncher);
+    const { snapshotId } = launcher.entryForm(owner.caller(), id);
+    return () =>
+      launcher.start(owner.caller(), {
+        orchestrationId: id,
+        entryInput: { snapshotId, input: "", fields: {} },
+        fileIds: [],
+        source: { type: "GROUP_CHAT", id: crypto.randomUUID() },
+      }).runId;
+  };
+  const service = desktop(async () => answer("high"));
+  const launch = await publish(2);
+  const first = launch();
+  await reached(plane, first, "tool", "WAITING");
+  await service.serveLocalMcpCalls(workspaceId);
+  const [asked] = await service.loadHeldToolCalls(workspaceId, first);
+  expect(asked).toMatchObject({ server, tool: "look", attempt: 1 });
+  await expect(
+    bob.client.decideLocalMcpCallV1(
+      ...flows.own,
+      first,
+      { nodeId: nodeId("tool"), attempt: 1, allowed: true },
+      bob.accessToken,
+    ),
+  ).rejects.toMatchObject({ status: 403 });
+  expect(calls).toEqual([]);
+  await service.decideToolCall(workspaceId, first, nodeId("tool"), 1, true);
+  await service.serveLocalMcpCalls(workspaceId);
+  expect(await settled(plane, first)).toBe("COMPLETED");
+
+  const second = launch();
+  await reached(plane, second, "tool", "WAITING");
+  await service.serveLocalMcpCalls(workspaceId);
+  expect(await settled(plane, second)).toBe("COMPLETED");
+
+  await bob.client.applyOrchestrationGraphMutationBatch(
+    ...flows.own,
+    id,
+    {
+      expectedVersion: 3,
+      commandId: crypto.randomUUID(),
+      commands: [{ type: "REPLACE_GRAPH", ...withTool, viewport: { x: 1, y: 0, zoom: 1 } }],
+      atomicHistory: true,
+    },
+    bob.accessToken,
+  );
+  const third = (await publish(4))();
+  await reached(plane, third, "tool", "WAITING");
+  await service.decideToolCall(workspaceId, third, nodeId("tool"), 1, false);
+  expect(await settled(plane, third)).toBe("FAILED");
+  expect(await toolFailure(flows, third)).toBe("ORCHESTRATION_TOOL_DECLINED");
+  expect(calls).toHaveLength(2);
 });
 
 test("files go with a start once; runs are steered only as their own orchestration's", async () => {

@@ -42,7 +42,7 @@ export const orchestrations: StartStep = {
         observe: async (...run) => (await host.use(hostRealtime).hub.load()).observeOrchestration(...run),
       },
     };
-    host.services.orchestrations = lazy(async () => {
+    const orchestrationService = lazy(async () => {
       const { createDesktopOrchestrationService } = await import("../../main/orchestrations/service.ts");
       return createDesktopOrchestrationService(
         client,
@@ -53,6 +53,19 @@ export const orchestrations: StartStep = {
           return connectors.discoverMcpTools(workspaceId, serverId, undefined, paging);
         },
       );
+    });
+    host.services.orchestrations = orchestrationService;
+    const toolCalls = lazy(async () => {
+      const { serveToolCalls } = await import("./toolCalls.ts");
+      return serveToolCalls({
+        hub: host.use(hostRealtime).hub,
+        orchestrations: orchestrationService,
+        calm: () => host.calm,
+      });
+    });
+    host.identityFollowers.push({
+      failureCode: "ORCHESTRATION_LOCAL_MCP_EVENTS_UNAVAILABLE",
+      reconcile: async (...state) => (await toolCalls.load()).reconcile(...state),
     });
   },
 };

@@ -1,10 +1,10 @@
-import { access, constants, mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { MAX_MARKDOWN_BYTES } from "@corvane/client-sdk/documents/officeMarkdown.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { executeFile } from "../processes/programs.ts";
-import { splitPath } from "../processes/searchPath.ts";
+import { findOnSearchPath } from "../processes/searchPath.ts";
 
 const READY_MARKER = "CORVANE_MARKITDOWN_READY";
 const PROBE_TIMEOUT_MS = 5000;
@@ -32,22 +32,6 @@ async function runConverter(
   } finally {
     await rm(cwd, { recursive: true, force: true });
   }
-}
-
-async function findOnSearchPath(name: string): Promise<string | undefined> {
-  for (const folder of splitPath(process.env["PATH"], path.delimiter).filter((each) =>
-    path.isAbsolute(each),
-  )) {
-    const file = path.join(folder, name);
-    if (
-      await access(file, constants.X_OK).then(
-        () => true,
-        () => false,
-      )
-    )
-      return file;
-  }
-  return undefined;
 }
 
 /** A machine without a suitable interpreter is probed once, too. */

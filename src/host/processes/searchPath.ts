@@ -1,3 +1,4 @@
+import { access, constants } from "node:fs/promises";
 import path from "node:path";
 
 export type Environment = Record<string, string | undefined>;
@@ -129,4 +130,29 @@ export function desktopToolLocations(
     npmPrefix,
     npmBin: windows ? npmPrefix : join(npmPrefix, "bin"),
   };
+}
+
+/** The program that starts by this name, if it is installed. */
+export async function findOnSearchPath(
+  name: string,
+  environment: Environment = process.env,
+): Promise<string | undefined> {
+  const extensions =
+    process.platform === "win32" && path.extname(name) === ""
+      ? splitPath(readEnvironmentValue(environment, "PATHEXT") ?? ".EXE;.CMD;.BAT", ";")
+      : [""];
+  const folders = path.isAbsolute(name)
+    ? [""]
+    : splitPath(readEnvironmentValue(environment, "PATH"), path.delimiter).filter((each) =>
+        path.isAbsolute(each),
+      );
+  for (const file of folders.flatMap((folder) => extensions.map((end) => path.join(folder, name + end))))
+    if (
+      await access(file, constants.X_OK).then(
+        () => true,
+        () => false,
+      )
+    )
+      return file;
+  return undefined;
 }

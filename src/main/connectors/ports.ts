@@ -84,5 +84,7 @@ export interface LocalMcpCallOutput {
 }
 
 export interface OrchestrationLocalMcpPort {
+  /** Whether the server can start here. Fails when that can't be known, as without a connection. */
+  canCall(workspaceId: string, serverId: string): Promise<boolean>;
   call(workspaceId: string, serverId: string, tool: string, args: object): Promise<LocalMcpCallOutput>;
 }

@@ -60,6 +60,7 @@ export function createDesktopOrchestrationService(
     ...assistantOperations(scope, runs.executionOrigin),
     ...runStarts(scope, runs, localRuns),
     ...runFollowing(scope, localRuns),
+    serveLocalMcpCalls: localRuns.serveLocalMcpCalls,
     ...workbenchLaunches(scope, runs, localRuns),
     ...mcpToolOperations(discoverMcpTools),
   };

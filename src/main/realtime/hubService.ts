@@ -143,6 +143,19 @@ export class DesktopRealtimeHubService {
     }
   }
 
+  /** For the host's own work that the workspace's events ask for. Keeps the connection until it is stopped. */
+  async observeWorkspace(
+    workspaceId: string,
+    deliver: (message: DesktopRealtimeMessage) => void,
+  ): Promise<() => void> {
+    const subscriptionId = randomUUID();
+    await this.#subscribe(
+      { workspaceId, subscriptionId, scope: { type: "workspace", id: workspaceId } },
+      { deliver },
+    );
+    return () => void this.unsubscribe(subscriptionId).catch(() => undefined);
+  }
+
   /** Ends the connections of an account or a membership that is gone, with their subscriptions. */
   async reconcile(state: DesktopAuthState): Promise<void> {
     const stale = [...this.#connections.values()].filter((connection) => !isSignedInAs(state, connection));

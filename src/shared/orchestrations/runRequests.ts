@@ -13,6 +13,7 @@ import type {
   OrchestrationRunDebugView,
   OrchestrationRunEventPage,
   OrchestrationRunPage,
+  PendingLocalMcpCall,
   OrchestrationRunPageRequest,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import {
@@ -216,6 +217,8 @@ export const runRequests = {
     locale,
   ).returns<OrchestrationAssertionReport>(),
 
+  loadHeldToolCalls: request(workspace, run).returns<readonly PendingLocalMcpCall[]>(),
+  decideToolCall: request(workspace, run, node, integer("attempt"), flag("allowed")),
   loadNodeApproval: request(...approval, locale).returns<ApprovalRecord>(),
   approveNodeExecution: request(...approval, locale),
   denyNodeExecution: request(...approval, reason, locale),

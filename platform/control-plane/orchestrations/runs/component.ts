@@ -94,7 +94,7 @@ export interface WaitingComponent extends Common {
   readonly begin: (context: NodeContext) => Waiting | NodeResult;
   /** Called whenever something may have happened. Undefined while there is nothing new. */
   readonly check: (context: NodeContext, wait: ValueRecord) => NodeResult | Waiting | undefined;
-  readonly timeOut?: (context: NodeContext, wait: ValueRecord) => NodeResult;
+  readonly timeOut?: (context: NodeContext, wait: ValueRecord) => NodeResult | Waiting;
   readonly cancel?: (context: NodeContext, wait: ValueRecord) => void;
 }
 

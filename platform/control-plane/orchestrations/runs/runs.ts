@@ -40,6 +40,7 @@ import {
   startRequestedRun,
 } from "./start.ts";
 import { createSteering } from "./steering.ts";
+import { CREATE_TOOL_CONSENTS } from "./toolCalls.ts";
 import { findRun, RUN_FILE_OWNER, runMigrations, selectRuns } from "./store.ts";
 import { debugView, listEvents, pageIterations, pageRuns, presentRun, presentStarted } from "./views.ts";
 
@@ -51,6 +52,7 @@ export const orchestrationRuns = controlPlaneModule({
     ...runMigrations,
     "create-orchestration-test-cases": testCaseTable.createTable(),
     "create-orchestration-run-costs": CREATE_RUN_COSTS,
+    "create-orchestration-tool-consents": CREATE_TOOL_CONSENTS,
   },
   provides: [
     provide(runEngine, (plane) => new RunEngine(plane)),
@@ -172,6 +174,14 @@ export const orchestrationRuns = controlPlaneModule({
       answerOrchestrationTaskV1: (caller, _tenant, _workspace, workItemId, { response }) =>
         steering.answerTask(caller, workItemId, response),
 
+      listLocalMcpRunsV1: (caller) => ({ runIds: steering.runsWithCalls(caller) }),
+      declineLocalMcpCallV1: (caller, _tenant, _workspace, runId, call) =>
+        steering.decline(caller, runId, call),
+      listHeldLocalMcpCallsV1: (caller, _tenant, _workspace, runId) => ({
+        calls: steering.heldCalls(caller, runId),
+      }),
+      decideLocalMcpCallV1: (caller, _tenant, _workspace, runId, decision) =>
+        steering.decideCall(caller, runId, decision),
       listPendingLocalMcpCallsV1: (caller, _tenant, _workspace, runId) =>
         steering.pendingCalls(caller, runId),
       deliverLocalMcpResultV1: (caller, _tenant, _workspace, runId, result) =>

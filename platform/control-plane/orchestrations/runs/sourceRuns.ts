@@ -21,7 +21,8 @@ const textIn = ({ text, ...others }: ValueRecord): string =>
 function waitingState(states: readonly NodeState[]): string {
   const waiting = states.filter(({ status }) => status === "WAITING");
   const isAsking = waiting.some(
-    ({ outputs, wait }) => isString(outputs["pending_input_request_id"]) || wait?.["workItemIds"],
+    ({ outputs, wait }) =>
+      isString(outputs["pending_input_request_id"]) || wait?.["workItemIds"] || wait?.["isHeld"],
   );
   if (isAsking) return "AWAITING_INPUT";
   const agents = waiting.flatMap(({ outputs, wait }) =>

@@ -1,15 +1,20 @@
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
-import type { DebugRunPolicy, OrchestrationCallback } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type {
+  DebugRunPolicy,
+  OrchestrationCallback,
+  PendingLocalMcpCall,
+} from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { isRecord, isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
-import { isLoginSessionOpen } from "../../login/sessions.ts";
+import { hasOtherDesktop, isLoginSessionOpen } from "../../login/sessions.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { workItemRecords } from "../../workItems/services.ts";
 import { requireEditor } from "../access.ts";
 import type { RunEngine } from "./engine.ts";
 import { isUndecided, type LiveRun } from "./liveRun.ts";
 import { requireRun, startRetry } from "./start.ts";
-import { addRunEvent, findRun, loadNodes, saveContent, type StoredRun } from "./store.ts";
+import { addRunEvent, findRun, loadNodes, saveContent, selectRuns, type StoredRun } from "./store.ts";
+import { agreeToTools, announceCall, endToolQuestion, hasToolSteps, openCall } from "./toolCalls.ts";
 
 const notPaused = () => new ApiError(409, "ORCHESTRATION_RUN_NOT_PAUSED");
 const notWaiting = () => new ApiError(409, "ORCHESTRATION_NODE_NOT_WAITING");
@@ -17,6 +22,13 @@ const notWaiting = () => new ApiError(409, "ORCHESTRATION_NODE_NOT_WAITING");
 const isHalted = ({ run: { status } }: LiveRun) => status === "PAUSED" || status === "PAUSING";
 
 const outcomeUnknown = { is_error: true, error: "ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN" };
+
+const unavailable = { is_error: true, error: "ORCHESTRATION_LOCAL_MCP_UNAVAILABLE" };
+
+interface CallReference {
+  readonly nodeId: string;
+  readonly attempt: number;
+}
 
 const digest = (token: string) => createHash("sha256").update(token).digest("hex");
 
@@ -50,6 +62,34 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
         throw notWaiting();
       live.remember(found.frame, { ...found.state, wait: { ...found.state.wait, ...change } });
     });
+
+  const requireOwnRun = (caller: WorkspaceCaller, runId: string): StoredRun => {
+    const run = requireRun(plane, caller, runId);
+    if (run.startedBy !== caller.actorId) throw new ApiError(403, "ORCHESTRATION_RUN_SCOPE_DENIED");
+    return run;
+  };
+
+  const waitingCalls = (run: StoredRun) =>
+    run.endedAt
+      ? []
+      : loadNodes(plane, run.id, fragment`record ->> 'status' = 'WAITING'`).flatMap((state) => {
+          const call = openCall(state.wait) as Omit<PendingLocalMcpCall, "nodeId" | "attempt"> | undefined;
+          return call ? [{ ...state, call }] : [];
+        });
+
+  const findCall = (runId: string, nodeId: string, attempt: number) =>
+    loadNodes(plane, runId, fragment`node_id = ${nodeId} AND attempt = ${attempt}`)[0];
+
+  /** Each call is for one desktop: the one that has started the run, or else the first that asks and can make it. */
+  function callsFor({ sessionId }: WorkspaceCaller, run: StoredRun) {
+    const { loginSessionId = "" } = run;
+    const isForOther = loginSessionId !== sessionId && isLoginSessionOpen(plane, loginSessionId);
+    return waitingCalls(run).filter(({ wait = {} }) => {
+      const declinedBy = isTextList(wait["declinedBy"]) ? wait["declinedBy"] : [];
+      if (wait["isHeld"] || declinedBy.includes(sessionId)) return false;
+      return !isForOther || declinedBy.includes(loginSessionId);
+    });
+  }
 
   return {
     pause: (caller: WorkspaceCaller, runId: string) =>
@@ -175,36 +215,69 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
       });
     },
 
-    /** Each call is for one desktop: the one that has started the run, or else the first that asks. */
+    /** The caller's runs that wait for one of their desktops. */
+    runsWithCalls: (caller: WorkspaceCaller): string[] =>
+      selectRuns(
+        plane,
+        fragment`is_live = 1 AND workspace_id = ${caller.workspaceId} AND record ->> 'startedBy' = ${caller.actorId}`,
+      )
+        .filter((run) => hasToolSteps(plane, run) && callsFor(caller, run).length > 0)
+        .map(({ id }) => id),
+
     pendingCalls(caller: WorkspaceCaller, runId: string) {
-      const { status, startedBy, endedAt, loginSessionId = "" } = requireRun(plane, caller, runId);
-      if (startedBy !== caller.actorId) throw new ApiError(403, "ORCHESTRATION_RUN_SCOPE_DENIED");
+      const run = requireOwnRun(caller, runId);
       const { sessionId } = caller;
-      const isForOther = loginSessionId !== sessionId && isLoginSessionOpen(plane, loginSessionId);
-      const states =
-        endedAt || isForOther ? [] : loadNodes(plane, runId, fragment`record ->> 'status' = 'WAITING'`);
-      const pending = states.flatMap(({ nodeId, attempt, wait = {} }) => {
-        const { call, result, takenBy } = wait;
-        if (!isRecord(call) || result !== undefined) return [];
+      const pending = callsFor(caller, run).flatMap(({ nodeId, attempt, wait = {}, call }) => {
+        const { takenBy } = wait;
         if (takenBy !== undefined && takenBy !== sessionId) {
           // Its desktop has signed out, perhaps in the middle of the call.
           if (isString(takenBy) && !isLoginSessionOpen(plane, takenBy))
             note(runId, nodeId, attempt, { result: outcomeUnknown });
           return [];
         }
-        if (takenBy === undefined) note(runId, nodeId, attempt, { takenBy: sessionId });
-        const { server, tool, arguments: given } = call;
-        return [
-          {
-            nodeId,
-            attempt,
-            server: server as string,
-            tool: tool as string,
-            arguments: given as ValueRecord,
-          },
-        ];
+        if (takenBy === undefined) note(runId, nodeId, attempt, { takenBy: sessionId, takenAt: plane.now() });
+        return [{ nodeId, attempt, ...call }];
       });
-      return { status, pending };
+      return { status: run.status, pending };
+    },
+
+    /** The call hasn't begun. It is for the caller's other desktops now, if there are any. */
+    decline(caller: WorkspaceCaller, runId: string, { nodeId, attempt }: CallReference): void {
+      const run = requireOwnRun(caller, runId);
+      const { declinedBy, takenBy } = run.endedAt ? {} : (findCall(runId, nodeId, attempt)?.wait ?? {});
+      if (takenBy !== caller.sessionId) throw notWaiting();
+      const former = [...(isTextList(declinedBy) ? declinedBy : []), caller.sessionId];
+      if (!hasOtherDesktop(plane, caller.actorId, former))
+        return void note(runId, nodeId, attempt, { result: unavailable });
+      note(runId, nodeId, attempt, { declinedBy: former, takenBy: undefined, takenAt: undefined });
+      plane.transaction(() => announceCall(plane, run));
+    },
+
+    /** What the caller hasn't agreed to, whole. */
+    heldCalls: (caller: WorkspaceCaller, runId: string): PendingLocalMcpCall[] => {
+      const run = requireOwnRun(caller, runId);
+      return waitingCalls(run).flatMap(({ nodeId, attempt, wait, call }) =>
+        wait?.["isHeld"] ? [{ nodeId, attempt, ...call }] : [],
+      );
+    },
+
+    decideCall(
+      caller: WorkspaceCaller,
+      runId: string,
+      { nodeId, attempt, allowed }: CallReference & { readonly allowed: boolean },
+    ): void {
+      const run = requireOwnRun(caller, runId);
+      engine.change(runId, (live) => {
+        const found = live.find(nodeId, attempt);
+        const { isHeld, ...wait } = found?.state.wait ?? {};
+        if (!found || found.state.status !== "WAITING" || !isHeld) throw notWaiting();
+        const result = allowed ? {} : { result: { is_error: true, error: "ORCHESTRATION_TOOL_DECLINED" } };
+        live.save(found.frame, { ...found.state, outputs: {}, wait: { ...wait, ...result } });
+        endToolQuestion(plane, run);
+        if (!allowed) return;
+        agreeToTools(plane, run);
+        announceCall(plane, run);
+      });
     },
 
     deliver(
@@ -216,8 +289,7 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
         output,
       }: { readonly nodeId: string; readonly attempt: number; readonly output: ValueRecord },
     ): void {
-      const { startedBy } = requireRun(plane, caller, runId);
-      if (startedBy !== caller.actorId) throw new ApiError(403, "ORCHESTRATION_RUN_SCOPE_DENIED");
+      requireOwnRun(caller, runId);
       note(runId, nodeId, attempt, { result: output });
     },
   };

@@ -11,6 +11,7 @@ import type {
   OrchestrationRunPageRequest,
   OrchestrationRunRecord,
   OrchestrationRunSource,
+  PendingLocalMcpCall,
   PendingLocalMcpCalls,
   StartedOrchestrationRun,
 } from "../../orchestrations/runRecords.ts";
@@ -26,7 +27,6 @@ const WORKSPACE = "/v1/tenants/{tenantId}/workspaces/{workspaceId}";
 const ORCHESTRATION = `${WORKSPACE}/orchestrations/{orchestrationId}`;
 const RUNS = `${WORKSPACE}/orchestration-runs`;
 const RUN = `${RUNS}/{runId}`;
-/** The desktop's driver calls these two by plain HTTP. */
 const LOCAL_MCP = `${WORKSPACE}/orchestrations/runs/{runId}/local-mcp`;
 const workspace = ["tenantId", "workspaceId"] as const;
 const orchestration = [...workspace, "orchestrationId"] as const;
@@ -54,6 +54,8 @@ const policy = () => ({
   variableOverrides: json,
   allowSideEffects: z.boolean(),
 });
+
+const localMcpCall = () => ({ nodeId: uuid, attempt: integer(1) });
 
 const assertions = () => list(json, 200);
 
@@ -208,6 +210,26 @@ export const orchestrationRunOperations = {
     body(z.lazy(() => z.strictObject({ response: trimmed(5000) }))),
   ),
 
+  /** The caller's runs that wait for a tool on their computer. An event tells of each call. */
+  listLocalMcpRunsV1: operation(`GET ${WORKSPACE}/local-mcp-runs`, ...workspace).returns<{
+    readonly runIds: readonly string[];
+  }>(),
+  /** For a call that this desktop can't make, and hasn't begun. */
+  declineLocalMcpCallV1: operation(
+    `POST ${LOCAL_MCP}/decline`,
+    ...run,
+    body(z.lazy(() => z.strictObject(localMcpCall()))),
+  ),
+  /** Those that somebody else's version wants to make, and that the caller has yet to agree to. */
+  listHeldLocalMcpCallsV1: operation(`GET ${LOCAL_MCP}/held`, ...run).returns<{
+    readonly calls: readonly PendingLocalMcpCall[];
+  }>(),
+  /** A yes holds for all calls of that version. */
+  decideLocalMcpCallV1: operation(
+    `POST ${LOCAL_MCP}/decision`,
+    ...run,
+    body(z.lazy(() => z.strictObject({ ...localMcpCall(), allowed: z.boolean() }))),
+  ),
   listPendingLocalMcpCallsV1: operation(`GET ${LOCAL_MCP}/pending`, ...run).returns<PendingLocalMcpCalls>(),
   /** 409 when the call has a result already. */
   deliverLocalMcpResultV1: operation(
@@ -216,8 +238,7 @@ export const orchestrationRunOperations = {
     body(
       z.lazy(() =>
         z.object({
-          nodeId: uuid,
-          attempt: integer(1),
+          ...localMcpCall(),
           output: z.object({
             out: z.unknown(),
             result: z.unknown(),

@@ -100,6 +100,24 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
   }
 
   return {
+    /** What a colleague's version wants to call on this computer, and the user has yet to agree to. */
+    async loadHeldToolCalls(workspaceId: string, runId: string) {
+      requireRunId(runId);
+      const { api } = await context(workspaceId);
+      return (await api.listHeldLocalMcpCallsV1(runId)).calls;
+    },
+    async decideToolCall(
+      workspaceId: string,
+      runId: string,
+      nodeId: string,
+      attempt: number,
+      allowed: boolean,
+    ): Promise<void> {
+      requireIds(runId, nodeId);
+      const { api } = await context(workspaceId);
+      await withEncodedErrors(() => api.decideLocalMcpCallV1(runId, { nodeId, attempt, allowed }));
+    },
+
     async loadProductRunPage(
       workspaceId: string,
       orchestrationId: string,

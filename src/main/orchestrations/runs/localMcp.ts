@@ -28,6 +28,8 @@ export const hasLocalMcpNode = (graph: unknown): boolean => {
 
 /** Remembers on disk which calls have begun, so that none is made twice. */
 export interface LocalMcpReceipts {
+  /** A call that has may have had its effect, so that no other desktop may make it. */
+  hasBegun(key: string): Promise<boolean>;
   /** Never fails: an outcome that can't be known is an output too. */
   invoke(key: string, call: () => Promise<LocalMcpCallOutput>): Promise<LocalMcpCallOutput>;
   acknowledge(key: string): Promise<void>;
@@ -46,6 +48,8 @@ export interface LocalMcpPorts {
     changed: OrchestrationChanged,
   ) => Promise<() => void>;
 }
+
+const limits = () => ({ signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
 
 interface Delivery {
   readonly nodeId: string;
@@ -95,11 +99,19 @@ export function localMcpRuns(
 ) {
   const running = new Set<string>();
 
-  async function invoke(scope: WorkspaceApiScope, call: PendingCall, receiptKey: string) {
+  /** Undefined for a call that this desktop can't make. */
+  async function invoke(
+    { workspaceId }: WorkspaceApiScope,
+    call: PendingCall,
+    receiptKey: string,
+  ): Promise<LocalMcpCallOutput | undefined> {
     const [receipts, invoker] = await Promise.all([ports?.receipts(), ports?.invoker()]);
-    if (!receipts || !invoker) return unavailable;
-    return receipts.invoke(receiptKey, () =>
-      invoker.call(scope.workspaceId, call.server, call.tool, call.arguments),
+    const hasBegun = await receipts?.hasBegun(receiptKey);
+    if (!hasBegun && !(await invoker?.canCall(workspaceId, call.server))) return undefined;
+    if (!receipts) return unavailable;
+    return receipts.invoke(
+      receiptKey,
+      async () => (await invoker?.call(workspaceId, call.server, call.tool, call.arguments)) ?? unavailable,
     );
   }
 
@@ -120,17 +132,17 @@ export function localMcpRuns(
     /** False once the run needs this desktop no more. */
     async function callPending(scope: WorkspaceApiScope): Promise<boolean> {
       state.needsRefresh = false;
-      let answer: unknown;
-      try {
-        answer = await scope.api.listPendingLocalMcpCallsV1(runId, {
-          signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
-        });
-      } catch (failure) {
-        if (endsLoop(failure)) return false;
-        // The run may wait for this very call, and then no event would ever tell.
+      /** The run may wait for this very call, and then no event would ever tell. */
+      const tryAgain = () => {
         state.needsRefresh = true;
         retryLater();
         return true;
+      };
+      let answer: unknown;
+      try {
+        answer = await scope.api.listPendingLocalMcpCallsV1(runId, limits());
+      } catch (failure) {
+        return !endsLoop(failure) && tryAgain();
       }
       const [status, pending] = [valueAt(answer, "status"), valueAt(answer, "pending")];
       if (!isString(status) || !Array.isArray(pending)) return true;
@@ -139,9 +151,16 @@ export function localMcpRuns(
         const { nodeId, attempt } = call;
         const key = `${nodeId}:${attempt}`;
         if (invoked.has(key)) continue;
-        invoked.add(key);
         const receiptKey = JSON.stringify([endpoint, tenantId, workspaceId, actorId, runId, key]);
-        outbox.set(key, { nodeId, attempt, output: await invoke(scope, call, receiptKey), receiptKey });
+        try {
+          const output = await invoke(scope, call, receiptKey);
+          if (output) outbox.set(key, { nodeId, attempt, output, receiptKey });
+          else await scope.api.declineLocalMcpCallV1(runId, { nodeId, attempt }, limits());
+          invoked.add(key);
+        } catch (failure) {
+          if (endsLoop(failure)) return false;
+          tryAgain();
+        }
       }
       return true;
     }
@@ -149,11 +168,7 @@ export function localMcpRuns(
     async function deliver({ api }: WorkspaceApiScope): Promise<boolean> {
       for (const [key, { receiptKey, ...result }] of outbox) {
         try {
-          await api.deliverLocalMcpResultV1(
-            runId,
-            { ...result, output: { ...result.output } },
-            { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) },
-          );
+          await api.deliverLocalMcpResultV1(runId, { ...result, output: { ...result.output } }, limits());
           outbox.delete(key);
           await (await receipts()).acknowledge(receiptKey).catch(() => undefined);
         } catch (failure) {
@@ -207,6 +222,13 @@ export function localMcpRuns(
 
   return {
     startLocalMcpLoop,
+    /** For all of the user's runs in the open workspace, however they were started. */
+    async serveLocalMcpCalls(workspaceId: string): Promise<void> {
+      if (!ports) return;
+      const scope = await context(workspaceId);
+      const { runIds } = await scope.api.listLocalMcpRunsV1(limits());
+      for (const runId of runIds) startLocalMcpLoop(scope, runId);
+    },
     /** After a restart of the desktop, for a run that may still wait for it. */
     reconnectLocalMcp: (
       scope: WorkspaceApiScope,

@@ -32,6 +32,7 @@ import { hasOutdatedResult } from "./monitor.ts";
 import { nodeRunTone, presentOutputs } from "./nodeRuns.ts";
 import { OwnTask } from "./OwnTask.tsx";
 import { StepFiles } from "./StepFiles.tsx";
+import { ToolConsent } from "./ToolConsent.tsx";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { nodeTimelineStatusText, playgroundLogLines } from "./texts.ts";
@@ -119,6 +120,8 @@ function MemberTask({ runId, node }: { readonly runId: string; readonly node: Or
 function Waiting({ runId, node }: { readonly runId: string; readonly node: OrchestrationNodeRun }) {
   const { task_id: taskId } = node.outputs;
   if (node.componentKey === "native.member") return <MemberTask runId={runId} node={node} />;
+  if (node.componentKey === "native.mcp-call" && nodeRunTone(node, "").waitingFor)
+    return <ToolConsent runId={runId} nodeId={node.nodeId} />;
   return nodeRunTone(node, "").waitingFor && isUuid(taskId) ? <AgentAsks attemptId={taskId} /> : undefined;
 }
 

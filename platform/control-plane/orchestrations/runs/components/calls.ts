@@ -6,19 +6,26 @@ import { runOutputs } from "../outputs.ts";
 import { runScheduler } from "../scheduling.ts";
 import { startCalledRun } from "../start.ts";
 import { findRun } from "../store.ts";
+import { announceCall, askForTools, CALL_WAIT_MS, mayCallTools } from "../toolCalls.ts";
 
 /** The desktop that has started the run asks for the call, makes it and delivers what the tool said. */
 export const mcpCall: WaitingComponent = {
   kind: "wait",
   acts: () => true,
-  begin({ config }) {
+  begin({ config, plane, run }) {
     const { server, tool, arguments: given } = config;
     const call = {
       server: valueText(server),
       tool: valueText(tool),
       arguments: isRecord(given) ? given : {},
     };
-    return { outputs: {}, wait: { call } };
+    const dueAt = plane.now() + CALL_WAIT_MS;
+    if (!mayCallTools(plane, run)) {
+      askForTools(plane, run, call.tool);
+      return { outputs: { status: "AWAITING_APPROVAL" }, wait: { call, isHeld: true }, dueAt };
+    }
+    announceCall(plane, run);
+    return { outputs: {}, wait: { call }, dueAt };
   },
   check(_context, { result }) {
     if (!isRecord(result)) return undefined;
@@ -28,6 +35,15 @@ export const mcpCall: WaitingComponent = {
       throw new NodeFailure(/^[A-Z][A-Z0-9_]+$/.test(code) ? code : "ORCHESTRATION_TOOL_FAILED");
     }
     return { outputs: { out, result: result["result"] ?? null, is_error: false } };
+  },
+  timeOut({ plane }, { takenAt, ...wait }) {
+    const dueAt = Number(takenAt ?? 0) + CALL_WAIT_MS;
+    // Its desktop may still be at it.
+    if (takenAt !== undefined && dueAt > plane.now())
+      return { outputs: {}, wait: { ...wait, takenAt }, dueAt };
+    throw new NodeFailure(
+      takenAt === undefined ? "ORCHESTRATION_LOCAL_MCP_NOT_TAKEN" : "ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN",
+    );
   },
 };
 

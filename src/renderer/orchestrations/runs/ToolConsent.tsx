@@ -1,0 +1,56 @@
+import type { PendingLocalMcpCall } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
+import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { ActionCardFrame } from "@corvane/product-ui/permissions/ActionCardFrame.tsx";
+import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { failureSentence } from "../pages/mutationError.ts";
+
+interface ToolConsentProps {
+  readonly runId: string;
+  readonly nodeId: string;
+}
+
+/** What a colleague's version wants to do on the computer of whoever has started it. Nobody else may say yes. */
+export function ToolConsent({ runId, nodeId }: ToolConsentProps) {
+  const { orchestrations: api } = useWorkspaceBridge();
+  const held = useQuery({
+    key: ["orchestrationRuns", "heldCalls", runId],
+    load: () => api.loadHeldToolCalls(runId),
+    staleMs: 0,
+  });
+  const call = held.data?.find((each) => each.nodeId === nodeId);
+  return call && <Question key={`${nodeId}:${call.attempt}`} runId={runId} call={call} />;
+}
+
+function Question({ runId, call }: Pick<ToolConsentProps, "runId"> & { readonly call: PendingLocalMcpCall }) {
+  const [t, locale] = [useTranslate(), useLocale()];
+  const { orchestrations: api } = useWorkspaceBridge();
+  const { nodeId, attempt, server, tool, arguments: given } = call;
+  const decision = useMutation((allowed: boolean) => api.decideToolCall(runId, nodeId, attempt, allowed), {
+    invalidates: [["orchestrationRuns", "heldCalls", runId]],
+    errors: failureSentence,
+  });
+  const card = toolCallCard(
+    { id: nodeId, title: tool, kind: "other", name: `mcp__${server}__${tool}`, input: JSON.stringify(given) },
+    t,
+    locale,
+  );
+  const answer = (allowed: boolean, label: string) => ({
+    label,
+    grants: allowed,
+    busy: decision.pendingInputs.includes(allowed),
+    disabled: decision.isPending,
+    onChoose: () => decision.mutate(allowed),
+  });
+  return (
+    <ActionCardFrame
+      slot="tool-consent"
+      card={card}
+      origin={[t("orchestration.run.toolConsent")]}
+      refusals={[answer(false, t("desktop.workbench.permission.reject_once"))]}
+      act={answer(true, card.act)}
+    />
+  );
+}
