@@ -169,8 +169,20 @@ async function convert(
 export const convertLocalOfficeDocumentToPdf = (document: OfficeDocument, options?: ConversionOptions) =>
   convert(document, "pdf", options);
 
-/** A ".doc", ".xls", ".ppt" or ".ods" file as its Office Open XML counterpart. */
-export function convertLegacyOfficeDocument(document: OfficeDocument) {
-  const extension = officeExtension(document.mediaType);
-  return convert(document, extension === ".ods" ? "xlsx" : `${extension?.slice(1)}x`);
+const COUNTERPARTS: ReadonlyMap<string | undefined, string> = new Map([
+  [".doc", "docx"],
+  [".odt", "docx"],
+  [".xls", "xlsx"],
+  [".ods", "xlsx"],
+  [".ppt", "pptx"],
+  [".odp", "pptx"],
+]);
+
+/** The Office Open XML counterpart of an older or OpenDocument file's extension. */
+export const officeCounterpart = (extension: string) => COUNTERPARTS.get(extension);
+
+/** An older or OpenDocument file as its Office Open XML counterpart. */
+export async function convertLegacyOfficeDocument(document: OfficeDocument) {
+  const format = COUNTERPARTS.get(officeExtension(document.mediaType));
+  return format && convert(document, format);
 }

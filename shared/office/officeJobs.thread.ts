@@ -1,29 +1,6 @@
 import { parentPort, workerData } from "node:worker_threads";
-import { extractOfficeMarkdown, MAX_MARKDOWN_BYTES } from "@corvane/client-sdk/documents/officeMarkdown.ts";
-import { cellReference } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
 import { withLazyRowGroups } from "@corvane/client-sdk/documents/spreadsheet/rowGroups.ts";
-import { openWorkbook } from "@corvane/client-sdk/documents/spreadsheet/workbook.ts";
-
-/** A line for each row, with the address of every value, so that a reader can name cells. */
-async function workbookText(bytes: Uint8Array): Promise<string> {
-  let text = "";
-  for await (const { name, cells, isTruncated } of (await openWorkbook(bytes)).sheets()) {
-    text += `## Sheet: ${name}\n`;
-    for (const [row, inRow] of cells) {
-      let line = "";
-      for (const [column, { value }] of inRow) {
-        if (text.length + line.length > MAX_MARKDOWN_BYTES)
-          return `${text}(The rest of the workbook is left out.)`;
-        if (value)
-          line += `${line && " | "}${cellReference({ row, column })}: ${value.replace(/\r?\n/g, "\\n")}`;
-      }
-      if (line) text += `${line}\n`;
-    }
-    if (isTruncated) text += "(This sheet has more cells than are shown.)\n";
-  }
-  return text;
-}
 
 const pdf = () => import("./pdf.ts");
 
@@ -37,11 +14,8 @@ const jobs = {
     return grid && withLazyRowGroups(new TextDecoder().decode(grid));
   },
   /** Of a ".pdf", ".docx", ".pptx" or ".xlsx" file. */
-  async text(bytes: Uint8Array, extension: string): Promise<string> {
-    if (extension === ".pdf") return (await pdf()).pdfText(bytes);
-    if (extension === ".xlsx") return workbookText(bytes);
-    return extractOfficeMarkdown(bytes, extension, (_, number) => `Slide ${number}`);
-  },
+  text: async (bytes: Uint8Array, extension: string) =>
+    (await import("./text/documentText.ts")).documentText(bytes, extension),
 };
 
 export type OfficeJobs = typeof jobs;

@@ -1,14 +1,12 @@
 /** Reads and draws PDF files. It keeps the thread busy, so it runs only in `officeJobs.thread.ts`. */
 import { fileURLToPath } from "node:url";
 import { getDocument, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { pageText, type PlacedText } from "./text/pageLines.ts";
 
 const MAX_TEXT_LENGTH = 10_000_000;
 const MAX_LAYOUT_PAGES = 5000;
 const MAX_LAYOUT_TEXTS = 50_000;
 const IMAGE_EDGE_PIXELS = 1600;
-
-/** In points, from the page's top left corner; `y` is the baseline. */
-export type PlacedText = Readonly<Record<"x" | "y" | "size" | "width", number> & { text: string }>;
 
 export interface PageLayout {
   readonly width: number;
@@ -32,9 +30,19 @@ const openPdf = (bytes: Uint8Array) =>
     verbosity: 0,
   }).promise;
 
-async function textItems(pdf: PDFDocumentProxy, number: number) {
-  const { items } = await (await pdf.getPage(number)).getTextContent();
-  return items.filter((item) => "str" in item);
+/** A page's size, and its texts where they stand. */
+async function readPage(pdf: PDFDocumentProxy, number: number, hasTexts = true): Promise<PageLayout> {
+  const page = await pdf.getPage(number);
+  const viewport = page.getViewport({ scale: 1 });
+  const items = hasTexts ? (await page.getTextContent()).items : [];
+  const texts = items
+    .filter((item) => "str" in item)
+    .filter(({ str, width }) => str !== "" && width > 0)
+    .map(({ str, width, height, transform }) => {
+      const [x = 0, y = 0] = viewport.convertToViewportPoint(transform[4], transform[5]) as number[];
+      return { text: str, x, y, width, size: height };
+    });
+  return { width: viewport.width, height: viewport.height, texts };
 }
 
 export async function pdfText(bytes: Uint8Array): Promise<string> {
@@ -42,10 +50,8 @@ export async function pdfText(bytes: Uint8Array): Promise<string> {
   let text = "";
   for (let number = 1; number <= pdf.numPages; number += 1) {
     if (text.length > MAX_TEXT_LENGTH) return `${text}(The pages from ${number} on are left out.)`;
-    const page = (await textItems(pdf, number))
-      .map(({ str, hasEOL }) => (hasEOL ? `${str}\n` : str))
-      .join("");
-    text += `## Page ${number}\n${page.trim() || "(No text on this page.)"}\n\n`;
+    const page = pageText((await readPage(pdf, number)).texts);
+    text += `## Page ${number}\n${page || "(No text on this page.)"}\n\n`;
   }
   return text;
 }
@@ -56,16 +62,9 @@ export async function pdfLayout(bytes: Uint8Array): Promise<PageLayout[]> {
   if (pdf.numPages > MAX_LAYOUT_PAGES) throw new Error("PDF_TOO_LARGE");
   const pages = [];
   for (let number = 1, count = 0; number <= pdf.numPages; number += 1) {
-    const viewport = (await pdf.getPage(number)).getViewport({ scale: 1 });
-    const items = count < MAX_LAYOUT_TEXTS ? await textItems(pdf, number) : [];
-    const texts = items
-      .filter(({ str, width }) => str !== "" && width > 0)
-      .map(({ str, width, height, transform }) => {
-        const [x = 0, y = 0] = viewport.convertToViewportPoint(transform[4], transform[5]) as number[];
-        return { text: str, x, y, width, size: height };
-      });
-    count += texts.length;
-    pages.push({ width: viewport.width, height: viewport.height, texts });
+    const page = await readPage(pdf, number, count < MAX_LAYOUT_TEXTS);
+    count += page.texts.length;
+    pages.push(page);
   }
   return pages;
 }

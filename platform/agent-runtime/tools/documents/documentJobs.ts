@@ -1,7 +1,12 @@
 import type { FileHandle } from "node:fs/promises";
 import path from "node:path";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
-import { convertLocalOfficeDocumentToPdf, officeExtension } from "@corvane/office/convertToPdf.ts";
+import {
+  convertLegacyOfficeDocument,
+  convertLocalOfficeDocumentToPdf,
+  officeCounterpart,
+  officeExtension,
+} from "@corvane/office/convertToPdf.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import type { Place } from "../files/places.ts";
 import { ToolFailure } from "../tool.ts";
@@ -23,19 +28,22 @@ export async function readBytes(
   return file.readFile();
 }
 
-/** A PDF as it is, and an office file as the installed office suite prints it. */
-export async function asPdf(bytes: Uint8Array, place: Place): Promise<Uint8Array> {
-  if (extensionOf(place) === ".pdf") return bytes;
-  const pdf = await convertLocalOfficeDocumentToPdf({
-    bytes,
-    mediaType: workbenchAttachmentMediaType(place.path),
-  });
-  if (pdf) return pdf;
+async function converted(
+  convert: typeof convertLegacyOfficeDocument,
+  bytes: Uint8Array,
+  place: Place,
+): Promise<Uint8Array> {
+  const result = await convert({ bytes, mediaType: workbenchAttachmentMediaType(place.path) });
+  if (result) return result;
   throw new ToolFailure(
     "TOOL_DOCUMENT_UNREADABLE",
     `${place.name} could not be converted: this format needs LibreOffice, or the file is damaged.`,
   );
 }
+
+/** A PDF as it is, and an office file as the installed office suite prints it. */
+export const asPdf = async (bytes: Uint8Array, place: Place): Promise<Uint8Array> =>
+  extensionOf(place) === ".pdf" ? bytes : converted(convertLocalOfficeDocumentToPdf, bytes, place);
 
 export const unreadable =
   ({ name }: Place, signal: AbortSignal) =>
@@ -49,10 +57,12 @@ export const unreadable =
 
 export async function readDocumentText(file: FileHandle, place: Place, signal: AbortSignal): Promise<string> {
   const [bytes, extension] = [await readBytes(file, place), extensionOf(place)];
-  const isPackage = [".docx", ".pptx", ".xlsx"].includes(extension);
-  const source = isPackage ? bytes : await asPdf(bytes, place);
-  const text = await runOfficeJob("text", [source, isPackage ? extension : ".pdf"], signal).catch(
-    unreadable(place, signal),
-  );
-  return text || "(The document has no text. Look at its pages.)";
+  const counterpart = officeCounterpart(extension);
+  const source = counterpart ? await converted(convertLegacyOfficeDocument, bytes, place) : bytes;
+  const text = await runOfficeJob(
+    "text",
+    [source, counterpart ? `.${counterpart}` : extension],
+    signal,
+  ).catch(unreadable(place, signal));
+  return text || "(The document has no text.)";
 }

@@ -17,7 +17,7 @@ test("documents are read as text but never overwritten with it, and damaged ones
   const files = { "a.docx": document, "cut.docx": document.subarray(0, 900), "cut.pdf": "%PDF-1.7" };
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
   await prompt("Read");
-  expect(toolResults()[0]).toBe("1\t季度报告\n(More follows: read on from line 2.)");
+  expect(toolResults()[0]).toBe("1\t# 季度报告\n(More follows: read on from line 2.)");
   expect(runtime.toolCalls.slice(1).map(({ output }) => output)).toEqual(
     [
       "TOOL_FILE_CHANGED",

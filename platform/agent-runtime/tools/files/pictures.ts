@@ -18,10 +18,16 @@ const VISION_MODEL = "__workspace_vision__";
 const QUESTION =
   "Describe this picture for somebody who can't see it. Give all text in it word for word, and tables as tables.";
 
-export function requireVision({ turn: { session } }: ToolContext, name: string) {
+/** The model that looks at pictures, if there is one. */
+export function findVision({ turn: { session } }: ToolContext) {
   const { settings, modelLimits } = session;
   const vision = settings.model?.vision === true && !modelLimits.isBlind;
-  if (settings.model && (vision || settings.model.visionProxy)) return { ...settings.model, vision };
+  return settings.model && (vision || settings.model.visionProxy) ? { ...settings.model, vision } : undefined;
+}
+
+export function requireVision(context: ToolContext, name: string) {
+  const model = findVision(context);
+  if (model) return model;
   throw new ToolFailure("TOOL_VISION_UNAVAILABLE", `${name} must be looked at, and no model here can see.`);
 }
 

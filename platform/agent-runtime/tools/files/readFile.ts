@@ -6,7 +6,7 @@ import { PiecewiseDecoder } from "../encoding.ts";
 import { openFile } from "./openFile.ts";
 import { count, optional, text } from "../input.ts";
 import { openedFile, previewOf, authorizePath } from "./places.ts";
-import { lookAt, PICTURE_TYPES } from "./pictures.ts";
+import { findVision, lookAt, PICTURE_TYPES } from "./pictures.ts";
 import { versionOf } from "./replaceFile.ts";
 import { defineTool, describeTool, ToolFailure } from "../tool.ts";
 
@@ -16,6 +16,8 @@ const MAX_CHARACTERS = 60_000;
 const MAX_LINE_LENGTH = 4_000;
 /** No line that anybody reads is longer; reading stops there. */
 const ENDLESS_LINE = 1 << 24;
+
+const LOOK = "(Pictures, charts, scans and the layout are not in this text: view_pages shows them.)";
 
 /** Consumes text chunk by chunk and keeps the requested lines. */
 class LineWindow {
@@ -128,7 +130,9 @@ export const readFile = defineTool({
         const isWhole = window.take(await readDocumentText(file, place, context.signal));
         // A PDF may be printed again, but text must never replace an office file.
         if (/\.pdf$/i.test(place.path)) session.knownFiles.set(place.path, version);
-        return { text: window.finish(isWhole), ...reported };
+        const text = window.finish(isWhole);
+        const isViewable = !session.settings.cloud && findVision(context) !== undefined;
+        return { text: isViewable ? `${text}\n${LOOK}` : text, ...reported };
       }
       const content = await readLines(file, place.name, window, locale, context.signal);
       session.knownFiles.set(place.path, version);

@@ -1,7 +1,8 @@
 import { KNOWLEDGE_FILE_TYPES as TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
+import { readWordDocument } from "@corvane/office/text/word.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { decodeText, readHtml, readWebArchive } from "./markup.ts";
-import { readBook, readMindMap, readPresentation, readWordDocument, readWorkbook } from "./packages.ts";
+import { readBook, readMindMap, readPresentation, readWorkbookText } from "./packages.ts";
 import { readPdf } from "./pdf.ts";
 
 const READERS = new Map<string | undefined, (bytes: Uint8Array) => string | Promise<string>>([
@@ -9,7 +10,7 @@ const READERS = new Map<string | undefined, (bytes: Uint8Array) => string | Prom
   [TYPES.get("mhtml"), readWebArchive],
   [TYPES.get("pdf"), readPdf],
   [TYPES.get("docx"), readWordDocument],
-  [TYPES.get("xlsx"), readWorkbook],
+  [TYPES.get("xlsx"), readWorkbookText],
   [TYPES.get("pptx"), readPresentation],
   [TYPES.get("epub"), readBook],
   [TYPES.get("xmind"), readMindMap],

@@ -38,13 +38,6 @@ export const elementsOf = (xml: string, name: string): { readonly tag: string; r
 export const attributeOf = (tag: string, name: string): string =>
   decodeEntities(new RegExp(`\\s${name}=(["'])(.*?)\\1`).exec(tag)?.[2] ?? "");
 
-export const textOfElements = (xml: string, name: string): string =>
-  decodeEntities(
-    elementsOf(xml, name)
-      .map(({ content }) => content)
-      .join(""),
-  );
-
 const stripTags = (html: string) => html.replace(/<[^<>]*>/g, "");
 
 /** Markdown, as far as headings, emphasis, lists and rows go. */

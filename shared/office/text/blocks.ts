@@ -1,0 +1,186 @@
+import {
+  attributesOf,
+  decodeXmlEntities,
+  XmlScanner,
+  type XmlTag,
+} from "@corvane/client-sdk/documents/xml.ts";
+
+/** The paragraphs and tables of Word documents and slides, in the order in which they are read. */
+
+export interface Paragraph {
+  text: string;
+  style: string | undefined;
+  /** The list that it belongs to, and its level there. */
+  list: string | undefined;
+  level: number | undefined;
+}
+
+/** Gives a paragraph's text its heading, number or bullet. What is empty is left out. */
+export type WriteParagraph = (paragraph: Paragraph, isInTable: boolean) => string;
+
+interface TableCell {
+  readonly blocks: string[];
+  span: number;
+}
+
+const TAGS = new XmlScanner(
+  [
+    "p|tbl|tr|tc|r|t|tab|br|cr|noBreakHyphen|sym|pPr|tabs|pStyle|numId|ilvl|vanish|gridSpan|gridBefore",
+    "txbxContent|Fallback|moveFrom|footnoteReference|endnoteReference|commentReference",
+  ].join("|"),
+);
+
+/** The ticks and boxes of forms, which come from symbol fonts. */
+const SYMBOLS = new Map([
+  ["F06F", "☐"],
+  ["F0A8", "☐"],
+  ["F0FC", "✓"],
+  ["F0FD", "☒"],
+  ["F0FE", "☑"],
+]);
+
+const NOTES = new Map([
+  ["footnoteReference", "footnote"],
+  ["endnoteReference", "endnote"],
+  ["commentReference", "comment"],
+]);
+
+export const noteMark = (kind: string, id: string | undefined): string => `[^${kind}-${id}]`;
+
+const valueOf = (tag: XmlTag) => attributesOf(tag).get("w:val");
+
+export function markdownTable(rows: readonly (readonly string[])[]): string {
+  const width = Math.max(...rows.map(({ length }) => length));
+  const line = (cells: readonly string[]) =>
+    `| ${Array.from({ length: width }, (_, at) => (cells[at] ?? "").replaceAll("|", "\\|")).join(" | ")} |`;
+  const [header = [], ...rest] = rows;
+  return [line(header), line(Array<string>(width).fill("---")), ...rest.map(line)].join("\n");
+}
+
+/** A table within a table's cell is read as the cell's text. */
+function tableBlocks(rows: readonly (readonly TableCell[])[], isNested: boolean): string[] {
+  // Forms and letters put everything into a single column.
+  if (isNested || rows.every(({ length }) => length < 2))
+    return rows.flatMap((cells) => cells.flatMap(({ blocks }) => blocks));
+  const texts = rows.map((cells) =>
+    cells.flatMap(({ blocks, span }) => [
+      blocks.join(" ").replace(/\s*\n\s*/g, " "),
+      ...Array<string>(Math.min(span, 64) - 1).fill(""),
+    ]),
+  );
+  return texts.length > 0 ? [markdownTable(texts)] : [];
+}
+
+export function readBlocks(xml: string, write: WriteParagraph = ({ text }) => text): string[] {
+  const flows: string[][] = [[]];
+  const paragraphs: Paragraph[] = [];
+  const tables: TableCell[][][] = [];
+  /** The element that is being passed over, since it repeats what stands elsewhere. */
+  let skipped: string | undefined;
+  let [isHidden, isInProperties, isInTabs] = [false, false, false];
+
+  const add = (text: string) => {
+    const paragraph = paragraphs.at(-1);
+    if (paragraph && !isHidden) paragraph.text += text;
+  };
+
+  const start = (tag: XmlTag, following: string) => {
+    const [paragraph, rows] = [paragraphs.at(-1), tables.at(-1)];
+    const cell = rows?.at(-1)?.at(-1);
+    switch (tag.name) {
+      case "p":
+        return paragraphs.push({ text: "", style: undefined, list: undefined, level: undefined });
+      case "txbxContent":
+        return flows.push([]);
+      case "tbl":
+        return tables.push([]);
+      case "tr":
+        return rows?.push([]);
+      case "tc": {
+        const blocks: string[] = [];
+        flows.push(blocks);
+        return rows?.at(-1)?.push({ blocks, span: 1 });
+      }
+      case "gridBefore":
+        return rows?.at(-1)?.push({ blocks: [], span: Number(valueOf(tag)) || 1 });
+      case "gridSpan":
+        if (cell) cell.span = Number(valueOf(tag)) || 1;
+        return;
+      case "t":
+        return add(decodeXmlEntities(following));
+      case "tab":
+        return isInTabs || add("\t");
+      case "br":
+      case "cr":
+        return add("\n");
+      case "noBreakHyphen":
+        return add("-");
+      case "sym":
+        return add(SYMBOLS.get(attributesOf(tag).get("w:char")?.toUpperCase() ?? "") ?? "");
+      case "pPr":
+        isInProperties = true;
+        return;
+      case "tabs":
+        isInTabs = true;
+        return;
+      case "vanish":
+        isHidden ||= !isInProperties && !/^(?:0|false)$/.test(valueOf(tag) ?? "");
+        return;
+      case "pStyle":
+        if (paragraph) paragraph.style = valueOf(tag);
+        return;
+      case "numId":
+        if (paragraph) paragraph.list = valueOf(tag);
+        return;
+      case "ilvl":
+        if (paragraph) paragraph.level = Number(valueOf(tag));
+        return;
+      case "Fallback":
+      case "moveFrom":
+        if (tag.kind === "start") skipped = tag.name;
+        return;
+      default:
+        if (NOTES.has(tag.name)) add(noteMark(NOTES.get(tag.name) ?? "", attributesOf(tag).get("w:id")));
+    }
+  };
+
+  const end = (name: string) => {
+    switch (name) {
+      case "p": {
+        const paragraph = paragraphs.pop();
+        const text = paragraph && write({ ...paragraph, text: paragraph.text.trim() }, tables.length > 0);
+        if (text) flows.at(-1)?.push(text);
+        return;
+      }
+      case "txbxContent":
+      case "tc": {
+        const blocks = flows.length > 1 ? flows.pop() : undefined;
+        if (name === "txbxContent" && blocks) flows.at(-1)?.push(...blocks);
+        return;
+      }
+      case "tbl":
+        flows.at(-1)?.push(...tableBlocks(tables.pop() ?? [], tables.length > 0));
+        return;
+      case "r":
+        isHidden = false;
+        return;
+      case "pPr":
+        isInProperties = false;
+        return;
+      case "tabs":
+        isInTabs = false;
+    }
+  };
+
+  for (let tag, from = 0; (tag = TAGS.nextTag(xml, from)); from = tag.end) {
+    if (skipped !== undefined) {
+      if (tag.kind === "end" && tag.name === skipped) skipped = undefined;
+    } else if (tag.kind === "end") end(tag.name);
+    else {
+      const next = tag.name === "t" && tag.kind === "start" ? xml.indexOf("<", tag.end) : tag.end;
+      start(tag, xml.slice(tag.end, next < 0 ? undefined : next));
+      if (tag.kind === "empty") end(tag.name);
+    }
+  }
+  return flows.flat();
+}

@@ -1,0 +1,123 @@
+import { presentationOf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import ExcelJS from "exceljs";
+import { expect, test } from "vitest";
+import { documentText } from "./documentText.ts";
+import { pageText } from "./pageLines.ts";
+
+const word = async (body: string, parts: Readonly<Record<string, string>> = {}) =>
+  documentText(await zipOf({ "word/document.xml": `<w:body>${body}</w:body>`, ...parts }), ".docx");
+const paragraph = (text: string, properties = "") =>
+  `<w:p><w:pPr>${properties}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
+const cell = (content: string, properties = "") =>
+  `<w:tc><w:tcPr>${properties}</w:tcPr>${content || "<w:p/>"}</w:tc>`;
+
+test("a Word table keeps its columns, whatever is empty or merged", async () => {
+  const rows = [
+    [cell(paragraph("Customer")), cell(paragraph("2025")), cell(paragraph("2026"))],
+    [cell(paragraph("Acme")), cell(""), cell(paragraph("70"))],
+    [cell(paragraph("Total | all"), '<w:gridSpan w:val="2"/>'), cell(paragraph("70") + paragraph("EUR"))],
+  ];
+  const table = `<w:tbl>${rows.map((cells) => `<w:tr>${cells.join("")}</w:tr>`).join("")}</w:tbl>`;
+  expect(await word(table)).toBe(
+    "| Customer | 2025 | 2026 |\n| --- | --- | --- |\n| Acme |  | 70 |\n| Total \\| all |  | 70 EUR |",
+  );
+  // A letter within a frame is no table.
+  expect(await word(`<w:tbl><w:tr>${cell(paragraph("Dear Ann,") + paragraph("yes."))}</w:tr></w:tbl>`)).toBe(
+    "Dear Ann,\n\nyes.",
+  );
+});
+
+test("clauses have their numbers, and what readers see beside the text is there", async () => {
+  const level = (at: number, format: string, text: string) =>
+    `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`;
+  const clause = (text: string, at: number) =>
+    paragraph(
+      text,
+      `<w:tabs><w:tab/></w:tabs><w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="5"/></w:numPr>`,
+    );
+  const text = await word(
+    [
+      paragraph("付款", '<w:pStyle w:val="a"/>'),
+      clause("Price", 1),
+      clause("Fee", 2),
+      paragraph("违约", '<w:pStyle w:val="a"/>'),
+      clause("Late", 1),
+      "<w:p><w:r><w:rPr><w:vanish/></w:rPr><w:t>hidden</w:t></w:r><w:moveFrom><w:r><w:t>moved</w:t></w:r></w:moveFrom>",
+      '<w:r><w:sym w:font="Wingdings" w:char="F0FE"/><w:t> Yes</w:t><w:footnoteReference w:id="2"/></w:r></w:p>',
+    ].join(""),
+    {
+      "word/styles.xml": `<w:style w:styleId="a"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="5"/></w:numPr></w:pPr></w:style>`,
+      "word/numbering.xml": `<w:abstractNum w:abstractNumId="1">${level(0, "chineseCounting", "第%1条")}${level(1, "decimal", "%1.%2").replace("<w:lvlText", "<w:isLgl/>$&")}${level(2, "lowerLetter", "(%3)")}</w:abstractNum><w:num w:numId="5"><w:abstractNumId w:val="1"/></w:num>`,
+      "word/footnotes.xml": `<w:footnote w:id="2">${paragraph("Since May")}</w:footnote>`,
+      "word/comments.xml": `<w:comment w:id="0" w:author="Li">${paragraph("Check this")}</w:comment>`,
+      "word/_rels/document.xml.rels": '<Relationship Id="r1" Type="x/header" Target="header1.xml"/>',
+      "word/header1.xml": paragraph("Contract 7"),
+    },
+  );
+  expect(text.split("\n\n")).toEqual([
+    "Contract 7",
+    "# 第一条 付款",
+    "   1.1 Price",
+    "      (a) Fee",
+    "# 第二条 违约",
+    "   2.1 Late",
+    "☑ Yes[^footnote-2]",
+    "[^footnote-2]: Since May",
+    "[^comment-0]: Li: Check this",
+  ]);
+});
+
+test("a workbook reads as it is shown, with its formulas", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Sales");
+  sheet.addRow([new Date("2026-01-01"), 0.1349, 1234.5, "00042", 0.1 + 0.2]);
+  sheet.addRow([
+    new Date("2026-01-01T09:30:00Z"),
+    42,
+    { formula: "C1*2", result: 2469 },
+    { formula: "C2+1" },
+  ]);
+  const formats = { A1: "m/d/yy", A2: "yyyy-mm-dd h:mm", B1: "0%", B2: "00000", C1: '"¥"#,##0.00' };
+  for (const [address, numFmt] of Object.entries(formats)) sheet.getCell(address).numFmt = numFmt;
+  sheet.getCell("A3").note = "Ask Ann";
+  sheet.getColumn(6).hidden = true;
+  sheet.addRow(["old"]).hidden = true;
+  workbook.addWorksheet("Notes", { state: "hidden" });
+  const text = await documentText(new Uint8Array(await workbook.xlsx.writeBuffer()), ".xlsx");
+  expect(text.split("\n")).toEqual([
+    "## Sheet: Sales",
+    "(Hidden columns: F)",
+    "A1: 2026-01-01 | B1: 13% (0.1349) | C1: ¥1,234.50 | D1: 00042 | E1: 0.3",
+    "A2: 2026-01-01 09:30 | B2: 00042 | C2: 2469 (=C1*2) | D2: =C2+1",
+    "A4: old (hidden row)",
+    "Comment on A3: Ask Ann",
+    "## Sheet: Notes (hidden)",
+    "",
+  ]);
+});
+
+test("slides come as they are shown, with their tables and notes", async () => {
+  const row = (...texts: string[]) =>
+    `<a:tr>${texts.map((text) => `<a:tc><a:txBody><a:p><a:r><a:t>${text}</a:t></a:r></a:p></a:txBody></a:tc>`).join("")}</a:tr>`;
+  const slide = `<p:sld show="0"><a:p><a:t>Plan</a:t></a:p><a:tbl>${row("Acme", "", "70")}</a:tbl></p:sld>`;
+  expect(await documentText(await presentationOf(slide), ".pptx")).toBe(
+    "## Slide 1 (hidden)\n\nPlan\n\n| Acme |  | 70 |\n| --- | --- | --- |",
+  );
+});
+
+test("a page's table keeps its columns, and text in columns its order", () => {
+  const piece = (text: string, x: number, y: number) => ({ text, x, y, size: 10, width: text.length * 5 });
+  const table = [
+    [piece("Customer", 0, 10), piece("2025", 100, 10), piece("2026", 150, 10)],
+    // The first cell has two lines, which come before the rest of its row.
+    [piece("Acme", 0, 24), piece("Holding", 0, 36), piece("70", 150, 24)],
+  ];
+  expect(pageText(table.flat()).split("\n")).toEqual([
+    "Customer            2025      2026",
+    "Acme                          70",
+    "Holding",
+  ]);
+  const column = (x: number) => Array.from({ length: 12 }, (_, at) => piece(`line ${at}`, x, 12 * at));
+  const lines = pageText([...column(0), ...column(200)]).split("\n");
+  expect(lines).toEqual([...column(0), ...column(0)].map(({ text }) => text));
+});

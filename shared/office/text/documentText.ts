@@ -1,0 +1,48 @@
+import { columnName } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import { readSlides } from "./presentation.ts";
+import { readWordDocument } from "./word.ts";
+import { readWorkbook, type TextCell } from "./workbook.ts";
+
+/** Documents for a reader who has to name and change what stands in them. */
+
+const MAX_LENGTH = 10_000_000;
+
+function cellText({ text, exact, formula }: TextCell): string {
+  const details = [exact, formula].filter(Boolean).join(" ");
+  const line = text.replace(/\r?\n/g, "\\n");
+  return text && details ? `${line} (${details})` : line || details;
+}
+
+/** A line for each row, with the address of every value. */
+function workbookText(bytes: Uint8Array): string {
+  let text = "";
+  for (const { name, isHidden, hiddenColumns, comments, rows } of readWorkbook(bytes)) {
+    text += `## Sheet: ${name}${isHidden ? " (hidden)" : ""}\n`;
+    if (hiddenColumns.length > 0) text += `(Hidden columns: ${hiddenColumns.join(", ")})\n`;
+    for (const { number, isHidden: isRowHidden, cells } of rows) {
+      if (text.length > MAX_LENGTH) return `${text}(The rest of the workbook is left out.)`;
+      const values = cells.map((cell) => `${columnName(cell.column)}${number}: ${cellText(cell)}`);
+      text += `${values.join(" | ")}${isRowHidden ? " (hidden row)" : ""}\n`;
+    }
+    for (const { cell, text: comment } of comments) text += `Comment on ${cell}: ${comment}\n`;
+  }
+  return text;
+}
+
+const presentationText = (bytes: Uint8Array) =>
+  readSlides(bytes)
+    .map(({ blocks, notes, isHidden }, index) =>
+      [
+        `## Slide ${index + 1}${isHidden ? " (hidden)" : ""}`,
+        ...blocks,
+        ...(notes.length > 0 ? [`Speaker's notes: ${notes.join("\n")}`] : []),
+      ].join("\n\n"),
+    )
+    .join("\n\n");
+
+/** Of a ".pdf", ".docx", ".pptx" or ".xlsx" file. */
+export async function documentText(bytes: Uint8Array, extension: string): Promise<string> {
+  if (extension === ".pdf") return (await import("../pdf.ts")).pdfText(bytes);
+  if (extension === ".xlsx") return workbookText(bytes);
+  return extension === ".pptx" ? presentationText(bytes) : readWordDocument(bytes);
+}

@@ -1,0 +1,112 @@
+import { attributesOf, XmlScanner, type XmlElement } from "@corvane/client-sdk/documents/xml.ts";
+
+const scan = {
+  abstract: new XmlScanner("abstractNum"),
+  abstractId: new XmlScanner("abstractNumId"),
+  format: new XmlScanner("numFmt"),
+  legal: new XmlScanner("isLgl"),
+  level: new XmlScanner("lvl"),
+  list: new XmlScanner("num"),
+  override: new XmlScanner("startOverride"),
+  start: new XmlScanner("start"),
+  text: new XmlScanner("lvlText"),
+};
+
+const MAX_LEVEL = 8;
+
+const valueIn = (xml: string, scanner: XmlScanner) => attributesOf(scanner.first(xml)).get("w:val");
+
+interface Level {
+  readonly format: string;
+  /** With "%1" for the number of the first level, and so on. */
+  readonly text: string;
+  readonly start: number;
+  /** Whether the numbers of higher levels are plain ones here: "1.2" below "Article I". */
+  readonly isLegal: boolean;
+}
+
+const levelOf = ({ content }: XmlElement): Level => ({
+  format: valueIn(content, scan.format) ?? "decimal",
+  text: valueIn(content, scan.text) ?? "",
+  start: Number(valueIn(content, scan.start) ?? 1),
+  isLegal: scan.legal.first(content) !== undefined,
+});
+
+const letter = (number: number) =>
+  String.fromCharCode(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26));
+
+const ROMAN = Object.entries({
+  m: 1000,
+  cm: 900,
+  d: 500,
+  cd: 400,
+  c: 100,
+  xc: 90,
+  l: 50,
+  xl: 40,
+  x: 10,
+  ix: 9,
+  v: 5,
+  iv: 4,
+  i: 1,
+});
+
+function roman(number: number): string {
+  let [rest, text] = [number, ""];
+  for (const [digits, value] of ROMAN) for (; rest >= value; rest -= value) text += digits;
+  return text;
+}
+
+/** Up to 99, as further ones are hardly used for clauses. */
+function chinese(number: number): string {
+  const digits = "零一二三四五六七八九";
+  const [tens, ones] = [Math.floor(number / 10), number % 10];
+  if (tens === 0 || tens > 9) return tens === 0 ? (digits[ones] ?? "") : String(number);
+  return `${tens > 1 ? digits[tens] : ""}十${ones > 0 ? digits[ones] : ""}`;
+}
+
+function formatNumber(number: number, format: string): string {
+  if (number < 1) return String(number);
+  if (/^(?:chinese|taiwanese|japaneseCounting|ideographDigital)/.test(format)) return chinese(number);
+  if (format === "decimalZero") return String(number).padStart(2, "0");
+  const written = format.endsWith("Letter") ? letter(number) : format.endsWith("Roman") ? roman(number) : "";
+  return (format.startsWith("upper") ? written.toUpperCase() : written) || String(number);
+}
+
+/** Writes the number or bullet of each paragraph of a list, as "4.2" for a contract's clause. */
+export function listMarkers(numbering: string): (list: string, level: number) => string {
+  const abstracts = new Map(
+    Array.from(scan.abstract.all(numbering), (element) => [
+      attributesOf(element).get("w:abstractNumId"),
+      { levels: Array.from(scan.level.all(element.content), levelOf), counts: [] as (number | undefined)[] },
+    ]),
+  );
+  const lists = new Map(
+    Array.from(scan.list.all(numbering), (element) => [
+      attributesOf(element).get("w:numId"),
+      {
+        // Lists of one kind go on with each other's numbers, unless one begins anew.
+        abstract: abstracts.get(valueIn(element.content, scan.abstractId)),
+        restart: valueIn(element.content, scan.override),
+      },
+    ]),
+  );
+  const begun = new Set<string>();
+  return (list, givenLevel) => {
+    const { abstract, restart } = lists.get(list) ?? {};
+    const level = Math.min(MAX_LEVEL, givenLevel || 0);
+    const { format = "none", text = "", isLegal = false } = abstract?.levels[level] ?? {};
+    if (!abstract || format === "none") return "";
+    const { counts, levels } = abstract;
+    if (restart !== undefined && !begun.has(list)) counts.length = 0;
+    begun.add(list);
+    counts[level] = (counts[level] ?? (levels[level]?.start ?? 1) - 1) + 1;
+    counts.length = level + 1;
+    if (format === "bullet") return "-";
+    return text.replace(/%([1-9])/g, (_, digit: string) => {
+      const at = Number(digit) - 1;
+      const written = isLegal ? "decimal" : levels[at]?.format;
+      return formatNumber(counts[at] ?? levels[at]?.start ?? 1, written ?? "decimal");
+    });
+  };
+}

@@ -1,0 +1,71 @@
+/** In points, from the page's top left corner; `y` is the baseline. */
+export type PlacedText = Readonly<Record<"x" | "y" | "size" | "width", number> & { text: string }>;
+
+interface Line {
+  readonly y: number;
+  readonly pieces: PlacedText[];
+}
+
+/** A table's cells often come one after the other, each with all its lines. */
+const LINES_OF_A_CELL = 10;
+/** Gaps in a line, as a part of the letters' height: between words, and between columns. */
+const [WORD_GAP, COLUMN_GAP] = [0.15, 0.7];
+
+/** Letters that take the room of two. */
+const WIDE = /[\u1100-\u115F\u2E80-\uA4CF\uAC00-\uD7A3\uF900-\uFAFF\uFE30-\uFE6F\uFF00-\uFF60\uFFE0-\uFFE6]/g;
+const cellsOf = (text: string) => text.length + (text.match(WIDE)?.length ?? 0);
+
+const endOf = ({ x, width }: PlacedText) => x + width;
+
+/** In the order of the file, which follows a text from column to column, with the rows of tables put together. */
+function linesOf(pieces: readonly PlacedText[]): Line[] {
+  const lines: Line[] = [];
+  for (const piece of pieces) {
+    const line = lines
+      .slice(-LINES_OF_A_CELL)
+      .findLast(
+        ({ y, pieces: found }) =>
+          Math.abs(y - piece.y) < Math.max(2, piece.size * 0.4) &&
+          found.every((other) => piece.x > endOf(other) - piece.size * 0.3 || endOf(piece) <= other.x),
+      );
+    if (line) line.pieces.push(piece);
+    else lines.push({ y: piece.y, pieces: [piece] });
+  }
+  return lines;
+}
+
+/** How wide a letter is at least, so that all texts fit between their columns. */
+function letterWidth(pieces: readonly PlacedText[]): number {
+  const widths = pieces
+    .filter(({ text }) => text.length > 2)
+    .map(({ text, width }) => width / cellsOf(text))
+    .sort((one, other) => one - other);
+  return widths[Math.floor(widths.length / 10)] ?? 5;
+}
+
+/** The text of a page, in which what stands in columns keeps its place below their heads. */
+export function pageText(placed: readonly PlacedText[]): string {
+  const pieces = placed.filter(({ text }) => text.trim() !== "");
+  const unit = Math.max(1, letterWidth(pieces));
+  const left = Math.min(...pieces.map(({ x }) => x));
+  const lines = linesOf(pieces).map(({ pieces: found }) => {
+    let [text, end, columns] = ["", left, 1];
+    for (const piece of found.toSorted((one, other) => one.x - other.x)) {
+      const gap = piece.x - end;
+      if (text === "" || gap > piece.size * COLUMN_GAP) {
+        if (text !== "") columns += 1;
+        const place = Math.round((piece.x - left) / unit);
+        text += " ".repeat(Math.max(text === "" ? 0 : 2, place - cellsOf(text)));
+      } else if (gap > piece.size * WORD_GAP && !/\s$/.test(text) && !/^\s/.test(piece.text)) text += " ";
+      text += piece.text;
+      end = endOf(piece);
+    }
+    return { text: text.trimEnd(), columns };
+  });
+  return lines
+    .map(({ text, columns }, index) => {
+      const isInTable = [lines[index - 1], lines[index + 1]].some((near) => (near?.columns ?? 1) > 1);
+      return columns > 1 || isInTable ? text : text.trimStart();
+    })
+    .join("\n");
+}

@@ -1,0 +1,48 @@
+import path from "node:path/posix";
+import { inflateRawSync } from "node:zlib";
+import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
+import { openZip } from "@corvane/client-sdk/zip/reader.ts";
+
+const MAX_EXPANDED_BYTES = 200 * 1024 * 1024;
+
+/** Gives a part's text, which is empty for a part that is missing. */
+export type ReadPart = (name: string) => string;
+
+function decodeXml(bytes: Uint8Array): string {
+  const isWide = (first: number, second: number) => bytes[0] === first && bytes[1] === second;
+  const encoding = isWide(0xff, 0xfe) ? "utf-16le" : isWide(0xfe, 0xff) ? "utf-16be" : "utf-8";
+  return new TextDecoder(encoding).decode(bytes);
+}
+
+/** Opens a file that is a ZIP archive of XML parts, as office files are. */
+export function openParts(bytes: Uint8Array, decode = decodeXml): ReadPart {
+  const entries = new Map(openZip(bytes).map((entry) => [entry.name, entry]));
+  let remaining = MAX_EXPANDED_BYTES;
+  return (name) => {
+    const content = entries.get(name)?.readSync(remaining, inflateRawSync) ?? new Uint8Array();
+    remaining -= content.length;
+    return decode(content);
+  };
+}
+
+export interface Relationship {
+  readonly id: string;
+  readonly type: string;
+  /** The name of the part that it points to. */
+  readonly target: string;
+}
+
+const relationships = new XmlScanner("Relationship");
+
+export function relationshipsOf(read: ReadPart, part: string): Relationship[] {
+  const folder = path.dirname(part);
+  const xml = read(`${folder}/_rels/${path.basename(part)}.rels`);
+  return Array.from(relationships.all(xml), (element) => {
+    const attributes = attributesOf(element);
+    return {
+      id: attributes.get("Id") ?? "",
+      type: path.basename(attributes.get("Type") ?? ""),
+      target: path.resolve("/", folder, attributes.get("Target") ?? "").slice(1),
+    };
+  });
+}

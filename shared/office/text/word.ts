@@ -1,0 +1,85 @@
+import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
+import { noteMark, readBlocks, type WriteParagraph } from "./blocks.ts";
+import { listMarkers } from "./numbering.ts";
+import { openParts, relationshipsOf } from "./parts.ts";
+
+const BODY = "word/document.xml";
+const NOTE_KINDS = ["footnote", "endnote", "comment"];
+
+const scan = {
+  styles: new XmlScanner("style"),
+  name: new XmlScanner("name"),
+  base: new XmlScanner("basedOn"),
+  list: new XmlScanner("numId"),
+  level: new XmlScanner("ilvl"),
+};
+
+interface Style {
+  readonly heading: number;
+  readonly base: string | undefined;
+  readonly list: string | undefined;
+  readonly level: number | undefined;
+}
+
+function stylesOf(xml: string): ReadonlyMap<string | undefined, Style> {
+  return new Map(
+    Array.from(scan.styles.all(xml), (element) => {
+      const valueOf = (scanner: XmlScanner) => attributesOf(scanner.first(element.content)).get("w:val");
+      const level = valueOf(scan.level);
+      return [
+        attributesOf(element).get("w:styleId"),
+        {
+          // A style's id is localised, its name is not.
+          heading: Number(/^heading ([1-6])$/i.exec(valueOf(scan.name) ?? "")?.[1] ?? 0),
+          base: valueOf(scan.base),
+          list: valueOf(scan.list),
+          level: level === undefined ? undefined : Number(level),
+        },
+      ];
+    }),
+  );
+}
+
+/** The text of a ".docx" file as Markdown, with the numbers, notes and comments that its readers see. */
+export function readWordDocument(bytes: Uint8Array): string {
+  const read = openParts(bytes);
+  const styles = stylesOf(read("word/styles.xml"));
+  const markerOf = listMarkers(read("word/numbering.xml"));
+  const inherited = <Key extends "list" | "level">(
+    id: string | undefined,
+    key: Key,
+  ): Style[Key] | undefined => {
+    let style = styles.get(id);
+    for (let depth = 0; style && depth < 10; depth += 1) {
+      if (style[key] !== undefined) return style[key];
+      style = styles.get(style.base);
+    }
+    return undefined;
+  };
+  const write: WriteParagraph = ({ text, style, list, level }, isInTable) => {
+    const listId = list ?? inherited(style, "list");
+    const depth = level ?? inherited(style, "level") ?? 0;
+    const marker = listId === undefined ? "" : markerOf(listId, depth);
+    const heading = styles.get(style)?.heading ?? 0;
+    if (!text && (marker === "-" || !isInTable)) return "";
+    const marked = [marker, text].filter(Boolean).join(" ");
+    if (isInTable) return marked;
+    if (heading > 0) return `${"#".repeat(heading)} ${marked.replace(/\s+/g, " ")}`;
+    return (marker && "   ".repeat(depth)) + marked;
+  };
+  const related = relationshipsOf(read, BODY);
+  const margin = (kind: string) => [
+    ...new Set(related.filter(({ type }) => type === kind).flatMap(({ target }) => readBlocks(read(target)))),
+  ];
+  const notes = NOTE_KINDS.flatMap((kind) =>
+    Array.from(new XmlScanner(kind).all(read(`word/${kind}s.xml`)), (element) => {
+      const attributes = attributesOf(element);
+      const author = attributes.get("w:author");
+      const text = readBlocks(element.content).join(" ");
+      return text && `${noteMark(kind, attributes.get("w:id"))}: ${author ? `${author}: ` : ""}${text}`;
+    }),
+  );
+  return [...margin("header"), ...readBlocks(read(BODY), write), ...notes, ...margin("footer")]
+    .filter(Boolean)
+    .join("\n\n");
+}
