@@ -79,6 +79,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
   const { text, end, linesBelow, isRead, isRested, readOn } = useReading();
   const [longest, setLongest] = useState(0);
   if (linesBelow > longest) setLongest(linesBelow);
+  const isLong = !isRead && longest > 0;
   useLayoutEffect(() => {
     const [element, around] = [section.current, section.current?.parentElement ?? null];
     return () => {
@@ -172,7 +173,9 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
           </div>
         </div>
       )}
-      {entries.length > 0 && (
+      {entries.length === 0 ? (
+        <div ref={end} className="-mt-2.5 h-px shrink-0" />
+      ) : (
         <div
           ref={text}
           tabIndex={0}
@@ -181,7 +184,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
           data-slot="action-text"
           className={cn(
             "flex min-h-9 flex-col gap-2 overflow-y-auto *:shrink-0",
-            !isRead && longest > 0 && "mask-b-from-[calc(100%-2rem)]",
+            isLong && "mask-b-from-[calc(100%-2rem)]",
           )}
         >
           <AttemptsContext value={attempts}>
@@ -206,12 +209,12 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
                 tone="primary"
                 className={cn(
                   "min-w-20",
-                  !isRead && "bg-accent-soft text-accent-ink hover:bg-accent-soft",
+                  isLong && "bg-accent-soft text-accent-ink hover:bg-accent-soft",
                   isRead && !isRested && "opacity-45",
                 )}
               >
                 <span className="grid justify-items-center *:[grid-area:1/1]">
-                  <span className={cn(!isRead && "invisible")}>{act.label}</span>
+                  <span className={cn(isLong && "invisible")}>{act.label}</span>
                   {longest > 0 && (
                     <span className={cn("flex items-center gap-1.5", isRead && "invisible")}>
                       <ArrowDown aria-hidden="true" className="size-4" />

@@ -18,17 +18,17 @@ export function useReading() {
     setLinesBelow(Math.ceil((scrollHeight - scrollTop - clientHeight) / LINE_PX));
   }, []);
   useEffect(() => {
-    if (isRead || !end.current || !text.current) return;
+    if (isRead || !end.current) return;
     const observer = new IntersectionObserver((entries) => {
       measure();
       if (entries.some((entry) => entry.isIntersecting)) setRead(true);
     });
     observer.observe(end.current);
-    text.current.addEventListener("scroll", measure, { passive: true });
     const scrolled = text.current;
+    scrolled?.addEventListener("scroll", measure, { passive: true });
     return () => {
       observer.disconnect();
-      scrolled.removeEventListener("scroll", measure);
+      scrolled?.removeEventListener("scroll", measure);
     };
   }, [isRead, measure]);
   useEffect(() => {
