@@ -1,4 +1,4 @@
-import { access, mkdir, mkdtemp, realpath } from "node:fs/promises";
+import { access, mkdtemp, realpath } from "node:fs/promises";
 import path from "node:path";
 import {
   SKILL_DEPENDENCIES_MISSING,
@@ -13,10 +13,10 @@ import {
   desktopDocumentRuntimeConfigured,
   prepareDesktopDocumentEnvironment,
 } from "../documents/documentRuntime.ts";
-import { isInside } from "../files/containment.ts";
 import { sha256Bytes } from "../files/digests.ts";
 import { createAgenticChildEnvironment } from "../processes/childEnvironment.ts";
 import { executeFile } from "../processes/programs.ts";
+import { createHiddenFolder } from "../workbench/files/hiddenArea.ts";
 import { writeSkillTree } from "./skillTree.ts";
 
 const PATH_INVALID = "DESKTOP_ASSIGNED_SKILL_PATH_INVALID";
@@ -33,17 +33,6 @@ const RETRY_MS = 5 * 60_000;
 
 /** By the real path of each bundle's folder. */
 const preparations = new Map<string, Promise<AssignedSkillRuntime>>();
-
-/** Each step is checked before the next is made, so that a link never leads to a folder being created outside. */
-async function createFolderInside(root: string, segments: readonly string[]): Promise<string> {
-  let folder = root;
-  for (const segment of segments) {
-    await mkdir(path.join(folder, segment), { recursive: true, mode: 0o700 });
-    folder = await realpath(path.join(folder, segment));
-    if (!isInside(root, folder)) throw new Error(PATH_INVALID);
-  }
-  return folder;
-}
 
 async function installDependencies(
   directory: string,
@@ -105,12 +94,11 @@ export async function prepareAssignedSkillRuntime(
   const digest = sha256Bytes(
     JSON.stringify([workerId, skillId, version, files.map((file) => [file.path, file.sha256])]),
   );
-  const folder = await createFolderInside(await realpath(workspace), [
-    ".corvane-agentic",
-    "runtime",
-    "skills",
-    digest,
-  ]);
+  const folder = await createHiddenFolder(
+    await realpath(workspace),
+    ["runtime", "skills", digest],
+    PATH_INVALID,
+  );
 
   for (let held = preparations.get(folder); held; held = preparations.get(folder)) {
     const prepared = await held;

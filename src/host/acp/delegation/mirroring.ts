@@ -13,7 +13,7 @@ import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.t
 import { replaceFile } from "../../files/atomicWrite.ts";
 import { isInside, relativeSlashPath } from "../../files/containment.ts";
 import { sha256, sha256Bytes } from "../../files/digests.ts";
-import { createDirectoryIfAbsent } from "../../files/directories.ts";
+import { createHiddenFolder } from "../../workbench/files/hiddenArea.ts";
 import { HIDDEN_AREA, requireWorkbenchAttachmentName } from "../../workbench/files/places.ts";
 
 /**
@@ -39,8 +39,9 @@ export interface DelegatedDelivery {
   readonly resource: AcpResourceLink;
 }
 
+const SKIPPED = "WORKBENCH_DELEGATED_FILE_SKIPPED";
 const skip = (): never => {
-  throw new Error("WORKBENCH_DELEGATED_FILE_SKIPPED");
+  throw new Error(SKIPPED);
 };
 
 /** A link at the level of the attempt, its generation or its folder could lead into another task. */
@@ -59,17 +60,6 @@ async function findSource(sourceRoot: string, requested: string, maxBytes: numbe
   const file = await realpath(path.resolve(sourceRoot, requested));
   const stats = await lstat(file);
   return isInside(sourceRoot, file) && stats.isFile() && stats.size <= maxBytes ? { file, stats } : skip();
-}
-
-/** Level by level, so that not even a folder is made where a link leads out of the conversation's. */
-async function createArea(parentRoot: string, ...names: readonly string[]): Promise<string> {
-  let area = parentRoot;
-  for (const name of [HIDDEN_AREA, ...names]) {
-    await createDirectoryIfAbsent(path.join(area, name));
-    area = await realpath(path.join(area, name));
-    if (!isInside(parentRoot, area)) skip();
-  }
-  return area;
 }
 
 /** Keeps a copy that exists; a new one appears whole or not at all. Returns its size. */
@@ -100,7 +90,7 @@ async function mirrorImages(
     if (!DELEGATED_RASTER_IMAGE_PATTERN.test(file)) skip();
     const identity = [path.relative(sourceRoot, file), stats.size, stats.mtimeMs].join("\0");
     const fingerprint = sha256Bytes(identity).slice(0, 12);
-    const area = await createArea(parentRoot, PREVIEW_AREA, attemptId);
+    const area = await createHiddenFolder(parentRoot, [PREVIEW_AREA, attemptId], SKIPPED);
     const destination = path.join(area, `${fingerprint}-${path.basename(file)}`);
     await copyOnce(file, destination);
     return relativeSlashPath(parentRoot, destination);
@@ -161,7 +151,11 @@ export async function mirrorDelegatedAttachmentDelivery(
     const name = delegatedDeliveryFileName(fileName, file);
     const given = isString(declared) ? declared.trim().toLowerCase() : undefined;
     const mediaType = isMediaType(given) ? given : workbenchAttachmentMediaType(name);
-    const area = await createArea(await realpath(host.cwd), "delegated-deliveries", attemptId, attachmentId);
+    const area = await createHiddenFolder(
+      await realpath(host.cwd),
+      ["delegated-deliveries", attemptId, attachmentId],
+      SKIPPED,
+    );
     const destination = path.join(area, name);
     const size = await copyOnce(file, destination);
     // The answer's link finds its file by this id.

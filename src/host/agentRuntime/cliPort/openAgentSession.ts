@@ -7,6 +7,7 @@ import { runtimeSessionEnvironment } from "../../acp/sessionEnvironment.ts";
 import type { WorkspaceModelGatewayLease } from "../../modelGateway/broker.ts";
 import type { Environment } from "../../processes/searchPath.ts";
 import { agentExecutionHost, type AgentTools } from "./agentTools.ts";
+import { keepHiddenAreaOutOfGit } from "../../workbench/files/hiddenArea.ts";
 import {
   acpSessionOptions,
   agenticEnvironment,
@@ -117,6 +118,8 @@ async function openVerified(
   try {
     refuseWhenStopping(signal);
     const settings = options.runtimeHost && runtimeSessionEnvironment(environment);
+    // Where earlier versions have left attachments. A folder that can't be written to needs no care.
+    await keepHiddenAreaOutOfGit(cwd).catch(() => undefined);
     await session.initialize(cwd, loadSessionId, mcpServers, settings);
     refuseWhenStopping(signal);
     isDelivered = true;

@@ -1,4 +1,4 @@
-import { mkdir, realpath } from "node:fs/promises";
+import { realpath } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import {
@@ -15,9 +15,8 @@ import { cloudWorkbenchSessionDirectory } from "@corvane/client-sdk/workbench/cl
 import type { DeliveredCloudAttachment } from "../../../main/agentRuntime/executionHost.ts";
 import { describeUpload, type UploadSource } from "../../../main/files/upload.ts";
 import { writeFileAtomically } from "../../files/atomicWrite.ts";
-import { isInside } from "../../files/containment.ts";
 import { sha256Bytes } from "../../files/digests.ts";
-import { HIDDEN_AREA } from "../../workbench/files/places.ts";
+import { createHiddenFolder } from "../../workbench/files/hiddenArea.ts";
 import { discardBody } from "../sandboxApi.ts";
 import { boundedSignal, proxyRequest, type LeaseAccess } from "./leaseAccess.ts";
 
@@ -51,12 +50,8 @@ export const isDeliverableName = (name: string, platform: NodeJS.Platform): bool
 
 /** Named by origin and content, so that a snapshot that a message refers to never changes. */
 async function createAttachmentSnapshot(root: string, source: string, file: SandboxFile): Promise<string> {
-  let folder = root;
-  for (const segment of [HIDDEN_AREA, "deliveries", sha256Bytes(JSON.stringify([source, file.sha256]))]) {
-    await mkdir(path.join(folder, segment), { recursive: true, mode: 0o700 });
-    folder = await realpath(path.join(folder, segment));
-    if (!isInside(root, folder)) throw new Error("WORKBENCH_RESOURCE_SCOPE_DENIED");
-  }
+  const identity = sha256Bytes(JSON.stringify([source, file.sha256]));
+  const folder = await createHiddenFolder(root, ["deliveries", identity], "WORKBENCH_RESOURCE_SCOPE_DENIED");
   const snapshot = path.join(folder, file.fileName);
   await writeFileAtomically(snapshot, file.bytes);
   return snapshot;

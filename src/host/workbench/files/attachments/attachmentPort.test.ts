@@ -1,9 +1,11 @@
-import { readdir, readFile, rename, symlink, writeFile } from "node:fs/promises";
+import { execFileSync } from "node:child_process";
+import { readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { configureDesensitizationPreparation } from "../../../../main/desensitization/gateway.ts";
 import { testSummary } from "../../../../main/desensitization/testing/summary.ts";
 import { ann, asOwner, bob, testDesktop } from "../testing/desktop.ts";
+import { keepHiddenAreaOutOfGit } from "../hiddenArea.ts";
 import { createWorkbenchFiles } from "../workbenchFiles.ts";
 import { HeldOriginals } from "./heldOriginals.ts";
 
@@ -68,6 +70,18 @@ test("picked files are copied apart, for their owner and folder only", async () 
   });
   await expect(asOwner(bob, () => attachments.resolve(cwd, ids))).rejects.toThrow(DENIED);
   expect(await read(staged[1]!.path)).toBe("two");
+});
+
+test("what is attached in a repository isn't committed with it, also where it lies there already", async () => {
+  const { attachments, cwd } = await setUp();
+  const git = (...args: string[]) => execFileSync("git", ["-C", cwd, ...args], { encoding: "utf8" });
+  git("init", "-q");
+  await attachments.stage(cwd, [byteFile()]);
+  expect(git("status", "--porcelain")).toBe("");
+  await rm(path.join(cwd, ".corvane-agentic/.gitignore"));
+  expect(git("status", "--porcelain")).toContain(".corvane-agentic/");
+  await keepHiddenAreaOutOfGit(cwd);
+  expect(git("status", "--porcelain")).toBe("");
 });
 
 test.each([{ size: 6 }, { name: "b.md" }, { sourcePath: "a.md" }, { relativePath: "../a.md" }])(

@@ -3,6 +3,7 @@ import { constants, copyFile, lstat, readdir, readFile, realpath, rm, rmdir, sta
 import path from "node:path";
 import { isInside } from "../../../files/containment.ts";
 import { createDirectoryIfAbsent } from "../../../files/directories.ts";
+import { keepHiddenAreaOutOfGit } from "../hiddenArea.ts";
 import { workbenchAttachmentRoot } from "../places.ts";
 
 /** The copies of attachments on disk. Every `cwd` here is a real path. */
@@ -46,6 +47,7 @@ export async function createCopyDirectory(cwd: string, copy: string): Promise<vo
     const isNew = await createDirectoryIfAbsent(directory);
     if (!isNew && !(await lstat(directory)).isDirectory()) throw attachmentScopeDenied();
   }
+  await keepHiddenAreaOutOfGit(cwd);
 }
 
 /** Fails when the source changes meanwhile. */
