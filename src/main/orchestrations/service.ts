@@ -60,7 +60,7 @@ export function createDesktopOrchestrationService(
     ...assistantOperations(scope, runs.executionOrigin),
     ...runStarts(scope, runs, localRuns),
     ...runFollowing(scope, localRuns),
-    serveLocalMcpCalls: localRuns.serveLocalMcpCalls,
+    serveLocalMcpCalls: (workspaceId: string) => localRuns.serveLocalMcpCalls(workspaceId),
     ...workbenchLaunches(scope, runs, localRuns),
     ...mcpToolOperations(discoverMcpTools),
   };
