@@ -11,9 +11,7 @@ import type { ReactNode } from "react";
 import type { ResourceProps } from "../preview/types.ts";
 import type { TranscriptHistory } from "./history/transcriptHistory.ts";
 
-/** In the place of a session's id: other devices may have changed any of them. */
-export const ANY_SESSION = "any-session";
-/** As above, but what has changed is recent, so that thousands of older sessions need not be read. */
+/** In the place of a session's id: other devices may lately have changed any of them. */
 export const RECENT_SESSIONS = "recent-sessions";
 
 export interface ChangeSignal {

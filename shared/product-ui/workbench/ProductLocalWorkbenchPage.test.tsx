@@ -282,6 +282,38 @@ test("what other devices did shows without reading thousands of old tasks again"
   expect(list).toHaveBeenLastCalledWith(undefined, 8 * hour);
 });
 
+test("the newest tasks of a long list show at once, and the others when all have come", async () => {
+  const at = (id: string, updatedAt: number, folder: string) =>
+    task(id, { updatedAt, directory: { ...project, path: `/work/${folder}` } });
+  let tasks = [
+    ...Array.from({ length: 150 }, (_, index) => at(`new ${index}`, 999 - index, "desk")),
+    at("old", 3, "attic"),
+    at("open", 2, "cellar"),
+    at("deleted", 1, "bin"),
+  ];
+  const rest = Promise.withResolvers<void>();
+  const { signal } = await setUp(
+    [],
+    {
+      list: async (id, since) =>
+        tasks.filter((each) => (since === undefined ? each.id === id : each.updatedAt >= since)),
+      async listPage(page, pageSize) {
+        const items = tasks.slice((page - 1) * pageSize, page * pageSize);
+        if (page > 1) await rest.promise;
+        return { items, total: tasks.length, page, pageSize };
+      },
+    },
+    { initialSessionId: "open" },
+  );
+  const projects = () => screen.getAllByRole("group").map((group) => group.getAttribute("aria-label"));
+  expect(projects()).toEqual(["cellar", "desk"]);
+  expect(screen.getByRole("banner").textContent).toContain("open");
+  tasks = tasks.filter(({ id }) => id !== "deleted");
+  await signal("deleted", "session");
+  await act(async () => rest.resolve());
+  await waitFor(() => expect(projects()).toEqual(["attic", "cellar", "desk"]));
+});
+
 test("a conversation alone begins under its fixed id, and continues it", async () => {
   const { run, change } = await setUp(
     [],

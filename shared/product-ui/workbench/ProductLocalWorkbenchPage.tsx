@@ -43,7 +43,7 @@ function useRequestedTask(
     }
     const unsubscribe = screen.store.subscribe(check);
     let active = true;
-    void refreshSessions(screen).then(() => {
+    void refreshSessions(screen, new Set([id])).then(() => {
       refreshed = true;
       if (active) check();
     });

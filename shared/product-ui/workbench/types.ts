@@ -146,11 +146,21 @@ export interface StagingProgress {
 }
 type Attachments = Promise<readonly StagedAttachment[]>;
 
+interface SessionPage {
+  readonly items: readonly LocalWorkbenchSession[];
+  readonly total: number;
+  readonly page: number;
+  readonly pageSize: number;
+}
+
 /** Everything that leaves the screen. A missing action hides its control; a cancelled picker yields null. */
 export interface WorkbenchActions extends HistoryActions, ResourceActions {
-  /** All, or only the named one, which may be gone. */
-  /** All, one, or those that have changed since then. */
+  /** All, only the named one, which may be gone, or those that have changed since then. */
   readonly list: (sessionId?: string, changedSince?: number) => Promise<readonly LocalWorkbenchSession[]>;
+  /** For long lists: what this computer holds, newest first. What other devices hold comes with `list`. */
+  readonly listPage?: (page: number, pageSize: number) => Promise<SessionPage>;
+  /** Whether a task is among those of this screen. */
+  readonly isListed?: (sessionId: string) => boolean;
   readonly run: (request: WorkbenchRunRequest) => Session;
   readonly errorMessage: (error: unknown) => string;
 
@@ -159,12 +169,7 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
     page: number,
     pageSize: number,
     query: string,
-  ) => Promise<{
-    readonly items: readonly LocalWorkbenchSession[];
-    readonly total: number;
-    readonly page: number;
-    readonly pageSize: number;
-  }>;
+  ) => Promise<SessionPage>;
   readonly search?: (query: string) => Promise<readonly SearchResult[]>;
   readonly outputs?: (sessionId: string) => Promise<WorkbenchOutputSnapshot>;
   readonly permissions?: (sessionId: string) => Promise<readonly WorkbenchPermission[]>;

@@ -335,8 +335,8 @@ export class DesktopWorkbench {
     return reconcileOrphanedSession(this.#engine, await this.#engine.records.read(sessionId));
   }
 
-  listSessions(workspaceId: string, sessionId?: string) {
-    return listSessions(this.#engine, workspaceId, sessionId);
+  listSessions(workspaceId: string, sessionId?: string, changedSince?: number) {
+    return listSessions(this.#engine, workspaceId, sessionId, changedSince);
   }
 
   listSessionsPage(

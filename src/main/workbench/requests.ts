@@ -60,15 +60,13 @@ export const workbenchRows = [
     updateDesensitizationEnabled: (workbench) =>
       withRecentHistory((sessionId, enabled) => workbench.updateDesensitizationEnabled(sessionId, enabled)),
 
-    list:
-      (workbench) =>
-      async (workspaceId, sessionId, changedSince = 0) =>
-        // Frozen, since thousands of them would hold up the host if they were sent at once.
-        Object.freeze(
-          (await workbench.listSessions(workspaceId, sessionId))
-            .filter(({ updatedAt, remoteRecord }) => updatedAt >= changedSince || remoteRecord)
-            .map((session) => summaryOf(session, [])),
+    list: (workbench) => async (workspaceId, sessionId, changedSince) =>
+      // Frozen, since thousands of them would hold up the host if they were sent at once.
+      Object.freeze(
+        (await workbench.listSessions(workspaceId, sessionId, changedSince)).map((session) =>
+          summaryOf(session, []),
         ),
+      ),
     listPage: (workbench) => async (workspaceId, page, pageSize, sessionIds, query) => {
       if (query !== undefined && (!sessionIds || query.length > WORKBENCH_SEARCH_QUERY_MAX_LENGTH)) {
         refusePayload();

@@ -48,6 +48,16 @@ export interface CompanionMemorySourcePage {
   readonly errorCode?: string;
 }
 
+/** Asks for less than the whole list, which is long. A store may still return more than this names. */
+export interface SessionListFilter {
+  /** Leaves out what has not changed since, except conversations that another device holds. */
+  readonly changedSince?: number | undefined;
+  /** Only what this computer holds and has worked on in one of these. */
+  readonly directories?: readonly string[];
+  /** Only those of these that this computer holds. */
+  readonly ids?: readonly string[];
+}
+
 /**
  * Where conversations are kept. Once a save or a delete resolves, it holds whatever happens then: to the
  * process, to the system, or to the power, as far as the disk keeps what it was told to flush.
@@ -64,7 +74,11 @@ export interface WorkbenchSessionStore {
   /** Lets go of its files; the next use opens them again. */
   close?(): Promise<void>;
   /** Newest first. */
-  list(workspaceId: string, owner?: WorkbenchOwnerScope): Promise<StoredWorkbenchSession[]>;
+  list(
+    workspaceId: string,
+    owner?: WorkbenchOwnerScope,
+    filter?: SessionListFilter,
+  ): Promise<StoredWorkbenchSession[]>;
   listWorkbenchPage?(
     workspaceId: string,
     page: number,

@@ -76,14 +76,25 @@ export function useRegularActions(
   onAssistantSessions: (sessions: readonly LocalWorkbenchSession[]) => void,
 ): WorkbenchActions {
   return useMemo(() => {
+    const { list, listPage } = actions;
     const isAssistants = (id: string) => id === localId || id === cloudId;
+    const report = (listed: readonly LocalWorkbenchSession[]) =>
+      onAssistantSessions(listed.filter(({ id }) => isAssistants(id)));
     return {
       ...actions,
+      isListed: (id) => !isAssistants(id),
       async list(...request) {
-        const listed = await actions.list(...request);
-        onAssistantSessions(listed.filter(({ id }) => isAssistants(id)));
-        return listed.filter(({ id }) => !isAssistants(id));
+        const listed = await list(...request);
+        report(listed);
+        return listed;
       },
+      ...(listPage && {
+        async listPage(page: number, pageSize: number) {
+          const listed = await listPage(page, pageSize);
+          report(listed.items);
+          return listed;
+        },
+      }),
       ...(actions.search && {
         search: async (query: string) =>
           ((await actions.search?.(query)) ?? []).map((result) =>
@@ -102,7 +113,7 @@ export function useConversationActions(
   { sessionId, directory }: AssistantConversation,
 ): WorkbenchActions {
   return useMemo(() => {
-    const { createConversationDirectory: _unused, ...rest } = actions;
+    const { createConversationDirectory: _unused, listPage: _others, ...rest } = actions;
     return {
       ...rest,
       async list(): Promise<readonly LocalWorkbenchSession[]> {

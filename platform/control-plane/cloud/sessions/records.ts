@@ -150,7 +150,7 @@ function searchMatch({ sql }: ControlPlane, key: number, { title }: CloudSession
   const message =
     !words.every((word) => searched.includes(word)) &&
     sql.get`SELECT sequence, text FROM cloud_session_entries WHERE session = ${key}
-        AND NOT EXISTS (SELECT 1 FROM json_each(${JSON.stringify(words)}) WHERE NOT instr(search_text, value))
+        AND search_text IS NOT NULL AND NOT EXISTS (SELECT 1 FROM json_each(${JSON.stringify(words)}) WHERE NOT instr(search_text, value))
       ORDER BY sequence LIMIT 1`;
   if (!message) return { match: "title" as const, snippet: workbenchSearchSnippet(title, query) };
   const snippet = workbenchSearchSnippet(message["text"] as string, query);
@@ -174,7 +174,7 @@ export function listSessions(
         AND (${query} = ''
           OR NOT EXISTS (SELECT 1 FROM json_each(${words}) WHERE NOT instr(search_title, value))
           OR EXISTS (SELECT 1 FROM cloud_session_entries WHERE session = cloud_sessions.key
-            AND NOT EXISTS (SELECT 1 FROM json_each(${words}) WHERE NOT instr(search_text, value))))
+            AND search_text IS NOT NULL AND NOT EXISTS (SELECT 1 FROM json_each(${words}) WHERE NOT instr(search_text, value))))
       ORDER BY updated_at DESC, key DESC`,
   ).map((row) => row["key"] as number);
   const page = Math.max(1, Math.min(requestedPage, Math.ceil(keys.length / pageSize)));

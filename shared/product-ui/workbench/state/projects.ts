@@ -115,7 +115,7 @@ export async function deleteProject(screen: Screen, path: string): Promise<void>
   if (!confirmed) return;
   await screen.whileBusy(async () => {
     const tasks = tasksOf(screen, path);
-    if (tasks.length > 0)
+    if (tasks.length > 0 || !screen.hasWholeList)
       await screen.actions.deleteProject?.(await authorizeProject(screen, projectDirectory(path)));
     for (const { id } of tasks) screen.memory.drafts.set({ [id]: undefined });
     forgetProject(screen, path);

@@ -114,6 +114,7 @@ export function reuseUnchanged(
   known: LocalWorkbenchSession | undefined,
   session: LocalWorkbenchSession,
 ): LocalWorkbenchSession {
+  if (known === session) return session;
   if (!known || !isSame(known.directory, session.directory)) return session;
   return isSame(known, session) ? known : { ...session, directory: known.directory };
 }
@@ -133,8 +134,13 @@ export class Screen {
   /** Sessions with a run request in flight. */
   readonly sending = new Set<string>();
   readonly stoppedBeforeListed = new Set<string>();
-  /** Rises with each write to the list, so that a read that began earlier cannot undo it. */
-  listVersion = 0;
+  /** By session: the tick of its last write, or of the last read that asked for it. An earlier read can't undo it. */
+  readonly changedAt = new Map<string, number>();
+  /** False while only the newest tasks are listed. */
+  hasWholeList = false;
+  /** Whether the list has been compared with what other devices hold. */
+  knowsOtherDevices = false;
+  #ticks = 0;
   #environment: Environment;
 
   constructor(environment: Environment) {
@@ -208,13 +214,17 @@ export class Screen {
     this.memory.drafts.set({ [key]: { ...this.draft(key), ...change } });
   }
 
+  tick(): number {
+    return (this.#ticks += 1);
+  }
+
   /** Puts what a write returned into the list, in its old place unless it is new or `toFront`. */
   storeSession(session: LocalWorkbenchSession, toFront = false): void {
     const { sessions = [] } = this.state;
     const index = sessions.findIndex(({ id }) => id === session.id);
     // A fast turn may have been listed as finished before its request returned.
     if ((sessions[index]?.updatedAt ?? 0) > session.updatedAt) return;
-    this.listVersion += 1;
+    this.changedAt.set(session.id, this.tick());
     const others = sessions.filter(({ id }) => id !== session.id);
     this.store.set({
       sessions: others.toSpliced(

@@ -1,6 +1,6 @@
 /** Keeps the task list and the open permission requests current. */
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
-import { ANY_SESSION, RECENT_SESSIONS } from "../../transcript/types.ts";
+import { RECENT_SESSIONS } from "../../transcript/types.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import { sendNextStagedMessages, takeBackQueuedMessages } from "./sending.ts";
 import { reuseUnchanged, selectedSession, type Screen } from "./screen.ts";
@@ -32,87 +32,157 @@ function announceTakeover(screen: Screen, session: LocalWorkbenchSession): void 
   productToast.info(screen.t(key, { title: sessionTitle(session) }));
 }
 
+/** Ids of sessions, or `RECENT_SESSIONS`. */
 type Changed = ReadonlySet<string>;
 
 /** The clocks of devices differ, and their changes arrive late. */
 const RECENT_MS = 60 * 60_000;
+/** As many as the host gives at once. */
+const PAGE_SIZE = 100;
 
-/** The whole list is long, so during a turn only the sessions that have changed are read. */
-async function readSessions(
-  { actions, state: { sessions } }: Screen,
-  changed: Changed | undefined,
-): Promise<readonly LocalWorkbenchSession[]> {
-  if (!changed || changed.has(ANY_SESSION) || !sessions) return actions.list();
-  const since = changed.has(RECENT_SESSIONS)
-    ? Math.max(0, (sessions[0]?.updatedAt ?? 0) - RECENT_MS)
-    : undefined;
-  const isReadAgain = (session: LocalWorkbenchSession) =>
-    changed.has(session.id) ||
-    (since !== undefined && (session.updatedAt >= since || isHeldElsewhere(session)));
-  const read = await Promise.all(
-    [...changed].map((id) => (id === RECENT_SESSIONS ? actions.list(undefined, since) : actions.list(id))),
-  );
-  const current = new Map(
-    [...sessions.filter((session) => !isReadAgain(session)), ...read.flat()].map((session) => [
-      session.id,
-      session,
-    ]),
-  );
-  return [...current.values()].sort((one, other) => other.updatedAt - one.updatedAt);
+interface SessionRead {
+  readonly found: readonly LocalWorkbenchSession[];
+  /** Which of the listed sessions are gone unless they were found. */
+  readonly isReadAgain: (session: LocalWorkbenchSession) => boolean;
+  /** Whether that was all there is. */
+  readonly isWhole: boolean;
 }
 
-/** Reads the `changed` sessions, or all of them. */
-export async function refreshSessions(screen: Screen, changed?: Changed): Promise<void> {
-  const version = (screen.listVersion += 1);
-  try {
-    const listed = await readSessions(screen, changed);
-    if (version !== screen.listVersion) return;
-    const known = new Map(screen.state.sessions?.map((session) => [session.id, session]));
-    const sessions = listed.map((session) => reuseUnchanged(known.get(session.id), session));
-    const shown = screen.state.sessions;
-    // The cloud poll comes here every few seconds, mostly with nothing new to render.
-    const isUnchanged =
-      shown?.length === sessions.length && sessions.every((session, index) => session === shown[index]);
-    screen.store.set({ sessions: isUnchanged ? shown : sessions, listError: undefined });
-    if (screen.state.selectedId !== undefined && !selectedSession(screen.state))
-      select(screen, undefined, screen.defaultSettings());
-    for (const session of sessions) {
-      const before = known.get(session.id);
-      if (before && !isHeldElsewhere(before) && isHeldElsewhere(session)) announceTakeover(screen, before);
-      if (session.queuedMessages?.length && !isActive(session) && !isHeldElsewhere(session))
-        takeBackQueuedMessages(screen, session.id).catch(() => undefined);
-      if (isActive(session) && !known.has(session.id))
-        refreshPermissions(screen, session.id).catch(() => undefined);
-    }
-    sendNextStagedMessages(screen);
-  } catch (listError) {
-    if (version === screen.listVersion) screen.store.set({ listError });
+/** The whole list may be long: its newest page shows at once, and of later changes only these are read. */
+async function readSessions({ actions, state }: Screen, changed: Changed | undefined): Promise<SessionRead> {
+  const { sessions } = state;
+  if (!actions.listPage && (!changed || !sessions))
+    return { found: await actions.list(), isReadAgain: () => true, isWhole: true };
+  const first = changed && sessions ? undefined : actions.listPage?.(1, PAGE_SIZE);
+  const since =
+    sessions && changed?.has(RECENT_SESSIONS)
+      ? Math.max(0, (sessions[0]?.updatedAt ?? 0) - RECENT_MS)
+      : undefined;
+  const reads = [...(changed ?? [])].map(async (id) => {
+    if (id !== RECENT_SESSIONS) return actions.list(id);
+    return since === undefined ? [] : actions.list(undefined, since);
+  });
+  const newest = await first;
+  return {
+    found: [newest?.items ?? [], ...(await Promise.all(reads))].flat(),
+    isWhole: newest !== undefined && newest.total <= newest.items.length,
+    isReadAgain: (session) =>
+      changed?.has(session.id) === true ||
+      (since !== undefined && (session.updatedAt >= since || isHeldElsewhere(session))),
+  };
+}
+
+/** Lays what was read over the list, except where something newer has come meanwhile. */
+function mergeSessions(
+  { state: { sessions = [] }, changedAt, actions: { isListed = () => true } }: Screen,
+  startedAt: number,
+  { found, isReadAgain }: Omit<SessionRead, "isWhole">,
+): readonly LocalWorkbenchSession[] {
+  const known = new Map(sessions.map((session) => [session.id, session]));
+  const isOvertaken = (id: string) => (changedAt.get(id) ?? 0) > startedAt;
+  const merged = new Map(
+    sessions
+      .filter((session) => isListed(session.id) && (isOvertaken(session.id) || !isReadAgain(session)))
+      .map((session) => [session.id, session]),
+  );
+  for (const session of found) {
+    const before = known.get(session.id);
+    const isStale = isOvertaken(session.id) && !(before && before.updatedAt < session.updatedAt);
+    if (isStale || !isListed(session.id)) continue;
+    merged.set(session.id, reuseUnchanged(before, session));
   }
+  return [...merged.values()].sort((one, other) => other.updatedAt - one.updatedAt);
+}
+
+function showSessions(screen: Screen, sessions: readonly LocalWorkbenchSession[]): void {
+  const shown = screen.state.sessions;
+  const known = new Map(shown?.map((session) => [session.id, session]));
+  // The cloud poll comes here every few seconds, mostly with nothing new to render.
+  const isUnchanged =
+    shown?.length === sessions.length && sessions.every((session, index) => session === shown[index]);
+  screen.store.set({ sessions: isUnchanged ? shown : sessions, listError: undefined });
+  if (screen.state.selectedId !== undefined && !selectedSession(screen.state))
+    select(screen, undefined, screen.defaultSettings());
+  for (const session of sessions) {
+    const before = known.get(session.id);
+    if (before === session) continue;
+    if (before && !isHeldElsewhere(before) && isHeldElsewhere(session) && screen.knowsOtherDevices)
+      announceTakeover(screen, before);
+    if (session.queuedMessages?.length && !isActive(session) && !isHeldElsewhere(session))
+      takeBackQueuedMessages(screen, session.id).catch(() => undefined);
+    if (isActive(session) && !before) refreshPermissions(screen, session.id).catch(() => undefined);
+  }
+  sendNextStagedMessages(screen);
+}
+
+/** Reads the `changed` sessions, or the list from its beginning. */
+export async function refreshSessions(screen: Screen, changed?: Changed): Promise<void> {
+  const startedAt = screen.tick();
+  try {
+    const read = await readSessions(screen, changed);
+    const sessions = mergeSessions(screen, startedAt, read);
+    for (const id of changed ?? [])
+      screen.changedAt.set(id, Math.max(startedAt, screen.changedAt.get(id) ?? 0));
+    screen.hasWholeList ||= read.isWhole;
+    showSessions(screen, sessions);
+    if (changed?.has(RECENT_SESSIONS) || !screen.actions.listPage) screen.knowsOtherDevices = true;
+  } catch (listError) {
+    screen.store.set({ listError });
+  }
+}
+
+/** Adds what the first page has left out, all at once: groups would jump about with each further page. */
+async function readOlderSessions(screen: Screen, signal: AbortSignal): Promise<void> {
+  const { listPage } = screen.actions;
+  const startedAt = screen.tick();
+  const found: LocalWorkbenchSession[] = [];
+  let total = 0;
+  for (let page = 1; listPage; page += 1) {
+    const read = await listPage(page, PAGE_SIZE);
+    if (signal.aborted) return;
+    for (const session of read.items) found.push(session);
+    // What was deleted meanwhile has moved others into pages that were read before.
+    if (read.total < total) page = Math.max(0, page - 1 - Math.ceil((total - read.total) / PAGE_SIZE));
+    total = read.total;
+    if (page * PAGE_SIZE >= total) break;
+  }
+  screen.hasWholeList = true;
+  showSessions(screen, mergeSessions(screen, startedAt, { found, isReadAgain: () => false }));
 }
 
 /** Follows the host's changes until the returned function is called. */
 export function followSessions(screen: Screen): () => void {
+  const stopped = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isReading = false;
-  let isStopped = false;
+  let isReadingOlder = false;
   let changed = new Set<string>();
-  async function read() {
+
+  async function readOlder() {
+    if (isReadingOlder || screen.hasWholeList || !screen.state.sessions) return;
+    isReadingOlder = true;
+    // The next change tries again.
+    await readOlderSessions(screen, stopped.signal).catch(() => undefined);
+    isReadingOlder = false;
+  }
+  async function read(reading?: Changed) {
     isReading = true;
-    const version = screen.listVersion + 1;
+    await refreshSessions(screen, reading);
+    if (stopped.signal.aborted) return;
+    void readOlder();
+    timer = setTimeout(() => {
+      isReading = false;
+      if (changed.size > 0) readChanged();
+    }, LIST_INTERVAL_MS);
+  }
+  function readChanged() {
     const reading = changed;
     changed = new Set();
-    await refreshSessions(screen, reading);
-    // A write overtook the read, whose result was dropped.
-    if (version !== screen.listVersion) changed = new Set([...reading, ...changed]);
-    if (!isStopped)
-      timer = setTimeout(() => {
-        isReading = false;
-        if (changed.size > 0) void read();
-      }, LIST_INTERVAL_MS);
+    void read(reading);
   }
   function request(sessionId: string) {
     changed.add(sessionId);
-    if (!isReading) void read();
+    if (!isReading) readChanged();
   }
 
   const unsubscribe = screen.actions.subscribe?.(({ sessionId, areas }) => {
@@ -121,9 +191,11 @@ export function followSessions(screen: Screen): () => void {
     // A command that expires meanwhile needs no response.
     if (areas.includes("ui")) handleUiCommands(screen, sessionId).catch(() => undefined);
   });
-  request(ANY_SESSION);
+  void read();
+  // Only these reads find the conversations that other devices hold.
+  if (screen.actions.listPage) request(RECENT_SESSIONS);
   return () => {
-    isStopped = true;
+    stopped.abort();
     clearTimeout(timer);
     unsubscribe?.();
   };

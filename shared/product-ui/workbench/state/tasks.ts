@@ -1,7 +1,7 @@
 /** Opening, starting and organising tasks. */
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
-import type { LocalWorkbenchSession, SearchResult } from "../types.ts";
+import type { LocalWorkbenchSession } from "../types.ts";
 import { NEW_TASK_DRAFT, without } from "./memory.ts";
 import { isNarrowWindow, settingsOf, type Screen, type ScreenState } from "./screen.ts";
 import { isActive, moveInTaskOrder, orderTasks, sessionTitle } from "./sessions.ts";
@@ -51,24 +51,15 @@ export function startNewConversation(screen: Screen): void {
     screen.memory.preferences.set({ lastProject: undefined });
 }
 
-export function activateSearchResult(screen: Screen, result: SearchResult): void {
-  const { onActivateAssistantSearchResult } = screen.props;
-  if (result.assistantHost && onActivateAssistantSearchResult) {
-    screen.store.set({ outputsOpen: false, previewOpen: false });
-    showView(screen, "assistant");
-    return onActivateAssistantSearchResult(result);
-  }
-  const session = screen.session(result.sessionId);
-  if (session) openTask(screen, session, result.sequence);
-  else productToast.error(screen.t("desktop.workbench.search.failed"));
-}
-
 export function moveTask(screen: Screen, movedId: string, targetId: string, after: boolean): void {
   const { preferences } = screen.memory;
   // Starting from what is shown lets the first move work, and drops the ids of deleted tasks.
-  const shown = orderTasks(screen.state.sessions ?? [], preferences.get().taskOrder).map(({ id }) => id);
+  const { taskOrder } = preferences.get();
+  const shown = orderTasks(screen.state.sessions ?? [], taskOrder).map(({ id }) => id);
+  const unlisted = screen.hasWholeList ? [] : without(taskOrder, ...shown);
   try {
-    preferences.set({ taskOrder: moveInTaskOrder(shown, shown, movedId, targetId, after) });
+    const moved = moveInTaskOrder(shown, shown, movedId, targetId, after);
+    preferences.set({ taskOrder: [...moved, ...unlisted] });
   } catch (error) {
     screen.report(error);
   }

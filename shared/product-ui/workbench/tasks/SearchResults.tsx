@@ -4,7 +4,7 @@ import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { useScreen } from "../state/screen.ts";
-import { activateSearchResult } from "../state/tasks.ts";
+import { activateSearchResult } from "../state/searchResults.ts";
 
 /** The sidebar shows two short lines. */
 const SNIPPET_LEAD = 16;
@@ -34,7 +34,7 @@ export function SearchResults({ query }: { readonly query: string }) {
           <button
             type="button"
             className="w-full rounded-md px-2.5 py-1.5 text-left -outline-offset-2 hover:bg-fill"
-            onClick={() => activateSearchResult(screen, result)}
+            onClick={() => void activateSearchResult(screen, result)}
           >
             <span className="flex items-center gap-2">
               <span className="grow truncate">

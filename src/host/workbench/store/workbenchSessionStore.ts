@@ -8,6 +8,7 @@ import type {
   LocalProjectSelection,
   WorkbenchMemorySource,
   CompanionMemorySourcePage,
+  SessionListFilter,
   WorkbenchSessionPage,
   WorkbenchSessionStore,
 } from "../../../main/workbench/sessionStore.ts";
@@ -112,8 +113,12 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
     return this.#read("loadWorkingSession", sessionId, limit);
   }
 
-  list(workspaceId: string, owner?: WorkbenchOwnerScope): Promise<StoredWorkbenchSession[]> {
-    return this.#read("list", workspaceId, owner);
+  list(
+    workspaceId: string,
+    owner?: WorkbenchOwnerScope,
+    filter?: SessionListFilter,
+  ): Promise<StoredWorkbenchSession[]> {
+    return this.#read("list", workspaceId, owner, filter);
   }
 
   listWorkbenchPage(

@@ -33,7 +33,8 @@ async function startAccount() {
       load: async (sessionId) => disk.get(sessionId) ?? null,
       save: async (session) => void disk.set(session.id, session),
       delete: async (sessionId) => void disk.delete(sessionId),
-      list: async () => [...disk.values()],
+      list: async (_workspaceId, _owner, { changedSince = 0, ids } = {}) =>
+        [...disk.values()].filter((each) => (ids ? ids.includes(each.id) : each.updatedAt >= changedSince)),
     };
     const desktop = {
       disk,
@@ -232,6 +233,17 @@ test("the upload catches up after an outage that swallowed a response, and after
   await startDesktop(scope, disk).list();
   await uploaded({ title: "Saved before the quit" });
   expect(await startDesktop(scope, disk).list()).toEqual([...disk.values()]);
+});
+
+test("a list of recent conversations shows those of other devices, and takes none of this one for theirs", async () => {
+  const { id, first, startDesktop, scope, session, uploaded } = await startAccount();
+  await first.store.save(session());
+  await uploaded({ updatedAt: 2000 });
+  const recent = { changedSince: 3000 };
+  expect(await first.store.list(scope.workspaceId, undefined, recent)).toEqual([first.disk.get(id)]);
+  expect(await startDesktop().store.list(scope.workspaceId, undefined, recent)).toMatchObject([
+    { id, remoteRecord: true },
+  ]);
 });
 
 test("a second message before the first upload reserves the conversation", async () => {

@@ -15,7 +15,11 @@ import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessi
 import { withTimeout } from "../../../shared/async/withTimeout.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { requireBoundOwner } from "../../workbench/queries/sessionLists.ts";
-import type { RemoteSessionClaim, WorkbenchSessionStore } from "../../workbench/sessionStore.ts";
+import type {
+  RemoteSessionClaim,
+  SessionListFilter,
+  WorkbenchSessionStore,
+} from "../../workbench/sessionStore.ts";
 import {
   absentIfMissing,
   credentials,
@@ -31,6 +35,7 @@ import { backfill, deleteSession, loadLocalSummary, saveSession } from "./writes
 
 const UPLOAD_DELAYS = { uploadMs: 1000, retryMs: 10_000 };
 const CLOUD_PAGE_SIZE = 100;
+const LOCAL_PAGE_SIZE = 100;
 type CloudPage = Pick<CloudSessionPage, "items" | "deletedIds">;
 
 /** Local conversations don't wait longer than this for those in the cloud. */
@@ -111,17 +116,31 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
     return isOwned && local.id === sessionId && !local.remoteRecord ? local : null;
   }
 
-  async list(workspaceId: string): Promise<Session[]> {
-    const listed = await this.#local.list(workspaceId);
-    const sessions = await Promise.all(listed.map((session) => this.#restoreFailedLocalBinding(session)));
+  async list(
+    workspaceId: string,
+    given?: WorkbenchOwnerScope,
+    filter: SessionListFilter = {},
+  ): Promise<Session[]> {
+    const listed = await this.#local.list(workspaceId, given, filter);
+    if (filter.directories || filter.ids) return listed;
     const owner = requireBoundOwner(workspaceId);
     if (!this.#backfilled.has(workbenchOwnerKey(owner))) {
       this.#backfilled.add(workbenchOwnerKey(owner));
-      void backfill(this.#context, owner, sessions);
+      this.#backfill(owner).catch(this.#context.onError);
     }
-    const { items, deletedIds } = await this.#cloudPage(owner, "");
+    const { items, deletedIds = [] } = await this.#cloudPage(owner, "");
     const records = new Map(items.map((record) => [record.id, record]));
     const deleted = new Set(deletedIds);
+    // A list of recent ones leaves out older copies of what has changed elsewhere.
+    const known = new Set(listed.map(({ id }) => id));
+    const ids = [...records.keys(), ...deleted].filter((id) => !known.has(id));
+    const isPartial = filter.changedSince !== undefined && ids.length > 0;
+    const older = isPartial ? await this.#local.list(workspaceId, given, { ids }) : [];
+    const sessions = await Promise.all(
+      [...listed, ...older.filter(({ id }) => !known.has(id))].map((session) =>
+        this.#restoreFailedLocalBinding(session),
+      ),
+    );
     // While one is still running here, the engine refuses, and the next listing tries again.
     for (const { id } of sessions.filter((local) => isMirrored(local) && deleted.has(local.id)))
       this.#onDeleted?.(id).catch(() => undefined);
@@ -245,6 +264,23 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
 
   retryMemorySources(...values: Arguments<"retryMemorySources">) {
     return this.#local.retryMemorySources?.(...values) ?? memorySourcesUnavailable();
+  }
+
+  /** Page by page, so that thousands of conversations hold up nobody who waits for one. */
+  async #backfill(owner: WorkbenchOwnerScope): Promise<void> {
+    const { workspaceId } = owner;
+    const sendAll = async (sessions: readonly Session[]) =>
+      backfill(
+        this.#context,
+        owner,
+        await Promise.all(sessions.map((session) => this.#restoreFailedLocalBinding(session))),
+      );
+    if (!this.#local.listWorkbenchPage) return sendAll(await this.#local.list(workspaceId));
+    for (let page = 1; ; page += 1) {
+      const { items, total } = await this.#local.listWorkbenchPage(workspaceId, page, LOCAL_PAGE_SIZE, owner);
+      await sendAll(items);
+      if (page * LOCAL_PAGE_SIZE >= total) return;
+    }
   }
 
   #project(record: CloudSessionRecord, owner: WorkbenchOwnerScope): Session {

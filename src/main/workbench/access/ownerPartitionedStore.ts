@@ -12,7 +12,7 @@ import {
   workbenchOwnerDirectory,
 } from "../../identity/ownerAccess.ts";
 import { historyPageFromEntries } from "@corvane/client-sdk/workbench/historyPaging.ts";
-import type { WorkbenchMemorySource, WorkbenchSessionStore } from "../sessionStore.ts";
+import type { SessionListFilter, WorkbenchMemorySource, WorkbenchSessionStore } from "../sessionStore.ts";
 
 const OWNER_REQUIRED = "WORKBENCH_OWNER_REQUIRED";
 const SCOPE_DENIED = "WORKBENCH_OWNER_SCOPE_DENIED";
@@ -67,9 +67,10 @@ export class OwnerPartitionedWorkbenchSessionStore<
     );
   }
 
-  async list(workspaceId: string) {
+  async list(workspaceId: string, _owner?: WorkbenchOwnerScope, filter?: SessionListFilter) {
     const { store, owner } = await this.#open(workspaceId);
-    return (await store.list(workspaceId)).filter(({ ownerScope }) => sameWorkbenchOwner(owner, ownerScope));
+    const listed = await store.list(workspaceId, owner, filter);
+    return listed.filter(({ ownerScope }) => sameWorkbenchOwner(owner, ownerScope));
   }
 
   async listWorkbenchPage(

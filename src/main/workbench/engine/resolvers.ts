@@ -25,7 +25,7 @@ async function wasGranted(engine: WorkbenchEngine, request: DirectoryRequest): P
   if (resumeSessionId !== undefined) return proves(await engine.records.loadSummary(resumeSessionId));
   return (
     engine.records.cachedIn(workspaceId).some(({ head }) => proves(head)) ||
-    (await engine.sessions.list(workspaceId)).some(proves)
+    (await engine.sessions.list(workspaceId, undefined, { directories: [request.directory] })).some(proves)
   );
 }
 

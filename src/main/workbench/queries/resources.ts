@@ -105,7 +105,8 @@ export async function callResourcePort<Name extends Operation>(
 /** Whether a conversation that sends files only redacted works in this directory. */
 async function isRedacted(engine: WorkbenchEngine, workspaceId: string, directories: readonly string[]) {
   const cached = engine.records.cachedIn(workspaceId).map(({ head }) => head);
-  return [...cached, ...(await engine.sessions.list(workspaceId))].some(
+  const stored = await engine.sessions.list(workspaceId, undefined, { directories });
+  return [...cached, ...stored].some(
     ({ directory, desensitizationEnabled }) => desensitizationEnabled && directories.includes(directory),
   );
 }

@@ -43,9 +43,10 @@ const supersedes = (engine: WorkbenchEngine, stored: SessionHead | undefined, ca
 export async function loadWorkspaceSessions(
   engine: WorkbenchEngine,
   workspaceId: string,
+  changedSince?: number,
 ): Promise<StoredWorkbenchSession[]> {
   requireWorkspaceId(workspaceId);
-  const stored = await engine.sessions.list(workspaceId);
+  const stored = await engine.sessions.list(workspaceId, undefined, { changedSince });
   if (stored.some((session) => session.workspaceId !== workspaceId))
     throw new Error("WORKBENCH_STORE_SCOPE_VIOLATION");
   const sessions = new Map(stored.map((session) => [session.id, session]));
@@ -63,7 +64,10 @@ export async function loadWorkspaceSessions(
       if (resident) await closeResidentSession(engine, resident, false);
     }),
   );
-  return [...sessions.values()].filter(canReadWorkbenchSession).sort((a, b) => b.updatedAt - a.updatedAt);
+  const isWanted = (session: StoredWorkbenchSession) =>
+    canReadWorkbenchSession(session) &&
+    (changedSince === undefined || session.updatedAt >= changedSince || session.remoteRecord === true);
+  return [...sessions.values()].filter(isWanted).sort((a, b) => b.updatedAt - a.updatedAt);
 }
 
 const reconcileAll = (engine: WorkbenchEngine, sessions: readonly StoredWorkbenchSession[]) =>
@@ -73,8 +77,9 @@ export async function listSessionsOf(
   engine: WorkbenchEngine,
   workspaceId: string,
   experience: WorkbenchExperience,
+  changedSince?: number,
 ): Promise<StoredWorkbenchSession[]> {
-  const sessions = await loadWorkspaceSessions(engine, workspaceId);
+  const sessions = await loadWorkspaceSessions(engine, workspaceId, changedSince);
   return reconcileAll(
     engine,
     sessions.filter((session) => experienceOf(session) === experience),
@@ -85,8 +90,9 @@ export async function listSessions(
   engine: WorkbenchEngine,
   workspaceId: string,
   sessionId?: string,
+  changedSince?: number,
 ): Promise<StoredWorkbenchSession[]> {
-  if (sessionId === undefined) return listSessionsOf(engine, workspaceId, "workbench");
+  if (sessionId === undefined) return listSessionsOf(engine, workspaceId, "workbench", changedSince);
   requireWorkspaceId(workspaceId);
   requireSessionId(sessionId);
   const summary = await engine.records.loadSummary(sessionId);

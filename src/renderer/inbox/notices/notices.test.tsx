@@ -76,11 +76,16 @@ test("the workbench announces new permission requests and completions, in a form
     ["pet", { state: "running", experience: "digital-companion" }],
   ]);
   const baseline = Promise.withResolvers<void>();
+  const listed = async () => {
+    await baseline.promise;
+    return [...sessions].map(([id, session]) => ({ id, ...session }));
+  };
   const request = (title: string) => ({ requestId: title, toolCall: { title } });
   const pending: Record<string, ReturnType<typeof request>[]> = { old: [request("from before")] };
   const { context, bridge, emit, shown, expectShown } = setUp({
     workbench: {
-      list: () => baseline.promise.then(() => [...sessions].map(([id, session]) => ({ id, ...session }))),
+      list: listed,
+      listPage: async () => ({ items: await listed() }),
       permissions: (id) => pending[id] ?? [],
     },
   });

@@ -8,6 +8,7 @@ import { ignore, isNoticeEnabled, loadDisplayText, showNotice, type NoticeContex
 
 const COMPLETED_STATES: ReadonlySet<WorkbenchSessionState> = new Set(["completed", "completed_degraded"]);
 const MAX_TITLE_LENGTH = 120;
+const RECENT_SESSIONS = 100;
 
 export const shouldNotifyWorkbenchCompletion = (
   previous: WorkbenchSessionState | undefined,
@@ -46,10 +47,9 @@ export function watchWorkbench(context: NoticeContext): void {
   const seenDuringStart = { session: new Set<string>(), permissions: new Set<string>() };
   let started = false;
 
-  async function list(sessionId?: string): Promise<void> {
-    for (const session of await workbench.list(workspaceId, sessionId)) {
+  function learn(listed: readonly StoredWorkbenchSession[]): void {
+    for (const session of listed)
       if (session.experience !== "digital-companion") sessions.set(session.id, session);
-    }
   }
 
   async function readRequests(sessionId: string) {
@@ -59,7 +59,8 @@ export function watchWorkbench(context: NoticeContext): void {
   }
 
   async function readBaseline(): Promise<void> {
-    await list();
+    // Whatever is under way has changed lately, and the whole list can be long.
+    learn((await workbench.listPage(workspaceId, 1, RECENT_SESSIONS, undefined, "")).items);
     for (const { id, state } of sessions.values()) states.set(id, state);
     underWay = new Set([...sessions.values()].filter(({ state }) => !hasEnded(state)).map(({ id }) => id));
     await Promise.allSettled([...underWay].map(readRequests));
@@ -80,7 +81,8 @@ export function watchWorkbench(context: NoticeContext): void {
   async function process(change: WorkbenchChangeNotification, duringStart: boolean): Promise<void> {
     const { sessionId, areas } = change;
     if (signal.aborted) return;
-    if (!sessions.has(sessionId) || areas.includes("session")) await list(sessionId);
+    if (!sessions.has(sessionId) || areas.includes("session"))
+      learn(await workbench.list(workspaceId, sessionId));
     const session = sessions.get(sessionId);
     if (!session) return;
     const { t } = current();

@@ -1,7 +1,6 @@
 import { cloudWorkbenchSessionInvalidationFromEvent } from "@corvane/client-sdk/workbench/cloudSessionEvents.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import {
-  ANY_SESSION,
   RECENT_SESSIONS,
   type ChangeSignal,
   type HistorySignal,
@@ -33,8 +32,8 @@ export function createSubscriptions(
 
   function subscribe(listener: (signal: ChangeSignal) => void): () => void {
     const localVersions = new Map<string, number>();
-    function refreshCloud(which = ANY_SESSION) {
-      listener({ sessionId: which, areas: ["session"] });
+    function refreshCloud() {
+      listener({ sessionId: RECENT_SESSIONS, areas: ["session"] });
       for (const sessionId of remoteSessionVersions.keys()) listener({ sessionId, areas: ["history"] });
     }
     const stopPushes = workbench.onChanged((change) => {
@@ -50,17 +49,14 @@ export function createSubscriptions(
         // An event that is no newer than a local push only echoes it.
         if (change && change.updatedAt > (localVersions.get(change.sessionId) ?? 0))
           for (const signal of [
-            { sessionId: ANY_SESSION, areas: ["session"] },
+            { sessionId: RECENT_SESSIONS, areas: ["session"] },
             { sessionId: change.sessionId, areas: ["history"] },
           ])
             listener(signal);
       },
-      onGap: () => refreshCloud(),
+      onGap: refreshCloud,
     });
-    const timer = setInterval(
-      () => document.visibilityState === "visible" && refreshCloud(RECENT_SESSIONS),
-      CLOUD_POLL_MS,
-    );
+    const timer = setInterval(() => document.visibilityState === "visible" && refreshCloud(), CLOUD_POLL_MS);
     return () => {
       stopPushes();
       stopRealtime();

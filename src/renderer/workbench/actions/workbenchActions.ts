@@ -56,10 +56,14 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
     async list(sessionId, changedSince) {
       const records = await workbench.list(workspaceId, sessionId, changedSince);
       if (sessionId !== undefined) remoteSessionVersions.delete(sessionId);
-      else if (changedSince === undefined) remoteSessionVersions.clear();
+      else remoteSessionVersions.clear();
       for (const { id, updatedAt, remoteRecord } of records)
         if (remoteRecord) remoteSessionVersions.set(id, updatedAt);
       return records.map(mapWorkbenchSession);
+    },
+    async listPage(page, pageSize) {
+      const result = await workbench.listPage(workspaceId, page, pageSize, undefined, "");
+      return { ...result, items: result.items.map(mapWorkbenchSession) };
     },
     async archivedPage(ids, page, pageSize, query) {
       const result = await workbench.listPage(workspaceId, page, pageSize, ids, query);

@@ -3,6 +3,7 @@ import { historyPageFromEntries } from "@corvane/client-sdk/workbench/historyPag
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchHistoryPageRequest } from "@corvane/client-sdk/workbench/historyPages.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import type { SessionListFilter } from "../../../../main/workbench/sessionStore.ts";
 import { conversation, message } from "../../../../shared/testing/conversations.ts";
 import { openStore } from "../../../testing/conversationStore.ts";
 import { createRandom } from "../../../testing/random.ts";
@@ -106,6 +107,21 @@ test("lists are cut into pages, of everything or of certain conversations", asyn
       "WORKBENCH_PAGE_INVALID",
     );
   }
+});
+
+test("a list can be asked for the few conversations that matter", async () => {
+  const projectLink = { directory: "/linked", directoryBookmark: "grant" };
+  const store = await storeOf(
+    conversation({ id: "old", updatedAt: 1, directory: "/old", projectLink }),
+    conversation({ id: "new", updatedAt: 2, directory: "/new" }),
+    conversation({ id: "foreign", workspaceId: "w2", updatedAt: 3, directory: "/old" }),
+  );
+  const ids = async (filter: SessionListFilter) =>
+    (await store.list("w1", undefined, filter)).map(({ id }) => id);
+  expect(await ids({ changedSince: 2 })).toEqual(["new"]);
+  expect(await ids({ ids: ["old", "foreign", "unknown"] })).toEqual(["old"]);
+  expect(await ids({ directories: ["/old"] })).toEqual(["old"]);
+  expect(await ids({ directories: ["/linked"] })).toEqual(["old"]);
 });
 
 test("a project keeps the grant that its owner gave it, as far as that proves anything", async () => {
