@@ -40,7 +40,6 @@ export async function callTool(
   const { id, name, input: json } = unwrapCall(request);
   const tool = callable.find((each) => each.name === name);
   const input = parseJson(json || "{}");
-  const header = { name: tool?.name, kind: tool?.kind, input };
   let hasStarted = false;
   try {
     if (!tool) {
@@ -53,7 +52,9 @@ export async function callTool(
     }
     if (input === undefined) throw new ToolFailure("TOOL_INPUT_INVALID", INCOMPLETE);
     const { title, run, input: parsed } = tool.prepare(input, translate);
-    turn.update(toolCall(id, { title, status: "in_progress", ...header }));
+    // People see what the tool gets, and not what else the model has written.
+    const step = { name: tool.name, title, kind: tool.kind, input: parsed };
+    turn.update(toolCall(id, { status: "in_progress", ...step }));
     hasStarted = true;
     // The call may just have used up the budget of a sub-agent.
     signal.throwIfAborted();
@@ -61,7 +62,7 @@ export async function callTool(
       turn,
       signal,
       translate,
-      permits: new Permits(turn, translate, { id, name, title, kind: tool.kind, input: parsed }),
+      permits: new Permits(turn, translate, { id, ...step }),
       report: (progress) => turn.update(toolUpdate(id, progress)),
     });
     const { shown = result.text, shownInput, output, awaitsUser, resources } = result;
