@@ -9,26 +9,17 @@ import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { waitOut } from "./waiting.ts";
-import { tokensOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
+import { shorten, tokensOf, tokensOfAll, usageOf } from "./tokens.ts";
+import { REQUEST_SHARE, retainWords } from "./userWords.ts";
 
 /** The latest messages stay word for word, as long as they take no more of the window than this. */
 const KEPT_SHARE = 0.2;
-/** What the user wants right now stays too, and may take more. */
-const REQUEST_SHARE = 0.5;
 /** The share of the context window that a summary is generated from. */
 const SOURCE_SHARE = 0.7;
 const ATTEMPTS = 3;
 
-const SUMMARY_PROMPT = `Summarise the conversation so far for yourself: you will go on from your summary alone. Keep what the user wants, in their words where these matter; what is decided; what is done, with the files; what was found out; and what comes next. Write in the user's language, and nothing but the summary.`;
+const SUMMARY_PROMPT = `Summarise the conversation so far for yourself: you will go on from your summary and the user's own messages, which stay beside it. Keep what is decided; what is done, with the files and where their earlier versions are; what was found out; and what comes next. Write in the user's language, and nothing but the summary.`;
 const HEADING = "Summary of the conversation so far:";
-
-/** Truncates a string in the middle. */
-function shorten(text: string, tokens: number): string {
-  const share = tokens / tokensOfText(text);
-  if (share >= 1) return text;
-  const half = Math.max(Math.floor((text.length * share) / 2), 1);
-  return `${text.slice(0, half)}\n…\n${text.slice(-half)}`;
-}
 
 /** How many of the last messages are kept. A tool result is never kept without its call. */
 function countKept(messages: readonly Message[], window: number): number {
@@ -73,17 +64,6 @@ const withCalls = (message: Message): Message =>
     : message;
 
 const plainText = (message: Message): string => `${message.role}: ${message.text}`;
-
-/** The user's last words, where they would get lost between summary and what stays. */
-function retainedRequest(
-  old: readonly Message[],
-  kept: readonly Message[],
-  { contextTokens }: ModelSettings,
-): string[] {
-  const request = old.findLast(isRequest);
-  if (!request || kept.some(isRequest)) return [];
-  return [`User: ${shorten(request.text, contextTokens * REQUEST_SHARE)}`];
-}
 
 /** What a shorter or another text may settle. Anything else would fail the conversation's next request too. */
 const SUMMARY_FAILURES: readonly ModelFailureCode[] = [
@@ -144,7 +124,8 @@ export async function compact(
   );
 
   const kept = messages.slice(messages.length - keptMessages);
-  const old = messages.slice(0, messages.length - keptMessages).map(withCalls);
+  const summarized = messages.slice(0, messages.length - keptMessages);
+  const old = summarized.map(withCalls);
   let summary = "";
   let attempts = 0;
   try {
@@ -164,12 +145,15 @@ export async function compact(
   }
   const fallback = !summary;
   if (fallback)
-    summary = fitted(old, settings.contextTokens * KEPT_SHARE)
+    summary = fitted(
+      old.filter((message) => !isRequest(message)),
+      settings.contextTokens * KEPT_SHARE,
+    )
       .map(plainText)
       .join("\n\n");
   session.record("conversation.compacted", {
     summary: `${HEADING}\n${summary}`,
-    retainedHistory: retainedRequest(old, kept, settings),
+    retainedHistory: await retainWords(session, summarized, kept, settings.contextTokens),
     retainedObservations: [],
     retainedObservationSteps: [],
     keptMessages,

@@ -1,4 +1,4 @@
-import { readdir, writeFile } from "node:fs/promises";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ModelWait } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
@@ -211,6 +211,49 @@ test("a provider that asks for more than a while ends the turn, which can be con
   expect(await prompt("Go on")).toEqual({ stopReason: "end_turn" });
 });
 
+test("once a model has answered, a broken connection ends no work", async () => {
+  const broken = Array.from({ length: 6 }, () => refusal(408, "", { "retry-after": "0.01" }));
+  const { prompt, runtime, model } = await startConversation([...broken, "Hello.", ...broken, "Done."]);
+  expect(await prompt("Hello")).toMatchObject({
+    _meta: { corvane: { recoveryDisposition: "waiting_external" } },
+  });
+  await prompt("Hello?");
+  expect(await prompt("Go")).toEqual({ stopReason: "end_turn" });
+  expect(runtime.said()).toMatch(/Done\.$/);
+  expect(model.requests).toHaveLength(14);
+});
+
+test("work that was interrupted and is given again goes on from what is done", async () => {
+  const write = { tool: "write_file", input: { path: "a", content: "a" } };
+  const { prompt, model } = await startConversation([write, refusal(401, "Unauthorized"), "Done.", "Again."]);
+  const order = { displayPrompt: "Write a and b" };
+  await expect(prompt("At nine: write a and b", order)).rejects.toThrow("MODEL_KEY_REFUSED");
+  const messages = () => userMessages(model.requests.at(-1))?.slice(1);
+  await prompt("At ten: write a and b", order);
+  expect(messages()).toEqual([expect.stringContaining("What is done stays done"), "At ten: write a and b"]);
+  await prompt("At noon: write a and b", order);
+  expect(messages()?.slice(2)).toEqual(["At noon: write a and b"]);
+});
+
+test("the user's own words outlive every summary, and the model is told of what it doesn't see", async () => {
+  const log = "one line of a log\n".repeat(30_000);
+  const { prompt, model } = await startConversation([
+    "Noted.",
+    "Summary 1",
+    "Condensed.",
+    "Summary 2",
+    "Read.",
+  ]);
+  await prompt("Context. Never touch the folder Legal", { displayPrompt: "Never touch the folder Legal" });
+  await prompt("Hello");
+  await prompt("/compact");
+  await prompt(`Why does this fail?\n${log}`);
+  const [condensed = ""] = userMessages(model.requests.at(-1)) ?? [];
+  expect(condensed).toMatch(/Summary 2[^]*\n\nUser: Never touch the folder Legal\n\n/);
+  const [, file = ""] = /whole message is in (.*)\)\nWhy does this fail\?/.exec(condensed) ?? [];
+  expect(await readFile(file, "utf8")).toContain(log);
+});
+
 test("a conversation that the model finds too long is condensed until it fits", async () => {
   const { prompt, model, runtime } = await startConversation([
     "Noted.",
@@ -255,19 +298,22 @@ test("a conversation that grows too long is condensed, but never what the user w
     "Yes, words.",
   ]);
   await writeFile(path.join(cwd, "long"), `${long}\n`.repeat(10));
-  const small = { ...settings, CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS: "12000" };
+  const small = { ...settings, CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS: "14000" };
   const session = await runtime.open(cwd, small);
   await runtime.prompt(session, `First: ${long}`);
   await runtime.prompt(session, `Second: ${long}`);
   const heading = "Summary of the conversation so far:";
-  expect(userMessages(model.requests.at(-1))).toEqual([
-    `${heading}\nThe user likes words.`,
-    `Second: ${long}`,
-  ]);
+  const [condensed, second] = userMessages(model.requests.at(-1)) ?? [];
+  expect(condensed).toContain(`${heading}\nThe user likes words.\n\nUser: `);
+  expect(second).toBe(`Second: ${long}`);
+  const [, file = ""] = /whole message is in (.*)\)\nFirst: word word/.exec(condensed ?? "") ?? [];
+  expect(await readFile(file, "utf8")).toBe(`First: ${long}`);
   await runtime.prompt(session, "What is in the file?");
-  expect(userMessages(model.requests.at(-1))).toEqual([
-    `${heading}\nWords and lines.\n\nUser: What is in the file?`,
-  ]);
+  const [again, ...others] = userMessages(model.requests.at(-1)) ?? [];
+  expect(others).toEqual([]);
+  expect(again).toContain(`${heading}\nWords and lines.`);
+  expect(again).toContain(file);
+  expect(again).toMatch(/\)\nSecond: word[^]*\n\nUser: What is in the file\?$/);
   expect(userMessages(model.requests[4])).toEqual([expect.stringContaining('read_file {"path":"long"}')]);
   expect(toolResults()).toEqual([expect.stringMatching(/^First: word word/)]);
   const compactions = runtime.updates.flatMap(({ _meta: meta }) => {

@@ -10,6 +10,14 @@ const TOKENS_PER_MESSAGE = 4;
 
 export const tokensOfText = (text: string): number => Math.ceil(Buffer.byteLength(text) / BYTES_PER_TOKEN);
 
+/** Truncates a string in the middle. */
+export function shorten(text: string, tokens: number): string {
+  const share = tokens / tokensOfText(text);
+  if (share >= 1) return text;
+  const half = Math.max(Math.floor((text.length * share) / 2), 1);
+  return `${text.slice(0, half)}\n…\n${text.slice(-half)}`;
+}
+
 const counted = new WeakMap<Message, number>();
 
 /** An estimate; a message never changes, so it is made once. */

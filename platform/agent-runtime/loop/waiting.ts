@@ -16,13 +16,28 @@ const MAX_DELAY_MS = 15 * 60_000;
 /** Shorter waits are shown only when they repeat. */
 const QUIET_DELAY_MS = 2_000;
 
-function delayBefore(attempt: number, { code, retryAfterMs }: ModelFailure): number | undefined {
-  const planned = (code === "MODEL_UNREACHABLE" ? RECONNECT_DELAYS_MS : BUSY_DELAYS_MS)[attempt];
+/**
+ * Where a model has never answered, the settings may be wrong. Work in the background ends, so that its task can
+ * be given out again.
+ */
+const isPatient = ({ session: { conversation, settings } }: Turn): boolean =>
+  conversation.hasAnswer && !settings.isBackground;
+
+function delayBefore(
+  attempt: number,
+  { code, retryAfterMs }: ModelFailure,
+  triesOn: boolean,
+): number | undefined {
+  const delays = code === "MODEL_UNREACHABLE" ? RECONNECT_DELAYS_MS : BUSY_DELAYS_MS;
+  const planned = delays[attempt] ?? (triesOn ? delays.at(-1) : undefined);
   if (planned === undefined || (retryAfterMs ?? 0) > MAX_DELAY_MS) return undefined;
   return retryAfterMs ?? planned;
 }
 
-/** Repeats a model request while its provider is busy or out of reach, and throws the last failure. */
+/**
+ * Repeats a model request while its provider is busy or out of reach: until the user stops it, once a model has
+ * answered in this conversation. Otherwise it throws the last failure.
+ */
 export async function waitOut<Response>(turn: Turn, request: () => Promise<Response>): Promise<Response> {
   const notice = new WaitingNotice(turn);
   for (let attempt = 0; ; attempt += 1) {
@@ -31,7 +46,7 @@ export async function waitOut<Response>(turn: Turn, request: () => Promise<Respo
       notice.end("completed");
       return response;
     } catch (failure) {
-      const wait = isPassing(failure) ? delayBefore(attempt, failure) : undefined;
+      const wait = isPassing(failure) ? delayBefore(attempt, failure, isPatient(turn)) : undefined;
       if (!isPassing(failure) || wait === undefined) {
         // A refusal shows that the model is reachable again.
         notice.end(isPassing(failure) ? "failed" : "completed");

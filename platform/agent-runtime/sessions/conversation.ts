@@ -1,4 +1,5 @@
 import {
+  isOneOf,
   isRecord,
   isTextList,
   parseJson,
@@ -43,6 +44,8 @@ const MAX_PICTURES = 20;
 const MAX_PICTURE_LENGTH = 24 << 20;
 const REMOVED = "[Pictures left out, to make room. Open the file again to see it.]";
 const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
+const GO_ON =
+  "Your work on the following was interrupted, and is given to you again. What is done stays done: see how far it got, and go on from there.";
 
 /** The model's context: the messages of a conversation in a provider-neutral format. */
 export type Message =
@@ -54,6 +57,8 @@ export type Message =
       readonly isOwn?: true;
       /** Holds until the next summary, which begins with new instructions. */
       readonly isInstruction?: true;
+      /** The user's own words with the attached files, where the client has added to them. */
+      readonly words?: string | undefined;
     }
   | {
       readonly role: "assistant";
@@ -93,6 +98,23 @@ function toolRequestsOf(value: unknown): ToolRequest[] {
   }));
 }
 
+/** Stands before the list of a message's files, at its end. */
+export const ATTACHED = "\n\nAttached files:\n";
+/** Stands before what the user has said, wherever it is kept beside a summary. */
+export const USER = "User: ";
+
+/** Ends of a turn after which there may be more to do. */
+const INTERRUPTING = ["cancelled", "error", "max_turn_requests", "waiting_external"];
+
+/** What the user has written, as far as it is known without the client's additions. */
+const wordsIn = ({ displayTask, task }: ValueRecord): string => textOf(displayTask) || textOf(task);
+
+function ownWords({ displayTask, task, attachments }: ValueRecord): string | undefined {
+  if (!displayTask) return undefined;
+  const files = isTextList(attachments) ? textOf(task).slice(textOf(task).lastIndexOf(ATTACHED)) : "";
+  return textOf(displayTask) + files;
+}
+
 function speakerOf(participant: unknown): string {
   return isRecord(participant) ? `@${textOf(participant.name)}: ` : "";
 }
@@ -115,6 +137,12 @@ export class Conversation {
   /** The latest messages and answers as the user saw them, which is all that a delegate may receive. */
   exchanges: string[] = [];
   pendingDelegation: PendingDelegation | undefined;
+  /** The user's words for work that has not come to its end. */
+  unfinished: string | undefined;
+  /** What the user has said before the latest summary. */
+  earlierWords: readonly string[] = [];
+  /** Whether a model has ever answered here. */
+  hasAnswer = false;
   readonly #delegates = new Map<string, Conversation>();
   /** The calls that have no result yet. */
   readonly #openCalls = new Set<string>();
@@ -135,8 +163,8 @@ export class Conversation {
       case "turn.started":
       case "turn.steered":
         // A message into the running turn finds tools at work.
-        if (type === "turn.started") this.#interruptTools();
-        this.messages.push({ role: "user", text: textOf(data.task) });
+        if (type === "turn.started") this.#beginTurn(data);
+        this.messages.push({ role: "user", text: textOf(data.task), words: ownWords(data) });
         this.#exchange("User", textOf(data.displayTask));
         if (isTextList(data.attachments)) data.attachments.forEach((uri) => this.attachments.add(uri));
         this.#learnAddresses(data);
@@ -173,6 +201,7 @@ export class Conversation {
         this.#finishTool(textOf(data.id), textOf(data.output));
         break;
       case "turn.finished":
+        if (!isOneOf(data.stopReason, INTERRUPTING)) this.unfinished = undefined;
         // Only rebuilt logs have the answer here: a running session has recorded it before.
         if (data.message) this.#answer(speakerOf(data.participant) + textOf(data.message));
         break;
@@ -211,6 +240,7 @@ export class Conversation {
         this.offeredTools = undefined;
         this.instructions = undefined;
         this.messages = [];
+        this.earlierWords = [];
         this.exchanges = [];
         this.pendingDelegation = undefined;
         this.#delegates.clear();
@@ -283,6 +313,8 @@ export class Conversation {
   }
 
   #answer(text: string, more: Partial<Extract<Message, { role: "assistant" }>> = {}): void {
+    // The runtime's own answers name no model.
+    this.hasAnswer ||= more.model !== "";
     const answer = { role: "assistant" as const, text, thought: "", model: "", tools: [], ...more };
     if (answer.tools.length === 0) this.#exchange("Answer", text);
     for (const { id } of answer.tools) this.#openCalls.add(id);
@@ -294,14 +326,20 @@ export class Conversation {
     if (this.#openCalls.delete(id)) this.messages.push({ role: "tool", id, text });
   }
 
-  #interruptTools(): void {
+  #beginTurn(data: ValueRecord): void {
     for (const id of this.#openCalls) this.#finishTool(id, INTERRUPTED);
+    const words = wordsIn(data);
+    const last = this.messages.at(-1);
+    if (words === this.unfinished && last && !isRequest(last))
+      this.messages.push({ role: "user", text: GO_ON, isOwn: true });
+    this.unfinished = words;
   }
 
   #compact({ summary, retainedHistory, keptMessages }: ValueRecord): void {
     const kept =
       typeof keptMessages === "number" && keptMessages > 0 ? this.messages.slice(-keptMessages) : [];
     const retained = isTextList(retainedHistory) ? retainedHistory : [];
+    this.earlierWords = retained.filter((text) => text.startsWith(USER));
     this.offeredTools = undefined;
     this.instructions = undefined;
     this.messages = [

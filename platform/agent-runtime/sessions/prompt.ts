@@ -13,6 +13,7 @@ import { sandboxAttachmentPath } from "../cloud/attachments.ts";
 import { GRAPH_LIMITS, RUN_MODES, type RunMode } from "../protocol/capabilities.ts";
 import { invokedSkills } from "../tools/skills/builtinSkills.ts";
 import { addressesIn } from "./addresses.ts";
+import { ATTACHED } from "./conversation.ts";
 import type { Settings } from "./settings.ts";
 
 export const APPROVAL_POLICIES = ["always", "on-request", "never"] as const;
@@ -146,7 +147,7 @@ export function taskOf({ text, displayText, userText, attachments }: Prompt, set
   );
   if (LIBRARY_SKILL_COMMAND.test(displayText ?? text)) skills.push(READ_CHOSEN_SKILLS);
   return {
-    task: [text, ...skills, ...(files.length ? [`Attached files:\n${files.join("\n")}`] : [])].join("\n\n"),
+    task: [text, ...skills].join("\n\n") + (files.length ? ATTACHED + files.join("\n") : ""),
     displayTask: displayText,
     attachments: files.length ? attachments.map(({ uri }) => uri) : undefined,
     addresses: addresses.length ? addresses : undefined,

@@ -245,7 +245,7 @@ export class Session {
       turn.end();
       await Promise.race([turn.cleanUp(), delay(CLOSE_GRACE_MS)]);
       this.#turn = undefined;
-      this.record("turn.finished", { stopReason: end?.stopReason ?? "error" });
+      this.record("turn.finished", { stopReason: end?.recoveryDisposition ?? end?.stopReason ?? "error" });
       await this.#log.flush();
     }
   }
