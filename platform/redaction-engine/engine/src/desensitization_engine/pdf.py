@@ -1,5 +1,6 @@
 """PDF files: what is found is taken out of the pages' text, the pictures on them and every other object."""
 
+import contextlib
 import io
 import re
 
@@ -33,7 +34,8 @@ class _Page:
         self.location = {"part": "page", "index": number + 1}
         # Comments, stamps and fields, by their objects' numbers.
         self.notes = {xref: kind for xref, kind, _ in page.annot_xrefs() if kind not in (_LINK, _POPUP)}
-        self.areas = []
+        # Where pictures are, in the page and in what lies on it.
+        self.areas, self.noted_areas = [], []
         self._frame = {key: file.xref_get_key(page.xref, key)[1] for key in _FRAME}
         self.set(_FRAME)
 
@@ -47,6 +49,17 @@ class _Page:
 
     def restore(self):
         self.set(self._frame)
+
+    @contextlib.contextmanager
+    def with_notes_only(self, xrefs):
+        """Shows nothing but some comments and fields, as if their drawings were the page's own."""
+        file = self._file
+        before = {key: file.xref_get_key(self.xref, key)[1] for key in ("Contents", "Resources")}
+        drawings = [value for kind, value in (file.xref_get_key(xref, "AP/N") for xref in xrefs) if kind == "xref"]
+        resources = " ".join(f"/N{index} {drawing}" for index, drawing in enumerate(drawings))
+        notes = " ".join(f"{xref} 0 R" for xref in xrefs)
+        yield self.set({"Contents": "null", "Resources": f"<</XObject<<{resources}>>>>", "Annots": f"[{notes}]"})
+        self.set({**before, "Annots": "null"})
 
     def streams(self):
         """The numbers of the objects that draw the page."""
@@ -111,6 +124,7 @@ class PdfDocument:
         for text, characters in read_blocks(self._fitz, page.load()):
             self._add(text, page.location, ("text", page, characters))
             said += _plain(text)
+        page.has_text = bool(said)
         # What mostly repeats the page's text, and goes wherever that does.
         others = [text for xref in page.streams() for text in properties_of(self._file.xref_stream(xref))]
         if page.notes:
@@ -121,22 +135,23 @@ class PdfDocument:
 
     def _text_of_notes(self, page, xrefs):
         """What comments and fields show."""
-        contents = self._file.xref_get_key(page.xref, "Contents")[1]
-        notes = " ".join(f"{xref} 0 R" for xref in xrefs)
-        text = "\n".join(text for text, _ in read_blocks(self._fitz, page.set({"Contents": "null", "Annots": f"[{notes}]"})))
-        page.set({"Contents": contents, "Annots": "null"})
-        return text
+        with page.with_notes_only(xrefs) as sheet:
+            return "\n".join(text for text, _ in read_blocks(self._fitz, sheet))
 
     def _read_pictures(self, page):
-        page.areas, has_others = self._pictures.find(page.load())
-        is_drawn = not page.areas and not any(read_blocks(self._fitz, page.load())) and self._pictures.is_drawn(page.load())
-        if not page.areas and not has_others and not is_drawn:
-            return
+        sheet = page.load()
+        is_drawn = not page.has_text and self._pictures.is_drawn(sheet)
         if not self._context.reads_pictures:
-            self._context.skip_picture()
+            if is_drawn or sheet.get_image_info():
+                self._context.skip_picture()
             return
+        page.areas, has_others = self._pictures.find(sheet)
+        if page.notes:
+            with page.with_notes_only(page.notes) as sheet:
+                page.noted_areas = self._pictures.find(sheet)[0]
+            page.areas += page.noted_areas
         readings = [(self._pictures.read(area, page.rotation), ("picture", page, area)) for area in page.areas]
-        if has_others or is_drawn:
+        if has_others or (is_drawn and not page.areas):
             readings.append((self._pictures.read_page(page.load(), page.rotation), ("sheet", page, None)))
         for reading, place in readings:
             self._add(reading.text, page.location, place)
@@ -184,7 +199,7 @@ class PdfDocument:
         self._context.report.warnings.add("metadata-cleaned")
         output = io.BytesIO()
         # Without earlier versions, and without what nothing refers to any more.
-        self._file.save(output, garbage=4, deflate=True, clean=True)
+        self._file.save(output, garbage=2, deflate=True)
         return output.getvalue()
 
     def _change_streams(self, page, change):
@@ -209,12 +224,15 @@ class PdfDocument:
             self._change_streams(page, with_own_places)
             replace_text(self._fitz, page.load(), texts, unseen)
         spans = {place: [(edit.start, edit.end) for edit in changes] for kind, place, changes in places if kind == "picture"}
-        is_clean = all([
-            self._pictures.cover(area, spans.get(area, ()), [each.corners for each in behind])
+        legible = [
+            area
             for area in page.areas
-            if area in spans or behind
-        ])
-        if not is_clean or any(kind == "sheet" for kind, _, _ in places):
+            if (area in spans or behind)
+            and not self._pictures.cover(area, spans.get(area, ()), [each.corners for each in behind])
+        ]
+        if any(area in page.noted_areas for area in legible):
+            raise EngineError("OUTPUT_VERIFICATION_FAILED")
+        if legible or any(kind == "sheet" for kind, _, _ in places):
             self._pictures.flatten(page.load(), page.rotation)
 
     def _settle_notes(self, page, changed):

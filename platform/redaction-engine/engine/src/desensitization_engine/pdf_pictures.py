@@ -1,6 +1,7 @@
 """The pictures on a PDF's pages. They are read without the text and the clipping around them, and painted over."""
 
 import io
+import math
 
 from .errors import EngineError
 from .pictures import cover, find_legible
@@ -49,7 +50,8 @@ class _Placement:
         self.xrefs = xrefs
         self.matrix = fitz.Matrix(info["transform"])
         self.area = fitz.Rect(info["bbox"])
-        self.density = max(info["width"], info["height"]) / max(self.area.width, self.area.height, 1)
+        a, b, c, d, _, _ = self.matrix
+        self.density = max(info["width"] / max(math.hypot(a, b), 1), info["height"] / max(math.hypot(c, d), 1))
 
 
 class _Area:

@@ -63,22 +63,49 @@ def unseen_origins(page):
     return origins
 
 
-def _strips(characters):
-    """
-    Narrow strips through the middle of characters. MuPDF takes out all that a strip touches, and the boxes of
-    many fonts reach into the next lines.
-    """
-    strips = []
+def _along(character):
+    """The axis that a text follows, if it is one."""
+    return next((axis for axis in (0, 1) if abs(character.direction[axis]) > 0.999), None)
+
+
+def _is_beside(one, other):
+    across = (one.origin[0] - other.origin[0]) * -other.direction[1] + (one.origin[1] - other.origin[1]) * other.direction[0]
+    return abs(across) < other.span["size"] / 2
+
+
+def _lines_of(characters):
+    lines = []
     for character in characters:
-        x, y = character.middle
-        width = 0.02 * character.span["size"]
-        strip, last = (x - width, y - width, x + width, y + width), strips[-1] if strips else None
-        along = 0 if abs(character.direction[0]) > 0.999 else 1 if abs(character.direction[1]) > 0.999 else None
-        if last and along is not None and abs(last[1 - along] - strip[1 - along]) < 3 * width:
-            strips[-1] = (min(last[0], strip[0]), min(last[1], strip[1]), max(last[2], strip[2]), max(last[3], strip[3]))
+        if lines and character.direction == lines[-1][0].direction and _is_beside(character, lines[-1][0]):
+            lines[-1].append(character)
         else:
-            strips.append(strip)
-    return strips
+            lines.append([character])
+    return lines
+
+
+def _reach(character, axis):
+    """How far MuPDF takes a character to reach, which in many fonts is into the next lines."""
+    start, end = character.box[axis], character.box[axis + 2]
+    return start + (end - start) / 10, end - (end - start) / 10
+
+
+def _strips(line, others):
+    """What to take out: a narrow strip that touches these characters and none of the others."""
+    along = _along(line[0])
+    middles = [character.middle for character in line]
+    width = 0.02 * line[0].span["size"]
+    if along is None:
+        return [(x - width, y - width, x + width, y + width) for x, y in middles]
+    across = 1 - along
+    start, end = (pick(middle[along] for middle in middles) for pick in (min, max))
+    near = [_reach(each, across) for each in others if each.box[along] < end and each.box[along + 2] > start]
+    reaches = [_reach(character, across) for character in line]
+    low, high = max(reach[0] for reach in reaches), min(reach[1] for reach in reaches)
+    places = [low + (high - low) * (0.5 + step / 40 * side) for step in range(19) for side in (1, -1)]
+    at = next((at for at in places if not any(top - width <= at <= bottom + width for top, bottom in near)), places[0])
+    strip = [0, 0, 0, 0]
+    strip[along], strip[along + 2], strip[across], strip[across + 2] = start - width, end + width, at - width, at + width
+    return [strip]
 
 
 def with_own_places(content):
@@ -91,22 +118,24 @@ def with_own_places(content):
 
 def replace_text(fitz, page, changes, unseen):
     """`changes` are pairs of characters and the text that stands there instead."""
+    runs = {}
+    for _, characters in read_blocks(fitz, page):
+        for character in filter(None, characters):
+            run = runs.setdefault(id(character.span), character)
+            # One box for all, as they reach equally far into other lines.
+            run.box = tuple(pick(*sides) for pick, *sides in zip((min, min, max, max), run.box, character.box))
     for characters, _ in changes:
-        for strip in _strips(characters):
-            page.add_redact_annot(fitz.Rect(strip), fill=False, cross_out=False)
+        for line in _lines_of(characters):
+            for strip in _strips(line, [run for run in runs.values() if not _is_beside(run, line[0])]):
+                page.add_redact_annot(fitz.Rect(strip), fill=False, cross_out=False)
     page.apply_redactions(images=fitz.PDF_REDACT_IMAGE_NONE)
     for characters, text in changes:
         first = characters[0]
-        line = [each for each in characters if each.direction == first.direction and _is_beside(each, first)]
+        line = _lines_of(characters)[0]
         (x, y), (right, down) = first.origin, first.direction
         room = max((corner[0] - x) * right + (corner[1] - y) * down for each in line for corner in each.corners)
         look = {"color": fitz.sRGB_to_pdf(first.span["color"]), "render_mode": 3 if first.is_at(unseen) else 0}
         write_line(fitz, page, first.origin, text, first.span["size"], room, first.direction, **look)
-
-
-def _is_beside(one, other):
-    across = (one.origin[0] - other.origin[0]) * -other.direction[1] + (one.origin[1] - other.origin[1]) * other.direction[0]
-    return abs(across) < other.span["size"] / 2
 
 
 def write_line(fitz, page, origin, text, size, room, direction=(1, 0), **look):
