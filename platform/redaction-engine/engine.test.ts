@@ -207,6 +207,16 @@ test("JSON and markup keep their form, and hide nothing behind escapes and tags"
   );
 });
 
+test("pictures written into a page are looked into, and one that can't be read is counted", async () => {
+  const inBase64 = (type: string, text: string) => `<img src="data:image/${type};base64,${btoa(text)}">`;
+  const page = inBase64("svg+xml", `<svg><text>${PHONE}</text></svg>`) + inBase64("heic", "unknown");
+  const { text, receipt } = await redact("a.html", page);
+  const [drawing = "", unread = ""] = text?.match(/(?<=base64,)[^"]+/g) ?? [];
+  expect(Buffer.from(drawing, "base64").toString()).toBe("<svg><text>[电话]</text></svg>");
+  expect(atob(unread)).toBe("unknown");
+  expect(receipt).toMatchObject({ skippedCount: 1, warnings: ["document-coverage-unverified"] });
+});
+
 test("a document loses findings in split runs, comments, links, deleted text, embedded files and properties", async () => {
   const run = (text: string, tag = "t") => `<w:r><w:${tag}>${text}</w:${tag}></w:r>`;
   const document = (body: string) => `<w:document xmlns:w="w"><w:body>${body}</w:body></w:document>`;

@@ -23,7 +23,10 @@ const { installation } = engine;
 const folder = path.dirname(installation.resources);
 const inFolder = (name: string) => path.join(folder, name);
 const python = (program: string, ...args: string[]) =>
-  execFileSync(installation.python, ["-I", "-B", "-c", program, ...args], { encoding: "utf8" });
+  execFileSync(installation.python, ["-I", "-B", "-c", program, ...args], {
+    encoding: "utf8",
+    maxBuffer: 2 ** 28,
+  });
 
 await verifyRuntimeRequirements(installation, await readBundledEngine(installation.directory));
 const tested = await runEngine(installation, "selftest");
@@ -39,10 +42,11 @@ const SECRETS = [
 ];
 const SENTENCE = `张伟和王小明在北京星河科技有限公司工作，地址是北京市海淀区中关村大街27号，电话13800138000，邮箱zhangwei@example.com。`;
 
-// A picture, a PDF with text, a comment, a bookmark and the picture, and one that is only a scan.
+// A picture; a PDF with text, a comment, a bookmark and the picture; scans that are stored turned or lie askew; and
+// a PDF that holds findings where no page shows them.
 python(
   `
-import sys
+import io, sys
 from PIL import Image
 import fitz
 folder, text, font = sys.argv[1:]
@@ -62,9 +66,31 @@ page.add_text_annot((300, 400), "13800138000")
 file.set_toc([[1, "zhangwei@example.com", 1]])
 file.set_metadata({"author": "zhangwei@example.com"})
 file.save(f"{folder}/a.pdf")
-scan = fitz.open()
-scan.new_page().insert_image((50, 50, 500, 110), filename=f"{folder}/a.png")
-scan.save(f"{folder}/scan.pdf")
+for turn in (0, 90, 180, 270):
+    turned = io.BytesIO()
+    picture.rotate(turn, expand=True).save(turned, "PNG")
+    scan = fitz.open()
+    page = scan.new_page(width=450, height=60) if turn % 180 == 0 else scan.new_page(width=60, height=450)
+    page.insert_image(page.rect, stream=turned.getvalue())
+    page.set_rotation(turn)
+    scan.save(f"{folder}/scan{turn}.pdf")
+picture.rotate(7, expand=True, fillcolor="white").save(f"{folder}/askew.png")
+picture.save(f"{folder}/a.gif")
+hidden = fitz.open()
+page = hidden.new_page()
+page.insert_text((50, 50), "Everybody may read this.")
+page.insert_text((50, 700), "13800138000")
+page.set_cropbox(fitz.Rect(0, 0, 595, 400))
+hidden.set_xml_metadata("<x:xmpmeta xmlns:x='adobe:ns:meta/'><a>zhangwei@example.com</a></x:xmpmeta>")
+root = hidden.pdf_catalog()
+field = fitz.Widget()
+field.field_type, field.field_name, field.rect = fitz.PDF_WIDGET_TYPE_TEXT, "a", fitz.Rect(50, 100, 300, 120)
+page.add_widget(field)
+parent = hidden.get_new_xref()
+hidden.update_object(parent, f"<</FT/Tx/T(b)/V(13800138000)/Kids[{page.first_widget.xref} 0 R]>>")
+hidden.xref_set_key(page.first_widget.xref, "Parent", f"{parent} 0 R")
+hidden.xref_set_key(root, "StructTreeRoot", "<</Type/StructTreeRoot/K<</S/Figure/Alt(zhangwei@example.com)>>>>")
+hidden.save(f"{folder}/hidden.pdf")
 `,
   folder,
   SENTENCE,
@@ -77,10 +103,17 @@ const picture = new ImageRun({
   data: readFileSync(inFolder("a.png")),
   transformation: { width: 440, height: 53 },
 });
+const moving = new ImageRun({
+  type: "gif",
+  data: readFileSync(inFolder("a.gif")),
+  transformation: { width: 440, height: 53 },
+});
 const document = new Document({
   creator: "张伟",
   title: SENTENCE,
-  sections: [{ children: [new Paragraph({ children: runs ?? [] }), new Paragraph({ children: [picture] })] }],
+  sections: [
+    { children: [new Paragraph({ children: runs ?? [] }), new Paragraph({ children: [picture, moving] })] },
+  ],
 });
 writeFileSync(inFolder("a.docx"), await Packer.toBuffer(document));
 
@@ -94,9 +127,13 @@ await workbook.xlsx.writeFile(inFolder("a.xlsx"));
 
 writeFileSync(inFolder("a.txt"), SENTENCE);
 writeFileSync(inFolder("a.csv"), `名称,电话\n张伟,13800138000\n`);
-writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p>`);
+const embedded = `data:image/png;base64,${readFileSync(inFolder("a.png"), "base64")}`;
+writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p><img src="${embedded}">`);
 
-const names = "a.txt a.csv a.html a.docx a.xlsx a.pdf scan.pdf a.png a.jpg a.bmp a.tiff a.webp".split(" ");
+const names = [
+  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf hidden.pdf a.png a.jpg a.bmp a.tiff a.webp askew.png".split(" "),
+  ...[0, 90, 180, 270].map((turn) => `scan${turn}.pdf`),
+];
 const files = names.map((name) => ({ input: inFolder(name), output: inFolder(`copy-${name}`) }));
 const worker = new DesensitizationWorker();
 try {
@@ -113,35 +150,46 @@ try {
     );
     assert(receipt.ok && receipt.matchedCount > 0);
   }
-  // Seen by another program: every text of the packages, and what the PDFs and pictures show.
+  // Seen by other programs: every text of the packages, every object of the PDFs, and what all pictures show.
   const copies = files.map(({ output }) => output);
   const seen = python(
     `
-import re, subprocess, sys, zipfile
+import base64, re, subprocess, sys, zipfile
 import fitz
 ocr, files = sys.argv[1], sys.argv[2:]
+def show(name, content):
+    with open(name + ".seen.png", "wb") as file:
+        file.write(content)
+    read = [ocr + "/bin/tesseract", name + ".seen.png", "-", "-l", "eng", "--psm", "12", "--tessdata-dir", ocr + "/tessdata"]
+    print(name, subprocess.run(read, capture_output=True, text=True).stdout)
 for name in files:
     if name.endswith(("x", "html")):
         if name.endswith("html"):
             parts = [open(name, encoding="utf-8").read()]
+            for picture in re.findall("base64,([A-Za-z0-9+/=]+)", parts[0]):
+                show(name, base64.b64decode(picture))
         else:
             package = zipfile.ZipFile(name)
             parts = [package.read(part).decode("utf-8", "replace") for part in package.namelist()]
+            for part in package.namelist():
+                if "/media/" in part:
+                    show(name, package.read(part))
         for part in parts:
             print(name, part, re.sub("<[^>]*>", "", part))
     elif name.endswith((".txt", ".csv")):
         print(name, open(name, encoding="utf-8").read())
     else:
         file = fitz.open(name)
+        for number in range(1, file.xref_length() if file.is_pdf else 0):
+            print(name, file.xref_object(number), (file.xref_stream(number) or b"").decode("latin-1"))
         for page in file:
             print(name, page.get_text().replace("\\n", ""), file.metadata, file.get_toc())
-            page.get_pixmap(dpi=200).save(name + ".seen.png")
-            read = [ocr + "/bin/tesseract", name + ".seen.png", "-", "-l", "eng", "--psm", "11", "--tessdata-dir", ocr + "/tessdata"]
-            print(name, subprocess.run(read, capture_output=True, text=True).stdout)
+            show(name, page.get_pixmap(dpi=200).tobytes())
 `,
     inFolder("ocr"),
     ...copies.filter((file) => !file.endsWith(".webp")),
   );
+  assert(seen.includes("Everybody may read this."));
   for (const secret of SECRETS) {
     const at = seen.indexOf(secret);
     assert(at < 0, `${secret} is still there: ${seen.slice(Math.max(0, at - 300), at + 50)}`);

@@ -30,7 +30,8 @@ class _Page:
         self._file = file
         self.number = number
         self.xref = page.xref
-        self.rotation = page.rotation
+        # How far the text runs down before the page is turned to be shown.
+        self.degrees = -page.rotation % 360
         self.location = {"part": "page", "index": number + 1}
         # Comments, stamps and fields, by their objects' numbers.
         self.notes = {xref: kind for xref, kind, _ in page.annot_xrefs() if kind not in (_LINK, _POPUP)}
@@ -150,9 +151,9 @@ class PdfDocument:
             with page.with_notes_only(page.notes) as sheet:
                 page.noted_areas = self._pictures.find(sheet)[0]
             page.areas += page.noted_areas
-        readings = [(self._pictures.read(area, page.rotation), ("picture", page, area)) for area in page.areas]
+        readings = [(self._pictures.read(area, page.degrees), ("picture", page, area)) for area in page.areas]
         if has_others or (is_drawn and not page.areas):
-            readings.append((self._pictures.read_page(page.load(), page.rotation), ("sheet", page, None)))
+            readings.append((self._pictures.read_page(page.load(), page.degrees), ("sheet", page, None)))
         for reading, place in readings:
             self._add(reading.text, page.location, place)
             if reading.is_uncertain:
@@ -233,7 +234,7 @@ class PdfDocument:
         if any(area in page.noted_areas for area in legible):
             raise EngineError("OUTPUT_VERIFICATION_FAILED")
         if legible or any(kind == "sheet" for kind, _, _ in places):
-            self._pictures.flatten(page.load(), page.rotation)
+            self._pictures.flatten(page.load(), page.degrees)
 
     def _settle_notes(self, page, changed):
         """Comments and fields show a text of their own, beside the one that they or their parents hold."""
