@@ -13,6 +13,11 @@ const jobs = {
     const grid = await convertLocalXlsxDocumentToHtml({ bytes, name });
     return grid && withLazyRowGroups(new TextDecoder().decode(grid));
   },
+  /** A ".docx" or ".xlsx" file from Markdown. */
+  make: async (markdown: string, extension: ".docx" | ".xlsx"): Promise<Uint8Array> =>
+    extension === ".xlsx"
+      ? (await import("./make/workbook.ts")).workbookFromMarkdown(markdown)
+      : (await import("./make/word.ts")).wordFromMarkdown(markdown),
   /** Of a ".pdf", ".docx", ".pptx" or ".xlsx" file. */
   text: async (bytes: Uint8Array, extension: string) =>
     (await import("./text/documentText.ts")).documentText(bytes, extension),

@@ -6,6 +6,7 @@ import { SANDBOX_TOOLS } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { singleLine } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
+import { refuseDocument } from "../tools/documents/documentJobs.ts";
 import { editFileHeader, replacePassage } from "../tools/files/editFile.ts";
 import { listFilesHeader } from "../tools/files/listFiles.ts";
 import { readFile, readFileHeader } from "../tools/files/readFile.ts";
@@ -61,6 +62,7 @@ const writeFile = defineTool({
   ...writeFileHeader,
   async run({ path: given, content }, { turn, permits }) {
     const name = Sandbox.of(turn).nameOf(given);
+    refuseDocument(name, []);
     await permits.require("change");
     await Sandbox.of(turn).write(name, content);
     return { text: `${name} is written.`, shown: "", output: { previewPaths: [] } };

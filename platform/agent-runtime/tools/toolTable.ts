@@ -9,6 +9,7 @@ import { changeAutomation, createAutomation, listAutomations } from "./automatio
 import { controlScreen } from "./controlScreen.ts";
 import { canPrint, exportPdf, viewPages } from "./documents/documentTools.ts";
 import { copyFile } from "./files/copyFile.ts";
+import { writeDocument } from "./documents/writeDocument.ts";
 import { deleteFile } from "./files/deleteFile.ts";
 import { editFile } from "./files/editFile.ts";
 import { listFiles } from "./files/listFiles.ts";
@@ -73,7 +74,7 @@ export const TOOL_TABLE: readonly ToolRow[] = [
     when: isLocal,
   },
   { tools: sandboxTools, when: (turn) => !isLocal(turn) },
-  { tools: [viewPages], when: isLocal },
+  { tools: [viewPages, writeDocument], when: isLocal },
   { tools: [exportPdf], when: (turn) => isLocal(turn) && canPrint() },
   { tools: [updatePlan, askUser], when: (turn) => !isGraphNode(turn) },
   { tools: [searchHistory], when: ({ session }) => !session.parent },

@@ -4,7 +4,7 @@ import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
 import { isTooCostlyToParse } from "./markdownCost.ts";
 
-const parseMarkdown = (text: string): Root =>
+export const parseMarkdown = (text: string): Root =>
   isTooCostlyToParse(text)
     ? { type: "root", children: [{ type: "paragraph", children: [{ type: "text", value: text }] }] }
     : fromMarkdown(text, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] });

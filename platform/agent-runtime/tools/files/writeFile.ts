@@ -1,5 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
 import type { Turn } from "../../sessions/turn.ts";
+import { refuseDocument } from "../documents/documentJobs.ts";
+import { canPrint } from "../documents/documentTools.ts";
 import { text } from "../input.ts";
 import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
 import { replaceFile, versionOf } from "./replaceFile.ts";
@@ -38,6 +40,10 @@ export const writeFile = defineTool({
   ...writeFileHeader,
   async run({ path: given, content }, context) {
     const { turn } = context;
+    refuseDocument(given, [
+      "write_document makes .docx and .xlsx files from Markdown",
+      ...(canPrint() ? ["export_pdf makes PDF files from HTML"] : []),
+    ]);
     const { session } = turn;
     const place = await authorizePath(context, given, "change", "write", async (found) =>
       replacedText(await knownText(turn, found).catch(() => undefined)),

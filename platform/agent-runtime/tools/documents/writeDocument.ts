@@ -1,0 +1,44 @@
+import path from "node:path";
+import { runOfficeJob } from "@corvane/office/officeJobs.ts";
+import { authorizePath, changedFile, previewOf } from "../files/places.ts";
+import { replaceFile } from "../files/replaceFile.ts";
+import { text } from "../input.ts";
+import { defineTool, ToolFailure, toToolFailure } from "../tool.ts";
+
+const MADE = [".docx", ".xlsx"] as const;
+
+export const writeDocument = defineTool({
+  name: "write_document",
+  kind: "edit",
+  isReadOnly: false,
+  description:
+    "Makes a Word (.docx) or Excel (.xlsx) file from Markdown. In a workbook each heading names a sheet, and each line below it is a row, from row 1: numbers and dates become values, and =B2*C2 a formula.",
+  fields: {
+    path: text("The file, from the working folder."),
+    content: text("All that is to stand in it."),
+  },
+  title: ({ path: name }, translate) => translate("write", { name }),
+  async run({ path: given, content }, context) {
+    const { turn, signal } = context;
+    const extension = MADE.find((each) => each === path.extname(given).toLowerCase());
+    if (!extension)
+      throw new ToolFailure("TOOL_INPUT_INVALID", `The name must end with ${MADE.join(" or ")}.`);
+    const place = await authorizePath(context, given, "change", "write");
+    const bytes = await runOfficeJob("make", [content, extension], signal);
+    const version = turn.session.knownFiles.get(place.path);
+    const { change, remark } = await replaceFile(turn, place, bytes, version).catch((failure: unknown) => {
+      if (toToolFailure(failure).code !== "TOOL_FILE_CHANGED") throw failure;
+      throw new ToolFailure(
+        "TOOL_FILE_CHANGED",
+        `${place.name} exists, and has more than Markdown can hold. Take another name.`,
+      );
+    });
+    const leftOut = /!\[[^\]]*\]\(/.test(content) ? " Its pictures are left out." : "";
+    return {
+      text: `${place.name} is written.${leftOut}${remark}`,
+      shown: "",
+      output: previewOf(place),
+      resources: changedFile(place, change),
+    };
+  },
+});

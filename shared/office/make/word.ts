@@ -1,0 +1,185 @@
+import { parseMarkdown } from "@corvane/client-sdk/text/markdownText.ts";
+import {
+  AlignmentType,
+  BorderStyle,
+  Document,
+  ExternalHyperlink,
+  LevelFormat,
+  Packer,
+  Paragraph,
+  ShadingType,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+  WidthType,
+  type IParagraphOptions,
+  type IRunOptions,
+  type ParagraphChild,
+} from "docx";
+import type { List, PhrasingContent, RootContent, Table as MarkdownTable } from "mdast";
+
+const HEADINGS = ["Heading1", "Heading2", "Heading3", "Heading4", "Heading5", "Heading6"] as const;
+const TEXT_FONT = { ascii: "Calibri", hAnsi: "Calibri", eastAsia: "Microsoft YaHei" };
+const CODE_FONT = "Consolas";
+/** A4 without its margins, in twentieths of a point. */
+const TEXT_WIDTH = 9026;
+const INDENT = 360;
+const MAX_LEVEL = 8;
+const GREY = "D9D9D9";
+
+const breaksOf = (text: string, style: IRunOptions): TextRun[] =>
+  text.split("\n").map((line, at) => new TextRun({ ...style, text: line, ...(at > 0 && { break: 1 }) }));
+
+function runsOf(nodes: readonly PhrasingContent[], style: IRunOptions = {}): ParagraphChild[] {
+  return nodes.flatMap((node): ParagraphChild[] => {
+    switch (node.type) {
+      case "text":
+        return [new TextRun({ ...style, text: node.value.replaceAll("\n", " ") })];
+      case "html":
+        return /^<br\s*\/?>$/i.test(node.value)
+          ? [new TextRun({ break: 1 })]
+          : [new TextRun({ ...style, text: node.value })];
+      case "break":
+        return [new TextRun({ break: 1 })];
+      case "strong":
+        return runsOf(node.children, { ...style, bold: true });
+      case "emphasis":
+        return runsOf(node.children, { ...style, italics: true });
+      case "delete":
+        return runsOf(node.children, { ...style, strike: true });
+      case "inlineCode":
+        return [new TextRun({ ...style, text: node.value, font: CODE_FONT })];
+      case "link": {
+        const children = runsOf(node.children, { ...style, style: "Hyperlink" });
+        return [new ExternalHyperlink({ link: node.url, children })];
+      }
+      case "image":
+      case "imageReference":
+        return [new TextRun({ ...style, text: node.alt ?? "" })];
+      case "linkReference":
+        return runsOf(node.children, style);
+      case "footnoteReference":
+        return [new TextRun({ ...style, text: node.label ?? node.identifier, superScript: true })];
+    }
+  });
+}
+
+function tableOf({ children, align = [] }: MarkdownTable): Table {
+  const count = Math.max(1, ...children.map((row) => row.children.length));
+  const width = Math.floor(TEXT_WIDTH / count);
+  const border = { style: BorderStyle.SINGLE, size: 4, color: "BFBFBF" };
+  const alignments = { left: AlignmentType.LEFT, center: AlignmentType.CENTER, right: AlignmentType.RIGHT };
+  const rows = children.map((row, index) => {
+    const isHeader = index === 0;
+    const cells = Array.from({ length: count }, (_, at) => {
+      const runs = runsOf(row.children[at]?.children ?? [], isHeader ? { bold: true } : {});
+      return new TableCell({
+        width: { size: width, type: WidthType.DXA },
+        margins: { top: 60, bottom: 60, left: 100, right: 100 },
+        ...(isHeader && { shading: { type: ShadingType.CLEAR, fill: "F2F2F2" } }),
+        children: [new Paragraph({ children: runs, alignment: alignments[align?.[at] ?? "left"] })],
+      });
+    });
+    return new TableRow({ tableHeader: isHeader, cantSplit: true, children: cells });
+  });
+  return new Table({
+    rows,
+    columnWidths: Array<number>(count).fill(width),
+    width: { size: width * count, type: WidthType.DXA },
+    borders: {
+      top: border,
+      bottom: border,
+      left: border,
+      right: border,
+      insideHorizontal: border,
+      insideVertical: border,
+    },
+  });
+}
+
+/** Lays Markdown out as a Word document, with real headings, lists and tables. */
+export function wordFromMarkdown(markdown: string): Promise<Uint8Array> {
+  /** Each numbered list counts by itself, from its own first number. */
+  const starts: number[] = [];
+
+  const spaced = { spacing: { after: 120 } };
+
+  function listBlocks({ ordered, start, children }: List, level: number): (Paragraph | Table)[] {
+    const instance = ordered ? starts.push(start ?? 1) - 1 : -1;
+    const marker: IParagraphOptions = ordered
+      ? { numbering: { reference: `numbers-${instance}`, level } }
+      : { numbering: { reference: "bullets", level } };
+    return children.flatMap(({ checked, children: blocks }) =>
+      blocks.flatMap((block, at) => {
+        if (block.type === "list") return listBlocks(block, Math.min(level + 1, MAX_LEVEL));
+        if (block.type !== "paragraph") return blocksOf(block, level + 1);
+        const box = typeof checked === "boolean" && at === 0 ? [new TextRun(checked ? "☑ " : "☐ ")] : [];
+        const runs = [...box, ...runsOf(block.children)];
+        return [
+          new Paragraph({
+            ...(at === 0 ? marker : { indent: { left: INDENT * (level + 2) } }),
+            children: runs,
+          }),
+        ];
+      }),
+    );
+  }
+
+  function blocksOf(node: RootContent, level = 0): (Paragraph | Table)[] {
+    const indent = level > 0 && { indent: { left: INDENT * (level + 1) } };
+    switch (node.type) {
+      case "heading":
+        return [
+          new Paragraph({ heading: HEADINGS[node.depth - 1] ?? "Heading6", children: runsOf(node.children) }),
+        ];
+      case "paragraph":
+        return [new Paragraph({ ...spaced, ...indent, children: runsOf(node.children) })];
+      case "list":
+        return listBlocks(node, level);
+      case "table":
+        // Word joins tables that follow each other.
+        return [tableOf(node), new Paragraph({ spacing: { after: 0 } })];
+      case "code":
+        return [
+          new Paragraph({
+            ...spaced,
+            ...indent,
+            shading: { type: ShadingType.CLEAR, fill: "F2F2F2" },
+            children: breaksOf(node.value, { font: CODE_FONT, size: 18 }),
+          }),
+        ];
+      case "blockquote":
+        return node.children.flatMap((child) => blocksOf(child, level + 1));
+      case "thematicBreak":
+        return [new Paragraph({ border: { bottom: { style: BorderStyle.SINGLE, size: 6, color: GREY } } })];
+      case "footnoteDefinition":
+        return node.children.flatMap((child) => blocksOf(child, level));
+      case "html":
+        return [new Paragraph({ ...spaced, children: breaksOf(node.value, {}) })];
+      default:
+        return [];
+    }
+  }
+
+  const children = parseMarkdown(markdown).children.flatMap((node) => blocksOf(node));
+  const levels = (format: "bullet" | "decimal", start: number) =>
+    Array.from({ length: MAX_LEVEL + 1 }, (_, level) => ({
+      level,
+      format: format === "bullet" ? LevelFormat.BULLET : LevelFormat.DECIMAL,
+      text: format === "bullet" ? "•" : `%${level + 1}.`,
+      start,
+      style: { paragraph: { indent: { left: INDENT * (level + 2), hanging: INDENT } } },
+    }));
+  const document = new Document({
+    styles: { default: { document: { run: { font: TEXT_FONT, size: 22 } } } },
+    numbering: {
+      config: [
+        { reference: "bullets", levels: levels("bullet", 1) },
+        ...starts.map((start, at) => ({ reference: `numbers-${at}`, levels: levels("decimal", start) })),
+      ],
+    },
+    sections: [{ children }],
+  });
+  return Packer.toBuffer(document);
+}
