@@ -37,6 +37,8 @@ const NAMED_ACTIONS = [
   "workbench_ui",
 ] as const;
 
+const WRITING_TOOLS = new Set(["copy_file", "write_document", "write_file"]);
+
 /** Titles are worded in the language of the turn; these follow the screen's. */
 function specificLabel(call: ToolCallHeader, t: Translate): string | undefined {
   const name = toolCallName(call);
@@ -56,12 +58,9 @@ function specificLabel(call: ToolCallHeader, t: Translate): string | undefined {
     return query && t("desktop.workbench.transcript.action.search", { query });
   }
   if (!path || (kind !== "read" && kind !== "edit" && kind !== "delete" && kind !== "move")) return undefined;
-  return t(
-    `desktop.workbench.transcript.action.${name === "write_file" || name === "copy_file" ? "write" : kind}`,
-    {
-      name: resourceDisplayName(path, t),
-    },
-  );
+  return t(`desktop.workbench.transcript.action.${WRITING_TOOLS.has(name ?? "") ? "write" : kind}`, {
+    name: resourceDisplayName(path, t),
+  });
 }
 
 /** A title counts when it says more than the tool's name. */

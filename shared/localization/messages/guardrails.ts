@@ -191,6 +191,12 @@ export const guardrailsMessages = defineMessages({
   "guardrails.tool.run_command": ["运行命令", "Run commands", "コマンドの実行", "명령 실행"],
   "guardrails.tool.copy_file": ["复制文件", "Copy files", "ファイルのコピー", "파일 복사"],
   "guardrails.tool.write_file": ["写入文件", "Write files", "ファイルの書き込み", "파일 쓰기"],
+  "guardrails.tool.write_document": [
+    "生成 Word 和 Excel 文件",
+    "Make Word and Excel files",
+    "Word・Excel ファイルの作成",
+    "Word 및 Excel 파일 만들기",
+  ],
   "guardrails.tool.edit_file": ["编辑文件", "Edit files", "ファイルの編集", "파일 편집"],
   "guardrails.tool.delete_file": ["删除文件", "Delete files", "ファイルの削除", "파일 삭제"],
   "guardrails.tool.web_fetch": ["读取网页", "Read web pages", "ウェブページの読み取り", "웹 페이지 읽기"],

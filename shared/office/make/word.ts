@@ -26,7 +26,7 @@ const CODE_FONT = "Consolas";
 const TEXT_WIDTH = 9026;
 const INDENT = 360;
 const MAX_LEVEL = 8;
-const GREY = "D9D9D9";
+const [LINE, SHADE] = ["BFBFBF", "F2F2F2"];
 
 const breaksOf = (text: string, style: IRunOptions): TextRun[] =>
   text.split("\n").map((line, at) => new TextRun({ ...style, text: line, ...(at > 0 && { break: 1 }) }));
@@ -68,7 +68,7 @@ function runsOf(nodes: readonly PhrasingContent[], style: IRunOptions = {}): Par
 function tableOf({ children, align = [] }: MarkdownTable): Table {
   const count = Math.max(1, ...children.map((row) => row.children.length));
   const width = Math.floor(TEXT_WIDTH / count);
-  const border = { style: BorderStyle.SINGLE, size: 4, color: "BFBFBF" };
+  const border = { style: BorderStyle.SINGLE, size: 4, color: LINE };
   const alignments = { left: AlignmentType.LEFT, center: AlignmentType.CENTER, right: AlignmentType.RIGHT };
   const rows = children.map((row, index) => {
     const isHeader = index === 0;
@@ -77,7 +77,7 @@ function tableOf({ children, align = [] }: MarkdownTable): Table {
       return new TableCell({
         width: { size: width, type: WidthType.DXA },
         margins: { top: 60, bottom: 60, left: 100, right: 100 },
-        ...(isHeader && { shading: { type: ShadingType.CLEAR, fill: "F2F2F2" } }),
+        ...(isHeader && { shading: { type: ShadingType.CLEAR, fill: SHADE } }),
         children: [new Paragraph({ children: runs, alignment: alignments[align?.[at] ?? "left"] })],
       });
     });
@@ -128,38 +128,27 @@ export function wordFromMarkdown(markdown: string): Promise<Uint8Array> {
 
   function blocksOf(node: RootContent, level = 0): (Paragraph | Table)[] {
     const indent = level > 0 && { indent: { left: INDENT * (level + 1) } };
-    switch (node.type) {
-      case "heading":
-        return [
-          new Paragraph({ heading: HEADINGS[node.depth - 1] ?? "Heading6", children: runsOf(node.children) }),
-        ];
-      case "paragraph":
-        return [new Paragraph({ ...spaced, ...indent, children: runsOf(node.children) })];
-      case "list":
-        return listBlocks(node, level);
-      case "table":
-        // Word joins tables that follow each other.
-        return [tableOf(node), new Paragraph({ spacing: { after: 0 } })];
-      case "code":
-        return [
-          new Paragraph({
-            ...spaced,
-            ...indent,
-            shading: { type: ShadingType.CLEAR, fill: "F2F2F2" },
-            children: breaksOf(node.value, { font: CODE_FONT, size: 18 }),
-          }),
-        ];
-      case "blockquote":
-        return node.children.flatMap((child) => blocksOf(child, level + 1));
-      case "thematicBreak":
-        return [new Paragraph({ border: { bottom: { style: BorderStyle.SINGLE, size: 6, color: GREY } } })];
-      case "footnoteDefinition":
-        return node.children.flatMap((child) => blocksOf(child, level));
-      case "html":
-        return [new Paragraph({ ...spaced, children: breaksOf(node.value, {}) })];
-      default:
-        return [];
+    if (node.type === "heading") {
+      const heading = HEADINGS[node.depth - 1] ?? "Heading6";
+      return [new Paragraph({ heading, children: runsOf(node.children) })];
     }
+    if (node.type === "paragraph")
+      return [new Paragraph({ ...spaced, ...indent, children: runsOf(node.children) })];
+    if (node.type === "list") return listBlocks(node, level);
+    // Word joins tables that follow each other.
+    if (node.type === "table") return [tableOf(node), new Paragraph({ spacing: { after: 0 } })];
+    if (node.type === "code") {
+      const shading = { type: ShadingType.CLEAR, fill: SHADE };
+      const runs = breaksOf(node.value, { font: CODE_FONT, size: 18 });
+      return [new Paragraph({ ...spaced, ...indent, shading, children: runs })];
+    }
+    if (node.type === "blockquote") return node.children.flatMap((child) => blocksOf(child, level + 1));
+    if (node.type === "footnoteDefinition") return node.children.flatMap((child) => blocksOf(child, level));
+    if (node.type === "thematicBreak")
+      return [new Paragraph({ border: { bottom: { style: BorderStyle.SINGLE, size: 6, color: LINE } } })];
+    if (node.type === "html" && !node.value.startsWith("<!--"))
+      return [new Paragraph({ ...spaced, children: breaksOf(node.value, {}) })];
+    return [];
   }
 
   const children = parseMarkdown(markdown).children.flatMap((node) => blocksOf(node));

@@ -48,8 +48,8 @@ function lengthOf({ value = "", format: pattern = "General", isWrapped }: Workbo
   return widthOf(typeof value === "number" ? format(pattern, value) : value) + 2;
 }
 
-function toSheet(name: string, lines: readonly string[]): WorkbookSheet {
-  const rows = calculateFormulas(rowsOf(lines));
+function toSheet(name: string, source: readonly (readonly WorkbookCell[])[]): WorkbookSheet {
+  const rows = calculateFormulas(source);
   // A title above the table runs on over the columns beside it.
   const tableRows = rows.filter(({ length }) => length > 1);
   const count = Math.max(1, ...rows.map(({ length }) => length));
@@ -59,6 +59,15 @@ function toSheet(name: string, lines: readonly string[]): WorkbookSheet {
   });
   return { name, columns, rows };
 }
+
+/** Rows of texts, the header first. */
+export const workbookFromRows = (rows: readonly (readonly string[])[]): Promise<Uint8Array> =>
+  writeWorkbook([
+    toSheet(
+      "Sheet1",
+      rows.map((cells, at) => cells.map((cell) => readTableCell(cell, at === 0))),
+    ),
+  ]);
 
 /** A sheet for each heading, or a single one. Excel refuses some names, and the same one twice. */
 export function workbookFromMarkdown(markdown: string): Promise<Uint8Array> {
@@ -74,16 +83,15 @@ export function workbookFromMarkdown(markdown: string): Promise<Uint8Array> {
   let lines: string[] | undefined;
   for (const line of markdown.split(/\r?\n/)) {
     const [, heading] = /^#{1,6}\s+(.+?)\s*#*$/.exec(line) ?? [];
-    // Formulas count rows, so a line is one, and what only parts them is none.
-    if (heading === undefined) line.trim() && (lines ??= add("Sheet1")).push(line);
-    else
-      lines = add(
-        heading
-          .replace(/[[\]:*?/\\]/g, " ")
-          .replace(/^'+|'+$/g, "")
-          .trim() || "Sheet",
-      );
+    if (heading !== undefined) {
+      const name = heading
+        .replace(/[[\]:*?/\\]/g, " ")
+        .replace(/^'+|'+$/g, "")
+        .trim();
+      lines = add(name || "Sheet");
+      // Formulas count rows, so a line is one, and what only parts them is none.
+    } else if (line.trim() !== "") (lines ??= add("Sheet1")).push(line);
   }
   if (!lines) add("Sheet1");
-  return writeWorkbook(sheets.map(({ name, lines: own }) => toSheet(name, own)));
+  return writeWorkbook(sheets.map(({ name, lines: own }) => toSheet(name, rowsOf(own))));
 }

@@ -1,11 +1,9 @@
 import { extname } from "node:path";
-import { writeTextWorkbook } from "@corvane/client-sdk/documents/spreadsheet/writer.ts";
+import { workbookFromRows } from "@corvane/office/make/workbook.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import { rowsField } from "./csv.ts";
 import { pathField, readInRoot, writeInRoot } from "./root.ts";
 import { pageField, pageOf, servedTool } from "./servedTool.ts";
-
-const COLUMN_WIDTH = 18;
 
 const readTool = (name: string, extensions: readonly string[]) =>
   servedTool({
@@ -30,12 +28,10 @@ export const excelTools = [
   readTool("read_workbook", [".xlsx"]),
   servedTool({
     name: "write_workbook",
-    description: "Creates or replaces an .xlsx workbook with one sheet. Its cells are text.",
+    description:
+      "Creates or replaces an .xlsx workbook with one sheet. Numbers, dates and formulas become such.",
     writes: true,
     fields: { path: pathField, rows: rowsField },
-    async run({ path, rows: [headers = [], ...rows] }) {
-      const columns = headers.map((header) => ({ header, width: COLUMN_WIDTH }));
-      return writeInRoot(path, await writeTextWorkbook([{ name: "Sheet1", columns, rows }]));
-    },
+    run: async ({ path, rows }) => writeInRoot(path, await workbookFromRows(rows)),
   }),
 ];

@@ -4,6 +4,39 @@ import { sampleDocument } from "@corvane/client-sdk/documents/testing/samples.ts
 import { expect, test } from "vitest";
 import { startConversation } from "../../testing/conversation.ts";
 
+test("a workbook or Word file is made as one, and no text takes its name", async () => {
+  const write = (tool: string, file: string, content: string) => ({ tool, input: { path: file, content } });
+  const { cwd, prompt, toolResults } = await startConversation([
+    [
+      write("write_file", "报价单.xlsx", "a,b"),
+      write("write_document", "报价单.xlsx", "| 产品 | 价 |\n| --- | --- |\n| 茶 | ¥12.5 |\n| 计 | =B2*2 |"),
+      write("write_document", "letter.docx", "# Offer\n\nDear **Ann**"),
+      write("write_document", "theirs.docx", "new"),
+    ],
+    [
+      { tool: "read_file", input: { path: "报价单.xlsx" } },
+      { tool: "read_file", input: { path: "letter.docx" } },
+      { tool: "read_file", input: { path: "theirs.docx" } },
+      write("write_document", "letter.docx", "# Better offer"),
+      write("write_document", "theirs.docx", "new"),
+    ],
+    "Done.",
+  ]);
+  await writeFile(path.join(cwd, "theirs.docx"), await sampleDocument());
+  await prompt("Make an offer");
+  expect(toolResults()).toEqual([
+    expect.stringContaining("write_document makes .docx and .xlsx"),
+    "报价单.xlsx is written.",
+    "letter.docx is written.",
+    expect.stringContaining("Take another name"),
+    "1\t## Sheet: Sheet1\n2\tA1: 产品 | B1: 价\n3\tA2: 茶 | B2: ¥12.5\n4\tA3: 计 | B3: ¥25.0 (=B2*2)",
+    "1\t# Offer\n2\t\n3\tDear Ann",
+    expect.stringContaining("季度报告"),
+    "letter.docx is written.",
+    expect.stringContaining("Take another name"),
+  ]);
+});
+
 test("documents are read as text but never overwritten with it, and damaged ones fail with a code", async () => {
   const { cwd, prompt, runtime, toolResults, offeredTools } = await startConversation([
     { tool: "read_file", input: { path: "a.docx", lines: 1 } },
@@ -20,7 +53,7 @@ test("documents are read as text but never overwritten with it, and damaged ones
   expect(toolResults()[0]).toBe("1\t# 季度报告\n(More follows: read on from line 2.)");
   expect(runtime.toolCalls.slice(1).map(({ output }) => output)).toEqual(
     [
-      "TOOL_FILE_CHANGED",
+      "TOOL_FILE_NOT_TEXT",
       "TOOL_DOCUMENT_UNREADABLE",
       "TOOL_DOCUMENT_UNREADABLE",
       "TOOL_VISION_UNAVAILABLE",

@@ -27,6 +27,7 @@ const CAPABILITIES = Object.keys(GUARDED_CAPABILITIES) as GuardedCapability[];
 const TOOLS = [
   "run_command",
   "write_file",
+  "write_document",
   "edit_file",
   "copy_file",
   "delete_file",

@@ -55,6 +55,7 @@ export function mergeStepOutputFiles(
 
 const CHANGES = new Map<string, FileChange["change"]>([
   ["write_file", "created"],
+  ["write_document", "created"],
   ["edit_file", "modified"],
   ["copy_file", "created"],
   ["delete_file", "deleted"],
