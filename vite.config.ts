@@ -38,9 +38,11 @@ export default defineConfig({
     target: "esnext",
     modulePreload: { polyfill: false },
     reportCompressedSize: false,
+    // Its limit is meant for pages that come over a network.
+    chunkSizeWarningLimit: Infinity,
     rolldownOptions: {
       // Libraries mark what a server may not run, which means nothing here.
-      checks: { moduleLevelDirective: false },
+      checks: { moduleLevelDirective: false, ineffectiveDynamicImport: false, bundlerTimings: false },
       output: { codeSplitting: { groups } },
     },
   },

@@ -5,7 +5,7 @@ import path from "node:path";
 import { prepareOrExit } from "./prepare.mjs";
 import { node, root } from "./setup.mjs";
 
-prepareOrExit();
+await prepareOrExit();
 
 const wanted = process.argv.slice(2);
 const missed = readdirSync(path.join(root, "bench"))

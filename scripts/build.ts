@@ -90,8 +90,11 @@ const bridgeMembersModule = {
     id === "\0bridge-members" ? `export default ${JSON.stringify(bridgeMembers())};` : undefined,
 };
 
+/** For who starts the application, a warning has to mean that something is wrong with the build. */
+const checks = { ineffectiveDynamicImport: false, bundlerTimings: false };
+
 async function bundle(input: InputOptions, output: OutputOptions): Promise<void> {
-  const made = await rolldown({ cwd: root, logLevel: "warn", ...input });
+  const made = await rolldown({ cwd: root, logLevel: "warn", checks, ...input });
   await made.write({ minify: false, sourcemap: true, ...output });
   await made.close();
 }
@@ -145,7 +148,7 @@ async function buildHost(): Promise<void> {
 
 async function buildHostProgram(): Promise<void> {
   const input = inRoot("platform/host-program/main.ts");
-  await using made = await rolldown({ cwd: root, logLevel: "warn", input, ...forNode });
+  await using made = await rolldown({ cwd: root, logLevel: "warn", checks, input, ...forNode });
   const { output } = await made.generate({ format: "esm", codeSplitting: false });
   await installHostProgram(inDist(), output[0].code);
 }

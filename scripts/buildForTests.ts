@@ -2,7 +2,7 @@
 import type { TestProject } from "vitest/node";
 import { prepare } from "./prepare.mjs";
 
-export default function buildForTests(project: TestProject): void {
-  prepare();
+export default async function buildForTests(project: TestProject): Promise<void> {
+  await prepare();
   project.onTestsRerun(prepare);
 }

@@ -17,6 +17,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
+import { during, run } from "./processes.mjs";
 import { node, root } from "./setup.mjs";
 
 const sources = ["src", "shared", "platform", "resources", "scripts", "package-lock.json", "vite.config.ts"];
@@ -93,7 +94,7 @@ function showAsNewest(/** @type {string} */ build) {
   renameSync(newest, dist);
 }
 
-export function buildIfChanged() {
+export async function buildIfChanged() {
   removeUnusedBuilds();
   const wanted = fingerprint();
   const stamp = path.join(dist, ".sources");
@@ -103,10 +104,17 @@ export function buildIfChanged() {
   const build = path.join(builds, String(number), "dist");
   mkdirSync(build, { recursive: true });
   const program = path.join(root, "scripts", "build.ts");
-  const { status } = spawnSync(node, [program, build], { cwd: root, stdio: "inherit" });
-  if (status !== 0) {
+  const { ok, output } = await during("Building the application", () =>
+    run([node, program, build], { cwd: root }),
+  );
+  if (output) console.error(output.trim());
+  if (!ok) {
     rmSync(path.dirname(build), { recursive: true, force: true });
-    throw new Error("The sources can't be built.");
+    throw new Error(
+      output.includes("ENOSPC")
+        ? "The disk is full. Make room and start again."
+        : "The sources can't be built.",
+    );
   }
   writeFileSync(path.join(build, ".sources"), wanted);
   showAsNewest(build);

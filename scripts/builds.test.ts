@@ -19,10 +19,10 @@ const BUILD = `
 
 async function checkout() {
   const folder = await temporaryFolder();
-  for (const name of ["src", "shared", "resources"]) mkdirSync(path.join(folder, name));
+  for (const name of ["src", "shared", "platform", "resources"]) mkdirSync(path.join(folder, name));
   for (const name of ["package-lock.json", "vite.config.ts"]) writeFileSync(path.join(folder, name), "");
-  for (const file of ["scripts/builds.mjs", "scripts/setup.mjs", "platform/desktop-shell/browser/find.mjs"]) {
-    cpSync(path.join(root, file), path.join(folder, file));
+  for (const file of ["builds.mjs", "processes.mjs", "setup.mjs", "systemPackages.mjs"]) {
+    cpSync(path.join(root, "scripts", file), path.join(folder, "scripts", file));
   }
   mkdirSync(path.join(folder, "builds"));
   symlinkSync(path.join(root, "node_modules"), path.join(folder, "node_modules"));
@@ -31,7 +31,7 @@ async function checkout() {
     /** After an edit, if there is one. Returns the newest build. */
     build: (text?: string): string => {
       if (text) writeFileSync(path.join(folder, "src/text"), text);
-      const script = `import { buildIfChanged, newestBuild } from "./scripts/builds.mjs"; buildIfChanged(); console.log(newestBuild())`;
+      const script = `import { buildIfChanged, newestBuild } from "./scripts/builds.mjs"; await buildIfChanged(); console.log("\\n" + newestBuild())`;
       const options = ["--input-type=module", "-e", script];
       return execFileSync(process.execPath, options, { cwd: folder, encoding: "utf8", stdio: "pipe" }).trim();
     },

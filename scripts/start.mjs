@@ -6,7 +6,7 @@ import { localControlPlane } from "./controlPlane.mjs";
 import { prepareOrExit } from "./prepare.mjs";
 import { node, root } from "./setup.mjs";
 
-prepareOrExit();
+await prepareOrExit();
 const build = newestBuild();
 
 // It keeps its data beside the application's, which tells the user when that place is unusable.
@@ -15,10 +15,11 @@ const controlPlane = await localControlPlane(build).catch((/** @type {Error} */ 
   return undefined;
 });
 const host = path.join(build, "host", "main.js");
+const launcher = path.join(root, "scripts", "start.mjs");
 // The host trusts the servers that the browser trusts, also behind a company's own certificates.
 const application = spawn(node, ["--use-system-ca", host, ...process.argv.slice(2)], {
   cwd: root,
-  env: { ...process.env, ...controlPlane?.environment, CORVANE_LAUNCHER: import.meta.filename },
+  env: { ...process.env, ...controlPlane?.environment, CORVANE_LAUNCHER: launcher },
   stdio: ["inherit", "inherit", "inherit", controlPlane ? "pipe" : "ignore"],
 });
 // The terminal's own signals reach the application too; those sent to this process alone do not. On Windows

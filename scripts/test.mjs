@@ -27,7 +27,7 @@ function run(/** @type {string} */ name, /** @type {string[]} */ command, show =
 }
 
 // Vitest builds, and only for tests that need it.
-prepareOrExit({ build: false });
+await prepareOrExit({ build: false });
 
 // Tests start hundreds of programs from source, which then share their stripped and compiled modules.
 process.env["NODE_COMPILE_CACHE"] ??= path.join(root, "node_modules", ".cache", "node");

@@ -1,7 +1,9 @@
 // Plain JavaScript: the set-up runs it before anything is installed.
-import { accessSync, constants } from "node:fs";
+import { accessSync, constants, readFileSync, realpathSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+
+const MAX_SCRIPT_BYTES = 10_000;
 
 const names = [
   "chromium",
@@ -35,12 +37,8 @@ export function* browserCandidates(environment, platform, home = homedir()) {
   // A copy of the environment has the name as Windows writes it.
   const searchPath = environment.PATH ?? environment.Path ?? "";
   const folders = searchPath.split(delimiter).filter((folder) => isAbsolute(folder));
-  // A browser in a snap may not read the application's folders: only when there is no other.
-  const isSnap = (/** @type {string} */ folder) => folder.startsWith("/snap/");
-  for (const group of [folders.filter((folder) => !isSnap(folder)), folders.filter(isSnap)]) {
-    for (const name of names) {
-      for (const folder of group) yield join(folder, windows ? `${name}.exe` : name);
-    }
+  for (const name of names) {
+    for (const folder of folders) yield join(folder, windows ? `${name}.exe` : name);
   }
   if (platform !== "darwin" && !windows) return;
   const roots = windows
@@ -52,6 +50,15 @@ export function* browserCandidates(environment, platform, home = homedir()) {
 }
 
 /**
+ * A browser in a snap may not write below ~/.config, where the application's data is. Ubuntu also has a script
+ * in /usr/bin that starts it.
+ */
+function isSnap(/** @type {string} */ file) {
+  if (/^\/snap\/|\/bin\/snap$/.test(realpathSync(file))) return true;
+  return statSync(file).size < MAX_SCRIPT_BYTES && readFileSync(file, "utf8").includes("/snap/bin/");
+}
+
+/**
  * The Chromium-family browser that draws the windows: `CORVANE_BROWSER`, else the first installed.
  * @param {NodeJS.ProcessEnv} [environment]
  * @returns {string | undefined}
@@ -60,7 +67,7 @@ export function findBrowser(environment = process.env) {
   for (const file of browserCandidates(environment, process.platform)) {
     try {
       accessSync(file, constants.X_OK);
-      return file;
+      if (file === environment.CORVANE_BROWSER || process.platform !== "linux" || !isSnap(file)) return file;
     } catch {
       // Not there: the next one.
     }

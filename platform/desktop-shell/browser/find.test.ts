@@ -1,5 +1,8 @@
+import { mkdir, symlink, writeFile } from "node:fs/promises";
+import path from "node:path";
 import { expect, test } from "vitest";
-import { browserCandidates } from "./find.mjs";
+import { temporaryFolder } from "../../../src/host/testing/temporaryFolder.ts";
+import { browserCandidates, findBrowser } from "./find.mjs";
 
 test.each([
   [
@@ -31,3 +34,20 @@ test.each([
     expect(found.filter((file) => expected.some((each) => each === file))).toEqual(expected);
   },
 );
+
+test.runIf(process.platform === "linux")("a browser in a snap is left alone", async () => {
+  const folder = await temporaryFolder();
+  const program = async (name: string, script: string) => {
+    const file = path.join(folder, name);
+    await mkdir(path.dirname(file), { recursive: true });
+    await writeFile(file, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    return file;
+  };
+  await symlink(await program("bin/snap", "exit 1"), path.join(folder, "chromium"));
+  const starter = await program("chromium-browser", 'exec /snap/bin/chromium "$@"');
+  expect(findBrowser({ PATH: folder })).toBeUndefined();
+  // The user may know better.
+  expect(findBrowser({ PATH: folder, CORVANE_BROWSER: starter })).toBe(starter);
+  const edge = await program("microsoft-edge", "exit 1");
+  expect(findBrowser({ PATH: folder })).toBe(edge);
+});
