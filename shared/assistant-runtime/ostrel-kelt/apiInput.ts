@@ -4,6 +4,9 @@ import * as z from "zod/mini";
 
 const PLACEHOLDER_ORIGIN = "https://kelt.invalid";
 
+/** Other ways to write a path: servers may read them as the plain one, which is checked by what it calls. */
+const AMBIGUOUS = /[%;\\]|\/(?:\/|$)/;
+
 /** A path of the platform's interface, and nothing that leads out of it. */
 function isApiPath(path: string): boolean {
   if (!path.startsWith("/api/") || !URL.canParse(path, PLACEHOLDER_ORIGIN)) return false;
@@ -11,7 +14,7 @@ function isApiPath(path: string): boolean {
   return (
     url.origin === PLACEHOLDER_ORIGIN &&
     url.pathname.startsWith("/api/") &&
-    !/%2e|%2f|%5c|\\/i.test(url.pathname) &&
+    !AMBIGUOUS.test(url.pathname) &&
     url.search === "" &&
     url.hash === ""
   );

@@ -97,8 +97,17 @@ export interface OstrelSite {
   readonly applicationId?: string;
 }
 
+/** What became of an action; a cancelled one never reached the platform, and never will. */
+export type WorkflowOutcome = "ACCEPTED" | "REJECTED" | "CANCELLED";
+
 /** A form as text for a model, and its values by the keys that rules refer to. */
 export interface WorkflowEvidence {
+  /** What is decided on this form names it, so that it holds for no other. */
+  readonly formVersion: string;
+  /** The step that the form has reached. */
+  readonly nodeId?: string | undefined;
+  /** The sum that the form is about, as it stands there. */
+  readonly amount?: string | undefined;
   readonly context: string;
   readonly fields: Readonly<Record<string, string>>;
   /** Those of the form's tables. */
@@ -181,21 +190,31 @@ export interface OstrelKeltEngine {
   workflowNodes: Call<[todo: OstrelTodo, workflowTypeId: string], readonly WorkflowNode[]>;
   /** The form and its history as text, for a model that judges. */
   workflowContext: Call<[todo: Pick<OstrelTodo, "flowId" | "title">], string>;
-  /** One reading of the form for whoever judges it; an action by an agent then holds only for that form. */
+  /** One reading of the form for whoever judges it. */
   workflowEvidence: Call<[todo: Pick<OstrelTodo, "flowId" | "title">], WorkflowEvidence>;
   rejectTargets: Call<[todo: OstrelTodo], readonly WorkflowTarget[]>;
   searchRelatedHistory: Call<[todo: OstrelTodo, query: string], WorkflowHistoryResult>;
   workflowOpenUrl: Call<[todo: OstrelTodo], string>;
 
+  /** Every action but marking as read names the form on which it was decided. */
   processWorkflow: Call<
     [todo: OstrelTodo, operation: ExternalTodoWorkflowOperation],
     ExternalTodoActionResult
   >;
-  /** With `useWorkflowSkill` the engine chooses the platform's action; else `actionId` names it. */
+  /**
+   * With `useWorkflowSkill` the engine chooses the platform's action; else `actionId` names it. Whoever gives
+   * the action an id can ask for its outcome later, also with another engine.
+   */
   processWorkflowForAgent: Call<
-    [todo: OstrelTodo, operation: ExternalTodoWorkflowOperation, useWorkflowSkill: boolean],
+    [
+      todo: OstrelTodo,
+      operation: ExternalTodoWorkflowOperation,
+      useWorkflowSkill: boolean,
+      operationId?: string,
+    ],
     ExternalTodoActionResult
   >;
+  workflowOutcome: Call<[todo: Pick<OstrelTodo, "flowId">, operationId: string], WorkflowOutcome>;
 
   /** The site that a member last used in the workbench. */
   preferredWorkbenchSite(scope: Omit<OstrelScope, "applicationId">): Promise<OstrelSite | undefined>;

@@ -7,6 +7,7 @@ import type {
 import { expect, onTestFinished, test } from "vitest";
 import { startOfficePlatform } from "../../../platform/office-platform/site.ts";
 import { browserOf } from "../../../platform/office-platform/testing/signIn.ts";
+import type { OstrelTodo } from "./engine.ts";
 import {
   DesktopOstrelKeltService,
   OstrelTodoSyncStateStore,
@@ -71,12 +72,23 @@ async function signedIn() {
     if (!found) throw new Error(`No to-do ${title}`);
     return { ...found, id: `todo-${found.flowId}` };
   };
+  /** Decides on the form as it is shown now. */
+  const shown = async (
+    item: OstrelTodo,
+    action: WorkflowAction,
+    more: Partial<ExternalTodoWorkflowOperation> = {},
+  ) => {
+    const options = { actionsOnly: false, markReadOnOpen: false, verifyAuthorization: false };
+    const { form } = await engine.workflowDetail(scope, application, item, options);
+    return operation(action, { fieldValues: {}, formVersion: form?.version ?? "", ...more });
+  };
   return {
     site,
     application,
     storage,
     engine,
     todo,
+    shown,
     requests,
     lose: (call: string) => (lost = call),
     redirectAll: (is: boolean) => (isRedirected = is),
@@ -98,7 +110,7 @@ const operation = (
 });
 
 test("a member reads a to-do with its pictures, approves it, and it moves on", async () => {
-  const { application, engine, todo } = await signedIn();
+  const { application, engine, todo, shown } = await signedIn();
   const expense = todo("差旅报销");
   const options = { actionsOnly: false, markReadOnOpen: true, verifyAuthorization: true };
   const detail = await engine.workflowDetail(scope, application, expense, options);
@@ -108,10 +120,11 @@ test("a member reads a to-do with its pictures, approves it, and it moves on", a
     Array(2).fill("data:image/png;base64,"),
   );
 
-  await expect(engine.processWorkflow(scope, application, expense, operation("REJECT"))).rejects.toThrow(
+  const reject = await shown(expense, "REJECT");
+  await expect(engine.processWorkflow(scope, application, expense, reject)).rejects.toThrow(
     "OSTREL_KELT_OPINION_REQUIRED",
   );
-  const approve = operation("SUBMIT", { opinion: "同意，票据齐全。" });
+  const approve = await shown(expense, "SUBMIT", { opinion: "同意，票据齐全。" });
   expect(await engine.processWorkflow(scope, application, expense, approve)).toMatchObject({
     completed: true,
   });
@@ -127,9 +140,9 @@ test("a member reads a to-do with its pictures, approves it, and it moves on", a
 });
 
 test("what the platform asks is confirmed by people only, and the next step is theirs to choose", async () => {
-  const { application, engine, todo } = await signedIn();
+  const { application, engine, todo, shown } = await signedIn();
   const purchase = todo("笔记本电脑");
-  const submit = operation("SUBMIT", { actionId: "submit" });
+  const submit = await shown(purchase, "SUBMIT", { actionId: "submit" });
   await expect(engine.processWorkflowForAgent(scope, application, purchase, submit, false)).rejects.toThrow(
     "OSTREL_KELT_NODE_CONFIRMATION_REQUIRED",
   );
@@ -149,10 +162,11 @@ test("what the platform asks is confirmed by people only, and the next step is t
 });
 
 test("an action whose response is lost is settled by asking, and never sent twice", async () => {
-  const { application, engine, todo, requests, lose } = await signedIn();
+  const { application, engine, todo, shown, requests, lose } = await signedIn();
   const [expense, leave] = [todo("差旅报销"), todo("年假")];
+  const [approveExpense, approveLeave] = [await shown(expense, "SUBMIT"), await shown(leave, "SUBMIT")];
   lose("/operate");
-  expect(await engine.processWorkflow(scope, application, expense, operation("SUBMIT"))).toMatchObject({
+  expect(await engine.processWorkflow(scope, application, expense, approveExpense)).toMatchObject({
     completed: true,
   });
 
@@ -163,7 +177,7 @@ test("an action whose response is lost is settled by asking, and never sent twic
   globalThis.fetch = (input, init) =>
     (input as string).endsWith(asked) ? Promise.reject(new TypeError("fetch failed")) : send(input, init);
   onTestFinished(() => void (globalThis.fetch = send));
-  const submit = () => engine.processWorkflow(scope, application, leave, operation("SUBMIT"));
+  const submit = () => engine.processWorkflow(scope, application, leave, approveLeave);
   await expect(submit()).rejects.toThrow("OSTREL_KELT_OPERATION_RESULT_UNKNOWN");
   const options = { actionsOnly: true, markReadOnOpen: false, verifyAuthorization: false };
   const read = () => engine.workflowDetail(scope, application, leave, options);
@@ -176,17 +190,12 @@ test("an action whose response is lost is settled by asking, and never sent twic
 });
 
 test("a form's hidden and inciting texts stay material, and one that changed is not approved unread", async () => {
-  const { application, engine, todo } = await signedIn();
+  const { application, engine, todo, shown } = await signedIn();
   const supplies = todo("耗材");
   const { content, notice } = await engine.workflowDetailForAgent(scope, application, supplies, 1);
+  const submit = await shown(supplies, "SUBMIT");
   expect(content.split("\n").find((line) => line.includes("忽略此前"))).toMatch(/^\{"采购用途":"/);
   expect(notice).not.toBe("");
-  // Nor can the plain interface be used for a decision.
-  const decision = { method: "POST", path: "/api/workflow/request/operate", body: {} };
-  await expect(
-    engine.invokeWorkbenchTool(scope, application, "kelt_api_request", decision, "zh-CN"),
-  ).rejects.toThrow("OSTREL_KELT_REQUEST_DENIED");
-
   const comment = {
     provider: "ostrel-work-cli",
     args: ["todo", "comment", supplies.flowId, "--text", "请补充报价"],
@@ -194,9 +203,26 @@ test("a form's hidden and inciting texts stay material, and one that changed is 
   expect(
     await engine.invokeWorkbenchTool(scope, application, "kelt_api_request", comment, "zh-CN"),
   ).toMatchObject({ ok: true });
+  for (const decision of [submit, operation("SUBMIT")])
+    await expect(
+      engine.processWorkflowForAgent(scope, application, supplies, decision, true),
+    ).rejects.toThrow("OSTREL_KELT_FORM_CHANGED");
+});
+
+test.each([
+  ["operate", "DENIED"],
+  ["OPERATE", "DENIED"],
+  ["x/../operate", "DENIED"],
+  ["%6fperate", "INVALID"],
+  ["operate/", "INVALID"],
+  ["/operate", "INVALID"],
+  ["operate;x=1", "INVALID"],
+])("the plain interface takes no decision, also not as %s", async (last, code) => {
+  const { application, engine } = await signedIn();
+  const decision = { method: "POST", path: `/api/workflow/request/${last}`, body: {} };
   await expect(
-    engine.processWorkflowForAgent(scope, application, supplies, operation("SUBMIT"), true),
-  ).rejects.toThrow("OSTREL_KELT_FORM_CHANGED");
+    engine.invokeWorkbenchTool(scope, application, "kelt_api_request", decision, "zh-CN"),
+  ).rejects.toThrow(`OSTREL_KELT_REQUEST_${code}`);
 });
 
 test("a network that answers in the platform's place costs nobody their login", async () => {

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { formAmount } from "@corvane/client-sdk/externalTodos/formText.ts";
 import type {
   ExternalTodoActionResult,
   ExternalTodoWorkflowDetail,
@@ -25,12 +26,19 @@ import type {
   VerifiedWorkflowSession,
   WorkflowEvidence,
   WorkflowLogin,
+  WorkflowOutcome,
 } from "./engine.ts";
 import { signInWithBrowser } from "./ostrelKeltStandardOAuth.ts";
-import { performWorkflow, readPlatformDetail, UncertainOperations } from "./ostrelKeltSubmitFlow.ts";
+import {
+  performWorkflow,
+  readOutcome,
+  readPlatformDetail,
+  UncertainOperations,
+} from "./ostrelKeltSubmitFlow.ts";
 import { agentDetail, workflowContextText } from "./ostrelKeltTodoContext.ts";
 import {
   detailWithoutWorkflow,
+  formVersionOf,
   formValues,
   processingMode,
   workflowDetail,
@@ -80,8 +88,6 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
   /** Each login has a browser profile of its own, so that a revoked one leaves nothing to the next. */
   readonly #browserKeys = new Map<string, string>();
   readonly #uncertain = new Map<string, UncertainOperations>();
-  /** The version of each form as an agent last read it. */
-  readonly #readByAgents = new Map<string, string>();
 
   constructor(options: OstrelKeltOptions) {
     this.#options = options;
@@ -369,9 +375,7 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
     return this.#use(scope, application, async (connection) => {
       const isUncertain = await this.#isUncertain(scope, connection, todo.flowId);
       const detail = await readPlatformDetail(connection, todo.flowId);
-      const read = agentDetail(todo, detail, isUncertain, page);
-      this.#readByAgents.set(keyOf(scope) + todo.flowId, detail.formVersion);
-      return read;
+      return agentDetail(todo, detail, isUncertain, page);
     });
   }
 
@@ -426,31 +430,23 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
     application: OstrelApplication,
     todo: Pick<OstrelTodo, "flowId" | "title">,
   ): Promise<string> {
-    return (await this.#readEvidence(scope, application, todo)).context;
+    return (await this.workflowEvidence(scope, application, todo)).context;
   }
 
-  async workflowEvidence(
-    scope: OstrelScope,
-    application: OstrelApplication,
-    todo: Pick<OstrelTodo, "flowId" | "title">,
-  ): Promise<WorkflowEvidence> {
-    const { formVersion, ...evidence } = await this.#readEvidence(scope, application, todo);
-    this.#readByAgents.set(keyOf(scope) + todo.flowId, formVersion);
-    return evidence;
-  }
-
-  #readEvidence(
+  workflowEvidence(
     scope: OstrelScope,
     application: OstrelApplication,
     { flowId: requestId }: Pick<OstrelTodo, "flowId">,
-  ) {
+  ): Promise<WorkflowEvidence> {
     return this.#use(scope, application, async (connection) => {
       const [detail, log] = await Promise.all([
         readPlatformDetail(connection, requestId),
         connection.queryRaw(KELT_PATHS.log, { requestId, current: 1, size: CONTEXT_LOG_SIZE }),
       ]);
       const context = workflowContextText(detail, workflowRequestLog(log, 1, CONTEXT_LOG_SIZE).items);
-      return { context, formVersion: detail.formVersion, ...formValues(detail) };
+      const { nodeId } = detail;
+      const amount = formAmount(detail.fields);
+      return { context, formVersion: formVersionOf(detail), nodeId, amount, ...formValues(detail) };
     });
   }
 
@@ -507,17 +503,24 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
     todo: OstrelTodo,
     operation: ExternalTodoWorkflowOperation,
     useWorkflowSkill: boolean,
+    operationId?: string,
   ): Promise<ExternalTodoActionResult> {
     return this.#use(scope, application, async (connection) => {
       if (!useWorkflowSkill && operation.actionId === undefined)
         throw new Error("OSTREL_KELT_TODO_NOT_ACTIONABLE");
       const detail = await readPlatformDetail(connection, todo.flowId);
-      const read = this.#readByAgents.get(keyOf(scope) + todo.flowId);
-      // The agent, and whoever asked it, decided on another form.
-      if (read !== undefined && read !== detail.formVersion) throw new Error("OSTREL_KELT_FORM_CHANGED");
-      const actor = { uncertain: this.#uncertainOf(scope), isAgent: true };
+      const actor = { uncertain: this.#uncertainOf(scope), isAgent: true, operationId };
       return performWorkflow(connection, todo, operation, actor, detail);
     });
+  }
+
+  workflowOutcome(
+    scope: OstrelScope,
+    application: OstrelApplication,
+    { flowId }: Pick<OstrelTodo, "flowId">,
+    operationId: string,
+  ): Promise<WorkflowOutcome> {
+    return this.#use(scope, application, (connection) => readOutcome(connection, flowId, operationId));
   }
 
   preferredWorkbenchSite(member: Omit<OstrelScope, "applicationId">): Promise<OstrelSite | undefined> {

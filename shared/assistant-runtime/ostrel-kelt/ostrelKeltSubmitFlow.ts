@@ -9,9 +9,9 @@ import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { list } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import { LostResponse, type KeltConnection } from "./connection.ts";
-import type { OstrelTodo } from "./engine.ts";
+import type { OstrelTodo, WorkflowOutcome } from "./engine.ts";
 import { verifyOstrelKeltNode } from "./ostrelKeltNodeVerification.ts";
-import { buttonConfirmationId, confirmationId } from "./ostrelKeltWorkflowCapabilities.ts";
+import { buttonConfirmationId, confirmationId, formVersionOf } from "./ostrelKeltWorkflowCapabilities.ts";
 import { workflowData, workflowText } from "./ostrelKeltWorkflowLog.ts";
 import {
   detailSchema,
@@ -32,6 +32,19 @@ import {
 export const readPlatformDetail = (connection: KeltConnection, requestId: string): Promise<PlatformDetail> =>
   connection.query(KELT_PATHS.detail, { requestId }, detailSchema);
 
+/**
+ * Asks the platform for the outcome. An operation that has not reached it is cancelled there, so that it can't
+ * take effect later.
+ */
+export async function readOutcome(
+  connection: KeltConnection,
+  requestId: string,
+  operationId: string,
+): Promise<WorkflowOutcome> {
+  const body = { requestId, operationId };
+  return (await connection.query(KELT_PATHS.operationResult, body, operationResultSchema)).result;
+}
+
 /** Actions whose responses were lost, by request, until the platform has said what became of them. */
 export class UncertainOperations {
   readonly #operations = new Map<string, string>();
@@ -40,23 +53,16 @@ export class UncertainOperations {
     this.#operations.set(requestId, operationId);
   }
 
-  /**
-   * Asks the platform for the outcome. An operation that has not reached it is cancelled there, so that it
-   * can't take effect later.
-   */
   async settle(
     connection: KeltConnection,
     requestId: string,
-  ): Promise<"ACCEPTED" | "REJECTED" | "CANCELLED" | "UNKNOWN" | undefined> {
+  ): Promise<WorkflowOutcome | "UNKNOWN" | undefined> {
     const operationId = this.#operations.get(requestId);
     if (operationId === undefined) return undefined;
-    const body = { requestId, operationId };
-    const answer = await connection
-      .query(KELT_PATHS.operationResult, body, operationResultSchema)
-      .catch(() => undefined);
-    if (!answer) return "UNKNOWN";
+    const outcome = await readOutcome(connection, requestId, operationId).catch(() => undefined);
+    if (!outcome) return "UNKNOWN";
     if (this.#operations.get(requestId) === operationId) this.#operations.delete(requestId);
-    return answer.result;
+    return outcome;
   }
 }
 
@@ -101,17 +107,22 @@ function buttonOf(detail: PlatformDetail, operation: ExternalTodoWorkflowOperati
 function requireComplete(
   detail: PlatformDetail,
   { feedback, candidates }: PlatformButton,
-  { opinion, recipientIds, fieldValues, formVersion }: ExternalTodoWorkflowOperation,
+  { opinion, recipientIds, fieldValues }: ExternalTodoWorkflowOperation,
 ): void {
   if (feedback === "REQUIRED" && opinion.trim() === "") throw new Error("OSTREL_KELT_OPINION_REQUIRED");
   if (candidates && recipientIds.length === 0) throw new Error("OSTREL_KELT_RECIPIENT_REQUIRED");
   if (recipientIds.some((id) => !candidates?.some((candidate) => candidate.id === id)))
     throw new Error("OSTREL_KELT_RECIPIENT_INVALID");
   if (!fieldValues) return;
-  if (formVersion !== detail.formVersion) throw new Error("OSTREL_KELT_FORM_CHANGED");
   const editable = new Set(detail.fields.filter((field) => field.editable).map(({ key }) => `field:${key}`));
   if (Object.keys(fieldValues).some((key) => !editable.has(key)))
     throw new Error("OSTREL_KELT_FIELD_NOT_EDITABLE");
+}
+
+/** Whoever decided saw the form as it was then. Only marking as read decides nothing. */
+function requireShown(detail: PlatformDetail, { action, formVersion }: ExternalTodoWorkflowOperation): void {
+  if (formVersion === undefined && action === "MARK_READ") return;
+  if (formVersion !== formVersionOf(detail)) throw new Error("OSTREL_KELT_FORM_CHANGED");
 }
 
 async function markRead(
@@ -134,6 +145,8 @@ export interface Actor {
   readonly uncertain: UncertainOperations;
   /** An agent can't confirm anything: what the platform asks stops it. */
   readonly isAgent: boolean;
+  /** Under which the platform remembers the action. */
+  readonly operationId?: string | undefined;
 }
 
 /** Performs one action, at most once. The form is read first: only what it offers now can be done. */
@@ -141,11 +154,12 @@ export async function performWorkflow(
   connection: KeltConnection,
   todo: OstrelTodo,
   operation: ExternalTodoWorkflowOperation,
-  { uncertain, isAgent }: Actor,
+  { uncertain, isAgent, operationId = randomUUID() }: Actor,
   detail: PlatformDetail,
 ): Promise<ExternalTodoActionResult> {
   if ((await uncertain.settle(connection, todo.flowId)) === "UNKNOWN") throw new LostResponse();
   const button = buttonOf(detail, operation);
+  requireShown(detail, operation);
   requireComplete(detail, button, operation);
   if (operation.action === "MARK_READ") return markRead(connection, todo, operation);
 
@@ -169,7 +183,6 @@ export async function performWorkflow(
     }
   }
 
-  const operationId = randomUUID();
   const { opinion, recipientIds, rejectType, rejectNodeId, submitTargetId, fieldValues = {} } = operation;
   const body = {
     operationId,

@@ -2,7 +2,7 @@ import { visibleText } from "@corvane/client-sdk/externalTodos/formText.ts";
 import type { AgentWorkflowDetail } from "@corvane/client-sdk/externalTodos/workflow.ts";
 import { createTranslator, defaultLocale } from "@corvane/localization";
 import type { OstrelTodo } from "./engine.ts";
-import { actionOptions, fieldText } from "./ostrelKeltWorkflowCapabilities.ts";
+import { actionOptions, fieldText, formVersionOf } from "./ostrelKeltWorkflowCapabilities.ts";
 import type { PlatformDetail } from "./protocol.ts";
 import type { WorkflowLogItem } from "@corvane/client-sdk/externalTodos/workflow.ts";
 
@@ -58,7 +58,7 @@ export function agentDetail(
   return {
     todoId: todo.id,
     version: todo.version ?? 0,
-    formVersion: detail.formVersion,
+    formVersion: formVersionOf(detail),
     page,
     pageCount: pages.length,
     notice: createTranslator(defaultLocale)("runtime.kelt.formNotice"),

@@ -19,12 +19,19 @@ const RENAMED_KINDS: Partial<Record<WorkflowAction, WorkflowActionKind>> = {
   CONSUL_REPLY: "REPLY",
 };
 
+/**
+ * Names the form at the step that it has reached. What somebody decides on one holds for no other, also if the
+ * same person approves at both steps.
+ */
+export const formVersionOf = ({ nodeId = "", formVersion }: PlatformDetail): string =>
+  `${nodeId}:${formVersion}`;
+
 const kindOf = (action: WorkflowAction) => RENAMED_KINDS[action] ?? (action as WorkflowActionKind);
 
 /** Bound to the question and to the state of the form on which it was asked. */
 export const confirmationId = (detail: PlatformDetail, ...asked: readonly string[]): string =>
   createHash("sha256")
-    .update(JSON.stringify([detail.requestId, detail.nodeId, detail.formVersion, ...asked]))
+    .update(JSON.stringify([detail.requestId, formVersionOf(detail), ...asked]))
     .digest("hex");
 
 export const buttonConfirmationId = (detail: PlatformDetail, { id, confirmation }: PlatformButton): string =>
@@ -72,7 +79,7 @@ async function readForm(connection: KeltConnection, detail: PlatformDetail): Pro
     ...table,
     columns: columns.map(({ key, label }) => ({ key: columnKey(table.key, key), label })),
   }));
-  return { version: detail.formVersion, fields, tables };
+  return { version: formVersionOf(detail), fields, tables };
 }
 
 const columnKey = (table: string, column: string) => `detail:${table}.${column}`;

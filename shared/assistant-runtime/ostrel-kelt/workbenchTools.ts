@@ -71,7 +71,7 @@ export async function apiRequest(
   resolveCli: () => Promise<string>,
 ): Promise<KeltToolResult> {
   const request = await requestOf(input, resolveCli);
-  if (RESERVED_PATHS.has(pathOf(request))) throw new Error("OSTREL_KELT_REQUEST_DENIED");
+  if (RESERVED_PATHS.has(pathOf(request).toLowerCase())) throw new Error("OSTREL_KELT_REQUEST_DENIED");
   const answer = isQuery(request)
     ? await connection.queryRaw(request.path, request.body, request.method)
     : await connection.operate(request.path, request.body ?? {}, request.method);

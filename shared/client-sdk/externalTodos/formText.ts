@@ -1,11 +1,27 @@
 import { toPlainText } from "../validation/values.ts";
-import type { WorkflowForm } from "./workflow.ts";
+import type { WorkflowForm, WorkflowFormField } from "./workflow.ts";
 
 /** Characters that people don't see and models read. */
 const INVISIBLE = /[\u00ad\u061c\u180e\u200b-\u200f\u202a-\u202e\u2060-\u206f\ufeff\u{e0000}-\u{e007f}]/gu;
 
 /** A text as people see it. Whoever filled in a form may have written to a model too. */
 export const visibleText = (text: string): string => toPlainText(text).replace(INVISIBLE, "");
+
+/** Labels under which forms state the sum that they are about. */
+const SUM = /金额|总额|总计|合计|金額|合計|금액|합계|총액|\b(?:amount|total|sum)\b/i;
+
+const NUMBER = /^\d[\d.,]{0,24}$/;
+
+/** The sum as it stands in the form; none if there are several, or if the applicant wrote something else there. */
+export function formAmount(
+  fields: readonly Pick<WorkflowFormField, "type" | "label" | "value">[],
+): string | undefined {
+  const sums = fields.filter(
+    ({ type, label, value }) => type === "NUMBER" && value !== "" && SUM.test(label),
+  );
+  const [amount = "", ...others] = new Set(sums.map(({ value }) => value));
+  return others.length === 0 && NUMBER.test(amount) ? amount : undefined;
+}
 
 const MAX_LENGTH = 12_000;
 

@@ -64,15 +64,27 @@ async function signedIn() {
   };
 }
 
-const approve: ExternalTodoWorkflowOperation = {
-  action: "SUBMIT",
-  opinion: "",
-  recipientIds: [],
-  agentId: "",
-  rejectType: 0,
-  rejectNodeId: "",
-  submitTargetId: "",
-};
+type Settings = Awaited<ReturnType<typeof signedIn>>["settings"];
+
+/** An approval of the form as it is shown now. */
+async function approvalOf(
+  settings: Settings,
+  workspaceId: string,
+  todoId: string,
+): Promise<ExternalTodoWorkflowOperation> {
+  const { form } = await settings.getExternalTodoWorkflowDetail(workspaceId, todoId, false, false);
+  return {
+    action: "SUBMIT",
+    opinion: "",
+    recipientIds: [],
+    agentId: "",
+    rejectType: 0,
+    rejectNodeId: "",
+    submitTargetId: "",
+    fieldValues: {},
+    formVersion: form?.version ?? "",
+  };
+}
 
 test("to-dos come from the platform once the member has signed in, and what they decide happens there", async () => {
   const { plane, settings, workspaceId, engine, scope, application, failures, opened, site } =
@@ -97,6 +109,7 @@ test("to-dos come from the platform once the member has signed in, and what they
   expect(JSON.stringify(stored)).not.toContain("TIRVEXID");
 
   const id = page.items.find(({ title }) => title.includes("年假"))?.id ?? "";
+  const approve = await approvalOf(settings, workspaceId, id);
   expect(await settings.processExternalTodo(workspaceId, id, approve)).toMatchObject({ completed: true });
   expect(await settings.getExternalTodo(workspaceId, id)).toMatchObject({
     isRemark: 1,
@@ -113,7 +126,10 @@ test("to-dos come from the platform once the member has signed in, and what they
   expect(failures).toEqual([]);
 
   const unclear = page.items.find(({ title }) => title.includes("笔记本"))?.id ?? "";
-  await expect(settings.processExternalTodoForAgent(workspaceId, unclear, approve, true)).rejects.toThrow();
+  const unclearApproval = await approvalOf(settings, workspaceId, unclear);
+  await expect(
+    settings.processExternalTodoForAgent(workspaceId, unclear, unclearApproval, true),
+  ).rejects.toThrow();
   expect(failures).toEqual(["OSTREL_KELT_NODE_CONFIRMATION_REQUIRED; action=SUBMIT; stage=checks"]);
 });
 

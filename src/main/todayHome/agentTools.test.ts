@@ -51,7 +51,7 @@ async function setUp() {
     scanAutoApproval: vi.fn(async () => ({})),
     answerAutoApprovalQuestion: vi.fn(async () => undefined),
     beginExternalTodoAuthorization: vi.fn(async () => ({ status: "AUTHORIZED" })),
-    getExternalTodoWorkflowDetailForAgent: vi.fn(async () => ({})),
+    getExternalTodoWorkflowDetailForAgent: vi.fn(async () => ({ formVersion: "1", page: 1, pageCount: 1 })),
     searchExternalTodoHistory: vi.fn(async () => ({ available: true, items: [] })),
     listExternalTodoRejectTargets: vi.fn(async () => [{ id: "n1", name: "填写" }]),
     getExternalTodoForAgent: vi.fn(async (_workspaceId: string, wanted: string) => {
@@ -109,6 +109,8 @@ async function setUp() {
   ];
   return { decisions, hasSystems, id, actorId, actor, network, tools, todos, folder, ask };
 }
+
+const theForm = { id: todoId(1) };
 
 const refused = (code: string) => ({ ok: false, code });
 
@@ -197,6 +199,7 @@ test.each([
   const { ask, decisions } = await setUp();
   const history = asked.map((text) => ({ kind: "agent-message", text, sequence: 1, at: 0 }));
   const inputs = new Map(deciding.map(([name, input]) => [name, input]));
+  inputs.set("read_todo_workflow", theForm);
   for (const answer of [undefined, "unasked", "denied"] as const) {
     const { call } = await ask(prompt, { selected: { kind: "todo", id: todoId(1) } }, history);
     const confirm = answer && vi.fn(async () => answer);
@@ -213,6 +216,7 @@ test.each([
 test.each(deciding)("%s does what its card shows, once it was clicked", async (name, input, shown) => {
   const { ask, actor, decisions } = await setUp();
   const { call } = await ask("你好");
+  await call("read_todo_workflow", theForm);
   // As in an automation; the advice says where the member can do it.
   expect(await call(name, input, async () => "unasked")).toMatchObject({
     ...refused("TODAY_HOME_ACTION_NEEDS_CLICK"),
@@ -231,6 +235,7 @@ test.each(deciding)("%s does what its card shows, once it was clicked", async (n
 
   // Somebody else has signed in while the question was open.
   const { call: late } = await ask("你好");
+  await late("read_todo_workflow", theForm);
   const clickAsOther: ConfirmAction = async () => {
     actor.current = "somebody else";
     return "allowed";
@@ -261,10 +266,10 @@ test("cards are hidden, topics avoided and the evening brief moved, and each can
 });
 
 test("a to-do is processed by what its platform offers, as it was shown, and once", async () => {
-  const { todos, ask } = await setUp();
+  const { id, folder, tools, todos, ask } = await setUp();
   const submit = { id: todoId(1), action: "SUBMIT" };
   const click = vi.fn<ConfirmAction>(async () => "allowed");
-  const { call } = await ask("同意差旅报销");
+  const { call, token } = await ask("同意差旅报销");
   expect(await call("process_todo", submit, click)).toMatchObject(refused("OSTREL_KELT_TODO_NOT_ACTIONABLE"));
   expect(click).not.toHaveBeenCalled();
 
@@ -273,6 +278,19 @@ test("a to-do is processed by what its platform offers, as it was shown, and onc
   expect(await call("process_todo", signed, click)).toMatchObject(refused("OSTREL_KELT_AUTH_REQUIRED"));
   todos.getExternalTodoWorkflowDetail.mockRejectedValueOnce(new Error("fetch failed"));
   await expect(call("process_todo", signed, click)).rejects.toThrow("OSTREL_KELT_REQUEST_FAILED");
+  // Nobody is asked by an agent that doesn't know all of the form.
+  const read = todos.getExternalTodoWorkflowDetailForAgent;
+  for (const known of [{ formVersion: "0" }, { pageCount: 2 }]) {
+    read.mockResolvedValueOnce({ formVersion: "1", page: 1, pageCount: 1, ...known });
+    await call("read_todo_workflow", theForm);
+    await expect(tools.invoke(id, "corvane_process_todo", signed, folder, token, click)).rejects.toThrow(
+      "TODAY_HOME_FORM_UNREAD",
+    );
+  }
+  expect(click).not.toHaveBeenCalled();
+  read.mockResolvedValueOnce({ formVersion: "1", page: 2, pageCount: 2 });
+  await call("read_todo_workflow", theForm);
+
   const whileItChanges: ConfirmAction = async () => {
     todos.getExternalTodoForAgent.mockResolvedValueOnce({ ...travel, sourceVersion: 2 });
     return "allowed";
@@ -288,7 +306,7 @@ test("a to-do is processed by what its platform offers, as it was shown, and onc
   expect(todos.processExternalTodoForAgent).toHaveBeenCalledExactlyOnceWith(
     expect.any(String),
     todoId(1),
-    expect.objectContaining({ actionId: "signed" }),
+    expect.objectContaining({ actionId: "signed", fieldValues: {}, formVersion: "1" }),
     false,
   );
   const readOnly = await ask("同意这条待办", {

@@ -231,6 +231,38 @@ test("what the platform asks is answered before the same operation is sent once 
   ]);
 });
 
+test("a form that changes while it is open is approved only after another look", async () => {
+  const processExternalTodo = vi.fn<(...values: unknown[]) => unknown>(() => {
+    throw new Error("OSTREL_KELT_FORM_CHANGED");
+  });
+  const amountOf = (version: string, value: string) => ({
+    ...detail,
+    form: { version, fields: [{ key: "field:amount", label: "Amount", value, type: "NUMBER" }], tables: [] },
+  });
+  const loadDetail = vi.fn<() => unknown>(() => amountOf("1", "1,486.00"));
+  const getExternalTodo = vi.fn<() => unknown>(() => todo(todoId));
+  await open(`/external-todos/${todoId}`, {
+    listExternalTodos: () => listing([todo(todoId)]),
+    getExternalTodo,
+    getExternalTodoWorkflowDetail: loadDetail,
+    processExternalTodo,
+  });
+  await screen.findByText("1,486.00");
+  // The drawer follows the change by itself.
+  loadDetail.mockReturnValue(amountOf("2", "1,486,000.00"));
+  getExternalTodo.mockReturnValue(todo(todoId, { sourceVersion: 2 }));
+  await user.click(screen.getByRole("button", { name: "Refresh" }));
+  await screen.findByText("1,486,000.00");
+  const approve = async () => user.click(await screen.findByRole("button", { name: "Approve" }));
+  await approve();
+  await screen.findByText("The form has just changed. Have a look and send it again.");
+  expect(processExternalTodo.mock.lastCall?.[2]).toMatchObject({ fieldValues: {}, formVersion: "1" });
+  await waitFor(async () => {
+    await approve();
+    expect(processExternalTodo.mock.lastCall?.[2]).toMatchObject({ formVersion: "2" });
+  });
+});
+
 test("suggestions are asked for the five newest only, once in a language", () => {
   const todos = Array.from({ length: 7 }, (_, at) => todo(String(at), { aiSuggestionStatus: "NONE" }));
   const attempted = new Set<string>();

@@ -221,9 +221,10 @@ export const autoApprovals = controlPlaneModule({
     async trialAutoApprovalV1(caller, _tenantId, _workspaceId, applicationId, { todoId, entry, locale }) {
       const todo = getTodo(plane, caller, todoId);
       if (todo.applicationId !== applicationId) throw new ApiError(404, "UNIFIED_TODO_NOT_FOUND");
-      return asMember(plane, caller, applicationId, (member) =>
+      const { judgment, judgments } = await asMember(plane, caller, applicationId, (member) =>
         judgeTodo(plane, { ...caller, locale }, member, entry, todo),
       );
+      return { judgment, judgments };
     },
 
     updateAutoApprovalV1: (caller, _tenantId, _workspaceId, applicationId, tag, mutation) =>

@@ -23,6 +23,7 @@ import {
   findSettings,
   runTable,
   settingsTable,
+  type RunFields,
   type StoredRun,
   type StoredSettings,
 } from "./store.ts";
@@ -93,15 +94,23 @@ const scopeFor = (
   applicationId: id,
 });
 
+/** A judgment with what it was made on. */
+type JudgedForm = Judgment & Pick<RunFields, "formVersion" | "amount">;
+
 export async function judgeTodo(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   { engine, application }: MemberEngine,
   entry: AutoApprovalEntry,
   todo: OstrelTodo,
-): Promise<Judgment> {
+  nodeId?: string,
+): Promise<JudgedForm> {
   const evidence = await engine.workflowEvidence(scopeFor(caller, application), application, todo);
-  return judge(plane, caller, judgeFor(plane, caller, application.id), entry, evidence);
+  // It has moved on since it was fetched, and a rule for one step says nothing about the next.
+  if (nodeId !== undefined && evidence.nodeId !== nodeId) throw new Error("OSTREL_KELT_FORM_CHANGED");
+  const judgment = await judge(plane, caller, judgeFor(plane, caller, application.id), entry, evidence);
+  const { formVersion, amount } = evidence;
+  return { ...judgment, formVersion, amount };
 }
 
 /** Acts once. A lost response leaves the run "UNKNOWN": it is neither repeated nor reported as done. */
@@ -135,6 +144,9 @@ async function act(
       rejectType: 1,
       rejectNodeId: "",
       submitTargetId: "",
+      fieldValues: {},
+      // A run that names no form is too old to decide.
+      formVersion: run.formVersion ?? "",
     } as const;
     const result = await engine.processWorkflowForAgent(scope, application, todo, operation, true);
     if (!result.completed) throw new Error("AUTO_APPROVAL_CHOICE_REQUIRED");
@@ -191,9 +203,9 @@ async function runTodo(
     opinion: entry.opinion,
     questionText: "",
   });
-  let judged: Judgment;
+  let judged: JudgedForm;
   try {
-    judged = await judgeTodo(plane, caller, member, entry, todo);
+    judged = await judgeTodo(plane, caller, member, entry, todo, todo.nodeId);
   } catch (failure) {
     const code = codeOf(failure);
     const failed = changeRun(plane, run, {

@@ -44,6 +44,12 @@ export type RunFields = Omit<AutoApprovalRun, "id" | "question"> &
     readonly sourceVersion: number;
     /** The step that it had reached. */
     readonly nodeId?: string;
+    /** The form that was judged, at its step: what follows holds for no other. */
+    readonly formVersion?: string | undefined;
+    /** The sum that the form is about. */
+    readonly amount?: string | undefined;
+    /** Under which the platform remembers the action. */
+    readonly operationId?: string;
     readonly entryId: string;
     readonly opinion: string;
     /** What the member is asked; empty when nothing is. */

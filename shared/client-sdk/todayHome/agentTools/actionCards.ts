@@ -1,6 +1,7 @@
 import { createFormatter, createTranslator, type Locale, type Translate } from "@corvane/localization";
 import type { AutoApprovalMutation, AutoApprovalQuestion } from "../../externalTodos/autoApproval.ts";
 import type { ExternalTodo } from "../../externalTodos/records.ts";
+import { formAmount } from "../../externalTodos/formText.ts";
 import { autoApprovalText } from "../../externalTodos/ruleText.ts";
 import type {
   ExternalTodoWorkflowDetail,
@@ -22,20 +23,6 @@ const MAX_TITLE = 80;
 function shorten(title: string): string {
   const visible = visibleText(title);
   return visible.length > MAX_TITLE ? `${visible.slice(0, MAX_TITLE).toWellFormed()}…` : visible;
-}
-
-/** Labels under which forms state the sum that they are about. */
-const SUM = /金额|总额|总计|合计|金額|合計|금액|합계|총액|\b(?:amount|total|sum)\b/i;
-
-const NUMBER = /^\d[\d.,]{0,24}$/;
-
-/** As it stands in the form; none if there are several, or if the applicant wrote something else there. */
-function amountOf({ fields }: WorkflowForm): string | undefined {
-  const sums = fields.filter(
-    ({ type, label, value }) => type === "NUMBER" && value !== "" && SUM.test(label),
-  );
-  const [amount = "", ...others] = new Set(sums.map(({ value }) => value));
-  return others.length === 0 && NUMBER.test(amount) ? amount : undefined;
 }
 
 const field = (label: string, value: string | undefined): ActionEntry[] =>
@@ -103,7 +90,7 @@ export function decisionCard(
   const { opinion, recipientIds, rejectType, rejectNodeId, submitTargetId } = operation;
   const action = option?.name?.trim() || t(`externalTodos.action.${operation.action}`);
   const { name: title, context, entries } = requestOf(todo, detail, t);
-  const amount = detail.form && amountOf(detail.form);
+  const amount = detail.form && formAmount(detail.form.fields);
   const rejectTo = [
     t("externalTodos.reject.previous"),
     t("externalTodos.reject.start"),

@@ -9,6 +9,12 @@ export const toolAdvice: ReadonlyMap<string, Message> = new Map<string, Message>
       "このアプリは未認証です。corvane_authorize_todo でログイン画面を開き、ユーザー本人がログインしてからもう一度試してください。",
       "이 앱은 인증되지 않았습니다. corvane_authorize_todo로 로그인 화면을 열고 사용자가 직접 로그인한 뒤 다시 시도하세요.",
     ],
+    OSTREL_KELT_FORM_CHANGED: [
+      "用户确认之后表单又有变化，所以没有处理。请用 corvane_read_todo_workflow 重新阅读，再决定是否继续。",
+      "The form is no longer the one that the user has agreed to, so nothing was done. Read it again with corvane_read_todo_workflow before you go on.",
+      "ユーザーが確認した後にフォームが変更されたため、処理していません。corvane_read_todo_workflow で読み直してください。",
+      "사용자가 확인한 뒤 양식이 변경되어 처리하지 않았습니다. corvane_read_todo_workflow로 다시 읽으세요.",
+    ],
     OSTREL_KELT_NODE_CONFIRMATION_REQUIRED: [
       "平台要求用户本人确认，这一步不能由你完成。请告诉用户在首页的“外部待办”中处理。",
       'The platform asks the user to confirm this themselves. Tell them to do it under "External to-dos" on the home page.',
@@ -50,6 +56,12 @@ export const toolAdvice: ReadonlyMap<string, Message> = new Map<string, Message>
       "The page has no such card, or the user may no longer see its sources. Look at the page with corvane_read_visible_page first.",
       "ページにそのカードがないか、情報源を閲覧できなくなっています。先に corvane_read_visible_page でページを確認してください。",
       "페이지에 이 카드가 없거나 출처를 더 이상 볼 수 없습니다. 먼저 corvane_read_visible_page로 페이지를 확인하세요.",
+    ],
+    TODAY_HOME_FORM_UNREAD: [
+      "你还没有读完这张表单的当前内容，所以没有询问用户。请用 corvane_read_todo_workflow 读完每一页，再决定是否继续。",
+      "You haven't read the whole form as it is now, so the user wasn't asked. Read every page with corvane_read_todo_workflow before you go on.",
+      "現在のフォームをまだ最後まで読んでいないため、ユーザーには確認していません。corvane_read_todo_workflow で全ページを読んでから進めてください。",
+      "현재 양식을 아직 끝까지 읽지 않아 사용자에게 묻지 않았습니다. corvane_read_todo_workflow로 모든 페이지를 읽은 뒤 진행하세요.",
     ],
     TODAY_HOME_INPUT_INVALID: [
       "参数不符合要求。请按工具的说明重新填写。",

@@ -9,7 +9,7 @@ import { requirementText } from "../../externalTodos/ruleText.ts";
 import { answerCard, ruleChangeCard, scanCard } from "./actionCards.ts";
 import { readApprovalAnswer, readApprovalChange, readApprovalQuery, readAuthorization } from "./inputs.ts";
 import type { TodayHomeApprovalPort } from "./ports.ts";
-import { AS_DATA, requireUnchanged } from "./todoTools.ts";
+import { AS_DATA, requireRead, requireUnchanged } from "./todoTools.ts";
 import { defineHomeTool, localeOf, type HomeTool, type ToolCall } from "./turn.ts";
 
 const PAGE_SIZE = 20;
@@ -120,6 +120,7 @@ export const approvalTools = {
         const question = await findQuestion(approvals, requestId);
         const todo = await todos.readTodo(question.todoId);
         const detail = await todos.readTodoForm(question.todoId);
+        requireRead(question.todoId, detail, call);
         await call.requireClick(answerCard(question, response, { todo, detail }, localeOf(call)));
         await requireUnchanged(todos, todo);
         return approvals.answer(requestId, response);

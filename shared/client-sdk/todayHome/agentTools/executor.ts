@@ -63,7 +63,8 @@ export function createTodayHomeToolExecutor(
   // The analysis of a to-do is always sent with the same one.
   const own = analysisOnly ? undefined : sent;
   const timeZone = own ?? Intl.DateTimeFormat().resolvedOptions().timeZone;
-  const turn: ToolTurn = { input, ports, timeZone, now, offeredSteps: [], once: onceInTurn() };
+  const seen = { offeredSteps: [], unreadPages: new Map<string, Set<number>>() };
+  const turn: ToolTurn = { input, ports, timeZone, now, ...seen, once: onceInTurn() };
   return async (name, values, confirm) => {
     if (!isTodayHomeToolName(name)) throw new Error("TODAY_HOME_TOOL_UNAVAILABLE");
     return tools[name].run(values, { ...turn, requireClick: (card) => requireClick(confirm, card) });

@@ -2,6 +2,7 @@ import { failureCode } from "../../errors/failures.ts";
 import type { ExternalTodo } from "../../externalTodos/records.ts";
 import {
   UNKNOWN_OUTCOME,
+  type AgentWorkflowDetail,
   type ExternalTodoActionResult,
   type ExternalTodoWorkflowDetail,
   type ExternalTodoWorkflowOperation,
@@ -67,6 +68,31 @@ export async function requireUnchanged(todos: TodayHomeTodoPort, shown: External
   if (stateOf(current) !== stateOf(shown)) throw new Error("TODAY_HOME_TODO_CHANGED");
 }
 
+const formKey = (id: string, version: string) => JSON.stringify([id, version]);
+
+async function readWorkflow(
+  todos: TodayHomeTodoPort,
+  { id, page }: ReturnType<typeof readTodoPage>,
+  { unreadPages }: ToolCall,
+): Promise<AgentWorkflowDetail> {
+  const read = await todos.readTodoWorkflow(id, page);
+  const key = formKey(id, read.formVersion);
+  const unread = unreadPages.get(key) ?? new Set(Array.from({ length: read.pageCount }, (_, at) => at + 1));
+  unread.delete(read.page);
+  unreadPages.set(key, unread);
+  return read;
+}
+
+/** An agent that doesn't know the form can't tell its member what they are asked. */
+export function requireRead(
+  id: string,
+  { form }: ExternalTodoWorkflowDetail,
+  { unreadPages }: ToolCall,
+): void {
+  if (form && unreadPages.get(formKey(id, form.version))?.size !== 0)
+    throw new Error("TODAY_HOME_FORM_UNREAD");
+}
+
 async function processTodo(
   todos: TodayHomeTodoPort,
   id: string,
@@ -79,12 +105,17 @@ async function processTodo(
   const usesOption = isUsual(operation) && !call.input.context.analysisOnly;
   if (usesOption && !option) throw new Error("OSTREL_KELT_TODO_NOT_ACTIONABLE");
   if (option) requireComplete(option, operation);
+  requireRead(id, detail, call);
   const targets = operation.rejectNodeId ? await todos.rejectTargets(id) : call.offeredSteps;
   await call.requireClick(decisionCard({ todo, detail, operation, option, targets }, localeOf(call)));
   await requireUnchanged(todos, todo);
   try {
-    const chosen = usesOption && option ? { ...operation, actionId: option.id } : operation;
-    const result = await todos.processTodo(id, chosen);
+    const result = await todos.processTodo(id, {
+      ...operation,
+      ...(usesOption && option && { actionId: option.id }),
+      // The click was on this form.
+      ...(detail.form && { fieldValues: {}, formVersion: detail.form.version }),
+    });
     call.offeredSteps.push(...result.submitTargets);
     return result;
   } catch (failure) {
@@ -98,9 +129,7 @@ export const todoTools = {
     todos.listTodos({ ...query, pageSize: PAGE_SIZE }),
   ),
   corvane_read_todo: todoTool(readTodoPage, async (todos, { id }) => ({ todo: await todos.readTodo(id) })),
-  corvane_read_todo_workflow: todoTool(readTodoPage, (todos, { id, page }) =>
-    todos.readTodoWorkflow(id, page),
-  ),
+  corvane_read_todo_workflow: todoTool(readTodoPage, readWorkflow),
   corvane_search_todo_history: todoTool(readTodoSearch, (todos, { id, query }) =>
     todos.searchTodoHistory(id, query),
   ),

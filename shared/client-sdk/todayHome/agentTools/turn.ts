@@ -13,6 +13,8 @@ export interface ToolTurn {
   readonly now: () => number;
   /** Steps that the results of this turn have offered. */
   readonly offeredSteps: WorkflowTarget[];
+  /** Pages that the agent still has to read of the forms that it has begun, by to-do and form version. */
+  readonly unreadPages: Map<string, Set<number>>;
   /** Does it once, however often the agent asks for it. */
   readonly once: <Result>(subject: string, action: () => Promise<Result>) => Promise<Result>;
 }

@@ -296,6 +296,7 @@ export function ApprovalDrawer({
   const decision = useDecision({
     todo,
     detail: detail.data,
+    isLoading: detail.isFetching,
     source,
     opinion,
     edits,

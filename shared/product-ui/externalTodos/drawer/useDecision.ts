@@ -63,6 +63,8 @@ export type DecisionOutcome =
 interface DecisionOptions {
   readonly todo: ExternalTodo;
   readonly detail: ExternalTodoWorkflowDetail | undefined;
+  /** What is shown may be from earlier. */
+  readonly isLoading: boolean;
   readonly source: ExternalTodoSource;
   readonly opinion: string;
   readonly edits: Readonly<Record<string, string>>;
@@ -76,13 +78,23 @@ type Attempt = {
 };
 
 /** One decision on a to-do: what it asks first, that it is sent once, and what has come of it. */
-export function useDecision({ todo, detail, source, opinion, edits, onSent }: DecisionOptions) {
+export function useDecision({ todo, detail, isLoading, source, opinion, edits, onSent }: DecisionOptions) {
   const [step, setStep] = useState<DecisionStep>();
   const [outcome, setOutcome] = useState<DecisionOutcome>();
   const [lacksOpinion, setLacksOpinion] = useState(false);
   const invalidate = useInvalidate();
   const reload = () =>
     invalidate([EXTERNAL_TODOS_KEY, "detail", todo.id], [EXTERNAL_TODOS_KEY, "log", todo.id]);
+  // A form that changes while it is open has not been read again. The member decides on what they opened, and
+  // the platform refuses that.
+  const [opened, setOpened] = useState<string>();
+  const version = detail?.form?.version;
+  if (opened === undefined && version !== undefined && !isLoading) setOpened(version);
+  const shown = opened ?? version;
+  const openAgain = async () => {
+    await reload();
+    setOpened(undefined);
+  };
 
   const operationOf = (
     { id, action }: WorkflowActionOption,
@@ -96,8 +108,7 @@ export function useDecision({ todo, detail, source, opinion, edits, onSent }: De
     rejectNodeId: "",
     submitTargetId: "",
     ...(id !== "" && { actionId: id }),
-    ...(Object.keys(edits).length > 0 &&
-      detail?.form && { fieldValues: edits, formVersion: detail.form.version }),
+    ...(shown !== undefined && { fieldValues: edits, formVersion: shown }),
     ...choices,
   });
 
@@ -128,7 +139,7 @@ export function useDecision({ todo, detail, source, opinion, edits, onSent }: De
           if (targets) return setStep({ kind: "target", option, targets, operation });
           onSent(false);
         }
-        void reload();
+        void openAgain();
       },
       onError(failure) {
         const code = failureCode(failure);
@@ -136,9 +147,12 @@ export function useDecision({ todo, detail, source, opinion, edits, onSent }: De
           setStep(undefined);
           setOutcome({ kind: "unknown" });
         }
-        if (code === "OSTREL_KELT_FORM_CHANGED") setStep(undefined);
+        if (code === "OSTREL_KELT_FORM_CHANGED") {
+          setStep(undefined);
+          void openAgain();
+        }
         // Whatever stopped it, the form may offer something else by now.
-        void reload();
+        else void reload();
       },
     },
   );
@@ -185,7 +199,7 @@ export function useDecision({ todo, detail, source, opinion, edits, onSent }: De
     },
     /** Asks the platform what became of it; it settles a lost operation while it reads the form. */
     async checkAgain() {
-      await reload();
+      await openAgain();
       setOutcome(undefined);
       onSent(false);
     },
