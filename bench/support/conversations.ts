@@ -14,6 +14,7 @@ import {
   type SessionMetadata,
 } from "../../src/host/workbench/store/log/format.ts";
 import { createRandom, type Random } from "../../src/host/testing/random.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 
 /** Raise it when the conversations are to be made anew. */
@@ -103,7 +104,7 @@ function createEntry(random: Random, sequence: number, at: number): StructuredHi
   };
 }
 
-function writeConversation(folder: SessionFolder, number: number): void {
+function writeConversation(folder: SessionFolder, number: number, ownerScope: WorkbenchOwnerScope): void {
   const random = createRandom(number);
   const id = `conversation-${number}`;
   const createdAt = START + number * 50 * MINUTE;
@@ -126,8 +127,8 @@ function writeConversation(folder: SessionFolder, number: number): void {
     id,
     mcpServerIds: [],
     executionLocation: "local",
-    workspaceId: owner.workspaceId,
-    ownerScope: owner,
+    workspaceId: ownerScope.workspaceId,
+    ownerScope,
     directory: `/home/user/${random.pick(english)}`,
     directoryBookmark: `/home/user/${random.pick(english)}`,
     directoryBinding: "project",
@@ -145,7 +146,7 @@ function writeConversation(folder: SessionFolder, number: number): void {
       type: "session",
       version: STORE_VERSION,
       id,
-      workspaceId: owner.workspaceId,
+      workspaceId: ownerScope.workspaceId,
       createdAt,
     }),
   ];
@@ -170,18 +171,23 @@ function writeConversation(folder: SessionFolder, number: number): void {
   writeFileSync(logPath(folder.logs, id), Buffer.concat(lines));
 }
 
+/** Adds conversations to a store that nobody has open. */
+export function writeConversations(root: string, count: number, ownerScope: WorkbenchOwnerScope): void {
+  console.log(`Making ${count} conversations …`);
+  mkdirSync(path.join(root, "logs-v1"), { recursive: true });
+  const folder = openDatabase(root, (code, failure) => console.error(code, failure));
+  folder.database.exec("PRAGMA synchronous = OFF; BEGIN");
+  for (let number = 0; number < count; number += 1) writeConversation(folder, number, ownerScope);
+  folder.database.exec("COMMIT");
+  folder.database.close();
+}
+
 /** Creates a store with the given number of conversations, or reuses the last one, and returns its folder. */
 export function prepareConversations(count: number): string {
   const root = path.join(CACHE, `conversations-${EDITION}-${count}`);
   if (existsSync(root)) return root;
-  console.log(`Making ${count} conversations …`);
   const unfinished = `${root}.${process.pid}`;
-  mkdirSync(path.join(unfinished, "logs-v1"), { recursive: true });
-  const folder = openDatabase(unfinished, (code, failure) => console.error(code, failure));
-  folder.database.exec("PRAGMA synchronous = OFF; BEGIN");
-  for (let number = 0; number < count; number += 1) writeConversation(folder, number);
-  folder.database.exec("COMMIT");
-  folder.database.close();
+  writeConversations(unfinished, count, owner);
   renameSync(unfinished, root);
   return root;
 }

@@ -10,6 +10,7 @@ import { SessionLog } from "../sessions/log.ts";
 import { APPROVAL_POLICIES, extensionOf, readPrompt } from "../sessions/prompt.ts";
 import { Session, type Consent } from "../sessions/session.ts";
 import { readSettings } from "../sessions/settings.ts";
+import { RunningCommands } from "../tools/commands/runningCommand.ts";
 import type { RunTurn } from "../sessions/turn.ts";
 import { initializeResult } from "./capabilities.ts";
 import { commandsUpdate } from "./updates.ts";
@@ -54,6 +55,7 @@ export class Agent implements Peer {
   readonly #runTurn: RunTurn;
   readonly #sessions = new Map<string, Session>();
   readonly #keptServers = new KeptServers();
+  readonly #commands = new RunningCommands();
   /** Of closed sessions in which the user has refused something for good. */
   readonly #consents = new Map<string, Consent>();
   /** Every channel of a shared connection initializes, one at a time, right before it opens its session. */
@@ -101,6 +103,7 @@ export class Agent implements Peer {
   #endConnectors(sessionId: unknown): void {
     const id = typeof sessionId === "string" ? sessionId : undefined;
     void this.#keptServers.end(id);
+    void this.#commands.endOf((owner) => (id ?? owner) === owner && !this.#sessions.has(owner));
     for (const session of this.#sessions.values())
       if (id === undefined || session.id === id) void session.endServers();
   }
@@ -108,6 +111,7 @@ export class Agent implements Peer {
   async closeAll(): Promise<void> {
     await Promise.all([
       this.#keptServers.end(),
+      this.#commands.endOf(() => true),
       ...this.#sessions.values().map((session) => session.close(false)),
     ]);
   }
@@ -147,6 +151,7 @@ export class Agent implements Peer {
       settings,
       mcpServers,
       keptServers: this.#keptServers,
+      commands: this.#commands,
       consent: this.#consents.get(id),
       clientCapabilities,
       connection,

@@ -5,6 +5,7 @@ import type { Role } from "../delegation/assignment.ts";
 import type { KeptServers } from "../mcp/keptServers.ts";
 import type { McpServers } from "../mcp/servers.ts";
 import type { Connection } from "../protocol/connection.ts";
+import type { RunningCommands } from "../tools/commands/runningCommand.ts";
 import { Conversation } from "./conversation.ts";
 import { outputFolderOf, type SessionLog } from "./log.ts";
 import { taskOf, type ApprovalPolicy, type GoalControl, type Prompt } from "./prompt.ts";
@@ -44,6 +45,7 @@ export interface SessionParts {
   readonly settings: Settings;
   readonly mcpServers?: readonly McpServerRuntimeConfig[];
   readonly keptServers: KeptServers;
+  readonly commands: RunningCommands;
   /** From before the conversation was closed. */
   readonly consent?: Consent | undefined;
   readonly clientCapabilities: ValueRecord;
@@ -77,6 +79,8 @@ export class Session {
   /** What the model's refusals have shown, against its settings. */
   readonly modelLimits: { contextTokens?: number; isBlind?: boolean } = {};
   readonly consent: Consent;
+  /** Of all conversations. */
+  readonly commands: RunningCommands;
   readonly #keptServers: KeptServers;
   readonly #clientCapabilities: ValueRecord;
   readonly #connection: SessionChannel;
@@ -100,6 +104,7 @@ export class Session {
     this.role = parts.role;
     this.parent = parts.parent;
     this.#keptServers = parts.keptServers;
+    this.commands = parts.commands;
     this.consent = parts.parent?.consent ??
       parts.consent ?? { approval: "on-request", lastingRefusals: new Set() };
   }
@@ -164,6 +169,7 @@ export class Session {
       id: this.id,
       cwd: this.cwd,
       keptServers: this.#keptServers,
+      commands: this.commands,
       parent: this,
       clientCapabilities: { ...Object.fromEntries(inherited), modelCallUsage: { version: 1 } },
       runTurn: this.#runTurn,
@@ -296,13 +302,17 @@ export class Session {
     return key === undefined ? undefined : this.#keptServers.take(key);
   }
 
-  /** Ends the connectors, after the turn that may still need them. */
+  /** Ends connectors and what was to run on, after the turn that may still need them. */
   async endServers(): Promise<void> {
     await this.#settled;
     if (this.#turn || this.#closed) return;
     const servers = this.mcp;
     this.mcp = undefined;
-    await Promise.all([servers?.close(), this.#keptServers.end(this.id)]);
+    await Promise.all([
+      servers?.close(),
+      this.#keptServers.end(this.id),
+      this.commands.endOf((id) => id === this.id),
+    ]);
   }
 
   /** The connectors stay for the conversation's next session, unless the program ends. */

@@ -28,7 +28,7 @@ export type Reply =
   | string
   | ToolUse
   | readonly ToolUse[]
-  | ((response: ServerResponse, request: IncomingMessage) => unknown);
+  | ((response: ServerResponse, request: IncomingMessage, chat: ChatRequest) => unknown);
 
 const chunk = (delta: object, finish_reason: string | null = null): string =>
   `data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason }] })}\n\n`;
@@ -38,7 +38,7 @@ export const words = (text: string): string => chunk({ content: text });
 
 export const END_OF_ANSWER = `${chunk({}, "stop")}data: [DONE]\n\n`;
 
-function streamReply(response: ServerResponse, reply: Exclude<Reply, Function>): void {
+export function streamReply(response: ServerResponse, reply: Exclude<Reply, Function>): void {
   response.writeHead(200, streamHeaders);
   if (typeof reply === "string") {
     for (const character of reply) response.write(words(character));
@@ -92,7 +92,7 @@ export async function startScriptedProvider(
     const kind = backgroundKind(chat);
     if (!kind) requests.push(chat);
     const reply = await (kind ? { learning, moment, title, suggestion }[kind] : script)(chat);
-    if (typeof reply === "function") return reply(response, request);
+    if (typeof reply === "function") return reply(response, request, chat);
     if (chat.stream !== false) return streamReply(response, reply);
     const choices = [{ message: { role: "assistant", content: reply }, finish_reason: "stop" }];
     return response.writeHead(200, { "content-type": "application/json" }).end(JSON.stringify({ choices }));

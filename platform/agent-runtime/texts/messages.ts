@@ -12,6 +12,13 @@ const texts = {
   edit: ["修改 {name}", "Edit {name}", "{name} を編集", "{name} 편집"],
   delete: ["删除 {name}", "Delete {name}", "{name} を削除", "{name} 삭제"],
   run: ["运行 {name}", "Run {name}", "{name} を実行", "{name} 실행"],
+  lookAtCommand: [
+    "查看命令的进展",
+    "See how the command is going",
+    "コマンドの状況を確認",
+    "명령 진행 상황 확인",
+  ],
+  stopCommand: ["停止命令", "Stop the command", "コマンドを停止", "명령 중지"],
   deliver: ["交付 {name}", "Deliver {name}", "{name} を届ける", "{name} 전달"],
   ask: ["等待你的回答", "Waiting for your answer", "回答をお待ちしています", "답변을 기다리는 중"],
   plan: ["更新计划", "Update the plan", "計画を更新", "계획 업데이트"],

@@ -4,7 +4,7 @@ import { createDigitalEmployee, startOrchestration } from "../delegation/employe
 import { runGraph } from "../graph/runGraph.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { askUser } from "./askUser.ts";
-import { runCommand } from "./commands/runCommand.ts";
+import { lookAtCommand, runCommand } from "./commands/runCommand.ts";
 import { changeAutomation, createAutomation, listAutomations } from "./automations.ts";
 import { controlScreen } from "./controlScreen.ts";
 import { canPrint, exportPdf, viewPages } from "./documents/documentTools.ts";
@@ -70,7 +70,17 @@ const searchTools = async (turn: Turn) =>
 /** Every tool that the model may be offered, and when. */
 export const TOOL_TABLE: readonly ToolRow[] = [
   {
-    tools: [listFiles, readFile, searchFiles, writeFile, editFile, copyFile, deleteFile, runCommand],
+    tools: [
+      listFiles,
+      readFile,
+      searchFiles,
+      writeFile,
+      editFile,
+      copyFile,
+      deleteFile,
+      runCommand,
+      lookAtCommand,
+    ],
     when: isLocal,
   },
   { tools: sandboxTools, when: (turn) => !isLocal(turn) },

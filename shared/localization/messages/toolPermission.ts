@@ -147,6 +147,12 @@ export const toolPermissionMessages = defineMessages({
     "매번 같은 대화 사용",
   ],
   "toolPermission.field.seconds": ["时长（秒）", "Seconds", "秒数", "시간(초)"],
+  "toolPermission.field.keepRunning": [
+    "回答结束后继续运行",
+    "Keeps running after the answer",
+    "回答後も実行を続ける",
+    "답변 후에도 계속 실행",
+  ],
   "toolPermission.field.all": ["全部替换", "Replace all", "すべて置換", "모두 바꾸기"],
   "toolPermission.field.source": ["来源", "Source", "入手元", "출처"],
   "toolPermission.field.keepBoth": [

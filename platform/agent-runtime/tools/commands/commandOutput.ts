@@ -48,12 +48,15 @@ export class CommandOutput {
     this.#end = this.#end.slice(-KEPT_CHARACTERS);
   }
 
+  #beginSaving(): void {
+    if (this.#saving) return;
+    const goOn = () => this.#streams.forEach((stream) => stream.resume());
+    this.#saving = createWriteStream(this.#file, { mode: 0o600 }).on("error", goOn).on("drain", goOn);
+    this.#saving.write(this.#start + this.#end);
+  }
+
   #save(text: string): void {
-    if (!this.#saving && this.#start.length + this.#end.length + text.length > 2 * KEPT_CHARACTERS) {
-      const goOn = () => this.#streams.forEach((stream) => stream.resume());
-      this.#saving = createWriteStream(this.#file, { mode: 0o600 }).on("error", goOn).on("drain", goOn);
-      this.#saving.write(this.#start + this.#end);
-    }
+    if (this.#start.length + this.#end.length + text.length > 2 * KEPT_CHARACTERS) this.#beginSaving();
     this.#saved += text.length;
     if (!this.#saving?.writable || this.#saved > MAX_SAVED || this.#saving.write(text)) return;
     for (const stream of this.#streams) stream.pause();
@@ -64,11 +67,17 @@ export class CommandOutput {
     return (this.#start + this.#end).slice(-SHOWN_CHARACTERS);
   }
 
-  finish(): string {
-    this.#saving?.end();
-    if (!this.#dropped) return this.#start + this.#end;
+  /** What has come since the last call. */
+  take(isOver: boolean): string {
+    const [start, end, dropped] = [this.#start, this.#end, this.#dropped];
+    // The file is to hold this part, too.
+    if (!isOver && start) this.#beginSaving();
+    if (isOver) this.#saving?.end();
+    this.#start = this.#end = "";
+    this.#dropped = 0;
+    if (!dropped) return start + end;
     const isWhole = !this.#saving?.errored && this.#saved <= MAX_SAVED;
-    const remark = `${this.#dropped} characters are left out here.${isWhole ? ` All of it is in ${this.#file}` : ""}`;
-    return `${this.#start}\n\n(${remark})\n\n${this.#end}`;
+    const remark = `${dropped} characters are left out here.${isWhole ? ` All of it is in ${this.#file}` : ""}`;
+    return `${start}\n\n(${remark})\n\n${end}`;
   }
 }

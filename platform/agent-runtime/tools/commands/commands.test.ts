@@ -1,11 +1,12 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, realpath, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { powerShellErrors } from "../../../../src/host/testing/powerShell.ts";
 import { permit, startConversation } from "../../testing/conversation.ts";
+import { streamReply, type Reply } from "../../testing/scriptedProvider.ts";
 import { windowsScript } from "./shell.ts";
 
 const isAlive = (pid: number): boolean => {
@@ -41,15 +42,13 @@ test("commands run when the user agrees, and their output is reported", async ()
         input: { command: "echo out; echo err >&2; echo $CORVANE_SESSION_HOME; exit 3" },
       },
       { tool: "run_command", input: { command: "seq 100000 & wait" } },
-      { tool: "run_command", input: { command: "sleep 60", seconds: 1 } },
       "Done.",
     ],
     { answer: permit("allow_once"), environment: { CORVANE_SESSION_HOME: "secret" } },
   );
   await prompt("Run it", { requester: { locale: "en" } });
-  const [first, long = "", slow] = toolResults();
+  const [first, long = ""] = toolResults();
   expect(first?.split("\n").toSorted()).toEqual(["", "", "(It ended with 3.)", "err", "out"]);
-  expect(slow).toBe("(Stopped after 1 seconds.)");
   expect(long).toMatch(/^1\n2\n/);
   expect(long).toMatch(/99999\n100000\n$/);
   // What is left out of a long output can be read from its file.
@@ -72,6 +71,118 @@ test.each([
   await prompt("Make it", { approval });
   expect(toolResults()).toEqual([expect.stringMatching(/permission|didn't allow/), "(The folder is empty.)"]);
   expect(runtime.requests).toHaveLength(asked);
+});
+
+test("looking around starts no program and asks nobody; anything else asks", async () => {
+  const looks = [
+    "pwd",
+    "ls -la",
+    "ls docs .",
+    "cat 'docs/a b.txt'",
+    "head -n 2 long",
+    "tail -2 long",
+    "head -n 1 long many",
+  ];
+  const others = [
+    "cat *",
+    "ls | sh",
+    "ls > x",
+    "cat $(id)",
+    "ls -R",
+    "ls long",
+    "tail -f long",
+    "find .",
+    "cat",
+    "pwd\nls",
+  ];
+  const use = (command: string) => ({ tool: "run_command", input: { command } });
+  const { cwd, prompt, runtime, toolResults } = await startConversation([
+    [...looks, "cat ../secret", ...others].map(use),
+    "Done.",
+  ]);
+  await mkdir(path.join(cwd, "docs"));
+  await writeFile(path.join(cwd, "docs/a b.txt"), "Hello");
+  for (const name of ["long", "many"]) await writeFile(path.join(cwd, name), "1\n2\n3\n4\n");
+  await prompt("Look around", { approval: "never" });
+  const remark = "(Each line comes after its number and a tab, which are no part of the file.)";
+  const results = toolResults();
+  expect(results.slice(0, looks.length)).toEqual([
+    await realpath(cwd),
+    "docs/\nlong  8 bytes\nmany  8 bytes",
+    "docs:\na b.txt  5 bytes\n\n.:\ndocs/\nlong  8 bytes\nmany  8 bytes",
+    `1\tHello\n${remark}`,
+    `1\t1\n2\t2\n(More follows: read on from line 3.)\n${remark}`,
+    `3\t3\n4\t4\n${remark}`,
+    `==> long <==\n1\t1\n(More follows: read on from line 2.)\n==> many <==\n1\t1\n(More follows: read on from line 2.)\n${remark}`,
+  ]);
+  expect(results.slice(looks.length)).toEqual(
+    Array(others.length + 1).fill(expect.stringMatching(/permission/)),
+  );
+  expect(runtime.requests).toEqual([]);
+});
+
+test("a slow command goes on while the agent looks at it again, and ends with the answer", async () => {
+  const slow = "echo $$ > pid; echo one; until [ -e go ]; do sleep 0.05; done; echo two";
+  const id = (chat: unknown) => /look_at_command with (\w+)/.exec(JSON.stringify(chat))?.[1] ?? "";
+  const look =
+    (input: object, change?: () => Promise<unknown>): Reply =>
+    async (response, _, chat) => {
+      await change?.();
+      streamReply(response, { tool: "look_at_command", input: { id: id(chat), ...input } });
+    };
+  const { cwd, prompt, toolResults } = await startConversation(
+    [
+      { tool: "run_command", input: { command: slow, seconds: 1 } },
+      look({}),
+      look({ seconds: 60 }, () => writeFile(path.join(cwd, "go"), "")),
+      { tool: "run_command", input: { command: "echo $$ > pid; sleep 600", seconds: 1 } },
+      "Done.",
+    ],
+    { answer: permit("allow_once") },
+  );
+  await prompt("Run it");
+  expect(toolResults()).toEqual([
+    expect.stringMatching(/^one\n\n\(It still runs/),
+    expect.stringMatching(/^\(It still runs/),
+    "two\n",
+    expect.stringMatching(/^\(It still runs/),
+  ]);
+  await untilDead(Number(await readFile(path.join(cwd, "pid"), "utf8")));
+});
+
+test("what the user is to look at runs on until they have it stopped, or the conversation is deleted", async () => {
+  const serve = {
+    tool: "run_command",
+    input: { command: "echo $$ >> pids; exec sleep 600", keepRunning: true, seconds: 1 },
+  };
+  const { cwd, prompt, runtime, session, settings, toolResults } = await startConversation(
+    [
+      [serve, serve],
+      "They run.",
+      { tool: "look_at_command", input: {} },
+      (response, _, chat) => {
+        const [, listed] = /(\w{8}): echo/.exec(JSON.stringify(chat)) ?? [];
+        streamReply(response, { tool: "look_at_command", input: { id: listed, stop: true } });
+      },
+      "Stopped.",
+    ],
+    { answer: permit("allow_once") },
+  );
+  await prompt("Show me");
+  await runtime.call("session/close", { sessionId: session });
+  await runtime.call("session/load", {
+    sessionId: session,
+    cwd,
+    _meta: { corvane: { runtimeEnvironment: settings } },
+  });
+  const [first = 0, second = 0] = (await readFile(path.join(cwd, "pids"), "utf8")).split("\n").map(Number);
+  expect([isAlive(first), isAlive(second)]).toEqual([true, true]);
+  await prompt("Stop the first");
+  expect(toolResults().at(-1)).toBe("(Stopped.)");
+  await untilDead(first);
+  expect(isAlive(second)).toBe(true);
+  runtime.notify("corvane/connectors/end", { sessionId: session });
+  await untilDead(second);
 });
 
 test("the files that a command changes become outputs of the session", async () => {

@@ -1,91 +1,78 @@
-import { randomUUID } from "node:crypto";
-import { once } from "node:events";
-import { mkdir } from "node:fs/promises";
-import path from "node:path";
-import { setTimeout as delay } from "node:timers/promises";
-import { Throttle } from "../../protocol/throttle.ts";
-import { singleLine } from "../../protocol/updates.ts";
-import { trackFolderChanges } from "./folderChanges.ts";
-import { CommandOutput } from "./commandOutput.ts";
-import { count, optional, text } from "../input.ts";
-import { shellName, startCommand, stopCommand } from "./shell.ts";
-import { defineTool } from "../tool.ts";
+import { count, flag, optional, text } from "../input.ts";
+import { defineTool, ToolFailure } from "../tool.ts";
+import { lookAround } from "./lookAround.ts";
+import { RunningCommand } from "./runningCommand.ts";
+import { shellName } from "./shell.ts";
 
-const LIMIT_SECONDS = 120;
+const WAIT_SECONDS = 120;
 const MAX_SECONDS = 3_600;
-const SHOW_EVERY_MS = 300;
-/**
- * What a command has left in the background may hold its output open for ever. The last of the command's own
- * comes within a few rounds of this program, however long these take.
- */
-const LAST_ROUNDS = 5;
-const ROUND_MS = 20;
-
-async function lastRounds(): Promise<void> {
-  for (let round = 0; round < LAST_ROUNDS; round += 1) await delay(ROUND_MS);
-}
+/** Until a server says where it listens, or why it doesn't. */
+const KEPT_WAIT_SECONDS = 5;
 
 export const runCommand = defineTool({
   name: "run_command",
   kind: "execute",
   isReadOnly: false,
-  description: `Runs a command with ${shellName}, each time anew in the working folder. The user is asked first. It gets no input. What it leaves in the background runs until your answer is finished.`,
+  description: `Runs a command with ${shellName}, each time anew in the working folder. The user is asked first. It gets no input. What still runs when your answer is finished is ended.`,
   fields: {
     command: text("The command."),
     seconds: optional(
-      count(`When to stop it; after ${LIMIT_SECONDS} seconds unless given, ${MAX_SECONDS} at most.`),
+      count(
+        `How long to wait for its end: ${WAIT_SECONDS} seconds unless given. After that it goes on, and you can look at it again.`,
+      ),
+    ),
+    keepRunning: optional(
+      flag(
+        "True only for what the user is to look at after your answer, such as a page that it serves: it runs until they want it stopped.",
+      ),
     ),
   },
   title: ({ command: name }, translate) => translate("run", { name }),
-  async run({ command, seconds: given = LIMIT_SECONDS }, { turn, signal, permits, report }) {
+  async run({ command, seconds, keepRunning = false }, context) {
+    const seen = await lookAround(command, context);
+    if (seen) return seen;
+    const { turn, permits } = context;
+    const { session } = turn;
+    const { commands } = session;
     await permits.require("command");
-    const seconds = Math.min(given, MAX_SECONDS);
-    const { session, locale } = turn;
-    const id = randomUUID();
-    const summary = { op: "upsert", id, commandSummary: singleLine(command) };
-    const output = new CommandOutput(path.join(session.outputFolder, `${id}.txt`), locale);
-    await mkdir(session.outputFolder, { recursive: true, mode: 0o700 });
-    const changedFiles = await trackFolderChanges(session.cwd);
-    signal.throwIfAborted();
-    const child = startCommand(command, session.cwd);
-    const reportStatus = (status: string) => report({ resources: { processes: [{ ...summary, status }] } });
-    reportStatus("running");
-    turn.atEnd(() => stopCommand(child));
-
-    const progress = new Throttle(SHOW_EVERY_MS, () => report({ text: output.latest }));
-    for (const stream of [child.stdout, child.stderr])
-      if (stream) output.follow(stream, () => progress.trigger());
-
-    const limit = AbortSignal.timeout(seconds * 1_000);
-    const closed = once(child, "close").catch(() => undefined);
-    let isTimedOut = false;
+    const running = await RunningCommand.start(command, context);
+    commands.add(session.id, running);
+    if (!keepRunning) turn.atEnd(() => commands.end(running));
+    const wait = seconds ?? (keepRunning ? KEPT_WAIT_SECONDS : WAIT_SECONDS);
     try {
-      await once(child, "exit", { signal: AbortSignal.any([signal, limit]) });
-      await Promise.race([closed, lastRounds()]);
+      return await running.look(Math.min(wait, MAX_SECONDS), context);
     } catch (failure) {
-      reportStatus(signal.aborted || limit.aborted ? "stopped" : "failed");
-      await stopCommand(child);
-      signal.throwIfAborted();
-      if (!limit.aborted) throw failure;
-      isTimedOut = true;
-    } finally {
-      progress.flush();
+      const ending = commands.end(running);
+      context.report({ resources: running.resources() });
+      await ending;
+      throw failure;
     }
-    const { exitCode, signalCode } = child;
-    const ending = isTimedOut
-      ? `(Stopped after ${seconds} seconds.)`
-      : exitCode === 0
-        ? ""
-        : `(It ended with ${exitCode ?? signalCode}.)`;
-    const files = await changedFiles();
-    const status = isTimedOut ? "stopped" : exitCode === 0 ? "completed" : "failed";
-    return {
-      text: [output.finish(), ending].filter(Boolean).join("\n") || "(No output.)",
-      shown: [output.latest, ending].filter(Boolean).join("\n"),
-      resources: {
-        processes: [{ ...summary, status, exitCode: exitCode ?? undefined }],
-        files: files.length ? files : undefined,
-      },
-    };
+  },
+});
+
+export const lookAtCommand = defineTool({
+  name: "look_at_command",
+  kind: "other",
+  isReadOnly: false,
+  description: "Shows what a command that still runs has written since you last looked, or stops it.",
+  fields: {
+    id: optional(text("As you were told it; without it you get a list of what runs.")),
+    seconds: optional(count("How long to wait for its end; without it you see at once how it stands.", 0)),
+    stop: optional(flag("True to stop it.")),
+  },
+  title: ({ stop }, translate) => translate(stop ? "stopCommand" : "lookAtCommand"),
+  async run({ id, seconds = 0, stop = false }, context) {
+    const { commands, id: sessionId } = context.turn.session;
+    const started = commands.of(sessionId);
+    if (id === undefined && !stop) {
+      const lines = started.map(
+        (each) => `${each.id}: ${each.command}${each.hasEnded ? " (has ended)" : ""}`,
+      );
+      return { text: lines.join("\n") || "(None runs.)" };
+    }
+    const command = started.find((each) => each.id === id?.trim());
+    if (!command) throw new ToolFailure("TOOL_INPUT_INVALID", `No command ${id ?? "without an id"} runs.`);
+    if (stop) await commands.end(command);
+    return command.look(Math.min(seconds, MAX_SECONDS), context);
   },
 });

@@ -5,6 +5,7 @@ import { existsSync } from "node:fs";
 import { Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { windowsPowerShell, windowsProgram } from "@corvane/node/systemPrograms.ts";
+import { endLeftovers, type EndedShell } from "./windowsLeftovers.ts";
 
 /**
  * Runs a command so that nothing of it outlives this program, however that ends. Outside Windows each
@@ -77,14 +78,21 @@ try { [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false } catch {}
 /** Connectors' skills, too, give their commands as PowerShell takes them. */
 export const windowsScript = (command: string): string => `${WINDOWS_START}\n${command}\n${WINDOWS_END}`;
 
+const endedShells = new WeakMap<ChildProcess, EndedShell>();
+
 export function startCommand(command: string, cwd: string): ChildProcess {
   const options = { cwd, env: toolEnvironment(), windowsHide: true } as const;
   if (process.platform === "win32") {
     const flags = ["-NoLogo", "-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass"];
-    return spawn(windowsPowerShell(), [...flags, "-Command", windowsScript(command)], {
+    const startedAt = Date.now();
+    const child = spawn(windowsPowerShell(), [...flags, "-Command", windowsScript(command)], {
       ...options,
       stdio: ["ignore", "pipe", "pipe"],
     });
+    const { pid: id } = child;
+    if (id !== undefined)
+      child.once("exit", () => endedShells.set(child, { id, startedAt, endedAt: Date.now() }));
+    return child;
   }
   return spawn(SHELL, ["-c", GUARDED, "command", command, newMark()], {
     ...options,
@@ -115,6 +123,9 @@ const hasEnded = ({ exitCode, signalCode }: ChildProcess): boolean =>
 const TASKKILL_WAIT_MS = 500;
 
 async function stopOnWindows(child: ChildProcess): Promise<void> {
+  const shell = endedShells.get(child);
+  // Without PowerShell, or where a company restricts it, they stay.
+  if (shell) return endLeftovers(shell).catch(() => undefined);
   // The id of an ended process may belong to another one by now.
   if (hasEnded(child)) return;
   spawn(windowsProgram("taskkill.exe"), ["/PID", String(child.pid), "/T", "/F"], {

@@ -1,0 +1,148 @@
+import type { ChildProcess } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { mkdir } from "node:fs/promises";
+import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { Throttle } from "../../protocol/throttle.ts";
+import { singleLine, type ResourceDelta } from "../../protocol/updates.ts";
+import type { ToolContext, ToolResult } from "../tool.ts";
+import { CommandOutput } from "./commandOutput.ts";
+import { trackFolderChanges } from "./folderChanges.ts";
+import { startCommand, stopCommand } from "./shell.ts";
+
+const SHOW_EVERY_MS = 300;
+/**
+ * What a command has left in the background may hold its output open for ever. The last of the command's own
+ * comes within a few rounds of this program, however long these take.
+ */
+const LAST_ROUNDS = 5;
+const ROUND_MS = 20;
+/** The model's own names for its commands are short. */
+const ID_LENGTH = 8;
+
+async function lastRounds(): Promise<void> {
+  for (let round = 0; round < LAST_ROUNDS; round += 1) await delay(ROUND_MS);
+}
+
+/** A command that the agent has started, and can look at until it has seen its end. */
+export class RunningCommand {
+  readonly id: string;
+  readonly command: string;
+  readonly #resourceId = randomUUID();
+  readonly #child: ChildProcess;
+  readonly #output: CommandOutput;
+  readonly #changedFiles: () => Promise<object[]>;
+  readonly #startedAt = Date.now();
+  readonly #ended: Promise<unknown>;
+  #onOutput: (() => void) | undefined;
+  #isStopped = false;
+
+  static async start(command: string, { turn, signal }: ToolContext): Promise<RunningCommand> {
+    const { session } = turn;
+    await mkdir(session.outputFolder, { recursive: true, mode: 0o700 });
+    const changedFiles = await trackFolderChanges(session.cwd);
+    signal.throwIfAborted();
+    const started = startCommand(command, session.cwd);
+    return new RunningCommand(command, turn, started, changedFiles);
+  }
+
+  private constructor(
+    command: string,
+    { session, locale }: ToolContext["turn"],
+    child: ChildProcess,
+    changedFiles: () => Promise<object[]>,
+  ) {
+    this.id = this.#resourceId.slice(0, ID_LENGTH);
+    this.command = command;
+    this.#child = child;
+    this.#changedFiles = changedFiles;
+    this.#output = new CommandOutput(path.join(session.outputFolder, `${this.#resourceId}.txt`), locale);
+    for (const stream of [child.stdout, child.stderr])
+      if (stream) this.#output.follow(stream, () => this.#onOutput?.());
+    const closed = once(child, "close").catch(() => undefined);
+    this.#ended = once(child, "exit").then(() => Promise.race([closed, lastRounds()]));
+    // Whoever looks at it hears of the failure.
+    this.#ended.catch(() => undefined);
+  }
+
+  get hasEnded(): boolean {
+    return this.#child.exitCode !== null || this.#child.signalCode !== null;
+  }
+
+  /** Shows its output until it has ended, or for so many seconds. The model gets what it hasn't seen yet. */
+  async look(seconds: number, { report, signal }: ToolContext): Promise<ToolResult> {
+    const progress = new Throttle(SHOW_EVERY_MS, () => report({ text: this.#output.latest }));
+    this.#onOutput = () => progress.trigger();
+    if (!this.hasEnded && !this.#isStopped) report({ resources: this.resources("running") });
+    const waited = new AbortController();
+    const both = AbortSignal.any([signal, waited.signal]);
+    try {
+      await Promise.race([this.#ended, delay(seconds * 1_000, undefined, { signal: both })]);
+    } catch (failure) {
+      report({ resources: this.resources() });
+      throw failure;
+    } finally {
+      waited.abort();
+      this.#onOutput = undefined;
+      progress.flush();
+    }
+    const { latest } = this.#output;
+    const files = await this.#changedFiles();
+    const ending = this.#ending();
+    return {
+      text: [this.#output.take(this.hasEnded), ending].filter(Boolean).join("\n") || "(No output.)",
+      shown: [latest, this.hasEnded && ending].filter(Boolean).join("\n"),
+      resources: { ...this.resources(), files: files.length ? files : undefined },
+    };
+  }
+
+  /** With all that it has started. */
+  async stop(): Promise<void> {
+    this.#isStopped ||= !this.hasEnded;
+    await stopCommand(this.#child);
+  }
+
+  #ending(): string {
+    const { exitCode, signalCode } = this.#child;
+    if (this.#isStopped) return "(Stopped.)";
+    if (this.hasEnded) return exitCode === 0 ? "" : `(It ended with ${exitCode ?? signalCode}.)`;
+    const seconds = Math.round((Date.now() - this.#startedAt) / 1_000);
+    return `(It still runs after ${seconds} seconds. To see more, or to stop it, call look_at_command with ${this.id}.)`;
+  }
+
+  /** As the conversation's outputs list it. One that goes on counts as done: nobody may hear of its end. */
+  resources(status = this.#status()): ResourceDelta {
+    const commandSummary = singleLine(this.command);
+    const exitCode = this.#child.exitCode ?? undefined;
+    return { processes: [{ op: "upsert", id: this.#resourceId, commandSummary, status, exitCode }] };
+  }
+
+  #status(): string {
+    if (this.#isStopped) return "stopped";
+    return this.#child.exitCode === 0 || !this.hasEnded ? "completed" : "failed";
+  }
+}
+
+/** The commands that run for conversations, also while these are closed. */
+export class RunningCommands {
+  readonly #commands = new Map<RunningCommand, string>();
+
+  of(sessionId: string): RunningCommand[] {
+    return [...this.#commands].flatMap(([command, owner]) => (owner === sessionId ? [command] : []));
+  }
+
+  add(sessionId: string, command: RunningCommand): void {
+    this.#commands.set(command, sessionId);
+  }
+
+  async end(command: RunningCommand): Promise<void> {
+    this.#commands.delete(command);
+    await command.stop();
+  }
+
+  async endOf(isMeant: (sessionId: string) => boolean): Promise<void> {
+    const commands = [...this.#commands].filter(([, owner]) => isMeant(owner));
+    await Promise.all(commands.map(([command]) => this.end(command)));
+  }
+}
