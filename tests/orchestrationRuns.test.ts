@@ -1,10 +1,17 @@
 import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
+import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import type { CreatedOrchestrationTrigger } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { expect } from "vitest";
-import { graphOf, nodeId } from "../platform/control-plane/orchestrations/runs/testing/flows.ts";
+import { openLoginSession } from "../platform/control-plane/login/sessions.ts";
+import { selectRuns } from "../platform/control-plane/orchestrations/runs/store.ts";
+import { graphOf, nodeId, settled } from "../platform/control-plane/orchestrations/runs/testing/flows.ts";
+import { fragment } from "../platform/control-plane/storage/fragments.ts";
+import { addConnector } from "./support/connectors.ts";
 import { openExecutions } from "./support/executions.ts";
 import { journey } from "./support/journey.ts";
+import { addMember } from "./support/members.ts";
 import { openWorkItems } from "./support/workItems.ts";
 
 journey(
@@ -85,5 +92,86 @@ journey(
     await message.getByText("等待回答").waitFor();
     await message.getByRole("button", { name: "运行详情" }).click();
     await page.getByRole("dialog").getByRole("button", { name: "打开任务" }).waitFor();
+  },
+);
+
+journey(
+  "tools are called while nobody looks at the run, and a colleague's version waits to be seen",
+  async ({ app }) => {
+    const { page, plane, workspace } = app;
+    const { id: server } = await addConnector(app);
+    const graph = (message: string) =>
+      graphOf(
+        {
+          begin: ["start"],
+          tool: ["mcp-call", { server, tool: "echo", arguments: { message } }],
+          say: ["output", { template: "完成" }],
+        },
+        [
+          ["begin", "tool"],
+          ["tool", "say"],
+        ],
+      );
+    const { id } = await app.invoke<OrchestrationDefinition>(
+      "orchestrations.create",
+      workspace.id,
+      "晨报",
+      "",
+    );
+    await app.invoke("orchestrations.apply", workspace.id, id, { type: "REPLACE_GRAPH", ...graph("早") });
+    await app.invoke("orchestrations.publish", workspace.id, id);
+    const { trigger, secret } = await app.invoke<CreatedOrchestrationTrigger>(
+      "orchestrations.createTrigger",
+      workspace.id,
+      {
+        definitionId: id,
+        type: "WEBHOOK",
+        enabled: true,
+        configuration: {},
+        timezone: "UTC",
+        misfirePolicy: "SKIP",
+        maxCatchUp: 1,
+      },
+      "zh-CN",
+    );
+    const latestRun = () => selectRuns(plane, fragment`orchestration_id = ${id} ORDER BY position DESC`)[0];
+    const headers = { Authorization: `Bearer ${secret}` };
+    expect((await fetch(trigger.webhookUrl ?? "", { method: "POST", headers })).status).toBe(202);
+    expect(await settled(plane, latestRun()?.id ?? "")).toBe("COMPLETED");
+
+    const bob = addMember(plane, workspace.id, "bob@example.com", "鲍勃");
+    const { accessToken } = openLoginSession(plane, bob);
+    const colleague = workspaceApi(app.client, {
+      tenantId: workspace.tenantId,
+      workspaceId: workspace.id,
+      bearer: accessToken,
+    });
+    const { version } = (await colleague.getOrchestrationV1(id)) as OrchestrationDefinition;
+    await colleague.applyOrchestrationGraphMutationBatch(id, {
+      expectedVersion: version,
+      commandId: crypto.randomUUID(),
+      commands: [{ type: "REPLACE_GRAPH", ...graph("晚") }],
+      atomicHistory: true,
+    });
+    await colleague.publishOrchestrationV1(id, `"${version + 1}"`);
+
+    const item = openWorkItems(app).create({ title: "今天的晨报" });
+    const text = `${mentionToken({ id, name: "晨报", type: "ORCHESTRATION" })} 现在`;
+    const blocks = [{ kind: "PARAGRAPH", text }];
+    await app.invoke("workItems.collaborate", workspace.id, item.id, { command: "create", blocks });
+    await app.open(`/orchestrations?runId=${latestRun()?.id}`);
+    await page.getByText("“MCP 调用”需要有人回复。").click();
+    const question = page.locator("[data-slot=tool-consent]");
+    await question.getByText("晚", { exact: true }).waitFor();
+    await question.getByRole("button", { name: "允许", exact: true }).click();
+    expect(await settled(plane, latestRun()?.id ?? "")).toBe("COMPLETED");
+
+    await app.open(`/orchestrations/${id}`);
+    await page.getByText("鲍勃发布了版本 2。").waitFor();
+    await page.getByRole("button", { name: "查看", exact: true }).click();
+    await page.getByRole("dialog").getByRole("button", { name: "以我的身份运行" }).click();
+    await page.getByText("鲍勃发布了版本 2。").waitFor({ state: "detached" });
+    const active = await app.invoke("orchestrations.loadActivePublishedVersion", workspace.id, id, "zh-CN");
+    expect(active).not.toHaveProperty("keepsTo");
   },
 );

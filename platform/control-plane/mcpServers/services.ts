@@ -1,1 +1,7 @@
-export { isBindableServer, listOwnServers, requireBindableServer } from "./store.ts";
+export {
+  findActiveServer,
+  isBindableServer,
+  isVisibleTo,
+  listOwnServers,
+  requireBindableServer,
+} from "./store.ts";

@@ -114,8 +114,10 @@ function tell(
     source: "AUTOMATION",
     title: (translate) => translate("orchestration.confirmation.title", { name }),
     body: (translate) =>
-      translate("orchestration.confirmation.published", { version: number, member }) +
-      translate("orchestration.confirmation.hint"),
+      [
+        translate("orchestration.confirmation.published", { version: number, member }),
+        translate("orchestration.confirmation.hint"),
+      ].join(" "),
     target: { type: "ORCHESTRATION", id },
     key: `orchestration-version:${activeVersion.snapshotId}`,
     completed: true,

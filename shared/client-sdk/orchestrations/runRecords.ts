@@ -201,6 +201,11 @@ export interface PendingLocalMcpCall {
   readonly arguments: ValueRecord;
 }
 
+export interface HeldLocalMcpCall extends PendingLocalMcpCall {
+  /** Empty when the starter can't see the connector. */
+  readonly serverName: string;
+}
+
 export interface PendingLocalMcpCalls {
   readonly status: OrchestrationRunStatus;
   readonly pending: readonly PendingLocalMcpCall[];

@@ -13,7 +13,7 @@ import type {
   OrchestrationRunDebugView,
   OrchestrationRunEventPage,
   OrchestrationRunPage,
-  PendingLocalMcpCall,
+  HeldLocalMcpCall,
   OrchestrationRunPageRequest,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import {
@@ -217,7 +217,7 @@ export const runRequests = {
     locale,
   ).returns<OrchestrationAssertionReport>(),
 
-  loadHeldToolCalls: request(workspace, run).returns<readonly PendingLocalMcpCall[]>(),
+  loadHeldToolCalls: request(workspace, run).returns<readonly HeldLocalMcpCall[]>(),
   decideToolCall: request(workspace, run, node, integer("attempt"), flag("allowed")),
   loadNodeApproval: request(...approval, locale).returns<ApprovalRecord>(),
   approveNodeExecution: request(...approval, locale),

@@ -2,11 +2,13 @@ import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import type {
   DebugRunPolicy,
   OrchestrationCallback,
+  HeldLocalMcpCall,
   PendingLocalMcpCall,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { isRecord, isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { hasOtherDesktop, isLoginSessionOpen } from "../../login/sessions.ts";
+import { findActiveServer, isVisibleTo } from "../../mcpServers/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { workItemRecords } from "../../workItems/services.ts";
 import { requireEditor } from "../access.ts";
@@ -254,12 +256,13 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
     },
 
     /** What the caller hasn't agreed to, whole. */
-    heldCalls: (caller: WorkspaceCaller, runId: string): PendingLocalMcpCall[] => {
-      const run = requireOwnRun(caller, runId);
-      return waitingCalls(run).flatMap(({ nodeId, attempt, wait, call }) =>
-        wait?.["isHeld"] ? [{ nodeId, attempt, ...call }] : [],
-      );
-    },
+    heldCalls: (caller: WorkspaceCaller, runId: string): HeldLocalMcpCall[] =>
+      waitingCalls(requireOwnRun(caller, runId)).flatMap(({ nodeId, attempt, wait, call }) => {
+        if (!wait?.["isHeld"]) return [];
+        const server = findActiveServer(plane, caller, call.server);
+        const serverName = server && isVisibleTo(caller, server) ? server.name : "";
+        return [{ nodeId, attempt, serverName, ...call }];
+      }),
 
     decideCall(
       caller: WorkspaceCaller,

@@ -1,4 +1,4 @@
-import type { PendingLocalMcpCall } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type { HeldLocalMcpCall } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
@@ -24,10 +24,10 @@ export function ToolConsent({ runId, nodeId }: ToolConsentProps) {
   return call && <Question key={`${nodeId}:${call.attempt}`} runId={runId} call={call} />;
 }
 
-function Question({ runId, call }: Pick<ToolConsentProps, "runId"> & { readonly call: PendingLocalMcpCall }) {
+function Question({ runId, call }: Pick<ToolConsentProps, "runId"> & { readonly call: HeldLocalMcpCall }) {
   const [t, locale] = [useTranslate(), useLocale()];
   const { orchestrations: api } = useWorkspaceBridge();
-  const { nodeId, attempt, server, tool, arguments: given } = call;
+  const { nodeId, attempt, server, serverName, tool, arguments: given } = call;
   const decision = useMutation((allowed: boolean) => api.decideToolCall(runId, nodeId, attempt, allowed), {
     invalidates: [["orchestrationRuns", "heldCalls", runId]],
     errors: failureSentence,
@@ -48,7 +48,7 @@ function Question({ runId, call }: Pick<ToolConsentProps, "runId"> & { readonly 
     <ActionCardFrame
       slot="tool-consent"
       card={card}
-      origin={[t("orchestration.run.toolConsent")]}
+      origin={[serverName || undefined, t("orchestration.run.toolConsent")]}
       refusals={[answer(false, t("desktop.workbench.permission.reject_once"))]}
       act={answer(true, card.act)}
     />
