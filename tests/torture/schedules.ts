@@ -30,6 +30,7 @@ const clockFrom = (start: number) => () => start + (Date.now() - start) * SPEED;
 if (process.argv[2] === "--serve") {
   const [dataRoot = "", start] = process.argv.slice(3);
   await startControlPlane({ dataRoot, now: clockFrom(Number(start)) });
+  console.log("ready");
   await new Promise(() => undefined);
 }
 
@@ -67,9 +68,10 @@ await first.close();
 const end = start + times * PERIOD_MS;
 for (let kill = 0; now() < end || kill < kills; kill += 1) {
   const server = spawn(process.execPath, [import.meta.filename, "--serve", dataRoot, String(start)], {
-    stdio: ["ignore", "ignore", "inherit"],
+    stdio: ["ignore", "pipe", "inherit"],
   });
-  await delay(1000 + below(MAX_PAUSE_MS));
+  await once(server.stdout, "data");
+  await delay(below(MAX_PAUSE_MS));
   server.kill("SIGKILL");
   await once(server, "exit");
   await delay(below(MAX_PAUSE_MS));

@@ -89,6 +89,11 @@ export function pruneConfirmations(plane: ControlPlane, owner: Owner): void {
       AND orchestration_id NOT IN (SELECT value FROM json_each(${JSON.stringify([...needed])}))`;
 }
 
+/** Call it when an orchestration is purged. */
+export function removeConfirmationsOf({ sql }: ControlPlane, orchestrationId: string): void {
+  sql.run`DELETE FROM orchestration_confirmations WHERE orchestration_id = ${orchestrationId}`;
+}
+
 /** Whether it may still start by itself, so that it has to be kept. */
 export const isVersionConfirmed = (
   { sql }: ControlPlane,
@@ -175,5 +180,5 @@ export function keptVersionNumber(
   if (!confirmation || !activeVersion || confirmation.snapshotId === activeVersion.snapshotId)
     return undefined;
   const { snapshotId } = confirmation;
-  return snapshotId === null ? 0 : versionTable.get(plane, reader, snapshotId).number;
+  return snapshotId === null ? 0 : (versionTable.find(plane, reader, snapshotId)?.number ?? 0);
 }

@@ -5,6 +5,7 @@ import { recordAudit } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireEditor, requirePresent } from "./access.ts";
+import { removeConfirmationsOf } from "./confirmations.ts";
 import { removeTriggersOf, renameTriggersOf } from "./governance/triggers.ts";
 import { graphFacts } from "./graphEdits.ts";
 import { deleteRunsOf } from "./runs/store.ts";
@@ -160,6 +161,7 @@ export function purgeOrchestration(
     deleteGraph(plane, id);
     deleteHistory(plane, id);
     removeTriggersOf(plane, caller, id);
+    removeConfirmationsOf(plane, id);
     for (const removed of plane.services(orchestrationRemovalObservers)) removed(caller, id);
     plane.sql.run`DELETE FROM orchestration_graphs
       WHERE workspace_id = ${caller.workspaceId} AND id >= ${`copies:${id}:`} AND id < ${`copies:${id};`}`;

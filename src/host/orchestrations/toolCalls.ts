@@ -1,4 +1,5 @@
 import { LOCAL_MCP_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
+import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { DesktopOrchestrationService } from "../../main/orchestrations/service.ts";
 import type { DesktopRealtimeHubService } from "../../main/realtime/hubService.ts";
@@ -29,6 +30,9 @@ export function serveToolCalls({ hub, orchestrations, calm }: Ports): IdentityFo
     try {
       await (await orchestrations.load()).serveLocalMcpCalls(served.workspaceId);
     } catch (failure) {
+      // A refusal stays one, as from a control plane that doesn't list them.
+      const isRefused = failure instanceof ControlPlaneFailure && (failure.status ?? 500) < 500;
+      if (isRefused || owner !== served) return;
       recordDesktopError(FAILURE_CODE, failure);
       // No event would tell of a call that is waiting already.
       setTimeout(() => void serve(served), RETRY_MS).unref();

@@ -257,6 +257,7 @@ export function deleteRunsOf(plane: ControlPlane, scope: WorkspaceScope, orchest
   plane.sql.run`DELETE FROM orchestration_graphs WHERE id IN (
     SELECT id FROM orchestration_runs WHERE workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId})`;
   deleteFilesOf(plane, scope, { type: RUN_FILE_OWNER, id: orchestrationId });
+  plane.sql.run`DELETE FROM orchestration_tool_consents WHERE orchestration_id = ${orchestrationId}`;
   plane.sql.run`DELETE FROM orchestration_runs
     WHERE workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId}`;
 }
