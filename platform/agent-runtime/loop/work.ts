@@ -47,7 +47,7 @@ export class Work {
   readonly #translate: Translate;
   readonly #streamer: ModelStreamer;
   #model: ModelSettings;
-  #tools: ToolSet = { all: [], callable: [] };
+  #tools: ToolSet = { all: [], groups: [], callable: [] };
   /** What the provider has counted, and how many messages that was. */
   #counted: { tokens: number; messages: number } | undefined;
   #compactedLength = 0;
@@ -174,10 +174,11 @@ export class Work {
   #request(): ModelRequest {
     const { conversation, modelLimits } = this.#turn.session;
     const isBlind = modelLimits.isBlind || !this.#model.vision;
+    const system = currentInstructions(this.#turn);
     return {
-      system: currentInstructions(this.#turn),
+      system,
       messages: isBlind ? conversation.messages.map(withoutPictures) : conversation.messages,
-      tools: offeredTools(this.#turn, this.#tools.all, this.#model.contextTokens),
+      tools: offeredTools(this.#turn, this.#tools, system, this.#model.contextTokens),
     };
   }
 

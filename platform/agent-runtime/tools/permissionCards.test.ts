@@ -4,6 +4,7 @@ import { isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validat
 import { expect, test } from "vitest";
 import { askedText, startConversation } from "../testing/conversation.ts";
 import type { ToolUse } from "../testing/scriptedProvider.ts";
+import type { Tool } from "./tool.ts";
 import { TOOL_TABLE } from "./toolTable.ts";
 
 const UNKNOWN = "read by no tool";
@@ -90,6 +91,10 @@ test("whatever a tool uses stands on the card that asks for it", async () => {
     participants: [{ id: "ann", name: "Ann", workerKind: "DIGITAL_EMPLOYEE" }],
     approval: "always",
     requester: { locale: "en-US" },
+    // Those that they name are in the list.
+    instructions: TOOL_TABLE.flatMap(({ tools }) => (Array.isArray(tools) ? tools : []))
+      .map(({ name }: Tool) => name)
+      .join(),
   };
   await runtime.prompt(session, "Hello", context);
   calls.push(...(model.requests[0]?.tools ?? []).map(callOf).filter(({ tool }) => !ENDING.includes(tool)));

@@ -55,13 +55,21 @@ function joined(texts: readonly string[], separator: string, maxLength: number):
 }
 
 /** The two tools. Their descriptions name the connectors, since their tools may come later than the list. */
-export function toolSearch(connectors: readonly string[], load: () => Promise<readonly Tool[]>): Tool[] {
+export function toolSearch(
+  topics: readonly string[],
+  connectors: readonly string[],
+  load: () => Promise<readonly Tool[]>,
+): Tool[] {
+  const about = topics.length ? ` There are some for ${topics.join(", ")}.` : "";
+  const more = connectors.length
+    ? ` These connectors may have more: ${connectors.join(", ").slice(0, 1_000).toWellFormed()}.`
+    : "";
   return [
     defineTool({
       name: FIND_TOOLS,
       kind: "other",
       isReadOnly: true,
-      description: `Finds tools that are not in your list, with their input schemas. These connectors may have more: ${connectors.join(", ").slice(0, 1_000).toWellFormed()}. Look here before you say that something can't be done.`,
+      description: `Finds tools that are not in your list, with their input schemas.${about}${more} Look here before you say that something can't be done.`,
       fields: { query: text("What the tool should do, as English keywords, such as: create issue.") },
       title: ({ query }, translate) => translate("findTools", { name: query }),
       async run({ query }) {

@@ -9,11 +9,36 @@ test("a session is offered a host's tool only if its own channel announced the c
   const { cwd, runtime, settings, prompt, offeredTools } = await startConversation([]);
   await runtime.call("initialize", announce({ workbenchUi: { version: 1 } }));
   const capable = await runtime.open(cwd, settings);
-  await prompt("Hello");
+  await prompt("workbench_ui");
   expect(offeredTools()).not.toContain("workbench_ui");
   await runtime.call("initialize", announce({}));
-  await runtime.prompt(capable, "Hello");
+  await runtime.prompt(capable, "workbench_ui");
   expect(offeredTools()).toContain("workbench_ui");
+});
+
+test("what few tasks need is found by a search, and the list stays as the first request had it", async () => {
+  const call = { name: "workbench_ui", input: '{"action":"open","target":"outputs"}' };
+  const { cwd, runtime, settings, model, toolResults } = await startConversation(
+    [
+      { tool: "find_tools", input: { query: "open window" } },
+      { tool: "call_tool", input: call },
+      "Open.",
+      "Hm.",
+    ],
+    { answer: () => ({ status: "applied", components: [] }) },
+  );
+  await runtime.call("initialize", announce({ workbenchUi: { version: 1 } }));
+  const session = await runtime.open(cwd, settings);
+  await runtime.prompt(session, "Show me the results");
+  expect(toolResults()[0]).toContain("workbench_ui: ");
+  expect(runtime.requests.map(({ method }) => method)).toEqual(["corvane/session/workbench_ui"]);
+  await runtime.prompt(session, "What is workbench_ui?");
+  const [first, ...others] = model.requests;
+  expect(JSON.stringify(first?.tools)).not.toContain('"workbench_ui"');
+  for (const { tools, messages } of others) {
+    expect(tools).toEqual(first?.tools);
+    expect(messages.slice(0, first?.messages.length)).toEqual(first?.messages);
+  }
 });
 
 test("screen commands reach the host, and a recording needs permission", async () => {

@@ -43,6 +43,8 @@ interface ToolRow {
   readonly when?: (turn: Turn) => boolean;
   /** Whether the tools can be called in this turn. They are in the model's list before that. */
   readonly during?: (turn: Turn) => boolean;
+  /** What they are for, when few tasks need them: the model then finds them by a search. */
+  readonly topic?: string;
 }
 
 const sandboxTools = async (turn: Turn) => (await import("../cloud/tools.ts")).sandboxTools(turn);
@@ -61,11 +63,21 @@ async function connectorTools(turn: Turn): Promise<readonly Tool[]> {
 
 const hasConnectors = ({ session }: Turn): boolean => session.mcpServers.length > 0;
 
-const searchTools = async (turn: Turn) =>
-  toolSearch(
-    turn.session.mcpServers.map(({ name }) => name),
-    async () => (await toolsFor(turn)).callable.filter(({ connector }) => connector !== undefined),
-  );
+async function searchTools(turn: Turn): Promise<readonly Tool[]> {
+  const topics = TOOL_TABLE.flatMap((row) => (row.topic && isOffered(row, turn) ? row.topic : []));
+  const connectors = turn.session.mcpServers.map(({ name }) => name);
+  return toolSearch([...new Set(topics)], connectors, async () => {
+    const listed = new Set(turn.session.conversation.offeredTools?.map(({ name }) => name));
+    const { callable } = await toolsFor(turn);
+    return callable.filter(({ name, connector }) => connector !== undefined || !listed.has(name));
+  });
+}
+
+const SKILLS = "more skills";
+const AUTOMATIONS = "automations";
+const MEMORY = "what is remembered of the user";
+const TODOS = "to-dos and approvals";
+const WIKI = "the user's wiki";
 
 /** Every tool that the model may be offered, and when. */
 export const TOOL_TABLE: readonly ToolRow[] = [
@@ -95,18 +107,28 @@ export const TOOL_TABLE: readonly ToolRow[] = [
     during: ({ prompt }) => prompt.mode === "GOAL",
   },
   { tools: [skillList, skillRead], when: hasSkills },
-  { tools: [skillInstall], capability: "personalSkillLibrary" },
-  { tools: [skillMaterialize], capability: "personalSkillLibrary", version: 2 },
-  { tools: [skillManage], capability: "personalSkillLibrary", version: 5 },
-  { tools: [skillHubSearch], capability: "skillHub" },
+  { tools: [skillInstall], capability: "personalSkillLibrary", topic: SKILLS },
+  { tools: [skillMaterialize], capability: "personalSkillLibrary", version: 2, topic: SKILLS },
+  { tools: [skillManage], capability: "personalSkillLibrary", version: 5, topic: SKILLS },
+  { tools: [skillHubSearch], capability: "skillHub", topic: SKILLS },
   { tools: [webSearch, webFetch] },
-  { tools: [transcribeAudio, analyzeMedia], capability: "mediaTools" },
-  { tools: localGenerationTools, capability: "mediaTools", when: isLocal },
+  {
+    tools: [transcribeAudio, analyzeMedia],
+    capability: "mediaTools",
+    topic: "recordings, pictures and videos",
+  },
+  {
+    tools: localGenerationTools,
+    capability: "mediaTools",
+    when: isLocal,
+    topic: "making pictures and videos",
+  },
   { tools: async (turn) => delegationTools(turn), when: ({ roster }) => roster.length > 0 },
   {
     tools: [createDigitalEmployee],
     capability: "digitalEmployeeControl",
     when: ({ session }) => session.role === undefined,
+    topic: "new digital employees",
   },
   {
     tools: [startOrchestration],
@@ -117,48 +139,75 @@ export const TOOL_TABLE: readonly ToolRow[] = [
         ? role.depth === 0 && role.delegate.workerKind === "DIGITAL_EMPLOYEE"
         : roster.some(({ workerKind }) => workerKind === "DIGITAL_EMPLOYEE"),
   },
-  { tools: [createAutomation], capability: "automationControl" },
-  { tools: [listAutomations, changeAutomation], capability: "automationControl", version: 2 },
+  { tools: [createAutomation], capability: "automationControl", topic: AUTOMATIONS },
+  {
+    tools: [listAutomations, changeAutomation],
+    capability: "automationControl",
+    version: 2,
+    topic: AUTOMATIONS,
+  },
   // Whoever works for the agent has no business with what the user's companion knows.
   {
     tools: [memorySearch, memorySave, memoryForget],
     capability: "companionMemory",
+    topic: MEMORY,
     when: ({ session }) => !session.parent,
   },
   {
     tools: [memoryImport],
     capability: "companionMemoryImport",
+    topic: MEMORY,
     when: (turn) => isLocal(turn) && !turn.session.parent,
   },
   // They act on what the user has asked for, and only this agent talks with them.
-  { tools: homeTools, capability: "todayHomeTools", when: ({ session }) => !session.parent },
-  { tools: homeTodoTools, capability: "todayHomeTodos", when: ({ session }) => !session.parent },
+  {
+    tools: homeTools,
+    capability: "todayHomeTools",
+    when: ({ session }) => !session.parent,
+    topic: "reminders, the daily brief and the home page",
+  },
+  {
+    tools: homeTodoTools,
+    capability: "todayHomeTodos",
+    when: ({ session }) => !session.parent,
+    topic: TODOS,
+  },
   {
     tools: homeApprovalTools,
     capability: "todayHomeAutoApproval",
+    topic: TODOS,
     when: ({ session }) => !session.parent,
   },
   // Whoever works for the agent has no business with its user's login.
-  { tools: keltTools, capability: "keltTools", when: ({ session }) => !session.parent },
-  { tools: [knowledgeSearch, knowledgeDocuments, knowledgeRead], capability: "knowledgeTools" },
-  { tools: [wikiList], capability: "personalWikiList" },
-  { tools: [wikiRead], capability: "personalWikiRead" },
-  { tools: [wikiFolders, wikiWrite], capability: "personalWikiWrite" },
-  { tools: [wikiImport], capability: "personalWikiWrite", when: isLocal },
-  { tools: [wikiArchive], capability: "personalWikiConversationArchive" },
+  {
+    tools: keltTools,
+    capability: "keltTools",
+    when: ({ session }) => !session.parent,
+    topic: "the office platform Kelt",
+  },
+  {
+    tools: [knowledgeSearch, knowledgeDocuments, knowledgeRead],
+    capability: "knowledgeTools",
+    topic: "the company's knowledge",
+  },
+  { tools: [wikiList], capability: "personalWikiList", topic: WIKI },
+  { tools: [wikiRead], capability: "personalWikiRead", topic: WIKI },
+  { tools: [wikiFolders, wikiWrite], capability: "personalWikiWrite", topic: WIKI },
+  { tools: [wikiImport], capability: "personalWikiWrite", when: isLocal, topic: WIKI },
+  { tools: [wikiArchive], capability: "personalWikiConversationArchive", topic: WIKI },
   {
     tools: [sendMessage],
     capability: "workMessageControl",
     // Somebody of the team has to write it.
     when: ({ roster, session }) => roster.length > 0 || session.role !== undefined,
   },
-  { tools: [controlScreen], capability: "workbenchUi" },
+  { tools: [controlScreen], capability: "workbenchUi", topic: "this application's window" },
   {
     tools: [lookAtScreen],
     capability: "employeeScreenshot",
     when: ({ session }) => session.role?.delegate.workerKind === "DIGITAL_EMPLOYEE",
   },
-  { tools: searchTools, when: hasConnectors },
+  { tools: searchTools },
   { tools: connectorTools, when: hasConnectors },
 ];
 
@@ -181,6 +230,8 @@ function isOffered({ capability, version = 1, when }: ToolRow, turn: Turn): bool
 
 export interface ToolSet {
   readonly all: readonly Tool[];
+  /** Each belongs to one purpose. The model finds those with a topic by a search. */
+  readonly groups: readonly { readonly tools: readonly Tool[]; readonly topic: string | undefined }[];
   /** Those that can be called in this turn. */
   readonly callable: readonly Tool[];
 }
@@ -188,7 +239,8 @@ export interface ToolSet {
 export async function toolsFor(turn: Turn): Promise<ToolSet> {
   const rows = TOOL_TABLE.filter((row) => isOffered(row, turn));
   const groups = await Promise.all(
-    rows.map(async ({ tools, during }) => ({
+    rows.map(async ({ tools, during, topic }) => ({
+      topic,
       tools: typeof tools === "function" ? await tools(turn) : tools,
       isCallable: during?.(turn) ?? true,
     })),
@@ -196,6 +248,7 @@ export async function toolsFor(turn: Turn): Promise<ToolSet> {
   const callable = groups.flatMap(({ tools, isCallable }) => (isCallable ? tools : []));
   return {
     all: groups.flatMap(({ tools }) => tools),
+    groups,
     callable: callable.filter(({ isReadOnly }) => isReadOnly || turn.prompt.mode !== "PLAN"),
   };
 }
