@@ -96,6 +96,23 @@ export function FileChip({ file, name: given, detail, redacted, children }: File
   );
 }
 
+/** A list item for a file that is no longer there. */
+export function DeletedFileChip({ path, detail }: { readonly path: string; readonly detail: string }) {
+  const name = resourceDisplayName(path, useTranslate());
+  return (
+    <li data-kind="deleted" className={`${CHIP} border-dashed text-muted`}>
+      <del className={`${BODY} no-underline [&_.local-workbench-attachment-name]:line-through`}>
+        <ChipText
+          picture={<ProductFileTypeIcon filename={name} />}
+          name={name}
+          title={path}
+          detail={detail}
+        />
+      </del>
+    </li>
+  );
+}
+
 export function FolderChip({
   name,
   count,

@@ -1,7 +1,7 @@
 import { splitOutputWebApps } from "@corvane/client-sdk/workbench/outputFiles.ts";
 import type { WorkbenchOutputFile } from "@corvane/client-sdk/workbench/outputs.ts";
 import { useState } from "react";
-import { FileChip } from "../attachments/FileChip.tsx";
+import { DeletedFileChip, FileChip } from "../attachments/FileChip.tsx";
 import { Button } from "../components/buttons/Button.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 
@@ -12,24 +12,39 @@ interface OutputFilesProps {
   readonly className: string;
 }
 
-/** Produced files as chips, web pages first. A page stands for its assets. */
+/** What matters least is moved behind "more" first. */
+const LAST = ["moved", "deleted"];
+
+/** Changed files as chips: web pages first, and what was only moved or deleted last. A page stands for its assets. */
 export function OutputFiles({ files: outputs, pageSize, className }: OutputFilesProps) {
   const t = useTranslate();
   const [limit, setLimit] = useState(pageSize);
-  const { files, webApps } = splitOutputWebApps(outputs.filter(({ change }) => change !== "deleted"));
+  const { files, webApps } = splitOutputWebApps(outputs.filter(({ change }) => !LAST.includes(change)));
+  const rest = LAST.flatMap((last) => outputs.filter(({ change }) => change === last));
   const chips = [
     ...webApps.map(({ entry, files: { length: count } }) => ({
       path: entry.path,
       detail: t("desktop.workbench.outputs.webApp", { count }),
+      isDeleted: false,
     })),
-    ...files.map(({ path, change }) => ({ path, detail: t(`desktop.workbench.outputs.change.${change}`) })),
+    ...[...files, ...rest].map(({ path, change }) => ({
+      path,
+      detail: t(`desktop.workbench.outputs.change.${change}`),
+      isDeleted: change === "deleted",
+    })),
   ];
   if (chips.length === 0) return null;
   return (
     <ul aria-label={t("desktop.workbench.outputs.files")} className={className}>
-      {chips.slice(0, limit).map(({ path, detail }) => (
-        <FileChip key={path} file={{ path }} detail={detail} />
-      ))}
+      {chips
+        .slice(0, limit)
+        .map(({ path, detail, isDeleted }) =>
+          isDeleted ? (
+            <DeletedFileChip key={path} path={path} detail={detail} />
+          ) : (
+            <FileChip key={path} file={{ path }} detail={detail} />
+          ),
+        )}
       {chips.length > limit && (
         <li className="self-center">
           <Button tone="ghost" size="compact" onClick={() => setLimit(limit + pageSize)}>

@@ -281,6 +281,7 @@ export function repliesWithFiles(
   const made: readonly ReplyFile[] = (session?.outputs?.files ?? []).filter(
     ({ path, change, historySequence = 0 }) =>
       change !== "deleted" &&
+      change !== "moved" &&
       historySequence > fromSequence &&
       historySequence <= until &&
       !isDeliveredCopy(path),

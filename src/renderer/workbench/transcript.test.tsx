@@ -1,5 +1,6 @@
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchHistoryPageRequest } from "@corvane/client-sdk/workbench/historyPages.ts";
+import type { WorkbenchOutputFile } from "@corvane/client-sdk/workbench/outputs.ts";
 import { ViewHostContext } from "@corvane/product-ui/structuredViews/viewContext.ts";
 import { AgentMarkdown } from "@corvane/product-ui/transcript/AgentMarkdown.tsx";
 import { TranscriptHistory } from "@corvane/product-ui/transcript/history/transcriptHistory.ts";
@@ -112,6 +113,35 @@ test("shows grouped steps, a diff, and failures in the user's language", async (
   ]);
   await user.click(screen.getByRole("button", { name: "Try again" }));
   expect(onRetry).toHaveBeenCalledOnce();
+});
+
+test("an answer names what it has made before what it has only moved, and what it has deleted", async () => {
+  const { history } = await connect([answer(1)]);
+  const changed = (change: WorkbenchOutputFile["change"], path: string) => ({
+    id: path,
+    path,
+    change,
+    updatedAt: 1,
+    historySequence: 1,
+  });
+  const moved = Array.from({ length: 5 }, (_, index) => changed("moved", `photos/${index}.jpg`));
+  const outputs = {
+    revision: 1,
+    capturedAt: 1,
+    freshness: "completed" as const,
+    files: [changed("deleted", "old.md"), ...moved, changed("created", "report.md")],
+    subagents: [],
+    processes: [],
+    browsers: [],
+    sources: [],
+  };
+  await show(
+    <Transcript history={history} running={false} actions={{}} directory={undefined} outputs={outputs} />,
+  );
+  const files = () => screen.getAllByRole("listitem").map(({ textContent }) => textContent);
+  expect(files().slice(0, 2)).toEqual(["report.md Created", "0.jpg Moved"]);
+  await user.click(screen.getByRole("button", { name: /1 more/ }));
+  expect(files().at(-1)).toBe("old.md Deleted");
 });
 
 test("says what to do when a model fails, and how long a busy one is waited for", async () => {

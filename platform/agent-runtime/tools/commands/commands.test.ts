@@ -201,8 +201,8 @@ test("the files that a command changes become outputs of the session", async () 
     {
       processes: [{ status: "completed", exitCode: 0 }],
       files: [
-        { path: "changed", change: "modified" },
         { path: "out/report.csv", change: "generated" },
+        { path: "changed", change: "modified" },
         { path: "gone", change: "deleted" },
       ],
     },

@@ -1,64 +1,172 @@
-import { lstat, opendir } from "node:fs/promises";
+import type { Dirent, Stats } from "node:fs";
+import { lstat, readdir, realpath } from "node:fs/promises";
 import path from "node:path";
-import { fileEntry, type FileChange } from "../files/places.ts";
+import type { Turn } from "../../sessions/turn.ts";
+import { fileEntry, homeFolder, removedFile, type FileChange } from "../files/places.ts";
+import { isPrivate } from "../files/privateFiles.ts";
 import { versionOf } from "../files/replaceFile.ts";
 
-/** Bounds the cost of two scans per command. Files near the top of the folder are seen first. */
-const MAX_ENTRIES = 2_000;
+/** Files near the top of the folder are seen first. */
+const MAX_ENTRIES = 50_000;
+/** Of so many files it is noticed that a program has written into them. Most replace the file instead. */
+const MAX_WATCHED = 2_000;
 const MAX_REPORTED = 100;
+const PARALLEL = 500;
 const SKIPPED = /^(?:\..*|node_modules|__pycache__|venv)$/;
+/** Within its clock's step, a folder can change without a new time. The coarsest clock has steps of two seconds. */
+const SETTLED_AFTER_MS = 2_000;
 
-interface Snapshot {
-  readonly files: ReadonlyMap<string, string>;
-  /** The folders that were listed to their end. */
-  readonly listed: ReadonlySet<string>;
+interface Listing {
+  readonly time: number;
+  readonly isSettled: boolean;
+  /** What stays the same when a file is moved or written into. */
+  readonly identities: ReadonlyMap<string, string>;
+  /** Of the files that were looked at for this snapshot. */
+  readonly versions: ReadonlyMap<string, string>;
   readonly folders: ReadonlySet<string>;
 }
 
-async function snapshot(root: string): Promise<Snapshot> {
-  const names: string[] = [];
-  const folders = new Set(["."]);
-  const listed = new Set<string>();
-  let seen = 0;
-  for (const folder of folders) {
-    try {
-      for await (const entry of await opendir(path.join(root, folder), { bufferSize: 256 })) {
-        if (++seen > MAX_ENTRIES) break;
-        if (SKIPPED.test(entry.name)) continue;
-        const name = path.posix.join(folder, entry.name);
-        if (entry.isDirectory()) folders.add(name);
-        else if (entry.isFile()) names.push(name);
-      }
-    } catch {
-      continue;
-    }
-    if (seen > MAX_ENTRIES) break;
-    listed.add(folder);
+/** The folders that were listed, by their names from the root. */
+type Snapshot = ReadonlyMap<string, Listing>;
+
+/** Of the latest working folders, so that before the next command only what has changed is listed. */
+const snapshots = new Map<string, Snapshot>();
+const MAX_SNAPSHOTS = 4;
+
+function remember(root: string, scan: Snapshot): void {
+  snapshots.delete(root);
+  snapshots.set(root, scan);
+  if (snapshots.size > MAX_SNAPSHOTS) for (const oldest of snapshots.keys().take(1)) snapshots.delete(oldest);
+}
+
+async function statAll(root: string, names: readonly string[]): Promise<Map<string, Stats>> {
+  const found = new Map<string, Stats>();
+  for (let start = 0; start < names.length; start += PARALLEL) {
+    const part = names.slice(start, start + PARALLEL);
+    const stats = await Promise.all(part.map((name) => lstat(path.join(root, name)).catch(() => undefined)));
+    part.forEach((name, index) => stats[index] && found.set(name, stats[index]));
   }
-  const stats = await Promise.all(names.map((name) => lstat(path.join(root, name)).catch(() => undefined)));
-  const files = new Map<string, string>();
-  names.forEach((name, index) => stats[index] && files.set(name, versionOf(stats[index])));
-  return { files, listed, folders };
+  return found;
+}
+
+const versionsOf = (stats: ReadonlyMap<string, Stats>) =>
+  new Map([...stats].map(([name, found]) => [name, versionOf(found)]));
+
+async function list(root: string, folder: string, time: number): Promise<Listing | undefined> {
+  const isSettled = Date.now() - time > SETTLED_AFTER_MS;
+  const entries = await readdir(path.join(root, folder), { withFileTypes: true }).catch(() => undefined);
+  if (!entries) return undefined;
+  const shown = entries.filter(({ name }) => !SKIPPED.test(name));
+  const nameOf = ({ name }: Dirent) => path.posix.join(folder, name);
+  const stats = await statAll(root, shown.filter((entry) => entry.isFile()).map(nameOf));
+  return {
+    time,
+    isSettled,
+    identities: new Map([...stats].map(([name, { ino, birthtimeMs }]) => [name, `${ino} ${birthtimeMs}`])),
+    versions: versionsOf(stats),
+    folders: new Set(shown.filter((entry) => entry.isDirectory()).map(nameOf)),
+  };
+}
+
+/** Lists again only the folders whose own time has changed since the earlier snapshot. */
+async function snapshot(root: string, earlier: Snapshot): Promise<Snapshot> {
+  const home = await homeFolder();
+  const isLeftOut = (name: string) => !isPrivate(home, root) && isPrivate(home, path.join(root, name));
+  const scan = new Map<string, Listing>();
+  let entries = 0;
+  let watched = 0;
+  for (let level = ["."]; level.length > 0 && entries < MAX_ENTRIES;) {
+    const next: string[] = [];
+    for (const [folder, { mtimeMs: time }] of await statAll(root, level)) {
+      if (entries >= MAX_ENTRIES) break;
+      let listing = earlier.get(folder);
+      if (listing?.isSettled && listing.time === time) {
+        const names = [...listing.identities.keys().take(MAX_WATCHED - watched)];
+        watched += names.length;
+        listing = { ...listing, versions: versionsOf(await statAll(root, names)) };
+      } else listing = await list(root, folder, time);
+      if (!listing) continue;
+      scan.set(folder, listing);
+      entries += listing.identities.size + listing.folders.size;
+      for (const name of listing.folders) if (!isLeftOut(name)) next.push(name);
+    }
+    level = next;
+  }
+  return scan;
 }
 
 /** A file that a bounded scan did not reach may still be there. */
 function isKnownAbsent(scan: Snapshot, name: string): boolean {
-  if (scan.files.has(name) || scan.folders.has(name)) return false;
   const parent = path.posix.dirname(name);
-  return scan.listed.has(parent) || isKnownAbsent(scan, parent);
+  const listing = scan.get(parent);
+  if (listing) return !listing.identities.has(name) && !listing.folders.has(name);
+  return parent !== name && isKnownAbsent(scan, parent);
 }
 
-/** Call before a command; the returned function gives the resource entries of the files that it changed. */
-export async function trackFolderChanges(root: string): Promise<() => Promise<object[]>> {
-  const before = await snapshot(root);
-  return async () => {
-    const after = await snapshot(root);
-    const changes: [string, FileChange][] = [];
-    for (const [name, version] of after.files) {
-      if (isKnownAbsent(before, name)) changes.push([name, "generated"]);
-      else if ((before.files.get(name) ?? version) !== version) changes.push([name, "modified"]);
+function compare(before: Snapshot, after: Snapshot) {
+  const generated: string[] = [];
+  const modified = new Set<string>();
+  /** From the new names to the old ones. */
+  const moved = new Map<string, string>();
+  const gone = new Map<string, string>();
+  for (const [folder, { identities }] of before) {
+    if (after.get(folder)?.identities === identities) continue;
+    for (const [name, identity] of identities) if (isKnownAbsent(after, name)) gone.set(identity, name);
+  }
+  for (const [folder, { identities, versions }] of after) {
+    const earlier = before.get(folder);
+    for (const [name, version] of versions)
+      if ((earlier?.versions.get(name) ?? version) !== version) modified.add(name);
+    if (earlier?.identities === identities) continue;
+    for (const [name, identity] of identities) {
+      const known = earlier?.identities.get(name);
+      if (known !== undefined && known !== identity) modified.add(name);
+      if (known !== undefined || !isKnownAbsent(before, name)) continue;
+      const source = gone.get(identity);
+      if (source === undefined) generated.push(name);
+      else moved.set(name, source);
+      gone.delete(identity);
     }
-    for (const name of before.files.keys()) if (isKnownAbsent(after, name)) changes.push([name, "deleted"]);
-    return changes.slice(0, MAX_REPORTED).flatMap(([name, change]) => fileEntry(name, change) ?? []);
+  }
+  return { generated, modified: [...modified], moved, deleted: [...gone.values()] };
+}
+
+/**
+ * Reports the resource entries of the files that have changed since its last call. It is given what the answer has
+ * done to files so far.
+ */
+export type ChangeReport = (changes?: Turn["changes"]) => Promise<object[]>;
+
+/** Call before a command. */
+export async function trackFolderChanges(folder: string): Promise<ChangeReport> {
+  const root = await realpath(folder);
+  let before = await snapshot(root, snapshots.get(root) ?? new Map());
+  return async (changes = new Map()) => {
+    const after = await snapshot(root, before);
+    remember(root, after);
+    const { generated, modified, moved, deleted } = compare(before, after);
+    before = after;
+    const placeOf = (name: string) => path.join(root, name);
+    // What this answer has made is new wherever it ends up, and needs no mention once it is gone.
+    const isNew = (name: string) => changes.get(placeOf(name)) === "created";
+    const isOld = (name: string) => !isNew(name);
+    const renamed = [...moved].flatMap(([name, source]) => (isNew(source) ? [name] : []));
+    // The order counts, as not all may be reported.
+    const reported: Readonly<Record<FileChange, readonly string[]>> = {
+      generated: generated.filter(isOld),
+      created: [...renamed, ...modified.filter(isNew)],
+      modified: modified.filter(isOld),
+      moved: [...moved].flatMap(([name, source]) => (isOld(source) ? [name] : [])),
+      deleted: deleted.filter(isOld),
+    };
+    const left = [...moved.values(), ...deleted.filter(isNew)];
+    for (const name of left) changes.delete(placeOf(name));
+    for (const name of [...generated, ...renamed]) changes.set(placeOf(name), "created");
+    const entries = Object.entries(reported).flatMap(([change, names]) =>
+      names.map((name) => fileEntry(name, change as FileChange)),
+    );
+    return [...entries.slice(0, MAX_REPORTED), ...left.slice(0, MAX_REPORTED).map(removedFile)].filter(
+      (entry) => entry !== undefined,
+    );
   };
 }

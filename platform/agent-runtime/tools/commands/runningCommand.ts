@@ -8,7 +8,7 @@ import { Throttle } from "../../protocol/throttle.ts";
 import { singleLine, type ResourceDelta } from "../../protocol/updates.ts";
 import type { ToolContext, ToolResult } from "../tool.ts";
 import { CommandOutput } from "./commandOutput.ts";
-import { trackFolderChanges } from "./folderChanges.ts";
+import { trackFolderChanges, type ChangeReport } from "./folderChanges.ts";
 import { startCommand, stopCommand } from "./shell.ts";
 
 const SHOW_EVERY_MS = 300;
@@ -32,7 +32,7 @@ export class RunningCommand {
   readonly #resourceId = randomUUID();
   readonly #child: ChildProcess;
   readonly #output: CommandOutput;
-  readonly #changedFiles: () => Promise<object[]>;
+  readonly #changedFiles: ChangeReport;
   readonly #startedAt = Date.now();
   readonly #ended: Promise<unknown>;
   #onOutput: (() => void) | undefined;
@@ -51,7 +51,7 @@ export class RunningCommand {
     command: string,
     { session, locale }: ToolContext["turn"],
     child: ChildProcess,
-    changedFiles: () => Promise<object[]>,
+    changedFiles: ChangeReport,
   ) {
     this.id = this.#resourceId.slice(0, ID_LENGTH);
     this.command = command;
@@ -71,7 +71,7 @@ export class RunningCommand {
   }
 
   /** Shows its output until it has ended, or for so many seconds. The model gets what it hasn't seen yet. */
-  async look(seconds: number, { report, signal }: ToolContext): Promise<ToolResult> {
+  async look(seconds: number, { turn, report, signal }: ToolContext): Promise<ToolResult> {
     const progress = new Throttle(SHOW_EVERY_MS, () => report({ text: this.#output.latest }));
     this.#onOutput = () => progress.trigger();
     if (!this.hasEnded && !this.#isStopped) report({ resources: this.resources("running") });
@@ -88,7 +88,7 @@ export class RunningCommand {
       progress.flush();
     }
     const { latest } = this.#output;
-    const files = await this.#changedFiles();
+    const files = await this.#changedFiles(turn.changes);
     const ending = this.#ending();
     return {
       text: [this.#output.take(this.hasEnded), ending].filter(Boolean).join("\n") || "(No output.)",

@@ -2,7 +2,7 @@ import { lstat, readdir, rmdir, unlink } from "node:fs/promises";
 import path from "node:path";
 import { moveToTrash } from "@corvane/node/trash.ts";
 import { text } from "../input.ts";
-import { changedFile, authorizePath } from "./places.ts";
+import { authorizePath, changedFile, removedFile } from "./places.ts";
 import { defineTool, ToolFailure } from "../tool.ts";
 
 /** Sequential, so that a large folder blocks nothing and its deletion can be cancelled midway. */
@@ -32,7 +32,11 @@ export const deleteFile = defineTool({
           `${place.name} is not deleted, because the system's trash doesn't take it: ${failure.message}`,
         );
       });
+    const isNew = turn.changes.get(place.path) === "created";
     turn.changes.delete(place.path);
-    return { text: `${place.name} is deleted.`, shown: "", resources: changedFile(place, "deleted") };
+    const resources = isNew
+      ? { files: [removedFile(place.name) ?? []].flat() }
+      : changedFile(place, "deleted");
+    return { text: `${place.name} is deleted.`, shown: "", resources };
   },
 });

@@ -185,16 +185,26 @@ export async function authorizePath(
 }
 
 /** The client drops a whole resource delta for one path that it cannot take. */
-export function resourceEntry(prefix: string, name: string, fields: object): object | undefined {
+function resourceId(prefix: string, name: string): string | undefined {
   if (hasControlCharacter(name) || name.length > 4096 || /^[a-z]:|\\/i.test(name)) return undefined;
-  const id = `${prefix}:${createHash("sha256").update(name).digest("hex").slice(0, 32)}`;
-  return { op: "upsert", id, ...fields };
+  return `${prefix}:${createHash("sha256").update(name).digest("hex").slice(0, 32)}`;
 }
 
-export type FileChange = "created" | "modified" | "deleted" | "generated";
+export function resourceEntry(prefix: string, name: string, fields: object): object | undefined {
+  const id = resourceId(prefix, name);
+  return id === undefined ? undefined : { op: "upsert", id, ...fields };
+}
+
+export type FileChange = "created" | "modified" | "moved" | "deleted" | "generated";
 
 export const fileEntry = (name: string, change: FileChange) =>
   resourceEntry("file", name, { path: name, change });
+
+/** For a file that needs no mention any more. */
+export function removedFile(name: string): object | undefined {
+  const id = resourceId("file", name);
+  return id === undefined ? undefined : { op: "remove", id };
+}
 
 export function changedFile({ name, isOutside }: Place, change: FileChange) {
   const entry = isOutside ? undefined : fileEntry(name, change);

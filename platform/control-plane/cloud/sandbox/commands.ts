@@ -88,7 +88,9 @@ export class SandboxCommands {
       if (!limit.aborted) throw failure;
     }
     const text = output().replaceAll(location, folder.directory).replaceAll(root, folder.directory);
-    const changed = (await changes()).filter((entry) => valueAt(entry, "change") !== "deleted");
+    const changed = (await changes()).filter(
+      (entry) => valueAt(entry, "op") === "upsert" && valueAt(entry, "change") !== "deleted",
+    );
     return {
       output: limit.aborted ? `${text}\n(Stopped after ${COMMAND_LIMIT_MS / 1000} seconds.)` : text,
       exitCode: limit.aborted ? null : child.exitCode,

@@ -17,10 +17,12 @@ const emptyOutputs = ({ updatedAt }: SessionHead): WorkbenchOutputSnapshot => ({
 async function missingFiles(
   engine: WorkbenchEngine,
   session: SessionHead,
-  files: readonly WorkbenchOutputFile[],
+  outputFiles: readonly WorkbenchOutputFile[],
 ): Promise<WorkbenchOutputFile[]> {
   const port = engine.ports.resourcePort;
   if (!port) return [];
+  // Those that the agent has deleted are to be missing, and stay named.
+  const files = outputFiles.filter(({ change }) => change !== "deleted");
   const exists = await Promise.all(
     files.map(({ path }) => port.exists(session.directory, session.directoryBookmark, path)),
   );

@@ -51,11 +51,11 @@ test("pages and lists show what is not saved yet", async () => {
   await expect(w.workbench.listSessionsPage("w1", 1, 101)).rejects.toThrow("WORKBENCH_PAGE_INVALID");
 });
 
-test("a deleted output file is dropped, but not while the whole directory is unreachable", async () => {
-  const files = ["kept.md", "gone.md"].map((path) => ({
-    id: path,
-    path,
-    change: "created" as const,
+test("an output file that has disappeared is dropped, but not what the agent has deleted, nor while the whole directory is unreachable", async () => {
+  const files = (["created", "moved", "deleted"] as const).map((change) => ({
+    id: change,
+    path: `${change}.md`,
+    change,
     updatedAt: 1,
   }));
   const outputs = {
@@ -68,11 +68,14 @@ test("a deleted output file is dropped, but not while the whole directory is unr
     browsers: [],
     sources: [],
   };
-  const w = withStored({ outputs }, { exists: async (_cwd, _bookmark, path) => path === "kept.md" });
+  const w = withStored({ outputs }, { exists: async (_cwd, _bookmark, path) => path === "created.md" });
   vi.spyOn(w.directories, "authorizeDirectory").mockRejectedValueOnce(new Error("DIRECTORY_UNAVAILABLE"));
   expect(await w.workbench.outputs("s1")).toEqual(outputs);
   await w.workbench.outputs("s1");
-  expect(await w.workbench.outputs("s1")).toMatchObject({ revision: 4, files: [{ path: "kept.md" }] });
+  expect(await w.workbench.outputs("s1")).toMatchObject({
+    revision: 4,
+    files: [{ path: "created.md" }, { path: "deleted.md" }],
+  });
 });
 
 test("a suggestion is dropped when the conversation has moved on meanwhile", async () => {
