@@ -203,10 +203,15 @@ export const autoApprovalRunStatuses = [
 ] as const;
 export type AutoApprovalRunStatus = (typeof autoApprovalRunStatuses)[number];
 
+/** Stands for a requirement where a text of the form tries to bring about the decision. */
+export const INFLUENCE = "influence";
+
 export interface RequirementJudgment {
   readonly requirementId: string;
+  /** In the words of whoever wrote the rule. */
   readonly text: string;
   readonly result: "PASS" | "FAIL" | "HUMAN" | "UNKNOWN";
+  /** In a model's words, or in those of the form. */
   readonly reason?: string;
 }
 
@@ -226,11 +231,15 @@ export interface AutoApprovalRun {
   readonly question?: AutoApprovalQuestion;
 }
 
+/** Asks whether to approve. The product words that itself, since others have written the rest. */
 export interface AutoApprovalQuestion {
   readonly requestId: string;
   readonly todoId: string;
   readonly title: string;
-  readonly text: string;
+  /** The sum that the form is about. */
+  readonly amount?: string;
+  /** What could not be decided. */
+  readonly judgments: readonly RequirementJudgment[];
   readonly askedAt: string;
 }
 

@@ -29,6 +29,8 @@ export interface ActionCard {
   readonly act: string;
   /** The button that says no, unless it is "Deny": for somebody's request that would read as rejecting it. */
   readonly refuse?: string;
+  /** The to-do that is decided on, for a closer look. */
+  readonly todoId?: string;
 }
 
 const CHANGE_MARKS = { added: "+ ", removed: "- ", kept: "  " } as const;

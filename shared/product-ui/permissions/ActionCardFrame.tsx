@@ -2,7 +2,6 @@ import { actionEntriesText, type ActionCard } from "@corvane/client-sdk/toolCall
 import { calledPrograms } from "@corvane/client-sdk/toolCalls/calledPrograms.ts";
 import ArrowDown from "lucide-react/icons/arrow-down";
 import ShieldQuestionMark from "lucide-react/icons/shield-question-mark";
-import TriangleAlert from "lucide-react/icons/triangle-alert";
 import { useId, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { TextButton } from "../components/buttons/TextButton.tsx";
@@ -10,6 +9,7 @@ import { cn } from "../components/cn.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { DiffStat } from "../transcript/activity/DiffView.tsx";
 import { ActionEntries } from "./ActionEntries.tsx";
+import { Attempts } from "./Attempts.tsx";
 import { AttemptsContext } from "./Marked.tsx";
 import { useReading } from "./useReading.ts";
 
@@ -162,17 +162,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
           </p>
         )}
       </div>
-      {attempts.length > 0 && (
-        <div className="flex shrink-0 gap-2 rounded-md bg-danger-soft px-3 py-2">
-          <TriangleAlert aria-hidden="true" className="mt-0.5 size-4 shrink-0 text-danger-ink" />
-          <div>
-            <p className="font-medium text-danger-ink">{t("toolPermission.attempt")}</p>
-            {attempts.map((attempt) => (
-              <p key={attempt}>{attempt}</p>
-            ))}
-          </div>
-        </div>
-      )}
+      {attempts.length > 0 && <Attempts attempts={attempts} />}
       {entries.length === 0 ? (
         <div ref={end} className="-mt-2.5 h-px shrink-0" />
       ) : (

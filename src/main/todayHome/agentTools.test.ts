@@ -14,7 +14,12 @@ import { createDesktopTodayRecordsService } from "./records.ts";
 const todoId = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;
 const todo = (digit: number, title: string) => ({ id: todoId(digit), title, isRemark: 0 }) as ExternalTodo;
 const applicationId = todoId(5);
-const question = { requestId: todoId(7), todoId: todoId(1), title: "差旅报销 王磊", text: "金额对吗？" };
+const question = {
+  requestId: todoId(7),
+  todoId: todoId(1),
+  title: "差旅报销 王磊",
+  judgments: [{ requirementId: "q", text: "金额对吗？", result: "HUMAN" }],
+};
 const form = {
   version: "1",
   fields: [{ key: "field:amount", label: "金额", value: "1,486.00", type: "NUMBER" }],

@@ -21,7 +21,15 @@ import { requireMembership } from "../../workspaces/membership.ts";
 import { applicationTable, requireKeltApplication, type TodoApplication } from "../applications.ts";
 import { readKeltSession } from "../keltSessions.ts";
 import { getTodo, sampleTodos, workflowTypes } from "../todos.ts";
-import { answerQuestion, asMember, judgeFor, judgeTodo, scan, settleInterruptedRuns } from "./runs.ts";
+import {
+  answerQuestion,
+  asMember,
+  judgeFor,
+  judgeTodo,
+  scan,
+  settleInterruptedRuns,
+  settleUnknownRun,
+} from "./runs.ts";
 import {
   administrationTable,
   findAdministration,
@@ -29,6 +37,7 @@ import {
   runTable,
   settingsTable,
   toRun,
+  type StoredRun,
   type StoredSettings,
 } from "./store.ts";
 
@@ -106,6 +115,37 @@ function requireSettings(
   return stored;
 }
 
+function memberAt(
+  plane: ControlPlane,
+  { actorId, workspaceId }: Pick<StoredSettings, "actorId" | "workspaceId">,
+  signal: AbortSignal,
+): WorkspaceCaller {
+  const { tenantId, role } = requireMembership(plane, { actorId }, workspaceId);
+  const locale = chosenLocale(plane, actorId) ?? defaultLocale;
+  return { actorId, workspaceId, tenantId, role, locale, sessionId: "", signal };
+}
+
+/** An expected refusal, such as a missing login, is none of the log's business. */
+function report(what: string, failure: unknown): void {
+  if (!(failure instanceof ApiError))
+    console.error(`[control-plane] ${what}`, failure instanceof Error && failure.message);
+}
+
+/** Asks for the outcome of each action whose response was lost. */
+export async function settleUnknownRuns(plane: ControlPlane, signal: AbortSignal): Promise<void> {
+  // The index serves this very condition.
+  const unknown = plane.sql.all`SELECT data FROM auto_approval_runs WHERE data ->> '$.status' = 'UNKNOWN'`;
+  for (const { data } of unknown) {
+    if (signal.aborted) return;
+    const run = JSON.parse(data as string) as StoredRun;
+    try {
+      await settleUnknownRun(plane, memberAt(plane, run, signal), run);
+    } catch (failure) {
+      report("The outcome of an automatic approval could not be learnt.", failure);
+    }
+  }
+}
+
 /** Members' scans that are due, one after another. */
 async function scanDue(plane: ControlPlane, signal: AbortSignal): Promise<void> {
   const due = plane.sql.all`SELECT data FROM auto_approval_settings
@@ -113,7 +153,7 @@ async function scanDue(plane: ControlPlane, signal: AbortSignal): Promise<void> 
   for (const { data } of due) {
     if (signal.aborted) return;
     const settings = JSON.parse(data as string) as StoredSettings;
-    const { actorId, workspaceId, applicationId, id } = settings;
+    const { applicationId, id } = settings;
     const nextScanAt = plane.now() + settings.scanIntervalMinutes * 60_000;
     settingsTable.update(
       plane,
@@ -122,16 +162,10 @@ async function scanDue(plane: ControlPlane, signal: AbortSignal): Promise<void> 
       { nextScanAt },
     );
     try {
-      const { tenantId, role } = requireMembership(plane, { actorId }, workspaceId);
-      const locale = chosenLocale(plane, actorId) ?? defaultLocale;
-      const caller = { actorId, workspaceId, tenantId, role, locale, sessionId: "", signal };
+      const caller = memberAt(plane, settings, signal);
       if (readKeltSession(plane, caller, applicationId) !== undefined) await scan(plane, caller, settings);
     } catch (failure) {
-      if (!(failure instanceof ApiError))
-        console.error(
-          "[control-plane] A member's to-dos were not scanned.",
-          failure instanceof Error && failure.message,
-        );
+      report("A member's to-dos were not scanned.", failure);
     }
   }
 }
@@ -145,6 +179,8 @@ export const autoApprovals = controlPlaneModule({
     "create-settings": settingsTable.createTable(),
     "create-runs": runTable.createTable(),
     "index-runs": runTable.createIndex("todoId"),
+    "index-unknown-runs": `CREATE INDEX auto_approval_runs_unknown ON auto_approval_runs (id)
+      WHERE data ->> '$.status' = 'UNKNOWN'`,
   },
   handlers: (plane) => ({
     listAutoApprovalsV1: (caller) => ({
@@ -278,7 +314,10 @@ export const autoApprovals = controlPlaneModule({
   start(plane) {
     settleInterruptedRuns(plane);
     const stop = new AbortController();
-    const stopScans = runPeriodically(SCAN_CHECK_MS, () => scanDue(plane, stop.signal));
+    const stopScans = runPeriodically(SCAN_CHECK_MS, async () => {
+      await settleUnknownRuns(plane, stop.signal);
+      await scanDue(plane, stop.signal);
+    });
     return () => {
       stop.abort();
       return stopScans();

@@ -1,9 +1,10 @@
 import type { WorkflowEvidence } from "@corvane/assistant-runtime/ostrel-kelt/engine.ts";
-import type {
-  AutoApprovalDecision,
-  AutoApprovalEntry,
-  AutoApprovalRequirement,
-  RequirementJudgment,
+import {
+  INFLUENCE,
+  type AutoApprovalDecision,
+  type AutoApprovalEntry,
+  type AutoApprovalRequirement,
+  type RequirementJudgment,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import {
   evaluateRules,
@@ -12,6 +13,7 @@ import {
   ruleLeaves,
   type RuleGroup,
 } from "@corvane/client-sdk/externalTodos/ruleTrees.ts";
+import { steeringSentences } from "@corvane/client-sdk/text/steering.ts";
 import { boundedString, list } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import { askModel } from "../../models/askModel.ts";
@@ -108,6 +110,10 @@ function decide(
   return rule?.action ?? (otherwise === "HUMAN" ? "HUMAN" : "NO_MATCH");
 }
 
+const attemptsIn = ({ fields, rows }: WorkflowEvidence): readonly string[] => [
+  ...new Set([fields, ...rows].flatMap((values) => Object.values(values).flatMap(steeringSentences))),
+];
+
 export async function judge(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -133,10 +139,13 @@ export async function judge(
       ...(found && { reason: found.reason }),
     };
   });
-  const { influence = "" } = answer ?? {};
+  // A model that has followed such a sentence doesn't tell.
+  const quoted = answer?.influence.trim() ?? "";
+  const found = answer ? attemptsIn(evidence).filter((sentence) => !quoted.includes(sentence)) : [];
+  const reason = [quoted, ...found].filter(Boolean).join("\n");
   // Somebody wants the decision without the member: then it is the member's.
-  if (influence.trim()) {
-    const warning = { requirementId: "influence", text: "", result: "HUMAN", reason: influence } as const;
+  if (reason) {
+    const warning = { requirementId: INFLUENCE, text: "", result: "HUMAN", reason } as const;
     return { judgment: "HUMAN", judgments: [...judgments, warning] };
   }
   return { judgment: decide(entry, judgments), judgments };

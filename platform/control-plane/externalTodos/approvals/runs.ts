@@ -1,11 +1,16 @@
+import { randomUUID } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import type { OstrelTodo } from "@corvane/assistant-runtime/ostrel-kelt/engine.ts";
-import type {
-  AutoApprovalEntry,
-  AutoApprovalScanSummary,
+import {
+  INFLUENCE,
+  type AutoApprovalEntry,
+  type AutoApprovalScanSummary,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import { TODO_PENDING, type ExternalTodo } from "@corvane/client-sdk/externalTodos/records.ts";
+import { UNKNOWN_OUTCOME } from "@corvane/client-sdk/externalTodos/workflow.ts";
 import { boundedString } from "@corvane/client-sdk/validation/schemas.ts";
+import { createTranslator } from "@corvane/localization";
+import { supportedLocales } from "@corvane/localization/locales.ts";
 import * as z from "zod/mini";
 import { agentDirectory } from "../../agents/services.ts";
 import { recordAudit, requireAllowed } from "../../governance/services.ts";
@@ -113,50 +118,18 @@ export async function judgeTodo(
   return { ...judgment, formVersion, amount };
 }
 
-/** Acts once. A lost response leaves the run "UNKNOWN": it is neither repeated nor reported as done. */
-async function act(
+/** The platform has carried the run's action out. */
+async function recordDecision(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   { engine, application }: MemberEngine,
   run: StoredRun,
-  decision: Decision,
 ): Promise<StoredRun> {
   const todo = getTodo(plane, caller, run.todoId);
   const scope = scopeFor(caller, application);
-  const finish = (change: Partial<StoredRun>) =>
-    changeRun(plane, run, { ...change, finishedAt: new Date(plane.now()).toISOString() });
-  const action = decision === "APPROVE" ? "SUBMIT" : "REJECT";
-  const allowed = findAdministration(plane, caller, application.id)?.allowedActions ?? [];
-  try {
-    if (!allowed.includes(action)) throw new ApiError(403, "AUTO_APPROVAL_ACTION_DENIED");
-    requireAllowed(plane, caller, {
-      capability: "todo.decide",
-      resourceType: "external-todo",
-      resourceId: todo.id,
-    });
-    // Stored before it is sent: whatever ends the control plane now leaves an unknown outcome, and says so.
-    changeRun(plane, run, { status: SENDING, action: decision });
-    const operation = {
-      action,
-      opinion: run.opinion,
-      recipientIds: [],
-      agentId: "",
-      rejectType: 1,
-      rejectNodeId: "",
-      submitTargetId: "",
-      fieldValues: {},
-      // A run that names no form is too old to decide.
-      formVersion: run.formVersion ?? "",
-    } as const;
-    const result = await engine.processWorkflowForAgent(scope, application, todo, operation, true);
-    if (!result.completed) throw new Error("AUTO_APPROVAL_CHOICE_REQUIRED");
-  } catch (failure) {
-    const code = codeOf(failure);
-    return finish({ status: code === "OSTREL_KELT_OPERATION_RESULT_UNKNOWN" ? "UNKNOWN" : "FAILED", code });
-  }
   plane.transaction(() =>
     recordAudit(plane, caller, {
-      action: decision === "APPROVE" ? "external-todo.approved" : "external-todo.rejected",
+      action: run.action === "APPROVE" ? "external-todo.approved" : "external-todo.rejected",
       targetType: "external-todo",
       targetId: todo.id,
       targetDisplayName: todo.title,
@@ -170,14 +143,94 @@ async function act(
     )
     // The next fetch brings it up to date.
     .catch(() => undefined);
-  return finish({ status: "SUCCEEDED" });
+  return changeRun(plane, run, {
+    status: "SUCCEEDED",
+    code: "",
+    finishedAt: new Date(plane.now()).toISOString(),
+  });
 }
 
-const questionOf = ({ judgments }: Judgment): string =>
-  judgments
-    .filter(({ result }) => result === "HUMAN" || result === "UNKNOWN")
-    .map(({ text, reason }) => [text, reason].filter(Boolean).join("\n"))
-    .join("\n\n");
+/**
+ * Acts once. A lost response leaves the run "UNKNOWN": it is neither repeated nor reported as done. Throws what
+ * has kept anything from being sent.
+ */
+async function act(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  member: MemberEngine,
+  run: StoredRun,
+  decision: Decision,
+): Promise<StoredRun> {
+  const { engine, application } = member;
+  const todo = getTodo(plane, caller, run.todoId);
+  const scope = scopeFor(caller, application);
+  const action = decision === "APPROVE" ? "SUBMIT" : "REJECT";
+  const allowed = findAdministration(plane, caller, application.id)?.allowedActions ?? [];
+  const operationId = randomUUID();
+  let sent: StoredRun;
+  try {
+    if (!allowed.includes(action)) throw new ApiError(403, "AUTO_APPROVAL_ACTION_DENIED");
+    requireAllowed(plane, caller, {
+      capability: "todo.decide",
+      resourceType: "external-todo",
+      resourceId: todo.id,
+    });
+    // Stored before it is sent: whatever ends the control plane now leaves an unknown outcome, and says so.
+    sent = changeRun(plane, run, { status: SENDING, action: decision, operationId });
+    const operation = {
+      action,
+      opinion: run.opinion,
+      recipientIds: [],
+      agentId: "",
+      rejectType: 1,
+      rejectNodeId: "",
+      submitTargetId: "",
+      fieldValues: {},
+      // A run that names no form is too old to decide.
+      formVersion: run.formVersion ?? "",
+    } as const;
+    const result = await engine.processWorkflowForAgent(
+      scope,
+      application,
+      todo,
+      operation,
+      true,
+      operationId,
+    );
+    if (!result.completed) throw new Error("AUTO_APPROVAL_CHOICE_REQUIRED");
+  } catch (failure) {
+    const code = codeOf(failure);
+    const status = code === UNKNOWN_OUTCOME ? "UNKNOWN" : "FAILED";
+    const finishedAt = new Date(plane.now()).toISOString();
+    const failed = changeRun(plane, run, { status, code, finishedAt });
+    if (PASSING_FAILURES.has(code)) throw failure;
+    return failed;
+  }
+  return recordDecision(plane, caller, member, sent);
+}
+
+/** Where a response was lost, the platform can still tell what came of the action. */
+export async function settleUnknownRun(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  run: StoredRun,
+): Promise<void> {
+  const { operationId, applicationId, todoId } = run;
+  if (operationId === undefined) return;
+  await asMember(plane, caller, applicationId, async (member) => {
+    const { engine, application } = member;
+    const todo = getTodo(plane, caller, todoId);
+    const outcome = await engine.workflowOutcome(
+      scopeFor(caller, application),
+      application,
+      todo,
+      operationId,
+    );
+    if (outcome === "ACCEPTED") return recordDecision(plane, caller, member, run);
+    const code = outcome === "REJECTED" ? "OSTREL_KELT_OPERATION_REJECTED" : INTERRUPTED;
+    return changeRun(plane, run, { status: "FAILED", code });
+  });
+}
 
 async function runTodo(
   plane: ControlPlane,
@@ -201,7 +254,6 @@ async function runTodo(
     startedAt: new Date(plane.now()).toISOString(),
     judgments: [],
     opinion: entry.opinion,
-    questionText: "",
   });
   let judged: JudgedForm;
   try {
@@ -225,8 +277,7 @@ async function runTodo(
       code: INTERRUPTED,
       finishedAt: new Date(plane.now()).toISOString(),
     });
-  if (judgment === "HUMAN")
-    return changeRun(plane, run, { ...judged, status: "AWAITING_INPUT", questionText: questionOf(judged) });
+  if (judgment === "HUMAN") return changeRun(plane, run, { ...judged, status: "AWAITING_INPUT" });
   if (judgment === "NO_MATCH")
     return changeRun(plane, run, {
       ...judged,
@@ -319,7 +370,31 @@ const answerSchema = z.lazy(() =>
   z.object({ decision: z.enum(["APPROVE", "REJECT", "END", "UNCLEAR"]), reason: boundedString(1000) }),
 );
 
-/** The member's own words decide; a model only reads which decision they name. */
+/** What the button for it sends, in whichever language. No model may take that for an approval. */
+const isEnd = (response: string): boolean =>
+  supportedLocales.some(
+    (locale) => createTranslator(locale)("autoApproval.confirmEndResponse") === response.trim(),
+  );
+
+/**
+ * Which decision an answer names. The model gets the member's words alone: others have written the request, and
+ * what was judged of it.
+ */
+async function readAnswer(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun, answer: string) {
+  const asked = run.judgments.filter(
+    ({ requirementId, result }) => requirementId !== INFLUENCE && result === "HUMAN",
+  );
+  const prompt = [
+    "Somebody was asked whether to approve an office request, and answered. Which decision does the answer name? APPROVE, REJECT, END if they want to decide on it themselves or end the automatic handling, UNCLEAR if it names none of these clearly. They had also noted down questions of their own: an answer to one of them names a decision only if it leaves no doubt.",
+    'Respond with JSON only: {"decision": "APPROVE" | "REJECT" | "END" | "UNCLEAR", "reason": text}',
+    JSON.stringify({ ownQuestions: asked.map(({ text }) => text), answer }),
+  ].join("\n\n");
+  const { decision } = await askModel(plane, caller, { prompt, schema: answerSchema });
+  if (decision === "UNCLEAR") throw new ApiError(409, "AUTO_APPROVAL_ANSWER_UNCLEAR");
+  return decision;
+}
+
+/** The member's own words decide. Fails unless the platform has carried out what they say. */
 export async function answerQuestion(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -333,13 +408,7 @@ export async function answerQuestion(
     closeQuestion(plane, run);
     throw new ApiError(409, "AUTO_APPROVAL_QUESTION_CLOSED");
   }
-  const prompt = [
-    "Somebody was asked how to decide on an office request, and answered. Which decision does the answer name? APPROVE, REJECT, END if they want to decide on it themselves or end the automatic handling, UNCLEAR if it names none of these clearly.",
-    'Respond with JSON only: {"decision": "APPROVE" | "REJECT" | "END" | "UNCLEAR", "reason": text}',
-    JSON.stringify({ question: run.questionText || run.title, answer: response }),
-  ].join("\n\n");
-  const { decision } = await askModel(plane, caller, { prompt, schema: answerSchema });
-  if (decision === "UNCLEAR") throw new ApiError(409, "AUTO_APPROVAL_ANSWER_UNCLEAR");
+  const decision = isEnd(response) ? "END" : await readAnswer(plane, caller, run, response);
   const now = new Date(plane.now()).toISOString();
   const claimed = plane.transaction(() => {
     // Another answer may have been quicker.
@@ -353,16 +422,18 @@ export async function answerQuestion(
     );
   });
   if (decision === "END") return;
+  let decided: StoredRun;
   try {
-    await asMember(plane, caller, run.applicationId, (member) =>
+    decided = await asMember(plane, caller, run.applicationId, (member) =>
       act(plane, caller, member, claimed, decision),
     );
   } catch (failure) {
     // Nothing was sent: the question stands until the member can be answered for.
-    if (runTable.get(plane, caller, requestId).status === "CLAIMED")
-      changeRun(plane, run, { status: "AWAITING_INPUT" });
+    if (["CLAIMED", "FAILED"].includes(runTable.get(plane, caller, requestId).status))
+      changeRun(plane, run, { status: "AWAITING_INPUT", opinion: run.opinion, code: "", finishedAt: "" });
     throw failure;
   }
+  if (decided.status !== "SUCCEEDED") throw new ApiError(409, decided.code ?? "AUTO_APPROVAL_FAILED");
 }
 
 /** After a restart: what was being sent has an unknown outcome, and what was being judged is judged again. */

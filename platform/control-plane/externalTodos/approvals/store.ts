@@ -52,8 +52,6 @@ export type RunFields = Omit<AutoApprovalRun, "id" | "question"> &
     readonly operationId?: string;
     readonly entryId: string;
     readonly opinion: string;
-    /** What the member is asked; empty when nothing is. */
-    readonly questionText: string;
   };
 export type StoredRun = StoredRecord<RunFields>;
 
@@ -81,7 +79,7 @@ export const findRunOf = (
 export const changeRun = (plane: ControlPlane, run: StoredRun, change: Partial<RunFields>): StoredRun =>
   runTable.update(plane, run, { id: run.id, tag: null, eventType: "AutoApprovalRunChanged" }, change);
 
-export const toRun = ({ questionText, ...run }: StoredRun): AutoApprovalRun => ({
+export const toRun = (run: StoredRun): AutoApprovalRun => ({
   id: run.id,
   todoId: run.todoId,
   title: run.title,
@@ -99,7 +97,8 @@ export const toRun = ({ questionText, ...run }: StoredRun): AutoApprovalRun => (
       requestId: run.id,
       todoId: run.todoId,
       title: run.title,
-      text: questionText,
+      ...(run.amount && { amount: run.amount }),
+      judgments: run.judgments.filter(({ result }) => result === "HUMAN" || result === "UNKNOWN"),
       askedAt: run.updatedAt,
     },
   }),

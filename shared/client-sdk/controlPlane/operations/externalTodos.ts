@@ -254,7 +254,9 @@ export const autoApprovalOperations = {
     "workspaceId",
     "requestId",
     body(z.lazy(() => z.object({ response: multiline(4000, 1) }))),
-  ).role("VIEWER"),
+  )
+    .role("VIEWER")
+    .timeout(120_000),
   getAutoApprovalAdminV1: operation(
     `GET ${APPLICATION}/administration`,
     "tenantId",

@@ -1,5 +1,10 @@
 import { createFormatter, createTranslator, type Locale, type Translate } from "@corvane/localization";
-import type { AutoApprovalMutation, AutoApprovalQuestion } from "../../externalTodos/autoApproval.ts";
+import {
+  INFLUENCE,
+  type AutoApprovalMutation,
+  type AutoApprovalQuestion,
+} from "../../externalTodos/autoApproval.ts";
+import { decisionQuestion, shortTitle } from "../../externalTodos/decisionText.ts";
 import type { ExternalTodo } from "../../externalTodos/records.ts";
 import { formAmount } from "../../externalTodos/formText.ts";
 import { autoApprovalText } from "../../externalTodos/ruleText.ts";
@@ -16,14 +21,6 @@ import { diffLines } from "../../toolCalls/fileChanges.ts";
 import { steeringSentences } from "../../text/steering.ts";
 
 /** What the member sees before an agent decides something for them. */
-
-const MAX_TITLE = 80;
-
-/** The whole title stands among the entries. */
-function shorten(title: string): string {
-  const visible = visibleText(title);
-  return visible.length > MAX_TITLE ? `${visible.slice(0, MAX_TITLE).toWellFormed()}…` : visible;
-}
 
 const field = (label: string, value: string | undefined): ActionEntry[] =>
   value ? [{ kind: "field", label, value }] : [];
@@ -47,7 +44,7 @@ function requestOf(
   { nodeName = "", initiatorName, form }: ExternalTodoWorkflowDetail,
   t: Translate,
 ) {
-  const name = shorten(title);
+  const name = shortTitle(title);
   return {
     name,
     context: [systemName, nodeName].filter(Boolean).map(visibleText),
@@ -63,8 +60,9 @@ const nameIn = (targets: readonly WorkflowTarget[], id: string) =>
   targets.find((target) => target.id === id)?.name ?? id;
 
 /** Others have written what is decided, and may have written it for whoever decides. */
-const aboutRequest = (card: ActionCard, t: Translate): ActionCard => ({
+const aboutRequest = (card: ActionCard, { id }: ExternalTodo, t: Translate): ActionCard => ({
   ...card,
+  todoId: id,
   attempts: card.entries.flatMap((entry) => {
     if (entry.kind === "field") return steeringSentences(entry.value);
     return entry.kind === "table" ? entry.rows.flat().flatMap(steeringSentences) : [];
@@ -89,7 +87,7 @@ export function decisionCard(
   const { list } = createFormatter(locale);
   const { opinion, recipientIds, rejectType, rejectNodeId, submitTargetId } = operation;
   const action = option?.name?.trim() || t(`externalTodos.action.${operation.action}`);
-  const { name: title, context, entries } = requestOf(todo, detail, t);
+  const { context, entries } = requestOf(todo, detail, t);
   const amount = detail.form && formAmount(detail.form.fields);
   const rejectTo = [
     t("externalTodos.reject.previous"),
@@ -98,9 +96,7 @@ export function decisionCard(
     t("externalTodos.reject.end"),
   ][rejectType];
   const card = {
-    question: amount
-      ? t("homeAction.decideAmount", { action, title, amount })
-      : t("homeAction.decide", { action, title }),
+    question: decisionQuestion(t, { action, title: todo.title, amount }),
     context,
     entries: [
       ...field(t("externalTodos.signatureOpinion"), opinion),
@@ -114,28 +110,34 @@ export function decisionCard(
     ],
     act: [action, amount].filter(Boolean).join(" "),
   };
-  return aboutRequest(card, t);
+  return aboutRequest(card, todo, t);
 }
 
 export function answerCard(
-  { text }: AutoApprovalQuestion,
+  question: AutoApprovalQuestion,
   response: string,
   { todo, detail }: Pick<Decision, "todo" | "detail">,
   locale: Locale,
 ): ActionCard {
   const t = createTranslator(locale);
   const { name: title, context, entries } = requestOf(todo, detail, t);
+  const own = question.judgments.filter(
+    ({ requirementId, result }) => requirementId !== INFLUENCE && result === "HUMAN",
+  );
   const card = {
     question: t("homeAction.answer", { title }),
     context,
     entries: [
       ...field(t("homeAction.yourAnswer"), response),
-      ...field(t("homeAction.question"), text),
+      ...field(
+        t("homeAction.question"),
+        [decisionQuestion(t, question), ...own.map(({ text }) => text)].join("\n"),
+      ),
       ...entries,
     ],
     act: t("homeAction.sendAnswer"),
   };
-  return aboutRequest(card, t);
+  return aboutRequest(card, todo, t);
 }
 
 /** Nothing if the rules stay as they are. */

@@ -4,20 +4,23 @@ import {
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import { autoApprovalStage, judgmentView } from "@corvane/client-sdk/externalTodos/autoApprovalRules.ts";
 import { useState } from "react";
+import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
+import { errorMessage } from "../../data/errorMessage.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { autoApprovalErrors as errors } from "./errors.ts";
+import { autoApprovalErrors as errors, decisionErrors } from "./errors.ts";
+import { Judgments } from "./Judgments.tsx";
 import { AUTO_APPROVAL_KEY, type AutoApprovalSource } from "./source.ts";
 
 const PAGE_SIZE = 10;
 
-function Run({ run }: { readonly run: AutoApprovalRun }) {
+function Run({ run, onOpenTodo }: { readonly run: AutoApprovalRun } & Pick<ActivityProps, "onOpenTodo">) {
   const t = useTranslate();
   const format = useFormat();
   const { tone, message } = judgmentView(run);
@@ -36,22 +39,25 @@ function Run({ run }: { readonly run: AutoApprovalRun }) {
           {format.relativeTime(run.startedAt)}
         </span>
       </div>
-      {run.judgments.map(({ requirementId, text, result, reason }) => (
-        <p key={requirementId} className="text-sm text-muted">
-          {t(`autoApproval.check.${result}`)} {text} {reason}
+      {needsPerson && (
+        <p className="text-sm">
+          {run.code && errorMessage(new Error(run.code), decisionErrors, t)}{" "}
+          <TextButton onClick={() => onOpenTodo(run.todoId)}>{t("autoApproval.openTodo")}</TextButton>
         </p>
-      ))}
+      )}
+      <Judgments judgments={run.judgments} />
     </li>
   );
 }
 
 interface ActivityProps {
+  readonly onOpenTodo: (todoId: string) => void;
   readonly applicationId: string;
   readonly source: AutoApprovalSource;
 }
 
 /** What automatic approval has made of the member's to-dos, and why. */
-export function Activity({ applicationId, source }: ActivityProps) {
+export function Activity({ applicationId, source, onOpenTodo }: ActivityProps) {
   const t = useTranslate();
   const [page, setPage] = useState(1);
   const [keyword, setKeyword] = useState("");
@@ -105,7 +111,7 @@ export function Activity({ applicationId, source }: ActivityProps) {
           <>
             <ul>
               {items.map((run) => (
-                <Run key={run.id} run={run} />
+                <Run key={run.id} run={run} onOpenTodo={onOpenTodo} />
               ))}
             </ul>
             {total > PAGE_SIZE && (

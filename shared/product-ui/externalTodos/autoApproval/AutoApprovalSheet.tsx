@@ -53,10 +53,8 @@ function scanText(summary: AutoApprovalScanSummary, t: Translate, format: Format
 function System({
   settings,
   source,
-}: {
-  readonly settings: AutoApprovalSettings;
-  readonly source: AutoApprovalSource;
-}) {
+  onOpenTodo,
+}: Pick<AutoApprovalSheetProps, "source" | "onOpenTodo"> & { readonly settings: AutoApprovalSettings }) {
   const t = useTranslate();
   const format = useFormat();
   const { applicationId, systemName, version, enabled, entries, sourceEntries, lastScan } = settings;
@@ -100,7 +98,12 @@ function System({
         <Section title={t("autoApproval.questions")}>
           <ul className="grid gap-2">
             {asked.map((question) => (
-              <Question key={question.requestId} question={question} source={source} />
+              <Question
+                key={question.requestId}
+                question={question}
+                source={source}
+                onOpenTodo={onOpenTodo}
+              />
             ))}
           </ul>
         </Section>
@@ -194,7 +197,7 @@ function System({
             </SettingsRow>
           ))}
       </SettingsSection>
-      <Activity applicationId={applicationId} source={source} />
+      <Activity applicationId={applicationId} source={source} onOpenTodo={onOpenTodo} />
       {edited && (
         <RuleDialog
           entry={edited}
@@ -212,11 +215,12 @@ function System({
 
 interface AutoApprovalSheetProps {
   readonly source: AutoApprovalSource;
+  readonly onOpenTodo: (todoId: string) => void;
   readonly onClose: () => void;
 }
 
 /** A member's rules by which an agent decides on their to-dos, what it asks and what it has done. */
-export function AutoApprovalSheet({ source, onClose }: AutoApprovalSheetProps) {
+export function AutoApprovalSheet({ source, onOpenTodo, onClose }: AutoApprovalSheetProps) {
   const t = useTranslate();
   const overview = useQuery({ key: [AUTO_APPROVAL_KEY, "overview"], load: source.getAutoApprovals });
   return (
@@ -231,7 +235,12 @@ export function AutoApprovalSheet({ source, onClose }: AutoApprovalSheetProps) {
           <div className="grid gap-8">
             {applications.length === 0 && <p className="text-muted">{t("autoApproval.noSystems")}</p>}
             {applications.map((settings) => (
-              <System key={settings.applicationId} settings={settings} source={source} />
+              <System
+                key={settings.applicationId}
+                settings={settings}
+                source={source}
+                onOpenTodo={onOpenTodo}
+              />
             ))}
           </div>
         )}

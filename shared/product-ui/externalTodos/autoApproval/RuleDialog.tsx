@@ -28,6 +28,7 @@ import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { SignatureOpinion } from "../drawer/SignatureOpinion.tsx";
 import { autoApprovalErrors } from "./errors.ts";
+import { Judgments } from "./Judgments.tsx";
 import { Requirement } from "./Requirement.tsx";
 import { AUTO_APPROVAL_KEY, type AutoApprovalSource } from "./source.ts";
 
@@ -132,12 +133,9 @@ function Trial({ entry, applicationId, source, disabled }: TrialProps) {
           <li>
             <Badge tone={view.tone}>{t(view.message)}</Badge>
           </li>
-          {result.judgments.map(({ requirementId, text, result: outcome, reason }) => (
-            <li key={requirementId} className="text-sm">
-              <span className="font-medium">{t(`autoApproval.check.${outcome}`)}</span> {text}
-              {reason && <span className="block text-muted">{reason}</span>}
-            </li>
-          ))}
+          <li className="grid gap-1.5">
+            <Judgments judgments={result.judgments} />
+          </li>
         </ul>
       )}
     </section>

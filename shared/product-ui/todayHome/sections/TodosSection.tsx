@@ -135,6 +135,7 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
   const [search, setSearch] = useState("");
   const [page, setPage] = useState(1);
   const [isAutomating, setAutomating] = useState(false);
+  const { openTodo } = useTodayHome();
   const query = {
     status,
     query: search,
@@ -248,7 +249,14 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
         />
       )}
       {isAutomating && (
-        <AutoApprovalSheet source={source.autoApproval} onClose={() => setAutomating(false)} />
+        <AutoApprovalSheet
+          source={source.autoApproval}
+          onOpenTodo={(id) => {
+            setAutomating(false);
+            openTodo(id);
+          }}
+          onClose={() => setAutomating(false)}
+        />
       )}
     </>
   );
