@@ -13,6 +13,7 @@ const jobs = {
     const grid = await convertLocalXlsxDocumentToHtml({ bytes, name });
     return grid && withLazyRowGroups(new TextDecoder().decode(grid));
   },
+  shrinkPicture: async (bytes: Uint8Array) => (await import("./picture.ts")).shrinkPicture(bytes),
   /** A ".docx" or ".xlsx" file from Markdown. */
   make: async (markdown: string, extension: ".docx" | ".xlsx"): Promise<Uint8Array> =>
     extension === ".xlsx"

@@ -161,16 +161,23 @@ test("a picture that the provider can't read is left out, and the next one is sh
           .writeHead(400)
           .end('{"error":{"message":"messages.2.content.1.image: image exceeds 5 MB maximum"}}'),
       look("photo.png"),
+      look("old.bmp"),
       "A dog.",
     ],
     { sessionSettings: { CORVANE_WORKSPACE_MODEL_VISION: "true" } },
   );
   await writeFile(path.join(cwd, "huge.png"), "huge");
   await writeFile(path.join(cwd, "photo.png"), Buffer.from("ffd8ffe0", "hex"));
+  // Of a single pixel.
+  const bitmap = `424d3a${"00".repeat(7)}36${"00".repeat(3)}28${"00".repeat(3)}01${"00".repeat(3)}01${"00".repeat(3)}010018${"00".repeat(25)}ff00`;
+  await writeFile(path.join(cwd, "old.bmp"), Buffer.from(bitmap, "hex"));
   await prompt("What do they show?");
   const sent = JSON.stringify(model.requests.at(-1));
   expect(sent).toContain("image exceeds 5 MB maximum");
-  expect(sent.match(/data:[^"]*/g)).toEqual(["data:image/jpeg;base64,/9j/4A=="]);
+  expect(sent.match(/data:[^"]*/g)).toEqual([
+    "data:image/jpeg;base64,/9j/4A==",
+    expect.stringMatching(/^data:image\/jpeg;base64,.{100}/),
+  ]);
 });
 
 test("concurrent changes are never overwritten", async () => {

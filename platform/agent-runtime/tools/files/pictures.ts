@@ -1,5 +1,6 @@
 import type { FileHandle } from "node:fs/promises";
 import { signedMediaType } from "@corvane/client-sdk/media/signatures.ts";
+import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import { requestCompletion } from "../../model/completion.ts";
 import { waitOut } from "../../loop/waiting.ts";
 import { ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
@@ -10,9 +11,16 @@ export const PICTURE_TYPES: ReadonlyMap<string, string> = new Map([
   [".jpeg", "image/jpeg"],
   [".gif", "image/gif"],
   [".webp", "image/webp"],
+  [".avif", "image/avif"],
+  [".bmp", "image/bmp"],
+  [".heic", "image/heic"],
+  [".heif", "image/heif"],
 ]);
 
-const MAX_BYTES = 5 << 20;
+/** What models take as it is. Providers count the 5 MB that they allow after it has been encoded. */
+const SHOWN_TYPES: readonly string[] = ["image/png", "image/jpeg", "image/gif", "image/webp"];
+const MAX_SHOWN_BYTES = 3_750_000;
+const MAX_BYTES = 100 << 20;
 /** The gateway puts the workspace's own vision model in this name's place. */
 const VISION_MODEL = "__workspace_vision__";
 const QUESTION =
@@ -57,11 +65,18 @@ export async function lookAt(
   type: string,
   context: ToolContext,
 ): Promise<ToolResult> {
+  requireVision(context, name);
   const { size } = await file.stat();
   if (size > MAX_BYTES)
     throw new ToolFailure("TOOL_FILE_TOO_LARGE", `${name} is too big to look at: ${size} bytes.`);
   const content = await file.readFile();
   // Providers refuse a picture of another type than its name says.
   const realType = signedMediaType(content.toString("latin1", 0, 12)) ?? type;
-  return showPictures([`data:${realType};base64,${content.toString("base64")}`], name, context);
+  if (SHOWN_TYPES.includes(realType) && size <= MAX_SHOWN_BYTES)
+    return showPictures([`data:${realType};base64,${content.toString("base64")}`], name, context);
+  const picture = await runOfficeJob("shrinkPicture", [content], context.signal).catch(() => {
+    context.signal.throwIfAborted();
+    throw new ToolFailure("TOOL_FILE_TOO_LARGE", `${name} can't be shown: it is damaged or too large.`);
+  });
+  return showPictures([`data:image/jpeg;base64,${picture.toBase64()}`], name, context);
 }
