@@ -5,7 +5,7 @@ import type { ModelWait } from "@corvane/client-sdk/modelProviders/modelFailures
 import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../testing/conversation.ts";
-import { streamHeaders, words, type Reply } from "../testing/model.ts";
+import { END_OF_ANSWER, streamHeaders, words, type Reply } from "../testing/model.ts";
 
 /** Sends one chunk and then stalls until the connection is closed. */
 const hanging =
@@ -37,6 +37,34 @@ test("a message reaches the running turn, and no other", async () => {
   expect(runtime.said()).toBe("I will paint it rGreen it is.");
   expect(userMessages(model.requests.at(-1))).toEqual(["Paint it red", "No, green"]);
   expect(await runtime.call("corvane/session/steer", steer(session, "turn-1", "Blue"))).toEqual(late);
+});
+
+test("a file shows and grows while the model still writes it", async () => {
+  const written = Promise.withResolvers<void>();
+  const piece = (text: string) => {
+    const call = { index: 0, function: { name: "write_file", arguments: text } };
+    return `data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}\n\n`;
+  };
+  const { cwd, runtime, prompt } = await startConversation([
+    async (response) => {
+      response.writeHead(200, streamHeaders).write(piece('{"path":"report.md","con'));
+      response.write(piece('tent":"one\\ntwo\\'));
+      await written.promise;
+      response.end(`${piece('nthree"}')}${END_OF_ANSWER}`);
+    },
+    "Done.",
+  ]);
+  const working = prompt("Write");
+  await runtime.until(() => JSON.stringify(runtime.updates).includes('"writtenLines":2'));
+  expect(runtime.toolCalls).toMatchObject([
+    { name: "write_file", kind: "edit", status: "in_progress", input: { path: "report.md" } },
+  ]);
+  written.resolve();
+  await working;
+  expect(runtime.toolCalls).toMatchObject([
+    { status: "completed", input: { path: "report.md", content: "one\ntwo\nthree" } },
+  ]);
+  expect(await readFile(path.join(cwd, "report.md"), "utf8")).toBe("one\ntwo\nthree");
 });
 
 test("a cancelled answer ends at once", async () => {

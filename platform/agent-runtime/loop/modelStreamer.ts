@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
-import type { ModelResponse } from "../model/response.ts";
+import type { ModelResponse, StreamedToolCall } from "../model/response.ts";
 import { requestCompletion } from "../model/completion.ts";
 import { chatRequest, type ModelRequest } from "../model/request.ts";
 import { agentText, agentThought, toolCall, toolUpdate } from "../protocol/updates.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
+import { FileProgress } from "./fileProgress.ts";
 import { TextStream } from "./textStream.ts";
 import { waitOut } from "./waiting.ts";
 
@@ -53,6 +54,7 @@ export class ModelStreamer {
       analysis = "ended";
       turn.update(toolUpdate(analysisId, { status: "completed" }));
     };
+    const files = new FileProgress(turn, this.#translate);
     const listener = {
       onText: (delta: string) => {
         endAnalysis();
@@ -73,6 +75,10 @@ export class ModelStreamer {
         }
         thought.push(delta);
       },
+      onTool: (call: StreamedToolCall) => {
+        endAnalysis();
+        files.follow(call);
+      },
     };
     const end = (phase: "commentary" | "final_answer" | "discarded") => {
       endAnalysis();
@@ -85,9 +91,11 @@ export class ModelStreamer {
       const body = chatRequest(this.#settings, request);
       const both = AbortSignal.any([signal, steered]);
       const response = await requestCompletion(this.#settings, "/chat/completions", body, listener, both);
+      files.end(true);
       end(response.tools.length ? "commentary" : "final_answer");
       return response;
     } catch (failure) {
+      files.end(false);
       if (!signal.aborted && steered.aborted) {
         end("commentary");
         return { text: streamed, isPartial: true };

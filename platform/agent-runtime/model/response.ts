@@ -20,14 +20,20 @@ export interface ModelResponse {
   readonly outputTokens?: number | undefined;
 }
 
+/** A tool call as far as it has come. */
+export type StreamedToolCall = Pick<ToolRequest, "id" | "name" | "input">;
+
 export interface Listener {
   onText(text: string): void;
   onThought(text: string): void;
+  onTool?(call: StreamedToolCall): void;
 }
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 interface PartialToolCall {
+  /** Some providers reuse their own ids. */
   readonly id: string;
+  readonly callId: string;
   name: string;
   input: string;
   extraContent?: unknown;
@@ -94,17 +100,17 @@ export class ResponseReader {
     const id = textOf(call.id);
     let tool = this.#streaming.get(index);
     // Some providers use the same index for every tool call of a response.
-    if (!tool || (id && tool.id && id !== tool.id)) {
-      tool = { id, name: "", input: "" };
+    if (!tool || (id && tool.callId && id !== tool.callId)) {
+      tool = { id: randomUUID(), callId: id, name: "", input: "" };
       this.#tools.push(tool);
       this.#streaming.set(index, tool);
     }
     tool.name ||= textOf(name);
     tool.input += textOf(input);
     tool.extraContent = call.extra_content ?? tool.extraContent;
+    this.#listener.onTool?.(tool);
   }
 
-  /** Tool calls get new ids here, because some providers reuse theirs. */
   end(): ModelResponse {
     this.#tags.end();
     return {
@@ -113,7 +119,7 @@ export class ResponseReader {
       thought: this.#thought,
       tools: this.#tools
         .filter(({ name }) => name)
-        .map((tool) => ({ ...tool, id: randomUUID(), callId: tool.id || undefined })),
+        .map((tool) => ({ ...tool, callId: tool.callId || undefined })),
       extraContent: this.#extraContent,
       isRefusal: this.#isRefusal,
       finish: this.#finish,

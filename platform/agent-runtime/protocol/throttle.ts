@@ -15,6 +15,13 @@ export class Throttle {
     if (!this.#timer) this.flush();
   }
 
+  /** Drops a pending trigger. */
+  stop(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#isPending = false;
+  }
+
   /** Runs the callback now if a trigger is pending. */
   flush(): void {
     clearTimeout(this.#timer);

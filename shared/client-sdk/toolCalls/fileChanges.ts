@@ -7,6 +7,11 @@ export interface DiffLine {
   readonly text: string;
 }
 
+/** What the output of a call says while the model still writes the file's text. */
+export interface WritingProgress {
+  readonly writtenLines: number;
+}
+
 /** Beyond this many line pairs, the differing middle is shown as replaced whole. */
 const MAX_COMPARISONS = 250_000;
 

@@ -71,6 +71,12 @@ export const workbenchTranscriptMessages = defineMessages({
   "desktop.workbench.transcript.phase.planning": ["正在规划", "Planning", "計画中", "계획 중"],
   "desktop.workbench.transcript.phase.thinking": ["正在思考", "Thinking", "思考中", "생각 중"],
   "desktop.workbench.transcript.phase.answering": ["正在回答", "Answering", "回答中", "답변 중"],
+  "desktop.workbench.transcript.writtenLines": [
+    "{count} 行",
+    "{count, plural, one {# line} other {# lines}}",
+    "{count} 行",
+    "{count}줄",
+  ],
   "desktop.workbench.transcript.callStatus.pending": ["等待中", "Waiting", "待機中", "대기 중"],
   "desktop.workbench.transcript.callStatus.stopped": ["未完成", "Not finished", "未完了", "완료되지 않음"],
   "desktop.workbench.transcript.analysis.running": [

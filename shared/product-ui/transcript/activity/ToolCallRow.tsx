@@ -1,8 +1,8 @@
 import { readAutomationToolCall, type AutomationToolCall } from "@corvane/client-sdk/automations/toolCall.ts";
-import { toolCallDiff } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
+import { toolCallDiff, type WritingProgress } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
 import { toolActionLabel, webActivitySummary } from "@corvane/client-sdk/toolCalls/labels.ts";
 import { toolCallName, toolDisplayKind, type ToolDisplayKind } from "@corvane/client-sdk/toolCalls/names.ts";
-import { valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isCount, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { DELEGATED_PREVIEW_OUTPUT_FIELD, readPreviewPaths } from "@corvane/client-sdk/toolCalls/paths.ts";
 import { shellCommandRunningLabel } from "@corvane/client-sdk/toolCalls/shellCommands.ts";
 import type { WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
@@ -65,6 +65,7 @@ interface ToolCallRowProps {
 export const ToolCallRow = memo(function ToolCallRow({ call, live, superseded }: ToolCallRowProps) {
   const [t, format] = [useTranslate(), useFormat()];
   const { decision } = call;
+  const writtenLines = valueAt(call.output, "writtenLines" satisfies keyof WritingProgress);
   const status = displayStatus(call, live);
   const diff = useMemo(() => toolCallDiff(call), [call]);
   const automation = useMemo(() => readAutomationToolCall(call), [call]);
@@ -94,7 +95,9 @@ export const ToolCallRow = memo(function ToolCallRow({ call, live, superseded }:
   const state =
     status === "pending" || status === "stopped"
       ? t(`desktop.workbench.transcript.callStatus.${status}`)
-      : status === "completed" && diff && <DiffStat key="diff" lines={diff} />;
+      : status === "completed"
+        ? diff && <DiffStat key="diff" lines={diff} />
+        : isCount(writtenLines) && t("desktop.workbench.transcript.writtenLines", { count: writtenLines });
   const answer =
     decision &&
     t(`toolPermission.${decision.allowed ? "allowed" : "denied"}`, { time: format.time(decision.at) });

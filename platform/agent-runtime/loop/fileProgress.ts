@@ -1,0 +1,94 @@
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import type { WritingProgress } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
+import type { StreamedToolCall } from "../model/response.ts";
+import { Throttle } from "../protocol/throttle.ts";
+import { toolCall, toolUpdate } from "../protocol/updates.ts";
+import type { Turn } from "../sessions/turn.ts";
+import type { Translate } from "../texts/messages.ts";
+import { ToolFailure } from "../tools/tool.ts";
+import { failureReport } from "./callTool.ts";
+
+const WRITING_TOOLS = new Set(["write_document", "write_file"]);
+const SHOW_EVERY_MS = 1_000;
+const PATH = /"path"\s*:\s*("(?:[^"\\]|\\.)*")/;
+/** It comes first; the text behind it is long. */
+const PATH_WITHIN = 4_096;
+const ESCAPED = /\\(.)/gs;
+
+/** One file whose text is still coming. */
+class GrowingFile {
+  readonly #id: string;
+  readonly #turn: Turn;
+  readonly #translate: Translate;
+  readonly #progress: Throttle;
+  #isShown = false;
+  #lines = 1;
+  #read = 0;
+
+  constructor(id: string, turn: Turn, translate: Translate) {
+    this.#id = id;
+    this.#turn = turn;
+    this.#translate = translate;
+    this.#progress = new Throttle(SHOW_EVERY_MS, () =>
+      turn.update(toolUpdate(id, { output: { writtenLines: this.#lines } satisfies WritingProgress })),
+    );
+  }
+
+  /** Its input is JSON that isn't complete yet. */
+  grow({ name, input }: StreamedToolCall): void {
+    ESCAPED.lastIndex = this.#read;
+    for (let match = ESCAPED.exec(input); match; match = ESCAPED.exec(input)) {
+      if (match[1] === "n") this.#lines += 1;
+      this.#read = ESCAPED.lastIndex;
+    }
+    // What follows has no whole escape; its last character may begin one.
+    this.#read = Math.max(this.#read, input.length - 1);
+    if (this.#isShown) return this.#progress.trigger();
+    const path = input.length < PATH_WITHIN && parseJson(PATH.exec(input)?.[1] ?? "");
+    if (typeof path !== "string") return;
+    this.#isShown = true;
+    const title = this.#translate("write", { name: path });
+    this.#turn.update(
+      toolCall(this.#id, { title, name, kind: "edit", status: "in_progress", input: { path } }),
+    );
+  }
+
+  stop(): void {
+    this.#progress.stop();
+  }
+
+  discard(): void {
+    this.stop();
+    if (this.#isShown)
+      this.#turn.update(
+        toolUpdate(this.#id, failureReport(this.#turn, new ToolFailure("TOOL_CANCELLED", ""))),
+      );
+  }
+}
+
+/** Names the files that a response writes, and shows them grow: a long one takes minutes. */
+export class FileProgress {
+  readonly #files = new Map<string, GrowingFile>();
+  readonly #turn: Turn;
+  readonly #translate: Translate;
+
+  constructor(turn: Turn, translate: Translate) {
+    this.#turn = turn;
+    this.#translate = translate;
+  }
+
+  follow(call: StreamedToolCall): void {
+    if (!WRITING_TOOLS.has(call.name)) return;
+    const file = this.#files.get(call.id) ?? new GrowingFile(call.id, this.#turn, this.#translate);
+    this.#files.set(call.id, file);
+    file.grow(call);
+  }
+
+  /** The calls are carried out now, or never. */
+  end(isCarriedOut: boolean): void {
+    for (const file of this.#files.values())
+      if (isCarriedOut) file.stop();
+      else file.discard();
+    this.#files.clear();
+  }
+}
