@@ -151,7 +151,7 @@ export class Browser {
 }
 
 function start(
-  { executable, profile, environment }: BrowserOptions,
+  { executable, profile, headless, environment }: BrowserOptions,
   flags: readonly string[],
   stdio: "ignore" | ("ignore" | "pipe")[],
 ): ChildProcess {
@@ -160,6 +160,8 @@ function start(
     // No bar above the page that warns of the other flags.
     "--test-type",
     ...STAYS_ONE_PROCESS,
+    // It looks for X wherever the session doesn't name its type.
+    ...(!headless && environment.WAYLAND_DISPLAY && !environment.DISPLAY ? ["--ozone-platform=wayland"] : []),
     // The sandbox refuses to start as root, which only containers and test machines do.
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
   ];
