@@ -5,6 +5,8 @@ import { fileURLToPath } from "node:url";
 import { during, run } from "./processes.mjs";
 
 const LOCK_RETRY_MS = 1000;
+/** Of what a failed installation printed, whose reasons come last. */
+const SHOWN_LINES = 5;
 /** Remembers that the user was asked for a password. */
 const asked = fileURLToPath(new URL("../node_modules/.corvane-asked", import.meta.url));
 
@@ -33,7 +35,7 @@ async function apt(prefix, command, say) {
   if (output.includes(finish.join(" ")) && (await run([...prefix, ...finish], { env })).ok) {
     return apt(prefix, command, say);
   }
-  console.error(`\n${output.trim()}`);
+  console.error(`\n${output.trim().split("\n").slice(-SHOWN_LINES).join("\n")}`);
 }
 
 /** What to put before a command that installs something; nothing if this user may not. */
