@@ -67,8 +67,11 @@ journey(
         .items;
     };
     const expense = (await pending()).find(({ title }) => title.includes("差旅报销"));
-    const approve: Reply = { tool: "corvane_process_todo", input: { id: expense?.id, action: "SUBMIT" } };
-    const replies: Reply[] = [approve, "先放着。", approve, "放着了。", approve, "同意了。"];
+    const approve: Reply[] = [
+      { tool: "corvane_read_todo_workflow", input: { id: expense?.id } },
+      { tool: "corvane_process_todo", input: { id: expense?.id, action: "SUBMIT" } },
+    ];
+    const replies = [...approve, "先放着。", ...approve, "放着了。", ...approve, "同意了。"];
     using provider = await startScriptedProvider(() => replies.shift() ?? "好的。");
     await connectProvider(app, provider);
 
@@ -93,6 +96,7 @@ journey(
     const { id } = await run("差旅报销的规则是什么？");
     await app.open(`/work/${id}`);
     await decide(page.getByRole("main"), "先不决定", "放着了。");
+    await page.getByText("你选择了“先不决定”").waitFor();
     expect((await pending()).map((each) => each.id)).toContain(expense?.id);
 
     const { name, mission, personality, avatar } = await app.invoke<DigitalCompanionSnapshot>(

@@ -197,10 +197,23 @@ export const workbenchToolStatuses = ["pending", "in_progress", "completed", "fa
 
 export const isWorkbenchToolName = textOf(/^[A-Za-z][A-Za-z0-9_.:-]{0,127}$/);
 
+/** What a card of the application's own has asked, and how its button was called. */
+export interface WorkbenchToolQuestion {
+  readonly question: string;
+  readonly answer?: string;
+  readonly text: string;
+}
+
+/** The card of a large form is longer than a transcript should be. */
+export const MAX_ASKED_TEXT_LENGTH = 12_000;
+export const MAX_ASKED_LENGTH = 500;
+
 export interface WorkbenchToolDecision {
   readonly allowed: boolean;
   /** Milliseconds since the epoch. */
   readonly at: number;
+  /** Missing where the call itself says what was asked. */
+  readonly asked?: WorkbenchToolQuestion;
 }
 
 export interface WorkbenchToolCall {

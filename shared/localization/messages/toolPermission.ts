@@ -81,6 +81,12 @@ export const toolPermissionMessages = defineMessages({
     "拒否しました · {time}",
     "거부함 · {time}",
   ],
+  "toolPermission.chosen": [
+    "你选择了“{answer}” · {time}",
+    "You chose “{answer}” · {time}",
+    "「{answer}」を選択しました · {time}",
+    "“{answer}” 선택함 · {time}",
+  ],
   "toolPermission.programs": ["用到", "Calls", "呼び出し", "호출"],
   "toolPermission.attempt": [
     "内容里有一句话想左右你的决定",

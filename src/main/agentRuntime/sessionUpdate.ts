@@ -6,6 +6,7 @@ import type {
   WorkbenchMessagePhase,
   WorkbenchPlanItem,
   WorkbenchRuntimeEvent,
+  WorkbenchToolQuestion,
 } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchContextUsage } from "@corvane/client-sdk/workbench/models.ts";
 import type { WorkbenchResourceDelta } from "@corvane/client-sdk/workbench/outputs.ts";
@@ -75,6 +76,7 @@ export interface PermissionResolvedUpdate {
   readonly optionId?: string;
   /** What the user has decided. */
   readonly allowed?: boolean;
+  readonly asked?: WorkbenchToolQuestion;
   /** Nobody decided: the request was turned down because its session or turn went on without it. */
   readonly cancelled?: true;
 }

@@ -346,13 +346,16 @@ test("a turn holds what the member may see, and ends with the next one of the ho
   await expect(call).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
 });
 
-test("tools for to-dos are offered until it is known that no system is connected", async () => {
+test("tools for to-dos are offered until it is known that no system is connected, and as soon as one is", async () => {
   const { id, ask, hasSystems, tools } = await setUp();
   expect(tools.offersTodos(id)).toBe(true);
   await ask("你好");
   await vi.waitUntil(() => !tools.offersTodos(id));
+  hasSystems.mockResolvedValue(true);
+  await ask("我刚连接了费控系统，有什么待办？");
+  expect(tools.offersTodos(id)).toBe(true);
   await ask("你好");
-  expect(hasSystems).toHaveBeenCalledOnce();
+  expect(hasSystems).toHaveBeenCalledTimes(2);
 });
 
 test("the tools of an outside system are set up only in the turn that was made for it", async () => {

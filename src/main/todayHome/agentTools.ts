@@ -12,6 +12,7 @@ import type {
   TodayHomeToolPorts,
 } from "@corvane/client-sdk/todayHome/agentTools/ports.ts";
 import { createTodayHomeToolRecovery } from "@corvane/client-sdk/todayHome/agentTools/recovery.ts";
+import { wait } from "@corvane/client-sdk/async/retry.ts";
 import { verifyTodayHomeTodoReferences } from "@corvane/client-sdk/todayHome/agentTools/todoReferences.ts";
 import {
   parseTodayHomeAgentContext,
@@ -66,6 +67,8 @@ const AUTHORIZE = "corvane_authorize_todo";
 const TODO_SOURCE = "external-todo:";
 const PHASES = ["install", "repair", "authorize"] as const;
 const SYSTEMS_KNOWN_MS = 5 * 60_000;
+/** A message doesn't wait any longer for a slow control plane. */
+const SYSTEMS_WAIT_MS = 500;
 const EMPTY_CONTEXT = { version: 1, section: "partner", cards: [] };
 
 const plainPath = (directory: string) => directory.replaceAll("\\", "/").toLowerCase();
@@ -134,7 +137,9 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
       this.#revisions.set(workspaceId, revision);
       if (!preserveExisting) this.#forgetHomeTurns(workspaceId);
     }
-    void this.#learnSystems(workspaceId);
+    const learning = this.#learnSystems(workspaceId);
+    // One may have been connected just now, and the member talks about it.
+    if (!this.offersTodos(workspaceId)) await Promise.race([learning, wait(SYSTEMS_WAIT_MS, undefined)]);
     const boundDirectory = await realpath(directory);
     const context = await this.#verify(workspaceId, parseTodayHomeAgentContext(homeContext ?? EMPTY_CONTEXT));
     // A newer message has taken over while this one was verified.
@@ -293,7 +298,7 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
     const { hasSystems, now = Date.now } = this.#ports;
     const known = this.#systems.get(workspaceId);
     const at = now();
-    if (!hasSystems || (known && at - known.at < SYSTEMS_KNOWN_MS)) return;
+    if (!hasSystems || (known && known.isConnected !== false && at - known.at < SYSTEMS_KNOWN_MS)) return;
     this.#systems.set(workspaceId, { ...known, at });
     try {
       this.#systems.set(workspaceId, { at, isConnected: await hasSystems(workspaceId) });

@@ -20,6 +20,8 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import {
   isWorkbenchToolName,
+  MAX_ASKED_LENGTH,
+  MAX_ASKED_TEXT_LENGTH,
   workbenchActivityEndReasons,
   workbenchActivityStatuses,
   workbenchActorTypes,
@@ -169,7 +171,20 @@ const isToolEntry = shape({
     name: absentOr(isWorkbenchToolName),
     executionAttemptId: absentOr((value) => isUuid(value) && value === value.toLowerCase()),
     squadRouting: isStreamableValue,
-    decision: absentOr(shape({ allowed: isBoolean, at: isCount })),
+    decision: absentOr(
+      shape({
+        allowed: isBoolean,
+        at: isCount,
+        asked: absentOr(
+          shape({
+            question: text(2 * MAX_ASKED_LENGTH),
+            answer: absentOr(text(2 * MAX_ASKED_LENGTH)),
+            // Where secrets are blanked, a text may have grown.
+            text: text(2 * MAX_ASKED_TEXT_LENGTH),
+          }),
+        ),
+      }),
+    ),
     awaitingUserInput: absentOr(isBoolean),
     clarificationChannel: absentOr(oneOf(["WEIXIN"])),
     input: isStreamableValue,

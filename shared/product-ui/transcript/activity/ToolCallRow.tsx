@@ -23,7 +23,7 @@ import { FileChip } from "../../attachments/FileChip.tsx";
 import type { Icon } from "../../components/icon.tsx";
 import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { ActivityRow } from "./ActivityRow.tsx";
+import { ActivityRow, OutputBox } from "./ActivityRow.tsx";
 import { DiffStat } from "./DiffView.tsx";
 import { ToolCallDetails } from "./ToolCallDetails.tsx";
 
@@ -98,19 +98,26 @@ export const ToolCallRow = memo(function ToolCallRow({ call, live, superseded }:
       : status === "completed"
         ? diff && <DiffStat key="diff" lines={diff} />
         : isCount(writtenLines) && t("desktop.workbench.transcript.writtenLines", { count: writtenLines });
+  const asked = decision?.asked;
+  const time = decision ? format.time(decision.at) : "";
   const answer =
     decision &&
-    t(`toolPermission.${decision.allowed ? "allowed" : "denied"}`, { time: format.time(decision.at) });
+    (asked?.answer
+      ? t("toolPermission.chosen", { answer: asked.answer, time })
+      : t(`toolPermission.${decision.allowed ? "allowed" : "denied"}`, { time }));
   return (
     <ActivityRow
       slot="tool-call"
       icon={automation ? CalendarClock : ICONS[toolDisplayKind(call)]}
       busy={status === "in_progress"}
-      label={isRunningCommand ? shellCommandRunningLabel(call, t) : toolActionLabel(call, t)}
+      label={
+        asked?.question ?? (isRunningCommand ? shellCommandRunningLabel(call, t) : toolActionLabel(call, t))
+      }
       meta={[state, answer].some(Boolean) && [state, state && answer && " · ", answer]}
       note={note}
       defaultOpen={isRunningCommand && Boolean(call.content?.length)}
     >
+      {asked && <OutputBox>{asked.text}</OutputBox>}
       <ToolCallDetails call={call} diff={diff} hasFailureText={failureKey !== undefined} />
     </ActivityRow>
   );

@@ -1,6 +1,12 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { SessionUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
+import { actionEntriesText, type ActionCard } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import type { AgentPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
+import {
+  MAX_ASKED_LENGTH,
+  MAX_ASKED_TEXT_LENGTH,
+  type WorkbenchToolQuestion,
+} from "@corvane/client-sdk/workbench/history.ts";
 import { permissionRequestId, type RpcId } from "../protocol.ts";
 import { readSessionId, refuse, requireRecord } from "../readers.ts";
 import { prepareTurn, type AcpSession, type OpenPermission } from "../state.ts";
@@ -73,6 +79,16 @@ function report(session: AcpSession, event: SessionUpdate): void {
   }
 }
 
+/** What the user has answered, for the record: the agent's call doesn't say it. */
+function questionOf({ question, entries, act, refuse }: ActionCard, allowed: boolean): WorkbenchToolQuestion {
+  const bounded = (text: string | undefined, max: number) => text?.slice(0, max).toWellFormed();
+  return present({
+    question: bounded(question, MAX_ASKED_LENGTH) ?? "",
+    answer: bounded(allowed ? act : refuse, MAX_ASKED_LENGTH),
+    text: bounded(actionEntriesText(entries), MAX_ASKED_TEXT_LENGTH) ?? "",
+  });
+}
+
 /** Sends the user's answer to the agent. */
 export async function resolvePermission(
   session: AcpSession,
@@ -80,7 +96,7 @@ export async function resolvePermission(
   optionId: string,
 ): Promise<void> {
   const open = session.permissions.get(requestId) ?? refuse("WORKBENCH_PERMISSION_NOT_FOUND");
-  const { options, toolCall } = open.request;
+  const { options, toolCall, card } = open.request;
   const option = options.find(({ id }) => id === optionId) ?? refuse("WORKBENCH_PERMISSION_OPTION_INVALID");
   if (option.kind === "allow_once") await prepareTurn(session);
   // It may have been denied meanwhile, and the agent may ask again under the same id.
@@ -88,7 +104,18 @@ export async function resolvePermission(
   session.permissions.delete(requestId);
   open.respond(optionId);
   const allowed = option.kind === "allow_once";
-  report(session, { kind: "permission-resolved", requestId, optionId, allowed, requestedTool: toolCall });
+  const asked = card && questionOf(card, allowed);
+  report(
+    session,
+    present({
+      kind: "permission-resolved",
+      requestId,
+      optionId,
+      allowed,
+      asked,
+      requestedTool: toolCall,
+    }),
+  );
 }
 
 function defaultDenyPermission(session: AcpSession, { respond, request }: OpenPermission): void {

@@ -225,13 +225,13 @@ export function recordTool(
 /** Keeps the user's answer with the call that had to ask. */
 export function recordDecision(
   session: LiveSession,
-  { requestedTool, allowed }: PermissionResolvedUpdate,
+  { requestedTool, allowed, asked }: PermissionResolvedUpdate,
   at: number,
 ): SessionChange | undefined {
   const id = normalizeMessageId(requestedTool.id);
   const entry = findCurrentTurnEntry(session.history, "tool", ({ toolCall }) => toolCall.id === id);
   if (!entry || allowed === undefined) return undefined;
-  const toolCall = { ...entry.toolCall, decision: { allowed, at } };
+  const toolCall = { ...entry.toolCall, decision: present({ allowed, at, asked }) };
   return { fields: { updatedAt: at }, entries: [{ ...entry, toolCall }], streamed: true };
 }
 

@@ -25,6 +25,7 @@ import {
   type WorkbenchRuntimeEvent,
   type WorkbenchToolCall,
   type WorkbenchToolDecision,
+  type WorkbenchToolQuestion,
 } from "@corvane/client-sdk/workbench/history.ts";
 import { parseStoredAttachments } from "./attachments.ts";
 import { parseStoredContextUsage } from "./contextUsage.ts";
@@ -110,9 +111,18 @@ function parseRuntimeEvent(value: unknown): WorkbenchRuntimeEvent {
   });
 }
 
+function parseQuestion(value: unknown): WorkbenchToolQuestion {
+  const { question, answer, text } = record(value);
+  return present({
+    question: storedText(question),
+    answer: optional(answer, storedText),
+    text: storedText(text),
+  });
+}
+
 function parseDecision(value: unknown): WorkbenchToolDecision {
-  const { allowed, at } = record(value);
-  return { allowed: boolean(allowed), at: timestamp(at) };
+  const { allowed, at, asked } = record(value);
+  return present({ allowed: boolean(allowed), at: timestamp(at), asked: optional(asked, parseQuestion) });
 }
 
 function parseToolCall(value: unknown): WorkbenchToolCall {
