@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
-import { sampleDocument } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../../testing/conversation.ts";
 
@@ -34,6 +34,37 @@ test("a workbook or Word file is made as one, and no text takes its name", async
     expect.stringContaining("季度报告"),
     "letter.docx is written.",
     expect.stringContaining("Take another name"),
+  ]);
+});
+
+test("a search looks into documents, and names those that it can't read", async () => {
+  const search = (input: object) => ({ tool: "search_files", input });
+  const { cwd, prompt, toolResults } = await startConversation([
+    [
+      search({ query: "4890" }),
+      search({ query: "harvest", files: "*.PDF" }),
+      search({ query: "*.csv", in: "names" }),
+      search({ query: "*.csv", in: "names", pattern: true }),
+    ],
+    "Done.",
+  ]);
+  const files = {
+    "a.docx": await sampleDocument(),
+    "b.pdf": samplePdf("Harvest"),
+    "c.txt": "4890",
+    "old.doc": "4890",
+    "scan.pdf": samplePdf(""),
+    "~$a.docx": "",
+    "Sales.CSV": "",
+    "a.csv.txt": "",
+  };
+  for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
+  await prompt("Search");
+  expect(toolResults()).toEqual([
+    "c.txt:1: 4890\na.docx:7: | 华东 | 4890 |\n(Not searched, but perhaps readable one by one: old.doc, scan.pdf)",
+    "b.pdf:2: Harvest\n(Not searched, but perhaps readable one by one: scan.pdf)",
+    "Sales.CSV",
+    "Sales.CSV",
   ]);
 });
 

@@ -2,7 +2,7 @@
  * Searches a folder in a worker thread, so that neither a large folder nor a slow pattern can block other
  * sessions: the caller can terminate the thread at any time.
  */
-import { closeSync, openSync, readdirSync, readSync, statSync, type Dirent } from "node:fs";
+import { closeSync, openSync, readdirSync, readFileSync, readSync, statSync, type Dirent } from "node:fs";
 import path from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -23,10 +23,21 @@ export interface SearchOrder {
   readonly home: string | undefined;
 }
 
+/** A line to show, or how far the documents are. */
+export type SearchMessage =
+  | string
+  /** All that are to be searched, by name. */
+  | { readonly documents: readonly string[] }
+  | { readonly searched: string };
+
 /** Third-party files, which are not searched. */
 const SKIPPED = new Set([".git", ".hg", ".svn", "node_modules", "__pycache__", ".venv"]);
 /** Of every conversation in this folder, whoever had it. */
 const isAttachments = (file: string) => /[\\/]\.corvane-agentic[\\/]attachments$/i.test(file);
+const DOCUMENT = /\.(?:pdf|docx?|xlsx?|pptx?|od[pst])$/i;
+/** The others take an office suite. */
+const READABLE = [".pdf", ".docx", ".xlsx", ".pptx"];
+const MAX_DOCUMENT_BYTES = 50 << 20;
 const CHUNK_BYTES = 16 << 20;
 const MAX_PER_FILE = 20;
 const MAX_LINE_LENGTH = 300;
@@ -40,19 +51,23 @@ const order = workerData as SearchOrder;
 const wanted = process.platform === "win32" ? order.files?.replaceAll("\\", "/") : order.files;
 const query = order.inNames ? composed(order.query) : order.query;
 const plain = query.toLowerCase();
-const pattern = order.isPattern ? new RegExp(query, "i") : undefined;
+/** Many ask for names with wildcards, also where they announce a regular expression. */
+const isWildcard = order.inNames && (order.isPattern ? /^\*\.\w+$/ : /[*?]/).test(query);
+const pattern = order.isPattern && !isWildcard ? new RegExp(query, "i") : undefined;
 const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
 
 /** The index of the query in a string, or -1. */
 const find = (text: string): number => (pattern ? text.search(pattern) : text.toLowerCase().indexOf(plain));
 
-const emit = (line: string): void => parentPort?.postMessage(line);
+const emit = (message: SearchMessage): void => parentPort?.postMessage(message);
 
-function isWanted(name: string): boolean {
-  return (
-    !wanted || path.matchesGlob(composed(wanted.includes("/") ? name : path.basename(name)), composed(wanted))
+const fits = (name: string, glob: string): boolean =>
+  path.matchesGlob(
+    composed(glob.includes("/") ? name : path.basename(name)).toLowerCase(),
+    composed(glob).toLowerCase(),
   );
-}
+
+const isWanted = (name: string): boolean => !wanted || fits(name, wanted);
 
 /** Yields chunks of whole lines, splitting overlong lines. Yields nothing for a binary file. */
 function* textsOf(file: string): Generator<string> {
@@ -81,10 +96,10 @@ function excerpt(line: string, match: number): string {
   return line.slice(start, start + MAX_LINE_LENGTH).trim();
 }
 
-function searchIn(file: string, name: string): void {
+function searchIn(texts: Iterable<string>, name: string): void {
   let before = 0;
   let found = 0;
-  for (const text of textsOf(file)) {
+  for (const text of texts) {
     const lines = text.split("\n");
     // Most chunks have no match, and need not be split into lines.
     const isPromising = pattern || find(text) >= 0;
@@ -108,16 +123,45 @@ function entriesOf(folder: string): Dirent[] {
   }
 }
 
+const documents = new Map<string, string>();
+
 function visit(file: string): void {
   const name = path.relative(order.root, file).split(path.sep).join("/");
   if (order.inNames) {
-    if (find(composed(path.basename(file))) >= 0 && isWanted(name)) emit(visibleName(name));
+    const isFound = find(composed(path.basename(file))) >= 0 || (isWildcard && fits(name, query));
+    if (isFound && isWanted(name)) emit(visibleName(name));
+    return;
+  }
+  if (!isWanted(name)) return;
+  if (DOCUMENT.test(name)) {
+    // Office programs keep such a file beside each document that is open.
+    if (!path.basename(file).startsWith("~$")) documents.set(visibleName(name), file);
     return;
   }
   try {
-    if (isWanted(name)) searchIn(file, name);
+    searchIn(textsOf(file), name);
   } catch {
     // It went away or may not be read.
+  }
+}
+
+/** Whoever waits learns which documents could not be searched. */
+async function searchDocuments(): Promise<void> {
+  emit({ documents: [...documents.keys()] });
+  const { documentText } = await import("@corvane/office/text/documentText.ts");
+  for (const [name, file] of documents) {
+    const extension = path.extname(file).toLowerCase();
+    if (!READABLE.includes(extension)) continue;
+    try {
+      if (statSync(file).size > MAX_DOCUMENT_BYTES) continue;
+      const text = await documentText(readFileSync(file), extension);
+      searchIn([text], name);
+      // A scan has nothing but the numbers of its pages.
+      if (extension !== ".pdf" || /^(?!## Page \d+$|\(No text on this page\.\)$).+/m.test(text))
+        emit({ searched: name });
+    } catch {
+      // It is damaged or encrypted.
+    }
   }
 }
 
@@ -136,3 +180,4 @@ for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
   }
   folders.push(...inner.toReversed());
 }
+if (documents.size > 0) await searchDocuments();

@@ -4,20 +4,37 @@ import { Worker } from "node:worker_threads";
 import { choice, flag, optional, text } from "../input.ts";
 import { authorizePath, homeFolder } from "./places.ts";
 import { isPrivate } from "./privateFiles.ts";
-import type { SearchOrder } from "./search.thread.ts";
+import type { SearchMessage, SearchOrder } from "./search.thread.ts";
 import { defineTool, fileFailure, ToolFailure } from "../tool.ts";
 
 const MAX_MATCHES = 200;
 const SEARCH_TIMEOUT_MS = 30_000;
+const MAX_HEAP_MEGABYTES = 1024;
+const MAX_NAMED = 10;
 
 /** The thread's module is next to this file, in the sources and in the build. */
 const THREAD = new URL(`./search.thread${path.extname(new URL(import.meta.url).pathname)}`, import.meta.url);
+
+/** Names what could not be searched: whoever looks for something must not take it for absent. */
+function leftOut(documents: ReadonlySet<string>): string[] {
+  if (documents.size === 0) return [];
+  const names = [...documents].slice(0, MAX_NAMED).join(", ");
+  const more = documents.size > MAX_NAMED ? ` and ${documents.size - MAX_NAMED} more` : "";
+  return [`(Not searched, but perhaps readable one by one: ${names}${more})`];
+}
 
 function search(order: SearchOrder, signal: AbortSignal): Promise<string[]> {
   signal.throwIfAborted();
   const { promise, resolve, reject } = Promise.withResolvers<string[]>();
   const found: string[] = [];
-  const worker = new Worker(THREAD, { workerData: order, env: {} });
+  let documents: Set<string> | undefined;
+  const worker = new Worker(THREAD, {
+    workerData: order,
+    env: {},
+    resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MEGABYTES },
+    // The agent runtime's own output carries its protocol.
+    stdout: true,
+  });
   const stop = () => void worker.terminate();
   const finish = (remark: string) => {
     found.push(remark);
@@ -29,15 +46,24 @@ function search(order: SearchOrder, signal: AbortSignal): Promise<string[]> {
     "(The search took too long. Search in a smaller folder.)",
   );
   signal.addEventListener("abort", stop, { once: true });
-  worker.on("message", (line: string) => {
-    if (found.length < MAX_MATCHES) found.push(line);
-    else if (found.length === MAX_MATCHES) finish("(There is more. Search for something rarer.)");
+  worker.on("message", (message: SearchMessage) => {
+    if (typeof message !== "string") {
+      if ("documents" in message) documents = new Set(message.documents);
+      else documents?.delete(message.searched);
+    } else if (found.length < MAX_MATCHES) found.push(message);
+    else if (found.length === MAX_MATCHES) {
+      documents = undefined;
+      finish("(There is more. Search for something rarer.)");
+    }
   });
-  worker.on("error", ({ message }) => reject(new ToolFailure("TOOL_FAILED", message)));
+  worker.on("error", ({ message }) => {
+    // A document that takes too much memory costs only those after it.
+    if (!documents) reject(new ToolFailure("TOOL_FAILED", message));
+  });
   worker.on("exit", () => {
     clearTimeout(timer);
     signal.removeEventListener("abort", stop);
-    resolve(found);
+    resolve([...found, ...leftOut(documents ?? new Set())]);
   });
   return promise;
 }
@@ -47,9 +73,9 @@ export const searchFiles = defineTool({
   kind: "search",
   isReadOnly: true,
   description:
-    "Searches all files below a folder, by what is in them or by their names. Capital letters don't matter. Folders of others' files, such as .git and node_modules, and what programs keep in the home folder are only searched when they are named.",
+    "Searches all files below a folder, documents too, by what is in them or by their names. Capital letters don't matter. Folders of others' files, such as .git and node_modules, and what programs keep in the home folder are only searched when they are named.",
   fields: {
-    query: text("The text to find, or a regular expression."),
+    query: text('The text to find, or a regular expression. For names also as in "*.csv".'),
     in: optional(choice(["contents", "names"], "Where to look; in the contents unless given.")),
     pattern: optional(flag("Whether the query is a regular expression.")),
     path: optional(text("The folder or file to search, from the working folder.")),
