@@ -5,6 +5,7 @@ import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { modelFailureMessages } from "@corvane/localization/messages/modelFailure.ts";
 import { isPassing, type ModelFailure } from "../model/failure.ts";
 import { toolCall, toolUpdate, type ToolStatus } from "../protocol/updates.ts";
+import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 
 /** For a connection that has broken. */
@@ -20,8 +21,11 @@ const QUIET_DELAY_MS = 2_000;
  * Where a model has never answered, the settings may be wrong. Work in the background ends, so that its task can
  * be given out again.
  */
-const isPatient = ({ session: { conversation, settings } }: Turn): boolean =>
-  conversation.hasAnswer && !settings.isBackground;
+function isPatient({ conversation, settings, parent, role }: Session): boolean {
+  // A graph's node has its session's model.
+  const hasAnswer = conversation.hasAnswer || (parent !== undefined && !role && isPatient(parent));
+  return hasAnswer && !settings.isBackground;
+}
 
 function delayBefore(
   attempt: number,
@@ -46,7 +50,7 @@ export async function waitOut<Response>(turn: Turn, request: () => Promise<Respo
       notice.end("completed");
       return response;
     } catch (failure) {
-      const wait = isPassing(failure) ? delayBefore(attempt, failure, isPatient(turn)) : undefined;
+      const wait = isPassing(failure) ? delayBefore(attempt, failure, isPatient(turn.session)) : undefined;
       if (!isPassing(failure) || wait === undefined) {
         // A refusal shows that the model is reachable again.
         notice.end(isPassing(failure) ? "failed" : "completed");

@@ -13,9 +13,9 @@ interface OutputFilesProps {
 }
 
 /** What matters least is moved behind "more" first. */
-const LAST = ["moved", "deleted"];
+const LAST = ["deleted", "moved"];
 
-/** Changed files as chips: web pages first, and what was only moved or deleted last. A page stands for its assets. */
+/** Changed files as chips: web pages first, and what was deleted or only moved last. A page stands for its assets. */
 export function OutputFiles({ files: outputs, pageSize, className }: OutputFilesProps) {
   const t = useTranslate();
   const [limit, setLimit] = useState(pageSize);

@@ -115,7 +115,7 @@ test("shows grouped steps, a diff, and failures in the user's language", async (
   expect(onRetry).toHaveBeenCalledOnce();
 });
 
-test("an answer names what it has made before what it has only moved, and what it has deleted", async () => {
+test("an answer names what it has made and deleted before what it has only moved", async () => {
   const { history } = await connect([answer(1)]);
   const changed = (change: WorkbenchOutputFile["change"], path: string) => ({
     id: path,
@@ -124,12 +124,12 @@ test("an answer names what it has made before what it has only moved, and what i
     updatedAt: 1,
     historySequence: 1,
   });
-  const moved = Array.from({ length: 5 }, (_, index) => changed("moved", `photos/${index}.jpg`));
+  const moved = Array.from({ length: 9 }, (_, index) => changed("moved", `photos/${index}.jpg`));
   const outputs = {
     revision: 1,
     capturedAt: 1,
     freshness: "completed" as const,
-    files: [changed("deleted", "old.md"), ...moved, changed("created", "report.md")],
+    files: [...moved, changed("deleted", "old.md"), changed("created", "report.md")],
     subagents: [],
     processes: [],
     browsers: [],
@@ -139,9 +139,9 @@ test("an answer names what it has made before what it has only moved, and what i
     <Transcript history={history} running={false} actions={{}} directory={undefined} outputs={outputs} />,
   );
   const files = () => screen.getAllByRole("listitem").map(({ textContent }) => textContent);
-  expect(files().slice(0, 2)).toEqual(["report.md Created", "0.jpg Moved"]);
-  await user.click(screen.getByRole("button", { name: /1 more/ }));
-  expect(files().at(-1)).toBe("old.md Deleted");
+  expect(files().slice(0, 2)).toEqual(["report.md Created", "old.md Deleted"]);
+  await user.click(screen.getByRole("button", { name: /5 more/ }));
+  expect(files().at(-1)).toBe("8.jpg Moved");
 });
 
 test("says what to do when a model fails, and how long a busy one is waited for", async () => {

@@ -156,8 +156,8 @@ export async function trackFolderChanges(folder: string): Promise<ChangeReport> 
       generated: generated.filter(isOld),
       created: [...renamed, ...modified.filter(isNew)],
       modified: modified.filter(isOld),
-      moved: [...moved].flatMap(([name, source]) => (isOld(source) ? [name] : [])),
       deleted: deleted.filter(isOld),
+      moved: [...moved].flatMap(([name, source]) => (isOld(source) ? [name] : [])),
     };
     const left = [...moved.values(), ...deleted.filter(isNew)];
     for (const name of left) changes.delete(placeOf(name));

@@ -1,15 +1,30 @@
+import { stat } from "node:fs/promises";
+import type { Turn } from "../../sessions/turn.ts";
 import { text } from "../input.ts";
 import { openFile } from "./openFile.ts";
-import { authorizePath, changedFile, previewOf } from "./places.ts";
-import { replaceFile } from "./replaceFile.ts";
+import { followLinks, isWithin } from "./paths.ts";
+import { authorizePath, changedFile, previewOf, type Place } from "./places.ts";
+import { replaceFile, versionOf } from "./replaceFile.ts";
 import { defineTool } from "../tool.ts";
+
+/** The version that may be replaced: whatever is there when an earlier version is put back, as it is kept in turn. */
+async function replaceableVersion(
+  { session }: Turn,
+  source: Place,
+  place: Place,
+): Promise<string | undefined> {
+  if (!isWithin(await followLinks(session.outputFolder), source.path))
+    return session.knownFiles.get(place.path);
+  const found = await stat(place.path).catch(() => undefined);
+  return found && versionOf(found);
+}
 
 export const copyFile = defineTool({
   name: "copy_file",
   kind: "edit",
   isReadOnly: false,
   description:
-    "Copies a file of any kind, such as an attachment to work on, or an earlier version to put back. A file that it replaces must have been read before.",
+    "Copies a file of any kind, such as an attachment to work on, or an earlier version to put back. Any other file that it replaces must have been read before.",
   fields: {
     source: text("The file to copy."),
     path: text("Where the copy goes, from the working folder."),
@@ -21,7 +36,7 @@ export const copyFile = defineTool({
     const place = await authorizePath(context, given, "change", "write");
     const file = await openFile(source.path, source.name);
     try {
-      const version = turn.session.knownFiles.get(place.path);
+      const version = await replaceableVersion(turn, source, place);
       const { change, remark } = await replaceFile(turn, place, file.createReadStream(), version);
       return {
         text: `${place.name} is a copy of ${source.name} now.${remark}`,

@@ -24,7 +24,8 @@ export const deleteFile = defineTool({
   async run({ path: given }, context) {
     const { turn, signal } = context;
     const place = await authorizePath(context, given, "delete", "delete");
-    if (turn.session.settings.isBackground && !place.isOutside) await remove(place.path, signal);
+    const isFinal = turn.session.settings.isBackground && !place.isOutside;
+    if (isFinal) await remove(place.path, signal);
     else
       await moveToTrash(process.platform, process.env, place.path).catch((failure: Error) => {
         throw new ToolFailure(
@@ -37,6 +38,7 @@ export const deleteFile = defineTool({
     const resources = isNew
       ? { files: [removedFile(place.name) ?? []].flat() }
       : changedFile(place, "deleted");
-    return { text: `${place.name} is deleted.`, shown: "", resources };
+    const outcome = isFinal ? "is deleted" : "is in the system's trash now";
+    return { text: `${place.name} ${outcome}.`, shown: "", resources };
   },
 });

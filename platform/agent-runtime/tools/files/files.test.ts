@@ -217,7 +217,7 @@ test("concurrent changes are never overwritten", async () => {
 
 test("what an answer replaces or deletes can be had back", async () => {
   const data = await temporaryFolder();
-  let kept = "";
+  const back = { source: "", path: "plan.md" };
   const read = (file: string) => ({ tool: "read_file", input: { path: file } });
   const write = (content: string) => ({ tool: "write_file", input: { path: "plan.md", content } });
   const conversation = await startConversation(
@@ -225,18 +225,7 @@ test("what an answer replaces or deletes can be had back", async () => {
       [read("plan.md"), write("new\n"), write("newer\n"), write("newest\n")],
       { tool: "delete_file", input: { path: "drafts" } },
       "Done.",
-      [
-        {
-          tool: "copy_file",
-          input: {
-            get source() {
-              return kept;
-            },
-            path: "plan.md",
-          },
-        },
-        read("plan.md"),
-      ],
+      [{ tool: "copy_file", input: back }, read("plan.md")],
       "It is back.",
     ],
     { answer: permit("allow_once"), environment: { XDG_DATA_HOME: data } },
@@ -246,14 +235,17 @@ test("what an answer replaces or deletes can be had back", async () => {
   await writeFile(path.join(cwd, "drafts/1.md"), "draft");
   await writeFile(path.join(cwd, "plan.md"), "old\n");
   await prompt("Renew the plan");
-  const remarks = toolResults().map((text) => / is kept as (.*)/.exec(text)?.[1]);
-  kept = remarks[1] ?? "";
+  const keptIn = (results: readonly string[]) => results.map((text) => / is kept as (.*)/.exec(text)?.[1]);
+  const remarks = keptIn(toolResults());
+  back.source = remarks[1] ?? "";
   // Once for an answer, and as it was before.
   expect(remarks.filter(Boolean)).toHaveLength(1);
   expect(runtime.toolCalls[1]?.input).toEqual({ path: "plan.md", old: "old\n", content: "new\n" });
   expect(await readFile(path.join(data, "Trash/files/drafts/1.md"), "utf8")).toBe("draft");
+  await writeFile(path.join(cwd, "plan.md"), "by hand");
   await prompt("Put it back");
   expect(toolResults().at(-1)).toBe("1\told");
+  expect(await readFile(keptIn(toolResults()).at(-2) ?? "", "utf8")).toBe("by hand");
 });
 
 test("of the versions that a conversation keeps, the oldest go when they take too much room", async () => {
