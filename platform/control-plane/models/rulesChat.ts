@@ -28,8 +28,8 @@ const calling = ({ name, input }: ToolCall): Message => ({
 });
 
 function messageFor(chat: ValueRecord, usual: Locale): Message {
-  const toolbox = new Toolbox(chat["tools"]);
   const conversation = readConversation(chat["messages"]);
+  const toolbox = new Toolbox(chat["tools"], conversation.searches);
   const answer = answerByRules(conversation, toolbox, usual);
   if ("call" in answer) return calling(answer.call);
   const { text, outcome } = answer;

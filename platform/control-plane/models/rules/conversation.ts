@@ -1,10 +1,17 @@
 import { fileURLToPath } from "node:url";
-import { isRecord, recordsIn, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isRecord,
+  parseJson,
+  recordsIn,
+  valueAt,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { keltSetupApplication } from "@corvane/client-sdk/todayHome/turnInstructions.ts";
 import { withoutCloudWorkspaceInstructions } from "@corvane/client-sdk/workbench/cloudWorkspace.ts";
 import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import type { ToolSearch } from "./toolbox.ts";
 import { languageOf } from "./understand.ts";
 
 /** A conversation as far as the rules look at it. */
@@ -13,6 +20,8 @@ export interface Conversation {
   readonly message: string;
   /** What the tools have given since then, in their order. */
   readonly results: readonly string[];
+  /** Which tools have been looked for since then. */
+  readonly searches: readonly ToolSearch[];
   /** Whether the instructions want the end to be reported. */
   readonly hasGoal: boolean;
   /** The file that was attached or worked with last. */
@@ -71,8 +80,17 @@ function fileOf(call: ValueRecord): string[] {
 const toolNamesOf = ({ tool_calls: calls }: ValueRecord) =>
   recordsIn(calls).map((call) => valueAt(call, "function", "name"));
 
-export function readConversation(given: unknown): Conversation {
-  const messages = recordsIn(given);
+/** By the call's id: what the tool for finding others was asked. */
+const searchesIn = ({ tool_calls: calls }: ValueRecord): [unknown, string][] =>
+  recordsIn(calls)
+    .filter((call) => valueAt(call, "function", "name") === "find_tools")
+    .map((call) => [
+      call["id"],
+      String(valueAt(parseJson(String(valueAt(call, "function", "arguments"))), "query")),
+    ]);
+
+export function readConversation(conversation: unknown): Conversation {
+  const messages = recordsIn(conversation);
   const isShown = (message: ValueRecord, at: number) =>
     messages[at - 1]?.["role"] === "tool" &&
     recordsIn(message["content"]).some(({ type }) => type === "image_url");
@@ -82,12 +100,16 @@ export function readConversation(given: unknown): Conversation {
   const earlier = messages.slice(0, Math.max(last, 0));
   const calls = earlier.flatMap(({ tool_calls: toolCalls }) => recordsIn(toolCalls));
   const system = messages.find(({ role }) => role === "system");
+  const since = messages.slice(last + 1);
+  const queries = new Map(since.flatMap(searchesIn));
+  const given = since.filter(({ role }) => role === "tool");
   return {
     message,
-    results: messages
-      .slice(last + 1)
-      .filter(({ role }) => role === "tool")
-      .map(textOf),
+    results: given.filter(({ tool_call_id: id }) => !queries.has(id)).map(textOf),
+    searches: given.flatMap((result) => {
+      const query = queries.get(result["tool_call_id"]);
+      return query === undefined ? [] : { query, result: textOf(result) };
+    }),
     hasGoal:
       messages.some(
         ({ role, ...rest }) => /^(?:system|user)$/.test(String(role)) && CALLS_FINISH.test(textOf(rest)),

@@ -1,8 +1,9 @@
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
 /**
  * What the rules need of a program's tools. Which one does it is read from the schemas that come with a
- * request: a tool fits when its name does and it has all the fields that its work needs.
+ * request: a tool fits when its name does and it has all the fields that its work needs. Those with a `query`
+ * may first have to be found with a tool for that.
  */
 const kinds = {
   list: {
@@ -34,6 +35,7 @@ const kinds = {
     fields: { command: /command|cmd|script/ },
   },
   remind: {
+    query: "create reminder",
     name: /^(?:corvane)?(?:create|set|add)reminder$/,
     fields: {
       title: /title|text/,
@@ -44,15 +46,25 @@ const kinds = {
       recurrence: /recurrence/,
     },
   },
-  reminders: { name: /^(?:corvane)?listreminders$/, fields: {} },
+  reminders: { query: "list reminders", name: /^(?:corvane)?listreminders$/, fields: {} },
   briefTime: {
+    query: "brief schedule",
     name: /^(?:corvane)?updatebriefschedule$/,
     fields: { morning: /^morning/, evening: /^evening/ },
   },
-  remember: { name: /^(?:memorysave|savememory)$/, fields: { content: /content|text/ } },
-  recall: { name: /^(?:memorysearch|searchmemory)$/, fields: { query: /query|text/, limit: /limit/ } },
-  forget: { name: /^(?:memoryforget|forgetmemory)$/, fields: { id: /^id$/ } },
+  remember: {
+    query: "memory save",
+    name: /^(?:memorysave|savememory)$/,
+    fields: { content: /content|text/ },
+  },
+  recall: {
+    query: "memory search",
+    name: /^(?:memorysearch|searchmemory)$/,
+    fields: { query: /query|text/, limit: /limit/ },
+  },
+  forget: { query: "memory forget", name: /^(?:memoryforget|forgetmemory)$/, fields: { id: /^id$/ } },
   authorizeTodo: {
+    query: "authorize todo",
     name: /^(?:corvane)?authorizetodo$/,
     fields: { applicationId: /^applicationid$/, phase: /^phase$/ },
   },
@@ -61,7 +73,10 @@ const kinds = {
     fields: { outcome: /outcome|status/, text: /summary|text/ },
   },
 } as const satisfies Readonly<
-  Record<string, { readonly name: RegExp; readonly fields: Readonly<Record<string, RegExp>> }>
+  Record<
+    string,
+    { readonly query?: string; readonly name: RegExp; readonly fields: Readonly<Record<string, RegExp>> }
+  >
 >;
 
 export type ToolKind = keyof typeof kinds;
@@ -99,36 +114,68 @@ function fitting(schema: unknown, value: ToolValues[string]): unknown {
   return Array.isArray(words) ? words.find((word) => value.test(String(word))) : undefined;
 }
 
+const FIND_TOOLS = "find_tools";
+const CALL_TOOL = "call_tool";
+const FOUND_TOOL = /^(\w+): .*\nInput schema: (\{.*\})$/gm;
+
+/** As a search has described them. */
+const readFound = (text: string): OfferedTool[] =>
+  [...text.matchAll(FOUND_TOOL)].flatMap(([, name, schema = ""]) =>
+    readTool({ function: { name, parameters: parseJson(schema) } }),
+  );
+
+/** What has been searched for in this turn, and with what result. */
+export interface ToolSearch {
+  readonly query: string;
+  readonly result: string;
+}
+
 /** The tools that a request offers, by what they are good for. */
 export class Toolbox {
   readonly #tools: readonly OfferedTool[];
+  readonly #found: readonly OfferedTool[];
+  readonly #searches: readonly ToolSearch[];
 
-  constructor(tools: unknown) {
+  constructor(tools: unknown, searches: readonly ToolSearch[] = []) {
     this.#tools = Array.isArray(tools) ? tools.flatMap(readTool) : [];
+    this.#searches = searches;
+    this.#found = searches.flatMap(({ result }) => readFound(result));
   }
 
   get isEmpty(): boolean {
     return this.#tools.length === 0;
   }
 
-  /** The call that does it, if one of the tools can. */
+  /** The call that does it, or that looks for a tool which can. */
   find(kind: ToolKind, values: ToolValues): ToolCall | undefined {
-    const { name: pattern, fields } = kinds[kind];
-    for (const { name, properties, required } of this.#tools) {
-      if (!pattern.test(name.toLowerCase().replaceAll(/[^a-z]/g, ""))) continue;
-      const input: ValueRecord = {};
-      for (const [field, fits] of Object.entries<RegExp>(fields)) {
-        const value = values[field];
-        const property = Object.keys(properties).find(
-          (each) => !Object.hasOwn(input, each) && fits.test(each.toLowerCase()),
-        );
-        const given =
-          value === undefined || property === undefined ? undefined : fitting(properties[property], value);
-        if (property !== undefined && given !== undefined) input[property] = given;
-      }
-      const isComplete = required.every((property) => Object.hasOwn(input, String(property)));
-      if (isComplete) return { name, input };
-    }
-    return undefined;
+    const call = callAmong(this.#tools, kind, values);
+    if (call) return call;
+    const found = callAmong(this.#found, kind, values);
+    if (found) return { name: CALL_TOOL, input: { name: found.name, input: JSON.stringify(found.input) } };
+    const query = "query" in kinds[kind] ? kinds[kind].query : undefined;
+    const canSearch = this.#tools.some(({ name }) => name === FIND_TOOLS);
+    if (!canSearch || query === undefined || this.#searches.some((search) => search.query === query))
+      return undefined;
+    return { name: FIND_TOOLS, input: { query } };
   }
+}
+
+function callAmong(tools: readonly OfferedTool[], kind: ToolKind, values: ToolValues): ToolCall | undefined {
+  const { name: pattern, fields } = kinds[kind];
+  for (const { name, properties, required } of tools) {
+    if (!pattern.test(name.toLowerCase().replaceAll(/[^a-z]/g, ""))) continue;
+    const input: ValueRecord = {};
+    for (const [field, fits] of Object.entries<RegExp>(fields)) {
+      const value = values[field];
+      const property = Object.keys(properties).find(
+        (each) => !Object.hasOwn(input, each) && fits.test(each.toLowerCase()),
+      );
+      const given =
+        value === undefined || property === undefined ? undefined : fitting(properties[property], value);
+      if (property !== undefined && given !== undefined) input[property] = given;
+    }
+    const isComplete = required.every((property) => Object.hasOwn(input, String(property)));
+    if (isComplete) return { name, input };
+  }
+  return undefined;
 }

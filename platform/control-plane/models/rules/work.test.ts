@@ -11,10 +11,11 @@ import { examples } from "./texts.ts";
 import { understand } from "./understand.ts";
 
 /** An agent in an empty folder, with the rules for its model. */
-async function startAgent(locale: Locale, permission = "allow_once") {
+async function startAgent(locale: Locale, permission = "allow_once", capabilities = {}) {
   const { url, accessToken } = await startChatPlace();
   const [cwd, home] = await Promise.all([temporaryFolder(), temporaryFolder()]);
   const runtime = await startRuntime({ answer: permit(permission) });
+  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane: capabilities } } });
   const session = await runtime.open(cwd, {
     CORVANE_SESSION_HOME: home,
     CORVANE_WORKSPACE_MODEL_BASE_URL: url("CUSTOM"),
@@ -22,6 +23,7 @@ async function startAgent(locale: Locale, permission = "allow_once") {
     CORVANE_WORKSPACE_MODEL_ID: "corvane-rules",
   });
   return {
+    runtime,
     say: async (text: string, more = {}) => {
       const before = runtime.said().length;
       const end = await runtime.prompt(session, text, { requester: { locale }, ...more });
@@ -72,13 +74,20 @@ test.each<[Locale, string[], string, string]>([
   expect(last).toContain(answer);
 });
 
+test("a tool that a request doesn't list is looked for first", async () => {
+  const { runtime, say } = await startAgent("en-US", "allow_once", { todayHomeTools: { version: 1 } });
+  await say("Remind me in 20 minutes to call Ann");
+  expect(runtime.toolCalls.map(({ name }) => name)).toEqual(["find_tools", "corvane_create_reminder"]);
+  expect(JSON.stringify(runtime.requests)).toContain("call Ann");
+});
+
 test("nothing is claimed that isn't done", async () => {
   const { say, notes } = await startAgent("en-US", "reject_once");
   expect((await say("Create notes.md with one")).said).toContain("I've made notes.md");
   expect((await say("Create notes.md with two")).said).toContain("exists already");
   expect((await say("Change three to four in notes.md")).said).toContain("nothing has changed");
   expect(await notes()).toBe("one\n");
-  expect((await say("run `ls`")).said).toContain("You didn't allow this");
+  expect((await say("run `id`")).said).toContain("You didn't allow this");
   expect((await say("read plans.md")).said).toContain("There is no plans.md");
   expect((await say('Overwrite notes.md with "two"', { mode: "PLAN" })).said).toContain("can't change files");
   const { said, end } = await say("read plans.md", { mode: "GOAL" });
