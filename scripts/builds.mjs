@@ -107,14 +107,11 @@ export async function buildIfChanged() {
   const { ok, output } = await during("Building the application", () =>
     run([node, program, build], { cwd: root }),
   );
-  if (output) console.error(output.trim());
+  const isFull = !ok && /no space left/i.test(output);
+  if (output && !isFull) console.error(output.trim());
   if (!ok) {
     rmSync(path.dirname(build), { recursive: true, force: true });
-    throw new Error(
-      output.includes("ENOSPC")
-        ? "The disk is full. Make room and start again."
-        : "The sources can't be built.",
-    );
+    throw new Error(isFull ? "The disk is full. Make room and start again." : "The sources can't be built.");
   }
   writeFileSync(path.join(build, ".sources"), wanted);
   showAsNewest(build);

@@ -1,3 +1,4 @@
+import { fireEvent } from "@testing-library/react";
 import type { KnowledgeDocument, KnowledgeSearchHit } from "@corvane/client-sdk/knowledge/records.ts";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
@@ -129,20 +130,25 @@ test("a text that somebody else has saved meanwhile is compared, and neither get
   expect(request.mock.calls.filter(([, path, body]) => path.endsWith("content") && body)).toHaveLength(2);
 });
 
-test("a document's text is there while its pages are laid out", async () => {
-  const page = { ...document("d1", "Tea"), kind: "document" as const, textEditable: false };
-  const layout = Promise.withResolvers<object>();
-  const { bridge } = knowledge({
-    "documents/d1": () => page,
-    "documents/d1/passages": passages("Tea likes acid soil"),
-    "office/documents/d1/config": () => layout.promise,
-  });
-  await show(fakeShell().at("/knowledge/documents/d1", <DesktopKnowledgeCenterPage />), { bridge });
-  await screen.findByText("Tea likes acid soil");
-  layout.resolve({ provider: "html", title: "Tea", downloadUrl: "", revision: 1 });
-  await screen.findByTitle("Tea");
-  expect(screen.queryByText("Tea likes acid soil")).toBeNull();
-});
+test.each([true, false])(
+  "a document's text is there until its pages are, unless it is read: %s",
+  async (isRead) => {
+    const page = { ...document("d1", "Tea"), kind: "document" as const, textEditable: false };
+    const layout = Promise.withResolvers<object>();
+    const { bridge } = knowledge({
+      "documents/d1": () => page,
+      "documents/d1/passages": passages("Tea likes acid soil"),
+      "office/documents/d1/config": () => layout.promise,
+    });
+    await show(fakeShell().at("/knowledge/documents/d1", <DesktopKnowledgeCenterPage />), { bridge });
+    const text = await screen.findByText("Tea likes acid soil");
+    if (isRead) fireEvent.scroll(text.closest("[tabindex]") ?? text);
+    layout.resolve({ provider: "html", title: "Tea", downloadUrl: "", frameUrl: "about:blank", revision: 1 });
+    if (!isRead) await screen.findByTitle("Tea");
+    await waitFor(() => expect(text.isConnected).toBe(isRead));
+    screen.getByRole("radio", { name: isRead ? "Text" : "Original", checked: true });
+  },
+);
 
 test("the next document takes the place of the one that was decided on", async () => {
   const submitted = ["Terms", "Manual"].map((title) => ({

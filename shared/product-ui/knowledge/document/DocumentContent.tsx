@@ -158,9 +158,10 @@ function Original({
 }
 
 /** Opens the file for the member. What it returns lasts, so a document that changes meanwhile stays on screen. */
-export function usePreview(
+function usePreview(
   { id, revision: newest, publishedRevision }: KnowledgeDocument,
-  revision?: number,
+  revision: number | undefined,
+  enabled: boolean,
 ) {
   const { client } = useKnowledge();
   const locale = useLocale();
@@ -172,26 +173,32 @@ export function usePreview(
         theme: window.document.documentElement.dataset["theme"] === "dark" ? "dark" : "light",
         ...(revision !== undefined && { revision }),
       }),
+    enabled,
     staleMs: Infinity,
   });
 }
 
-function OriginalView(content: Omit<DocumentContentProps, "view">) {
-  const { kind, fileMeta, parsedRevision } = content.document;
-  const { revision = parsedRevision } = content;
-  const preview = usePreview(content.document, content.revision);
-  const hasText = fileMeta.parseStatus === "ready" && revision === parsedRevision;
+export function DocumentContent({
+  view,
+  onRead,
+  ...content
+}: DocumentContentProps & {
+  /** The member has begun to read the text that stands in for the original. */
+  readonly onRead?: () => void;
+}) {
+  const { document, revision } = content;
+  const { kind, fileMeta, parsedRevision } = document;
+  const isParsed = fileMeta.parseStatus === "ready";
+  const isText = view === "text" && isParsed && (kind === "text" || LAID_OUT_KINDS.includes(kind));
+  const preview = usePreview(document, revision, !isText);
   // An office suite takes seconds to lay a file out.
-  if (preview.isPending && hasText && OFFICE_KINDS.includes(kind)) return <PassageText {...content} />;
+  const isWaiting = preview.isPending && isParsed && OFFICE_KINDS.includes(kind);
+  if (isText || (isWaiting && (revision ?? parsedRevision) === parsedRevision)) {
+    return <PassageText {...content} onScroll={isText ? undefined : onRead} />;
+  }
   return (
     <AsyncView query={preview} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
       {(opened) => <Original preview={opened} {...content} />}
     </AsyncView>
   );
-}
-
-export function DocumentContent({ view, ...content }: DocumentContentProps) {
-  const { kind, fileMeta } = content.document;
-  const hasText = fileMeta.parseStatus === "ready" && (kind === "text" || LAID_OUT_KINDS.includes(kind));
-  return view === "text" && hasText ? <PassageText {...content} /> : <OriginalView {...content} />;
 }

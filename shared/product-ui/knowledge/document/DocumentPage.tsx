@@ -102,6 +102,7 @@ function OpenedDocument({ document, isEditing, passage, cited }: OpenedDocumentP
           document={document}
           // Of earlier versions there is no text to search.
           view={revision === undefined ? view : "original"}
+          onRead={() => setView("text")}
           revision={revision}
           passage={passage === undefined ? undefined : Number(passage)}
         />

@@ -72,10 +72,18 @@ interface PassageTextProps {
   readonly words?: string | undefined;
   /** Of a recording, whose passages play. */
   readonly playback?: Playback | undefined;
+  readonly onScroll?: (() => void) | undefined;
 }
 
 /** A document's text as it is searched: readable whatever the file's format. */
-export function PassageText({ document, revision, passage, words = "", playback }: PassageTextProps) {
+export function PassageText({
+  document,
+  revision,
+  passage,
+  words = "",
+  playback,
+  onScroll,
+}: PassageTextProps) {
   const t = useTranslate();
   const { client } = useKnowledge();
   const [isFromStart, setFromStart] = useState(false);
@@ -113,7 +121,12 @@ export function PassageText({ document, revision, passage, words = "", playback 
     );
   };
   return (
-    <div ref={root} tabIndex={0} className="min-h-0 grow overflow-y-auto -outline-offset-2">
+    <div
+      ref={root}
+      tabIndex={0}
+      className="min-h-0 grow overflow-y-auto -outline-offset-2"
+      onScroll={onScroll}
+    >
       <AsyncView
         query={passages}
         errors={knowledgeErrors}

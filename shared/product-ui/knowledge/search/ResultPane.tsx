@@ -90,6 +90,7 @@ export function ResultPane(props: ResultPaneProps) {
         document={document}
         revision={found}
         view={view}
+        onRead={() => setView("text")}
         passage={passage}
         words={foundWords(query, hit)}
         start={start}
