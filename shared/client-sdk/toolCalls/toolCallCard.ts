@@ -22,12 +22,14 @@ interface OwnTool {
   readonly text?: string;
   /** What the question says in words. */
   readonly said?: readonly string[];
+  /** How far a yes reaches. */
+  readonly reach?: MessageKey & `toolPermission.reach.${string}`;
 }
 
 const OWN_TOOLS = new Map<string | undefined, OwnTool>(
   Object.entries({
     change_automation: { act: "toolPermission.act.allow", said: ["action", "automationId"] },
-    create_automation: { act: "toolPermission.act.turnOn" },
+    create_automation: { act: "toolPermission.act.turnOn", reach: "toolPermission.reach.automation" },
     create_digital_employee: { act: "toolPermission.act.create", said: ["name", "roleTitle"] },
     generate_image: { act: "toolPermission.act.create" },
     generate_video: { act: "toolPermission.act.create" },
@@ -137,5 +139,6 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
   for (const [name, value] of Object.entries(fields))
     if (!shown.has(name) && value !== undefined) entries.push(...entriesOf(name, value));
   const act = tool?.act ?? (isOwn ? ACTS_OF_KINDS.get(call.kind) : undefined) ?? "toolPermission.act.allow";
-  return { question: visibleText(asked), entries, act: t(act) };
+  const context = tool?.reach && { context: [t(tool.reach)] };
+  return { question: visibleText(asked), ...context, entries, act: t(act) };
 }

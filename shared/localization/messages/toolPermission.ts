@@ -51,6 +51,12 @@ export const toolPermissionMessages = defineMessages({
     "「{title}」を自動で実行しますか：{schedule}？",
     "“{title}”을(를) 자동으로 실행할까요: {schedule}?",
   ],
+  "toolPermission.reach.automation": [
+    "以你的名义运行，运行时不再询问",
+    "Runs in your name, and never asks",
+    "あなたの名義で実行され、実行中は確認しません",
+    "내 이름으로 실행되며, 실행 중에는 묻지 않음",
+  ],
   "toolPermission.ask.address": [
     "打开 {host}？",
     "Open {host}?",

@@ -363,7 +363,10 @@ test("the tools of an outside system are set up only in the turn that was made f
   const applicationId = todoId(5);
   const execute = vi.fn(async (phase: string) => ({ phase }));
   const setup = { applicationId, execute, onSubmitted: () => undefined };
+  await ask("你好");
+  await vi.waitUntil(() => !tools.offersTodos(id));
   const token = await tools.setTurn(id, "Set up", undefined, folder, [], true, undefined, setup, actorId);
+  expect(tools.offersTodos(id)).toBe(true);
   const authorize = (input: object) =>
     tools.invokeForModel(id, "corvane_authorize_todo", { ...input }, folder, token);
   expect(await authorize({ applicationId, phase: "install" })).toEqual({ phase: "install" });

@@ -102,7 +102,12 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
 
   /** Without an outside system, the tools for its to-dos would only take room in every conversation. */
   offersTodos(workspaceId: string): boolean {
-    return isTodoSource(this.#ports.todos) && this.#systems.get(workspaceId)?.isConnected !== false;
+    if (!isTodoSource(this.#ports.todos)) return false;
+    // One of them sets up a system's tools, also for an address that the workspace doesn't know.
+    const isSettingUp = this.#turns
+      .values()
+      .some((turn) => turn.workspaceId === workspaceId && turn.keltSetup);
+    return isSettingUp || this.#systems.get(workspaceId)?.isConnected !== false;
   }
 
   offersAutoApproval(workspaceId: string): boolean {
