@@ -3,6 +3,7 @@ import {
   type WorkbookCell,
   type WorkbookSheet,
 } from "@corvane/client-sdk/documents/spreadsheet/writer.ts";
+import { columnName } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { format } from "numfmt";
 import { readCell } from "./cellValues.ts";
 import { calculateFormulas } from "./formulas.ts";
@@ -50,14 +51,20 @@ function lengthOf({ value = "", format: pattern = "General", isWrapped }: Workbo
 
 function toSheet(name: string, source: readonly (readonly WorkbookCell[])[]): WorkbookSheet {
   const rows = calculateFormulas(source);
-  // A title above the table runs on over the columns beside it.
   const tableRows = rows.filter(({ length }) => length > 1);
   const count = Math.max(1, ...rows.map(({ length }) => length));
   const columns = Array.from({ length: count }, (_, at) => {
     const longest = tableRows.reduce((width, cells) => Math.max(width, lengthOf(cells[at] ?? {})), MIN_WIDTH);
     return { width: Math.min(MAX_WIDTH, longest) };
   });
-  return { name, columns, rows };
+  const wholeWidth = columns.reduce((sum, { width }) => sum + width, 0);
+  // A title runs on over the table's columns. A merged cell would cut off what is longer.
+  const merges = rows.flatMap((cells, at) =>
+    cells.length === 1 && count > 1 && lengthOf(cells[0] ?? {}) <= wholeWidth
+      ? [`A${at + 1}:${columnName(count)}${at + 1}`]
+      : [],
+  );
+  return { name, columns, rows, merges };
 }
 
 /** Rows of texts, the header first. */

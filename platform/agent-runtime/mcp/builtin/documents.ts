@@ -28,8 +28,7 @@ export const excelTools = [
   readTool("read_workbook", [".xlsx"]),
   servedTool({
     name: "write_workbook",
-    description:
-      "Creates or replaces an .xlsx workbook with one sheet. Numbers, dates and formulas become such.",
+    description: "Creates or replaces an .xlsx workbook with one sheet. Numbers and formulas become such.",
     writes: true,
     fields: { path: pathField, rows: rowsField },
     run: async ({ path, rows }) => writeInRoot(path, await workbookFromRows(rows)),

@@ -26,6 +26,8 @@ export interface WorkbookSheet {
   /** Widths are in characters. What is typed into a text column stays text. */
   readonly columns: readonly { readonly width: number; readonly isText?: boolean }[];
   readonly rows: readonly (readonly WorkbookCell[])[];
+  /** Ranges such as "A1:F1". */
+  readonly merges?: readonly string[];
 }
 
 export interface TextSheet {
@@ -92,7 +94,7 @@ function cellXml(cell: WorkbookCell, reference: string, styles: CellStyles): str
   return `${start()}>${calculation}${value === undefined ? "" : `<v>${value}</v>`}</c>`;
 }
 
-function sheetXml({ columns, rows }: WorkbookSheet, styles: CellStyles): string {
+function sheetXml({ columns, rows, merges = [] }: WorkbookSheet, styles: CellStyles): string {
   const widths = columns.map(({ width, isText }, at) => {
     const style = isText ? ` style="${styles.indexOf({ format: TEXT })}"` : "";
     return `<col min="${at + 1}" max="${at + 1}" width="${width}" customWidth="1"${style}/>`;
@@ -103,7 +105,9 @@ function sheetXml({ columns, rows }: WorkbookSheet, styles: CellStyles): string 
     return `<row r="${row}">${values.join("")}</row>`;
   });
   const cols = widths.length > 0 ? `<cols>${widths.join("")}</cols>` : "";
-  return `<worksheet ${MAIN}>${cols}<sheetData>${data.join("")}</sheetData></worksheet>`;
+  const merged = merges.map((range) => `<mergeCell ref="${range}"/>`).join("");
+  const mergeCells = merged && `<mergeCells count="${merges.length}">${merged}</mergeCells>`;
+  return `<worksheet ${MAIN}>${cols}<sheetData>${data.join("")}</sheetData>${mergeCells}</worksheet>`;
 }
 
 function relationships(targets: readonly (readonly [type: string, target: string])[]): string {
