@@ -51,7 +51,7 @@ test("a conversation runs in the sandbox, moves to a second desktop and comes ba
     "The stock is sorted.",
   );
   await send(first, "Sort the stock");
-  await first.page.getByRole("button", { name: "Allow", exact: true }).click();
+  await first.page.getByRole("button", { name: "Run", exact: true }).click();
   await first.page.getByText("sorted.txt", { exact: true }).waitFor();
   await untilCompleted();
   const { id, directory } = await session(first);
@@ -81,7 +81,7 @@ test("a conversation runs in the sandbox, moves to a second desktop and comes ba
   await first.page.getByText("The stock is sorted.").waitFor();
   replies.push({ tool: "run_command", input: { command: "touch never.txt" } });
   await send(first, "Count the pears");
-  await first.page.getByRole("button", { name: "Allow", exact: true }).waitFor();
+  await first.page.getByRole("button", { name: "Run", exact: true }).waitFor();
   expect((await session(first)).directory).toBe(directory);
 
   const second = await secondStarted;
@@ -103,7 +103,7 @@ test("a conversation runs in the sandbox, moves to a second desktop and comes ba
   await stoppedHere;
   await first.page.getByText("There is one line of pears.").waitFor();
   await first.page.getByText("Another device holds this conversation").waitFor();
-  await expect.poll(() => first.page.getByRole("button", { name: "Allow", exact: true }).count()).toBe(0);
+  await expect.poll(() => first.page.getByRole("button", { name: "Run", exact: true }).count()).toBe(0);
   await shoot(first, "taken-over", "dark");
   replies.push("Back on the first desktop.");
   await send(first, "Come back");

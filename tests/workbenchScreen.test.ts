@@ -44,7 +44,7 @@ journey(
     await editor.fill("算出总数");
     await editor.press("Enter");
 
-    await page.getByRole("button", { name: "允许", exact: true }).click();
+    await page.getByRole("button", { name: "运行", exact: true }).click();
     await log.getByText("已经算好，").waitFor();
     await editor.fill("谢谢");
     await editor.press("Enter");

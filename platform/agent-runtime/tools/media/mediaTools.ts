@@ -195,6 +195,7 @@ export const localGenerationTools = generationTools(async (generation, context) 
   const place = await authorizePath(context, generation.path, "change", MEDIA[generation.kind].verb);
   const media = await makeMedia(context, generation);
   const saved = await saveMedia(media.path, place, media.extension);
+  context.turn.changes.set(saved.path, "created");
   return {
     text: savedText(generation, saved.name),
     shown: "",
