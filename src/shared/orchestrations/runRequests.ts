@@ -207,6 +207,7 @@ export const runRequests = {
     locale,
     requestId,
   ).returns<OrchestrationRun>(),
+  loadActingAgain: request(workspace, run, node).returns<readonly string[]>(),
   updateDebugPolicy: request(workspace, orchestration, run, json("policy"), locale),
   saveDebugTestCase: request(workspace, orchestration, draft, locale),
   evaluateDebugAssertions: request(

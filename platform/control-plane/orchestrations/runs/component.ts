@@ -81,11 +81,10 @@ export interface ImmediateComponent extends Common {
   readonly run: (context: NodeContext) => NodeResult;
 }
 
-/** After a kill nobody knows what has become of the call, so it isn't repeated unless that does no harm. */
+/** After a kill nobody knows what has become of the call, so it is repeated only if it doesn't act. */
 export interface CallComponent extends Common {
   readonly kind: "call";
   readonly run: (context: NodeContext, signal: AbortSignal) => Promise<NodeResult>;
-  readonly isRepeatable?: (context: NodeContext) => boolean;
 }
 
 /** Leaves the work to somebody who reports back; both steps take part in the transaction that stores the state. */

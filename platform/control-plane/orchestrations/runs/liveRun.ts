@@ -38,6 +38,8 @@ import { findMembership } from "../../workspaces/membership.ts";
 
 const MAX_OUTPUT_LENGTH = 4_000_000;
 const UNKNOWN_OUTCOME = "ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN";
+/** The call itself may be what ends the server. */
+const MAX_RESTARTS = 10;
 
 const ACTIVE: readonly NodeRunStatus[] = ["RUNNING", "WAITING", "PAUSED"];
 export const isActive = ({ status }: Pick<NodeState, "status">): boolean => ACTIVE.includes(status);
@@ -135,7 +137,7 @@ export class LiveRun implements RunSituation {
     return true;
   }
 
-  /** Calls that a kill has cut off: nobody knows what has become of them. */
+  /** Calls that a kill has cut off. What may have changed something outside isn't done again. */
   recover(): void {
     if (this.#endsWithStarter()) return;
     for (const { frame, state, node } of this.#states(({ status }) => status === "RUNNING")) {
@@ -143,8 +145,11 @@ export class LiveRun implements RunSituation {
       if (component?.kind !== "call" || this.calls.has(`${node.id}:${state.attempt}`)) continue;
       try {
         const context = nodeContext(this, frame, node, state.attempt, component);
-        if (component.isRepeatable?.(context)) this.#call(frame, state, context);
-        else this.fail(frame, node, state, new NodeFailure(UNKNOWN_OUTCOME));
+        const restarts = (state.restarts ?? 0) + 1;
+        if (component.acts?.(context) || restarts > MAX_RESTARTS) throw new NodeFailure(UNKNOWN_OUTCOME);
+        const again = { ...state, restarts };
+        this.remember(frame, again);
+        this.#call(frame, again, context);
       } catch (failure) {
         this.fail(frame, node, state, failure);
       }
@@ -366,6 +371,11 @@ export class LiveRun implements RunSituation {
     else this.complete(frame, state, step);
   }
 
+  /** A loop keeps what it has begun with, so that its turns can go on in another run. */
+  #ended({ dueAt: _due, wait, ...state }: NodeState): NodeState {
+    return this.plan.byId.get(state.nodeId)?.componentKey === "native.loop" ? { ...state, wait } : state;
+  }
+
   complete(
     frame: Frame,
     { dueAt: _due, wait: _wait, ...state }: NodeState,
@@ -377,17 +387,13 @@ export class LiveRun implements RunSituation {
   }
 
   /** By its own way on for errors, or else with its loop, or else with the run. */
-  fail(
-    frame: Frame,
-    node: GraphNode,
-    { dueAt: _due, wait: _wait, ...state }: NodeState,
-    failure: unknown,
-  ): void {
+  fail(frame: Frame, node: GraphNode, state: NodeState, failure: unknown): void {
     const { code, details } = failureOf(failure);
     const isLate = code === "ORCHESTRATION_NODE_TIMED_OUT";
     const outputs = { ...state.outputs, error: { code, message: details || code } };
     const status = isLate ? "TIMED_OUT" : "FAILED";
-    const failed = { ...state, status, errorMessage: code, outputs, endedAt: this.#now() } as const;
+    const ended = this.#ended(state);
+    const failed = { ...ended, status, errorMessage: code, outputs, endedAt: this.#now() } as const;
     const hasWayOn = this.plan.settingsOf(node)["errorMode"] === "branch";
     if (!hasWayOn && this.content.policy?.enabled) {
       this.save(frame, failed);
@@ -419,7 +425,8 @@ export class LiveRun implements RunSituation {
   }
 
   /** Stops whoever works on a node. */
-  cancelNode(frame: Frame, { dueAt: _due, wait, ...state }: NodeState): void {
+  cancelNode(frame: Frame, state: NodeState): void {
+    const { wait } = state;
     const node = this.plan.byId.get(state.nodeId);
     const key = `${state.nodeId}:${state.attempt}`;
     const call = this.calls.get(key);
@@ -434,7 +441,7 @@ export class LiveRun implements RunSituation {
       } catch (failure) {
         console.error("[control-plane] A node's work was not cancelled.", failure);
       }
-    this.save(frame, { ...state, status: "CANCELLED", endedAt: this.#now() });
+    this.save(frame, { ...this.#ended(state), status: "CANCELLED", endedAt: this.#now() });
   }
 
   finish(status: OrchestrationRunStatus, errorMessage?: string): void {

@@ -114,6 +114,47 @@ test("a finished run's failed node is tried again in a new run, which repeats no
   expect(asked).toEqual(["/first", "/second", "/second"]);
 });
 
+test("a loop that failed goes on with the turn and the step that failed, and names what would be done again", async () => {
+  const asked: string[] = [];
+  const { plane, client, own, scope, site, start, view } = await setUp(({ url = "" }, response) => {
+    asked.push(url);
+    response.writeHead(url === "/book/c" && asked.length < 7 ? 500 : 200).end(url);
+  });
+  const { accessToken } = scope;
+  const call = (path: string) =>
+    ["http-request", { url: `${site}${path}/{{loop.item}}`, method: "POST" }, "each"] as const;
+  const steps = {
+    begin: ["start"],
+    each: ["loop", { collection: ["a", "b", "c"], parallelism: 1 }],
+    pay: call("/pay"),
+    book: call("/book"),
+    after: ["http-request", { url: `${site}/after`, method: "POST" }],
+  } as const;
+  const flow = await createFlows(client, scope).draw(
+    graphOf(steps, [
+      ["begin", "each"],
+      ["pay", "book"],
+      ["each", "after"],
+    ]),
+  );
+  const actingAgain = async (runId: string, name: string) =>
+    (await client.loadOrchestrationRetryV1(...own, runId, nodeId(name), accessToken)).actingNodeIds;
+  const failed = await start(flow);
+  expect(await settled(plane, failed.id)).toBe("FAILED");
+  for (const name of ["book", "each"]) expect(await actingAgain(failed.id, name)).toEqual([nodeId("book")]);
+  const retry = async (runId: string, name: string) => {
+    const { id } = await client.retryOrchestrationRunNode(...own, runId, nodeId(name), {}, accessToken);
+    expect(await settled(plane, id)).toBe("COMPLETED");
+    return id;
+  };
+  const id = await retry(failed.id, "book");
+  const paid = ["/pay/a", "/book/a", "/pay/b", "/book/b", "/pay/c", "/book/c"];
+  expect(asked).toEqual([...paid, "/book/c", "/after"]);
+  expect(outputsOf(await view(id), "each")?.["out"]).toEqual(["/book/a", "/book/b", "/book/c"]);
+  // What had worked runs again with all that follows it.
+  expect((await actingAgain(id, "pay")).toSorted()).toEqual(["pay", "book", "after"].map(nodeId).toSorted());
+});
+
 test("an uploaded file is read by the run that names it, and goes with its flow", async () => {
   const { plane, client, own, scope, start, view } = await setUp(() => undefined);
   const { accessToken } = scope;

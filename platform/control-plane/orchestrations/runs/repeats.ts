@@ -1,44 +1,152 @@
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { fragment } from "../../storage/fragments.ts";
+import { requirePresent } from "../access.ts";
 import { runComponent } from "./components/components.ts";
-import { requireRun, startRetry } from "./start.ts";
-import { loadNodes, runGraph, type StoredRun } from "./store.ts";
+import { RunPlan } from "./plan.ts";
+import { createRun, requestKeyOf, requireRun, runOfRequest } from "./start.ts";
+import {
+  loadNodes,
+  loadTurns,
+  runContent,
+  runGraph,
+  saveNode,
+  saveRun,
+  saveTurn,
+  type FrameKey,
+  type NodeState,
+  type StoredRun,
+  type TurnState,
+} from "./store.ts";
 
+const DONE = ["COMPLETED", "SKIPPED"];
 const NOT_BEGUN = ["SKIPPED", "PAUSED"];
 
-/** Another try of a run that has failed by itself goes on at the step where it failed. */
-export interface NextTry {
-  readonly nodeId: string;
+interface Continuation {
+  /** What another run takes over: all that is done, and loops with their turns. */
+  readonly states: readonly NodeState[];
+  readonly turns: readonly TurnState[];
   /** The steps that would run again, had begun, and change something outside. */
   readonly actingNodeIds: readonly string[];
 }
 
-/** Undefined when the run hasn't failed at a step. */
-export function nextTryOf(plane: ControlPlane, run: StoredRun): NextTry | undefined {
-  const { byId, loopsOf, downstreamOf } = graphStructure(runGraph(plane, run));
-  const states = loadNodes(plane, run.id).filter(({ status }) => !NOT_BEGUN.includes(status));
-  const failed = states.findLast(
-    ({ frame, status, errorMessage }) =>
-      frame === "" && (status === "FAILED" || status === "TIMED_OUT") && errorMessage === run.errorMessage,
+/** How another run goes on where this one has ended. A node that had worked runs again, with all that follows it. */
+function continuationOf(plane: ControlPlane, run: StoredRun, nodeId: string): Continuation {
+  const graph = runGraph(plane, run);
+  const plan = new RunPlan(graph);
+  const { loopsOf, downstreamOf } = graphStructure(graph);
+  const chosen = plan.byId.get(nodeId);
+  if (!chosen) throw new ApiError(404, "ORCHESTRATION_NODE_NOT_FOUND");
+  const all = loadNodes(plane, run.id).toSorted((one, other) => one.attempt - other.attempt);
+  // Without what they gave, the earlier nodes would run once more.
+  if (all.length === 0) throw new ApiError(409, "ORCHESTRATION_RUN_EXPIRED");
+  const frames = new Map<FrameKey, Map<string, NodeState>>();
+  for (const state of all) {
+    const frame = frames.get(state.frame) ?? new Map<string, NodeState>();
+    frames.set(state.frame, frame.set(state.nodeId, state));
+  }
+  const latest = [...frames.values()].flatMap((frame) => [...frame.values()]);
+  const isDone = ({ nodeId: id, status, outcome }: NodeState) => {
+    const node = plan.byId.get(id);
+    const hasWayOn = outcome !== undefined && node && plan.settingsOf(node)["errorMode"] === "branch";
+    return DONE.includes(status) || hasWayOn === true;
+  };
+  const again = [chosen, ...loopsOf(chosen)].findLast(({ id }) =>
+    latest.every((state) => state.nodeId !== id || isDone(state)),
   );
-  if (!failed) return undefined;
-  const repeated = new Set([failed.nodeId, ...downstreamOf([failed.nodeId])]);
-  const acting = states.filter(({ nodeId, inputs }) => {
-    const node = byId.get(nodeId);
-    return (
-      node &&
-      repeated.has(loopsOf(node).at(-1)?.id ?? nodeId) &&
-      runComponent(node)?.acts?.({ config: inputs })
-    );
+  const repeated = new Set(again && [again.id, ...downstreamOf([again.id])]);
+  const turnsOf = Map.groupBy(loadTurns(plane, run.id), (turn) => `${turn.nodeId}:${turn.attempt}`);
+  const [states, turns, lost]: [NodeState[], TurnState[], NodeState[]] = [[], [], []];
+  const ownTurns = ({ nodeId: id, attempt }: NodeState) => turnsOf.get(`${id}:${attempt}`) ?? [];
+  const frameOf = ({ nodeId: id, attempt, iteration }: TurnState) => `${id}:${attempt}:${iteration}`;
+
+  function lose(state: NodeState): void {
+    lost.push(state);
+    for (const turn of ownTurns(state)) frames.get(frameOf(turn))?.forEach(lose);
+  }
+  function keep(frame: FrameKey): void {
+    for (const state of frames.get(frame)?.values() ?? []) {
+      if (repeated.has(state.nodeId)) lose(state);
+      else if (isDone(state)) {
+        states.push(state);
+        turns.push(...ownTurns(state));
+      } else if (state.wait && plan.byId.get(state.nodeId)?.componentKey === "native.loop") {
+        const { outcome: _outcome, errorMessage: _error, endedAt: _ended, ...open } = state;
+        states.push({ ...open, status: "RUNNING", outputs: {} });
+        for (const { endedAt, ...turn } of ownTurns(state)) {
+          const isOver = turn.status === "COMPLETED";
+          turns.push(isOver ? { ...turn, endedAt } : { ...turn, status: "RUNNING" });
+          if (!isOver) keep(frameOf(turn));
+        }
+      } else lose(state);
+    }
+  }
+  keep("");
+
+  const acting = lost.filter(({ nodeId: id, status, inputs }) => {
+    const node = plan.byId.get(id);
+    return node && !NOT_BEGUN.includes(status) && runComponent(node)?.acts?.({ config: inputs });
   });
-  return { nodeId: failed.nodeId, actingNodeIds: [...new Set(acting.map(({ nodeId }) => nodeId))] };
+  return { states, turns, actingNodeIds: [...new Set(acting.map((state) => state.nodeId))] };
+}
+
+/** The steps about which the user is asked before a node is tried again: they may have done their work already. */
+export function actingAgain(plane: ControlPlane, run: StoredRun, nodeId: string): readonly string[] {
+  if (run.endedAt) return continuationOf(plane, run, nodeId).actingNodeIds;
+  const { byId, loopsOf } = graphStructure(runGraph(plane, run));
+  const acting = loadNodes(plane, run.id).filter(({ nodeId: id, status, inputs }) => {
+    const node = byId.get(id);
+    const isRepeated = node && (id === nodeId || loopsOf(node).some((loop) => loop.id === nodeId));
+    return isRepeated && !NOT_BEGUN.includes(status) && runComponent(node)?.acts?.({ config: inputs });
+  });
+  return [...new Set(acting.map((state) => state.nodeId))];
+}
+
+/** Goes on where a finished run has ended, in a new run. One that starts by itself takes its place, too. */
+export function startRetry(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  earlier: StoredRun,
+  nodeId: string,
+  requestId: string | undefined,
+  isUnattended = false,
+): StoredRun {
+  return plane.transaction(() => {
+    const known = requestId === undefined ? undefined : runOfRequest(plane, caller, requestId);
+    if (known && known.sourceId !== earlier.id) throw new ApiError(409, "ORCHESTRATION_REQUEST_ID_USED");
+    if (known) return known;
+    const { states, turns } = continuationOf(plane, earlier, nodeId);
+    const { values, policy } = runContent(plane, earlier);
+    const run = createRun(plane, caller, requirePresent(plane, caller, earlier.orchestrationId), {
+      graph: runGraph(plane, earlier),
+      definitionVersion: earlier.definitionVersion,
+      values,
+      policy,
+      ...(isUnattended
+        ? { source: earlier.source, sourceId: earlier.sourceId, isUnattended }
+        : { source: "RETRY", sourceId: earlier.id }),
+      ...(earlier.onlyNodeId && { onlyNodeId: earlier.onlyNodeId }),
+      ...(requestId !== undefined && { requestKey: requestKeyOf(caller, requestId) }),
+      runtimeId: earlier.runtimeId,
+    });
+    for (const state of states) saveNode(plane, run.id, state);
+    for (const turn of turns) saveTurn(plane, run.id, turn);
+    const done = states.filter(({ status }) => status !== "RUNNING").map((state) => state.nodeId);
+    const started = { ...run, completedNodeCount: new Set(done).size };
+    saveRun(plane, started);
+    return started;
+  });
 }
 
 /** What changes something outside isn't done twice without a question, which nobody would answer. */
 function unattendedRetryOf(plane: ControlPlane, scope: Pick<WorkspaceCaller, "workspaceId">, runId: string) {
   const run = requireRun(plane, scope, runId);
-  const next = nextTryOf(plane, run);
-  return next?.actingNodeIds.length === 0 ? { run, nodeId: next.nodeId } : undefined;
+  const failed = loadNodes(plane, run.id, fragment`frame = ''`).findLast(
+    ({ status, errorMessage }) =>
+      (status === "FAILED" || status === "TIMED_OUT") && errorMessage === run.errorMessage,
+  );
+  const isFree = failed && continuationOf(plane, run, failed.nodeId).actingNodeIds.length === 0;
+  return isFree ? { run, nodeId: failed.nodeId } : undefined;
 }
 
 export const canRetryUnattended = (...run: Parameters<typeof unattendedRetryOf>): boolean =>

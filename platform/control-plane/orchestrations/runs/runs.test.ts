@@ -166,12 +166,11 @@ test("a debug run stops, steps, skips, retries and takes mock data", async () =>
   expect(outputsOf(await view(runId), "third")).toMatchObject({ text: "1ok" });
 });
 
-test("after a restart a run goes on; a call that was cut off is reported and not repeated", async () => {
+test("after a restart a run goes on, and of the calls that were cut off it repeats those that only read", async () => {
   const calls: string[] = [];
   const called = Promise.withResolvers<void>();
-  const outside = await serve(({ url = "" }) => {
-    calls.push(url);
-    called.resolve();
+  const outside = await serve(({ method = "" }) => {
+    if (calls.push(method) === 2) called.resolve();
   });
   vi.stubEnv(LOCAL_HOSTS_VARIABLE, new URL(outside).host);
   const dataRoot = mkdtempSync(path.join(tmpdir(), "corvane-runs-"));
@@ -185,17 +184,18 @@ test("after a restart a run goes on; a call that was cut off is reported and not
   const names = { name: "Team", slug: "team", workItemPrefix: "TEAM", avatar: null };
   const { id: workspaceId, tenantId } = await client.createWorkspaceV1(names, accessToken);
   const flows = createFlows(client, { tenantId, workspaceId, accessToken });
+  const call = { url: outside, errorMode: "branch", timeoutSeconds: 3 };
   const steps = {
     begin: ["start"],
     each: [
       "loop",
-      { collection: "{{input.list}}", parallelism: 1, result_mapping: { code: ref("call", "error.code") } },
+      {
+        collection: "{{input.list}}",
+        result_mapping: { change: ref("change", "error.code"), look: ref("look", "error.code") },
+      },
     ],
-    call: [
-      "http-request",
-      { url: `${outside}/{{loop.item}}`, errorMode: "branch", timeoutSeconds: 1 },
-      "each",
-    ],
+    change: ["http-request", { ...call, method: "POST" }, "each"],
+    look: ["http-request", call, "each"],
     result: ["output", { outputMode: "json", output_variables: [{ name: "all", value: ref("each") }] }],
   } as const;
   const flow = await flows.draw(
@@ -204,7 +204,7 @@ test("after a restart a run goes on; a call that was cut off is reported and not
       ["each", "result"],
     ]),
   );
-  const { id } = await flows.start(flow, { list: ["a", "b"] });
+  const { id } = await flows.start(flow, { list: ["a"] });
   await called.promise;
   await first.close();
 
@@ -213,10 +213,9 @@ test("after a restart a run goes on; a call that was cut off is reported and not
   expect(await settled(second, id)).toBe("COMPLETED");
   const [unknown, late] = ["ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN", "ORCHESTRATION_NODE_TIMED_OUT"];
   expect(runOutputs(second, requireRun(second, { workspaceId }, id))["all"]).toEqual([
-    { code: unknown },
-    { code: late },
+    { change: unknown, look: late },
   ]);
-  expect(calls).toEqual(["/a", "/b"]);
+  expect(calls.toSorted()).toEqual(["GET", "GET", "POST"]);
 });
 
 test("a node runs alone with what it is given", async () => {

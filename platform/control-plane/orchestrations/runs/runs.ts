@@ -8,7 +8,7 @@ import { strandedWork } from "../../memberships/services.ts";
 import { provide } from "../../services.ts";
 import { modelCostObservers } from "../../usage/services.ts";
 import { fragment } from "../../storage/fragments.ts";
-import { requirePresent } from "../access.ts";
+import { requireEditor, requirePresent } from "../access.ts";
 import { requireUsable } from "../governance/access.ts";
 import { expiredDataCleanup } from "../governance/policy.ts";
 import { publishedVersionUse } from "../governance/versionRetention.ts";
@@ -26,7 +26,7 @@ import { CREATE_RUN_COSTS, recordRunCost } from "./costs.ts";
 import { RunEngine, runEngine } from "./engine.ts";
 import { notifyOfEnd, strandedApprovals } from "./notifications.ts";
 import { filesOfResult } from "./outputs.ts";
-import { canRetryUnattended, retryUnattended } from "./repeats.ts";
+import { actingAgain, canRetryUnattended, retryUnattended } from "./repeats.ts";
 import { deleteExpiredRuns } from "./retention.ts";
 import { runScheduler } from "./scheduling.ts";
 import { runsOfSource } from "./sourceRuns.ts";
@@ -158,6 +158,10 @@ export const orchestrationRuns = controlPlaneModule({
         presentRun(plane, steering.step(caller, runId)),
       skipOrchestrationRunNode: (caller, _tenant, _workspace, runId, nodeId) =>
         presentRun(plane, steering.skip(caller, runId, nodeId)),
+      loadOrchestrationRetryV1(caller, _tenant, _workspace, runId, nodeId) {
+        requireEditor(plane, caller);
+        return { actingNodeIds: actingAgain(plane, requireRun(plane, caller, runId), nodeId) };
+      },
       retryOrchestrationRunNode: (caller, _tenant, _workspace, runId, nodeId, { requestId }) =>
         presentRun(plane, steering.retry(caller, runId, nodeId, requestId)),
       configureOrchestrationRunDebug: (caller, _tenant, _workspace, runId, policy) =>

@@ -1,7 +1,6 @@
 import { referencedMessageFiles } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
-import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import { orchestrationRunIntent, type RunStartAction } from "@corvane/client-sdk/orchestrations/runIntent.ts";
 import type {
   DebugRunPolicy,
@@ -36,18 +35,7 @@ import { askToConfirm, confirmedVersion } from "../confirmations.ts";
 import { entryForm, requireStartable } from "../versions.ts";
 import { COST_LIMIT_REACHED, isMonthSpent } from "./costs.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
-import {
-  addRunEvent,
-  findRun,
-  insertRun,
-  loadNodes,
-  runContent,
-  runGraph,
-  saveNode,
-  saveRun,
-  selectRuns,
-  type StoredRun,
-} from "./store.ts";
+import { addRunEvent, findRun, insertRun, saveRun, selectRuns, type StoredRun } from "./store.ts";
 
 const MAX_DEPTH = 10;
 
@@ -395,55 +383,6 @@ export function requireRun(
   const run = findRun(plane, id);
   if (run?.workspaceId !== workspaceId) throw new ApiError(404, "ORCHESTRATION_RUN_NOT_FOUND");
   return run;
-}
-
-/**
- * Tries a node of a finished run again, in a new run that takes over what had worked before it. One that starts by
- * itself takes its place, too.
- */
-export function startRetry(
-  plane: ControlPlane,
-  caller: WorkspaceCaller,
-  earlier: StoredRun,
-  nodeId: string,
-  requestId: string | undefined,
-  isUnattended = false,
-): StoredRun {
-  return plane.transaction(() => {
-    const known = requestId === undefined ? undefined : runOfRequest(plane, caller, requestId);
-    if (known && known.sourceId !== earlier.id) throw new ApiError(409, "ORCHESTRATION_REQUEST_ID_USED");
-    if (known) return known;
-    const graph = runGraph(plane, earlier);
-    const { byId, loopsOf, downstreamOf } = graphStructure(graph);
-    const node = byId.get(nodeId);
-    if (!node) throw new ApiError(404, "ORCHESTRATION_NODE_NOT_FOUND");
-    // A turn can't be repeated without the others.
-    const again = loopsOf(node).at(-1)?.id ?? nodeId;
-    const dropped = new Set([again, ...downstreamOf([again])]);
-    const states = loadNodes(plane, earlier.id, fragment`frame = ''`);
-    // Without what they gave, the earlier nodes would run once more.
-    if (states.length === 0) throw new ApiError(409, "ORCHESTRATION_RUN_EXPIRED");
-    const kept = states.filter(
-      (state) => !dropped.has(state.nodeId) && ["COMPLETED", "SKIPPED"].includes(state.status),
-    );
-    const { values, policy } = runContent(plane, earlier);
-    const run = createRun(plane, caller, requirePresent(plane, caller, earlier.orchestrationId), {
-      graph,
-      definitionVersion: earlier.definitionVersion,
-      values,
-      policy,
-      ...(isUnattended
-        ? { source: earlier.source, sourceId: earlier.sourceId, isUnattended }
-        : { source: "RETRY", sourceId: earlier.id }),
-      ...(earlier.onlyNodeId && { onlyNodeId: earlier.onlyNodeId }),
-      ...(requestId !== undefined && { requestKey: requestKeyOf(caller, requestId) }),
-      runtimeId: earlier.runtimeId,
-    });
-    for (const state of kept) saveNode(plane, run.id, state);
-    const started = { ...run, completedNodeCount: kept.length };
-    saveRun(plane, started);
-    return started;
-  });
 }
 
 /** What nodes took and gave is for the run's starter, and for those whom the workspace's policy trusts with it. */

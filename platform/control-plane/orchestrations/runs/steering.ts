@@ -14,7 +14,8 @@ import { workItemRecords } from "../../workItems/services.ts";
 import { requireEditor } from "../access.ts";
 import type { RunEngine } from "./engine.ts";
 import { isUndecided, type LiveRun } from "./liveRun.ts";
-import { requireRun, startRetry } from "./start.ts";
+import { startRetry } from "./repeats.ts";
+import { requireRun } from "./start.ts";
 import { addRunEvent, findRun, loadNodes, saveContent, selectRuns, type StoredRun } from "./store.ts";
 import { agreeToTools, announceCall, endToolQuestion, hasToolSteps, openCall } from "./toolCalls.ts";
 

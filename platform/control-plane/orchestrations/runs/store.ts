@@ -73,6 +73,8 @@ export interface NodeState {
   readonly endedAt?: string | undefined;
   /** When its wait has lasted too long. */
   readonly dueAt?: number | undefined;
+  /** How often its call has begun anew after the server's end. */
+  readonly restarts?: number | undefined;
   readonly inputs: ValueRecord;
   readonly outputs: ValueRecord;
   /** What its component remembers while it waits. */

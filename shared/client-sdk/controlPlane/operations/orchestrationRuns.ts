@@ -156,6 +156,10 @@ export const orchestrationRunOperations = {
     `POST ${RUN}/nodes/{nodeId}:skip`,
     ...node,
   ).returns<OrchestrationRunRecord>(),
+  /** Steps that change something outside and would run once more: their user is asked first. */
+  loadOrchestrationRetryV1: operation(`GET ${RUN}/nodes/{nodeId}/retry`, ...node).returns<{
+    readonly actingNodeIds: readonly string[];
+  }>(),
   /** Tries a failed node again; the run goes on from there. */
   retryOrchestrationRunNode: operation(
     `POST ${RUN}/nodes/{nodeId}:retry`,

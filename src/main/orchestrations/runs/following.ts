@@ -238,6 +238,13 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
       return parseOrchestrationRun(await answer());
     },
 
+    /** Steps that may have done their work already and would do it once more. */
+    async loadActingAgain(workspaceId: string, runId: string, nodeId: string): Promise<readonly string[]> {
+      requireIds(runId, nodeId);
+      const { api } = await context(workspaceId);
+      return (await api.loadOrchestrationRetryV1(runId, nodeId)).actingNodeIds;
+    },
+
     async updateDebugPolicy(
       workspaceId: string,
       orchestrationId: string,

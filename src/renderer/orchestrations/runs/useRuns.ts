@@ -7,11 +7,15 @@ import { referencedVariables } from "@corvane/client-sdk/orchestrations/governan
 import { collectUpstreamReferences } from "@corvane/client-sdk/orchestrations/references.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { useConfirm } from "@corvane/product-ui/components/overlays/useConfirm.tsx";
+import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
-import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useFormat, useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import type { GraphSession } from "../editor/session/session.ts";
+import { nodeName } from "../editor/validation/labels.ts";
+import { failureSentence } from "../pages/mutationError.ts";
 import { CommandRefused, useOrchestrationCommand, type OrchestrationForm } from "../pages/commands.ts";
 import type { RunTools, SteeringCommand } from "./context.ts";
 import { initialEntryInput, type EntryInputValue } from "./EntryInputFields.tsx";
@@ -45,7 +49,8 @@ interface RunsOptions {
 
 /** Runs the orchestration that is open, and follows the run. */
 export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsOptions) {
-  const locale = useLocale();
+  const [t, format, locale] = [useTranslate(), useFormat(), useLocale()];
+  const confirm = useConfirm();
   const { orchestrations: api } = useWorkspaceBridge();
   const orchestrationId = session.definition.id;
   const monitor = useRunMonitor((runId, policy) =>
@@ -151,10 +156,28 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
     const inputs = JSON.stringify(knownOutputs(monitor.store.get(), sources));
     void acceptedVersion().then(() => send({ command: "run-node", orchestrationId, nodeId, inputs }));
   });
+  /** What changes something outside and had begun is done again only if the user wants that. */
+  const retry = useMutation(
+    async (form: OrchestrationForm & { readonly runId: string; readonly nodeId: string }) => {
+      const acting = await api.loadActingAgain(form.runId, form.nodeId);
+      const nodes = monitor.store.get().view?.definitionSnapshot.nodes ?? [];
+      const names = format.list(
+        nodes.filter(({ id }) => acting.includes(id)).map((node) => nodeName(node, t)),
+      );
+      const question = {
+        title: t("orchestration.run.repeatTitle", { names }),
+        description: t("orchestration.run.repeatHint"),
+        confirmLabel: t("orchestration.run.repeat"),
+      };
+      if (acting.length === 0 || (await confirm(question))) await send(form);
+    },
+    { errors: failureSentence },
+  );
   const steer = useStableCallback(({ command: name, nodeId = "" }: SteeringCommand) => {
     const { runId } = monitor.store.get();
-    const form = { command: name, orchestrationId, runId: runId ?? "", nodeId };
-    if (runId) void (name === "retry-node" ? send(form) : command.run(form)).then(() => monitor.refresh());
+    if (!runId) return;
+    const form = { command: name, orchestrationId, runId, nodeId };
+    void (name === "retry-node" ? retry.run(form) : command.run(form)).then(() => monitor.refresh());
   });
   const tools = useMemo((): RunTools => ({ monitor, run, runNode, steer }), [monitor, run, runNode, steer]);
   return {

@@ -113,7 +113,6 @@ async function fetchFile(context: NodeContext, address: string, signal: AbortSig
 
 export const file: CallComponent = {
   kind: "call",
-  isRepeatable: ({ config }) => config["sourceType"] !== "remote",
   async run(context, signal) {
     const { sourceType, source, mode } = context.config;
     const files =
@@ -144,8 +143,6 @@ function fieldsPrompt(text: string, instruction: unknown, fields: readonly Value
 
 export const documentExtractor: CallComponent = {
   kind: "call",
-  // Asking the model again would cost again.
-  isRepeatable: ({ config }) => config["extraction_mode"] !== "fields",
   spends: ({ config }) => config["extraction_mode"] === "fields",
   async run(context, signal) {
     const { plane, config } = context;

@@ -77,7 +77,6 @@ const isWrite = ({ config }: Pick<NodeContext, "config">) => config["operation"]
 export const knowledge: CallComponent = {
   kind: "call",
   acts: isWrite,
-  isRepeatable: (context) => !isWrite(context),
   async run(context) {
     const { knowledgeBaseId } = context.config;
     const libraryId = isFilledText(knowledgeBaseId) ? knowledgeBaseId : "";
