@@ -115,7 +115,13 @@ journey("an agent searches with the saved service and saves a generated image an
   await app.invoke("modelProviders.configure", app.workspace.id, "CUSTOM", search, "WEB_SEARCH");
 
   const { folder, run, untilState } = await openWorkbenchFolder(app);
-  await untilState((await run("Make a cover")).id, "completed");
+  const { id } = await run("Make a cover");
+  await app.open(`/work/${id}`);
+  const card = page.locator("[data-slot=permission-card]");
+  await card.getByText("Waves").last().waitFor();
+  expect(server.requests.map((request) => request.path)).not.toContain("/v1/videos");
+  await card.locator("[data-option=allow_once]").click();
+  await untilState(id, "completed");
   expect(JSON.stringify(provider.requests)).toContain("About lighthouses");
   expect(await readFile(path.join(folder.directory, "art", "cover.png"))).toEqual(TEST_IMAGE);
   expect(await readFile(path.join(folder.directory, "intro.mp4"))).toEqual(TEST_VIDEO);

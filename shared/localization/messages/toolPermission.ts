@@ -57,6 +57,12 @@ export const toolPermissionMessages = defineMessages({
     "あなたの名義で実行され、実行中は確認しません",
     "내 이름으로 실행되며, 실행 중에는 묻지 않음",
   ],
+  "toolPermission.reach.video": [
+    "费用明显高于图片，需要几分钟",
+    "Costs much more than an image, and takes minutes",
+    "画像よりかなり費用がかかり、数分かかります",
+    "이미지보다 비용이 훨씬 많이 들고 몇 분이 걸림",
+  ],
   "toolPermission.ask.address": [
     "打开 {host}？",
     "Open {host}?",

@@ -165,7 +165,7 @@ const generateVideoHeader = describeTool({
   kind: "edit",
   isReadOnly: false,
   description:
-    "Generates a short video with the workspace's video model and saves it. It takes minutes and costs much more than an image, so make only what the user asked for.",
+    "Generates a short video with the workspace's video model and saves it. It takes minutes and costs much more than an image, so make only what the user asked for; they are asked first.",
   fields: {
     prompt: text("A full description of the scene and of what moves in it."),
     path: text("The file to create, from the working folder, such as intro.mp4."),
@@ -183,6 +183,9 @@ export function generationTools(
     const { extensions } = MEDIA[kind];
     if (!isOneOf(path.extname(input.path).toLowerCase(), extensions))
       throw new ToolFailure("TOOL_INPUT_INVALID", `The path must end in one of ${extensions.join(", ")}.`);
+    // A misled model could run up a bill. "always" asks anyway, and work that never asks was set up with a click.
+    if (kind === "VIDEO" && context.turn.session.approval === "on-request")
+      await context.permits.require("action");
     return generate({ ...input, kind }, context);
   };
   return [
