@@ -5,11 +5,10 @@ import { decorativeIcon } from "../components/icon.tsx";
 import { useNow } from "../components/text/useNow.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { WorkItemFrame } from "../workItems/lists/WorkListArea.tsx";
+import { externalTodoPath } from "./paths.ts";
 import { suggestionView } from "./suggestions.ts";
 
 const MINUTE_MS = 60_000;
-
-export const externalTodoPath = (id: string): string => `/external-todos/${encodeURIComponent(id)}`;
 
 interface TodoListProps {
   readonly "aria-label": string;

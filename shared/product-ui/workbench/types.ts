@@ -330,6 +330,8 @@ export interface ProductLocalWorkbenchPageProps {
   readonly onActivateAssistantSearchResult?: (result: SearchResult) => void;
   /** Opens what a connector's tool may do without asking. */
   readonly onConfigureTool?: (connectionName: string, operationName: string) => void;
+  /** Opens a to-do of another system, while the conversation stays as it is. */
+  readonly onOpenTodo?: (todoId: string) => void;
   readonly onConfigureModels?: (() => void) | undefined;
   /** Leaves the full-window workbench. */
   readonly onExit?: () => void;

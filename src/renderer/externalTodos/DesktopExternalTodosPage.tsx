@@ -4,7 +4,7 @@ import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import { todaySignalEvent } from "@corvane/client-sdk/todayHome/signals.ts";
 import type { ScreenPoint } from "@corvane/product-ui/externalTodos/LoginNotices.tsx";
 import { ProductExternalTodosPage } from "@corvane/product-ui/externalTodos/ProductExternalTodosPage.tsx";
-import { externalTodoPath } from "@corvane/product-ui/externalTodos/TodoList.tsx";
+import { externalTodoPath } from "@corvane/product-ui/externalTodos/paths.ts";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useEffect, useRef } from "react";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";

@@ -2,6 +2,7 @@ import { isCliMcpProvider } from "@corvane/client-sdk/connectors/managed.ts";
 import { WORKBENCH_ROUTE, workbenchSessionIdFromRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import { workbenchExecutionLocations } from "@corvane/client-sdk/workbench/sessions.ts";
 import { DesktopCompleteBrandMark } from "@corvane/product-ui/brand/DesktopCompleteBrandMark.tsx";
+import { externalTodoPath } from "@corvane/product-ui/externalTodos/paths.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { notificationTargetChanged } from "@corvane/product-ui/inbox/attention.ts";
 import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
@@ -38,7 +39,7 @@ export function WorkbenchPage() {
   const { workbench, modelProviders, productSettings } = useBridge();
   const { id: workspaceId, slug } = useWorkspace();
   const { route, query } = useRoute();
-  const { navigate, exitInfiniteMode } = useNavigation();
+  const { navigate, openNewTab, exitInfiniteMode } = useNavigation();
   const visible = useDocumentTabVisible();
   const { actions, projectMemoryScope } = useWorkbenchActions();
   const cloud = useQuery({
@@ -118,6 +119,7 @@ export function WorkbenchPage() {
         onConfigureTool={(connection, tool) =>
           void navigate(`/mcp-hub?${new URLSearchParams({ connection, tool })}`)
         }
+        onOpenTodo={(id) => void openNewTab(externalTodoPath(id))}
         onExit={() => void exitInfiniteMode()}
       />
     </HomeOutcomes>

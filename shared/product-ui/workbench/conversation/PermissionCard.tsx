@@ -38,6 +38,7 @@ export function PermissionCard({ request, waiting }: PermissionCardProps) {
       resolving={resolving}
       onDecide={(option) => void decidePermission(screen, request, option)}
       onConfigureTool={props.onConfigureTool}
+      onOpenTodo={props.onOpenTodo}
     />
   );
 }
@@ -48,6 +49,7 @@ interface PermissionRequestCardProps extends PermissionCardProps {
   readonly resolving: string | undefined;
   readonly onDecide: (option: WorkbenchPermissionOption) => void;
   readonly onConfigureTool?: ((connectionName: string, operationName: string) => void) | undefined;
+  readonly onOpenTodo?: ((todoId: string) => void) | undefined;
 }
 
 /** The oldest open request. */
@@ -58,10 +60,12 @@ export function PermissionRequestCard({
   resolving,
   onDecide,
   onConfigureTool,
+  onOpenTodo,
 }: PermissionRequestCardProps) {
   const [t, locale] = [useTranslate(), useLocale()];
   const { toolCall, options, actor, step } = request;
   const card = request.card ?? (step ? approvalCard(step, t, locale) : toolCallCard(toolCall, t, locale));
+  const { todoId } = card;
   // A delegate's connectors are its own.
   const { connectionName, operationName = "" } = actor ? {} : readToolProtocol(toolCall);
   const answers = (kind: WorkbenchPermissionOption["kind"], label: string): Answer[] =>
@@ -83,12 +87,16 @@ export function PermissionRequestCard({
       aside={waiting > 0 && t("desktop.workbench.permission.more", { count: waiting })}
       lasting={answers("reject_always", t("desktop.workbench.permission.reject_always"))}
       links={
-        connectionName &&
-        onConfigureTool && (
-          <TextButton onClick={() => onConfigureTool(connectionName, operationName)}>
-            {t("desktop.workbench.permission.toolPolicy")}
-          </TextButton>
-        )
+        <>
+          {connectionName && onConfigureTool && (
+            <TextButton onClick={() => onConfigureTool(connectionName, operationName)}>
+              {t("desktop.workbench.permission.toolPolicy")}
+            </TextButton>
+          )}
+          {todoId !== undefined && onOpenTodo && (
+            <TextButton onClick={() => onOpenTodo(todoId)}>{t("autoApproval.openTodo")}</TextButton>
+          )}
+        </>
       }
       refusals={answers("reject_once", card.refuse ?? t("desktop.workbench.permission.reject_once"))}
       act={answers("allow_once", card.act)[0]}

@@ -7,6 +7,7 @@ import {
   type CompanionConversation,
 } from "@corvane/product-ui/digitalCompanion/CompanionConversationHistory.tsx";
 import { CompanionPanel } from "@corvane/product-ui/digitalCompanion/CompanionPanel.tsx";
+import { externalTodoPath } from "@corvane/product-ui/externalTodos/paths.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { PreviewTarget } from "@corvane/product-ui/preview/types.ts";
 import { HomeOutcomes } from "@corvane/product-ui/todayHome/companion/HomeOutcomes.tsx";
@@ -219,6 +220,9 @@ export function DigitalCompanionWorkbench({
                 conversationToolbarTarget={toolbar}
                 toolbarActions={toolbarActions}
                 sharingDisabled={historyOpen}
+                onOpenTodo={(id) =>
+                  void digitalCompanion.openApplication(externalTodoPath(id)).catch(chatWindow.report)
+                }
                 onPreviewRequest={preview}
               />
             </HomeOutcomes>

@@ -2,6 +2,7 @@ import { productRouteLabelKey } from "@corvane/client-sdk/navigation/routeLabels
 import { ErrorState, LoadingState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useCacheWrite } from "@corvane/product-ui/data/useQuery.ts";
+import { externalTodoPath } from "@corvane/product-ui/externalTodos/paths.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { PreviewTarget } from "@corvane/product-ui/preview/types.ts";
 import { HomeOutcomes } from "@corvane/product-ui/todayHome/companion/HomeOutcomes.tsx";
@@ -37,7 +38,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
   const { actorId } = useAccount();
   const { id: workspaceId, tenantId, slug } = useWorkspace();
   const { digitalCompanion, modelProviders, productSettings } = bridge;
-  const { navigate } = useNavigation();
+  const { navigate, openNewTab } = useNavigation();
   const context = useCompanionWorkbench(useShell().applicationInfo?.os, navigate);
   const onConfigureModels = useConfigureModels();
   const companion = useCompanion();
@@ -123,6 +124,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
           roster={roster}
           dictation={dictation}
           onConfigureModels={onConfigureModels}
+          onOpenTodo={(id) => void openNewTab(externalTodoPath(id))}
           onPreviewRequest={preview}
         />
       </HomeOutcomes>

@@ -1,0 +1,1 @@
+export const externalTodoPath = (id: string): string => `/external-todos/${encodeURIComponent(id)}`;
