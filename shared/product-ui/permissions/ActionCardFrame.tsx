@@ -121,7 +121,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
       ref={section}
       data-slot={slot}
       aria-labelledby={titleId}
-      className="@container flex max-h-[min(36rem,75vh)] min-h-0 flex-col gap-2.5 rounded-xl border border-warning-ink/40 bg-surface p-3.5 shadow-raised animate-appear"
+      className="@container flex max-h-[min(36rem,75vh)] min-h-0 flex-col gap-2.5 overflow-y-auto rounded-xl border border-warning-ink/40 bg-surface p-3.5 shadow-raised animate-appear"
     >
       <div role="alert" className="grid shrink-0 grid-cols-[auto_minmax(0,1fr)_auto] gap-x-2">
         <ShieldQuestionMark aria-hidden="true" className="mt-0.5 size-4.5 text-warning-ink" />
@@ -189,7 +189,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
             <Button key={each.label} tone="ghost" {...answer(each)} />
           ))}
           {links}
-          <div className="flex grow justify-end gap-2 @max-sm:basis-full @max-sm:*:grow">
+          <div className="flex grow justify-end gap-2 @max-sm:*:grow">
             {refusals.map((each) => (
               <Button key={each.label} {...answer(each)} />
             ))}
