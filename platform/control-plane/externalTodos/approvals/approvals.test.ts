@@ -137,9 +137,9 @@ test.each([
     items.find((each) => each !== question),
   );
   expect(model.requests).toHaveLength(4);
-  expect((await activity()).map(({ status, code }) => [status, code]).toSorted()).toEqual([
-    ["CANCELLED", undefined],
-    ["FAILED", "AUTO_APPROVAL_CHOICE_REQUIRED"],
+  expect((await activity()).map(({ status, code }) => `${status} ${code}`).toSorted()).toEqual([
+    "CANCELLED undefined",
+    "FAILED AUTO_APPROVAL_CHOICE_REQUIRED",
   ]);
 });
 
