@@ -11,7 +11,8 @@ const MAX_ENTRIES = 50_000;
 /** Of so many files it is noticed that a program has written into them. Most replace the file instead. */
 const MAX_WATCHED = 2_000;
 const MAX_REPORTED = 100;
-const PARALLEL = 500;
+const PARALLEL_FILES = 500;
+const PARALLEL_FOLDERS = 32;
 const SKIPPED = /^(?:\..*|node_modules|__pycache__|venv)$/;
 /** Within its clock's step, a folder can change without a new time. The coarsest clock has steps of two seconds. */
 const SETTLED_AFTER_MS = 2_000;
@@ -41,8 +42,8 @@ function remember(root: string, scan: Snapshot): void {
 
 async function statAll(root: string, names: readonly string[]): Promise<Map<string, Stats>> {
   const found = new Map<string, Stats>();
-  for (let start = 0; start < names.length; start += PARALLEL) {
-    const part = names.slice(start, start + PARALLEL);
+  for (let start = 0; start < names.length; start += PARALLEL_FILES) {
+    const part = names.slice(start, start + PARALLEL_FILES);
     const stats = await Promise.all(part.map((name) => lstat(path.join(root, name)).catch(() => undefined)));
     part.forEach((name, index) => stats[index] && found.set(name, stats[index]));
   }
@@ -75,22 +76,23 @@ async function snapshot(root: string, earlier: Snapshot): Promise<Snapshot> {
   const scan = new Map<string, Listing>();
   let entries = 0;
   let watched = 0;
-  for (let level = ["."]; level.length > 0 && entries < MAX_ENTRIES;) {
-    const next: string[] = [];
-    for (const [folder, { mtimeMs: time }] of await statAll(root, level)) {
-      if (entries >= MAX_ENTRIES) break;
-      let listing = earlier.get(folder);
-      if (listing?.isSettled && listing.time === time) {
-        const names = [...listing.identities.keys().take(MAX_WATCHED - watched)];
-        watched += names.length;
-        listing = { ...listing, versions: versionsOf(await statAll(root, names)) };
-      } else listing = await list(root, folder, time);
+  const look = async (folder: string, time: number): Promise<Listing | undefined> => {
+    const known = earlier.get(folder);
+    if (!known?.isSettled || known.time !== time) return list(root, folder, time);
+    const names = [...known.identities.keys().take(MAX_WATCHED - watched)];
+    watched += names.length;
+    return { ...known, versions: versionsOf(await statAll(root, names)) };
+  };
+  for (const left = ["."]; left.length > 0 && entries < MAX_ENTRIES;) {
+    const found = [...(await statAll(root, left.splice(0, PARALLEL_FOLDERS)))];
+    const listings = await Promise.all(found.map(([folder, { mtimeMs }]) => look(folder, mtimeMs)));
+    for (const [index, [folder]] of found.entries()) {
+      const listing = listings[index];
       if (!listing) continue;
       scan.set(folder, listing);
       entries += listing.identities.size + listing.folders.size;
-      for (const name of listing.folders) if (!isLeftOut(name)) next.push(name);
+      for (const name of listing.folders) if (!isLeftOut(name)) left.push(name);
     }
-    level = next;
   }
   return scan;
 }
