@@ -1,3 +1,4 @@
+import { escapePattern } from "../text/patterns.ts";
 export const MENTION_TYPES = ["AGENT", "SQUAD", "ORCHESTRATION", "MEMBER"] as const;
 export type MentionType = (typeof MENTION_TYPES)[number];
 
@@ -71,7 +72,7 @@ export function upgradePlainMentions(text: string, groups: readonly WorkbenchMen
     .filter(({ name }) => name !== "" && text.includes(`@${name}`))
     .toSorted((one, other) => other.name.length - one.name.length);
   return entries.reduce((upgraded, { mention, name }) => {
-    const literal = name.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+    const literal = escapePattern(name);
     const plain = `(?<![[A-Za-z0-9._-])@${literal}${NAME_END}`;
     // Tokens are matched too, and kept, so that a name inside one is left alone.
     return upgraded.replace(new RegExp(`${MENTION_TOKEN.source}|${plain}`, "g"), (match) =>

@@ -1,3 +1,4 @@
+import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import type { ReactNode } from "react";
 
 interface Search {
@@ -17,8 +18,6 @@ function foldCase(text: string, locale: string): string {
     return folded.length === character.length ? folded : character;
   });
 }
-
-const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
 
 /** The text with every occurrence of the query in a `mark`, or else of its words: searches find those, too. */
 export function highlightSearchMatches({ locale, query, text: whole, lead = Infinity }: Search): ReactNode {
