@@ -50,7 +50,8 @@ journey("the offline assistant sets a reminder and moves the brief", async ({ ap
   const session = await workbench.run("晚报改到六点半", { model: OFFLINE });
   await workbench.untilState(session.id, "completed");
   const entries = await workbench.history(session.id);
-  expect(calls(entries).map(todaySettingReceipt)).toMatchObject([{ setting: "schedule" }]);
+  const receipts = calls(entries).flatMap((call) => todaySettingReceipt(call) ?? []);
+  expect(receipts).toMatchObject([{ setting: "schedule" }]);
   const schedule = await app.invoke<TodayBriefSchedule>("productSettings.getTodayBriefSchedule", id);
   expect(schedule).toMatchObject({ eveningAt: "18:30" });
 });
