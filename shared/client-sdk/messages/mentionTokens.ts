@@ -1,4 +1,5 @@
 import { escapePattern } from "../text/patterns.ts";
+
 export const MENTION_TYPES = ["AGENT", "SQUAD", "ORCHESTRATION", "MEMBER"] as const;
 export type MentionType = (typeof MENTION_TYPES)[number];
 
