@@ -14,6 +14,7 @@ from .errors import EngineError
 
 _TIMEOUT_SECONDS = 180
 _LOW_CONFIDENCE = 60
+_DOUBTFUL_SHARE = 0.03
 _CERTAIN = 80
 _GUESSED = 40
 _TELLING = re.compile(r"\d{6}|@")
@@ -93,6 +94,7 @@ class _Line:
         self.text = ""
         self.boxes = []
         self.confidence = 0
+        self.doubtful = 0
 
     def pitch(self):
         """The usual distance of Chinese characters, if there are any."""
@@ -142,9 +144,11 @@ class _Line:
         borders = self.borders(picture)
         top, height = self.band()
         bottom = top + height
-        for sign, box in zip(self.text[start:end], self.boxes[start:end]):
-            if not _is_wide(sign):
-                top, bottom = min(top, max(box[1], top - height // 3)), max(bottom, min(box[3], bottom + height // 3))
+        reach = round(0.6 * height)
+        for sign, (_, upper, _, lower) in zip(self.text[start:end], self.boxes[start:end]):
+            # Letters have tails, and lines in photos bend; but some boxes of Chinese reach into the next line.
+            if not _is_wide(sign) or lower - upper < 1.4 * height:
+                top, bottom = min(top, max(upper, top - reach)), max(bottom, min(lower, bottom + reach))
         margin = max(2, height // 6)
         return borders[start] - 1, top - margin, borders[end] + 1, bottom + margin
 
@@ -192,12 +196,17 @@ class Reading:
     def __init__(self, view):
         self.view = view
         self.text = ""
-        self.is_uncertain = False
         # How many characters there seem to be, how many were surely read, and how their text runs.
         self.seen = 0
         self.certain = 0
         self.turned = 0
+        self._doubtful = 0
         self._lines = []
+
+    @property
+    def is_uncertain(self):
+        # A stain looks like a letter on every other scan.
+        return self._doubtful > _DOUBTFUL_SHARE * len(self.text)
 
     def take(self, document):
         angles = []
@@ -219,6 +228,7 @@ class Reading:
         if line.band()[1] >= _SMALLEST_LETTERS and (line.confidence >= _GUESSED or _TELLING.search(line.text)):
             self.text += "\n" if self.text else ""
             line.start = len(self.text)
+            self._doubtful += line.doubtful
             self.text += line.text
             self._lines.append(line)
 
@@ -238,7 +248,8 @@ class Reading:
             return
         confidence = int(re.search(r"x_wconf (\d+)", word.get("title"))[1])
         line.confidence = max(line.confidence, confidence)
-        self.is_uncertain = self.is_uncertain or confidence < _LOW_CONFIDENCE
+        if confidence < _LOW_CONFIDENCE:
+            line.doubtful += len(characters)
         self.seen += len(characters)
         if confidence >= _CERTAIN:
             self.certain += len(characters)
@@ -310,11 +321,18 @@ class TextReader:
         return reading
 
     def _read_turned(self, picture, view, finds_direction=True):
+        from PIL import ImageOps
+
         started = time.perf_counter()
         content = io.BytesIO()
-        _turn(picture, view.degrees, view.scale)[0].save(content, "PNG", compress_level=1)
+        gray = _turn(picture, view.degrees, view.scale)[0].convert("L")
+        # Tesseract takes the lighter part for paper.
+        light = ImageOps.invert(gray) if _median(gray.resize((64, 64)).tobytes()) < 110 else gray
+        light.save(content, "PNG", compress_level=1)
         command = [self._program, "stdin", "stdout", "-l", "chi_sim+eng", "--psm", "12" if finds_direction else "11"]
-        command += ["-c", "tessedit_create_hocr=1", "-c", "hocr_char_boxes=1"]
+        # The last tells letters from paper by what is around them, as photos are lit unevenly.
+        for setting in ("tessedit_create_hocr=1", "hocr_char_boxes=1", "thresholding_method=2"):
+            command += ["-c", setting]
         if self._data:
             command[3:3] = ["--tessdata-dir", self._data]
         try:
@@ -323,7 +341,8 @@ class TextReader:
                 input=content.getvalue(),
                 capture_output=True,
                 timeout=_TIMEOUT_SECONDS,
-                env={**os.environ, "OMP_THREAD_LIMIT": "2"},
+                # More threads wait for each other on a busy computer, and take longer than one.
+                env={**os.environ, "OMP_THREAD_LIMIT": "1"},
                 check=False,
             )
         except subprocess.TimeoutExpired:
