@@ -161,7 +161,7 @@ def show(name, content):
     with open(name + ".seen.png", "wb") as file:
         file.write(content)
     read = [ocr + "/bin/tesseract", name + ".seen.png", "-", "-l", "eng", "--psm", "12", "--tessdata-dir", ocr + "/tessdata"]
-    print(name, subprocess.run(read, capture_output=True, text=True).stdout)
+    print(name, subprocess.run(read, capture_output=True, text=True, env={"OMP_THREAD_LIMIT": "1"}).stdout)
 for name in files:
     if name.endswith(("x", "html")):
         if name.endswith("html"):
