@@ -253,7 +253,10 @@ test("a form that changes while it is open is approved only after another look",
   getExternalTodo.mockReturnValue(todo(todoId, { sourceVersion: 2 }));
   await user.click(screen.getByRole("button", { name: "Refresh" }));
   await screen.findByText("1,486,000.00");
-  const approve = async () => user.click(await screen.findByRole("button", { name: "Approve" }));
+  const approve = async () => {
+    (await screen.findByRole("button", { name: "Approve" })).focus();
+    await user.keyboard("{Enter}");
+  };
   await approve();
   await screen.findByText("The form has just changed. Have a look and send it again.");
   expect(processExternalTodo.mock.lastCall?.[2]).toMatchObject({ fieldValues: {}, formVersion: "1" });
