@@ -30,9 +30,16 @@ test("a yes counts half a second after the end was in view, a no at once", async
   );
   const press = () => ["Run", "Run all"].forEach((name) => fireEvent.click(button(name)));
   const pass = (ms: number) => act(() => void vi.advanceTimersByTime(ms));
+  const showEnd = (isIntersecting: boolean) => act(() => report([{ isIntersecting }]));
   pass(5000);
   press();
-  act(() => report([{ isIntersecting: true }]));
+  // While a page is laid out, the end may flash up.
+  showEnd(true);
+  pass(100);
+  showEnd(false);
+  pass(5000);
+  press();
+  showEnd(true);
   pass(499);
   press();
   expect(onAllow).not.toHaveBeenCalled();

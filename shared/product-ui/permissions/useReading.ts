@@ -18,10 +18,11 @@ export function useReading() {
     setLinesBelow(Math.ceil((scrollHeight - scrollTop - clientHeight) / LINE_PX));
   }, []);
   useEffect(() => {
-    if (isRead || !end.current) return;
+    if (isRested || !end.current || typeof IntersectionObserver === "undefined") return;
     const observer = new IntersectionObserver((entries) => {
       measure();
-      if (entries.some((entry) => entry.isIntersecting)) setRead(true);
+      // The page may still be laid out: what only flashed up has not been read.
+      setRead(entries.at(-1)?.isIntersecting ?? false);
     });
     observer.observe(end.current);
     const scrolled = text.current;
@@ -30,7 +31,7 @@ export function useReading() {
       observer.disconnect();
       scrolled?.removeEventListener("scroll", measure);
     };
-  }, [isRead, measure]);
+  }, [isRested, measure]);
   useEffect(() => {
     if (!isRead) return;
     const rest = setTimeout(() => setRested(true), REST_MS);
