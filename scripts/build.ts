@@ -189,6 +189,7 @@ await Promise.all([
   ),
   buildPages({
     configFile: inRoot("vite.config.ts"),
+    configLoader: "native",
     logLevel: "warn",
     build: { outDir: inDist("renderer"), emptyOutDir: true },
   }),
