@@ -150,8 +150,4 @@ for (const { status, reason, runs: count } of outcomes) {
   console.log(`${String(count)} ${String(status)} ${String(reason)}`);
   assert.equal(reason, status === "COMPLETED" ? "" : UNKNOWN);
 }
-console.log(
-  plane.sql
-    .all`SELECT record ->> 'restarts' AS restarts, count(*) AS n FROM orchestration_node_runs GROUP BY 1`,
-);
 for (const { node_id: id } of cutOff) assert.ok(mayEnd.includes(String(id)), "What only reads goes on.");

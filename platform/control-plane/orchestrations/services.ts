@@ -98,6 +98,8 @@ export interface VariableValue {
   readonly value: string;
   /** It must show in no record, event or log. */
   readonly isSecret: boolean;
+  /** It serves only as the whole address of a database step: nobody is to read the password in it. */
+  readonly isConnection: boolean;
 }
 
 /** What `{{workspace.NAME}}` or `secret://NAME` stands for in a run; undefined when there is no such variable. */

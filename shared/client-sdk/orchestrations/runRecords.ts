@@ -36,6 +36,8 @@ export interface OrchestrationRunSummary {
   readonly errorMessage?: string | undefined;
   /** Set in place of a run that never was: when a trigger should have started it. */
   readonly missed?: MissedTimes | undefined;
+  /** A step has left something out, as rows beyond its limit: its outputs say so under `is_partial`. */
+  readonly isPartial?: boolean | undefined;
   readonly nodeCount: number;
   /** Nodes that have finished, skipped ones included. */
   readonly completedNodeCount: number;
@@ -95,6 +97,8 @@ export interface OrchestrationNodeRun {
    * their work item.
    */
   readonly outputs: ValueRecord;
+  /** The steps that follow have got more than is shown here. */
+  readonly isShortened?: boolean | undefined;
   /** The way on: "completed", "error", or the name of a branch. */
   readonly controlOutcome?: string | undefined;
   readonly errorMessage?: string | undefined;
@@ -221,6 +225,8 @@ export const ORCHESTRATION_RUN_FAILURES = [
   /** A call was under way when the server stopped. It may have had its effect, so it isn't repeated. */
   "ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN",
   "ORCHESTRATION_EXPRESSION_INVALID",
+  "ORCHESTRATION_CONNECTION_NOT_READABLE",
+  "ORCHESTRATION_TOO_MANY_FILES",
   "ORCHESTRATION_NODE_CONFIGURATION_INVALID",
   "ORCHESTRATION_NODE_TIMED_OUT",
   "ORCHESTRATION_NODE_UNSUPPORTED",

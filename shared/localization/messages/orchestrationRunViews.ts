@@ -220,6 +220,24 @@ export const orchestrationRunViewMessages = defineMessages({
     "{total}단계 중 {done}단계 완료.",
   ],
   "orchestration.run.retryFrom": ["从此步重试", "Retry from here", "ここから再試行", "여기부터 다시 시도"],
+  "orchestration.run.partial": [
+    "部分步骤只给出了一部分结果。",
+    "Some steps gave only part of their results.",
+    "一部のステップは結果の一部だけを返しました。",
+    "일부 단계가 결과의 일부만 제공했습니다.",
+  ],
+  "orchestration.run.stepPartial": [
+    "超出此步骤上限的内容未包含在结果中。",
+    "What went beyond this step's limits is missing from the result.",
+    "このステップの上限を超えた分は結果に含まれていません。",
+    "이 단계의 한도를 넘는 내용은 결과에 포함되지 않았습니다.",
+  ],
+  "orchestration.run.shortened": [
+    "此处只显示一部分，后续步骤会收到全部内容。",
+    "Only part is shown here. The steps that follow get everything.",
+    "ここでは一部だけを表示しています。後続のステップにはすべて渡されます。",
+    "여기에는 일부만 표시됩니다. 이후 단계에는 전체가 전달됩니다.",
+  ],
   "orchestration.run.repeatTitle": [
     "再次执行{names}？",
     "Run {names} again?",

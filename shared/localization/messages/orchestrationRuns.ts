@@ -80,6 +80,18 @@ export const orchestrationRunMessages = defineMessages({
     "呼び出し中にサーバーが停止したため、結果は不明です。再実行はしていません。",
     "호출 중에 서버가 중지되어 결과를 알 수 없습니다. 다시 호출하지 않았습니다.",
   ],
+  "orchestration.runFailure.ORCHESTRATION_CONNECTION_NOT_READABLE": [
+    "已保存的数据库连接只能用作数据库节点的完整连接地址。",
+    "A saved database connection can only be the whole address of a database node.",
+    "保存済みのデータベース接続は、データベースノードの接続先全体としてのみ使えます。",
+    "저장된 데이터베이스 연결은 데이터베이스 노드의 전체 연결 주소로만 사용할 수 있습니다.",
+  ],
+  "orchestration.runFailure.ORCHESTRATION_TOO_MANY_FILES": [
+    "传入的文件超过 50 个。请分批处理，例如使用循环。",
+    "More than 50 files came in. Give it fewer at a time, for example in a loop.",
+    "渡されたファイルが 50 件を超えています。ループなどで分けて渡してください。",
+    "전달된 파일이 50개를 넘습니다. 반복 등을 사용해 나누어 전달하세요.",
+  ],
   "orchestration.runFailure.ORCHESTRATION_EXPRESSION_INVALID": [
     "表达式无法计算。",
     "An expression can't be worked out.",

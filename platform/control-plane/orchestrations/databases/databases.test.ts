@@ -52,6 +52,7 @@ async function tryDatabase(uri: string): Promise<void> {
   expect(await run("SELECT * FROM orders ORDER BY id DESC")).toEqual({
     columns: ["id", "placed"],
     rows: [{ id: "9007199254740993", placed: "2026-05-04 10:00:00" }],
+    isCut: true,
   });
   for (const write of ["DELETE FROM orders", "DROP TABLE orders", "SELECT 1; DROP TABLE orders"])
     await expect(run(write)).rejects.toMatchObject({ message: "ORCHESTRATION_DATABASE_FAILED" });

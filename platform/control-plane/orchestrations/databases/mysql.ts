@@ -39,6 +39,7 @@ export async function connectMysql(
       if (readOnly) await run(connection, "SET SESSION TRANSACTION READ ONLY", timeoutMs);
       const rows: ValueRecord[] = [];
       let columns: readonly string[] = [];
+      let isCut = false;
       await new Promise<void>((resolve, reject) => {
         const statement = { sql, values: [...values], timeout: timeoutMs };
         // The client itself would also fill in a `?` within a text, and so let a value become SQL.
@@ -49,14 +50,16 @@ export async function connectMysql(
           })
           .on("result", (row: ValueRecord) => {
             // A statement that gives no rows reports what it has done.
-            if (columns.length > 0 && rows.length < maxRows)
+            if (columns.length === 0) return;
+            if (rows.length >= maxRows) isCut = true;
+            else
               rows.push(
                 Object.fromEntries(Object.entries(row).map(([name, value]) => [name, toJsonValue(value)])),
               );
           })
           .on("end", () => resolve());
       });
-      return { columns, rows };
+      return { columns, rows, isCut };
     },
     close: () => connection.destroy(),
   };

@@ -43,6 +43,7 @@ export async function connectPostgresql(
         await client.query("SELECT 1");
       }
       const rows: ValueRecord[] = [];
+      let isCut = false;
       // The driver's own time limit would take the place of the query's events.
       const lost = Promise.withResolvers<never>();
       const timer = setTimeout(
@@ -57,7 +58,8 @@ export async function connectPostgresql(
           queryMode: "extended",
         } as never);
         query.on("row", (row) => {
-          if (rows.length < maxRows)
+          if (rows.length >= maxRows) isCut = true;
+          else
             rows.push(
               Object.fromEntries(Object.entries(row).map(([name, value]) => [name, toJsonValue(value)])),
             );
@@ -68,7 +70,7 @@ export async function connectPostgresql(
       });
       const columns = await Promise.race([answer, lost.promise]).finally(() => clearTimeout(timer));
       if (readOnly) await client.query("ROLLBACK");
-      return { columns, rows };
+      return { columns, rows, isCut };
     },
     close: () => void client.end().catch(() => undefined),
   };

@@ -16,6 +16,8 @@ export interface QueryResult {
   readonly columns: readonly string[];
   /** JSON. */
   readonly rows: readonly ValueRecord[];
+  /** There were more rows than asked for. */
+  readonly isCut: boolean;
 }
 
 export interface DatabaseConnection {

@@ -244,7 +244,7 @@ test("secrets are sealed, never come back, and stay where a page leaves them out
   const variable = { name: "API_KEY", kind: "SECRET_REFERENCE" as const, description: "" };
   await owner.saveOrchestrationVariable(id, { ...variable, storedValue: "s3cret-value" });
   const read = () => plane.services(orchestrationVariables)[0]?.(scope, id, "API_KEY");
-  expect(read()).toEqual({ value: "s3cret-value", isSecret: true });
+  expect(read()).toMatchObject({ value: "s3cret-value", isSecret: true });
 
   const [stored] = (await owner.loadOrchestrationDetail(id)).variables;
   expect(stored).not.toHaveProperty("value");

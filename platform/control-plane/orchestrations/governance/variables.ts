@@ -35,7 +35,13 @@ export function findVariableValue(
   name: string,
 ): VariableValue | undefined {
   const variable = findByName(plane, scope, name);
-  return variable && { value: valueOf(plane, variable), isSecret: variable.kind === "SECRET_REFERENCE" };
+  return (
+    variable && {
+      value: valueOf(plane, variable),
+      isSecret: variable.kind === "SECRET_REFERENCE",
+      isConnection: variable.category === "DATABASE",
+    }
+  );
 }
 
 export const connectionUriOf = (plane: ControlPlane, scope: WorkspaceScope, variableId: string): string =>
@@ -112,9 +118,13 @@ export function saveVariable(
     const keepsValue =
       stored !== undefined &&
       (storedValue === KEPT_SECRET || (storedValue === "" && stored.kind === "SECRET_REFERENCE"));
-    if (keepsValue && kind === "VALUE" && stored.kind === "SECRET_REFERENCE")
-      throw new ApiError(422, "ORCHESTRATION_VARIABLE_VALUE_REQUIRED");
     const isDatabase = readDatabaseVariableDescriptor({ kind, description }) !== undefined;
+    // More could be read of it then than of what it was.
+    const opensUp =
+      stored &&
+      ((kind === "VALUE" && stored.kind === "SECRET_REFERENCE") ||
+        (!isDatabase && stored.category === "DATABASE"));
+    if (keepsValue && opensUp) throw new ApiError(422, "ORCHESTRATION_VARIABLE_VALUE_REQUIRED");
     const fields = {
       name,
       bindingName,

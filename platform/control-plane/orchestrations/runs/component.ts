@@ -2,7 +2,7 @@ import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
-import type { StoredRun } from "./store.ts";
+import type { NodeState, StoredRun } from "./store.ts";
 
 /** The `source` of executions that a run's nodes have asked for; the id is the run's. */
 export const RUN_EXECUTION_SOURCE = "ORCHESTRATION_RUN";
@@ -48,12 +48,16 @@ export interface NodeContext {
   readonly read: ReadReference;
   /** Fills in the references of a value. */
   readonly resolve: (value: unknown) => unknown;
+  /** Of a step that has one: its `connection_uri`, which may name a saved connection. */
+  readonly databaseAddress: () => string;
   /** Configurations of the providers that are connected to the node. */
   readonly providers: readonly GraphNode[];
 }
 
 export interface NodeResult {
   readonly outputs: ValueRecord;
+  /** Something was left out, which the outputs then say under `is_partial`, and the run as well. */
+  readonly isPartial?: boolean;
   /** The branch to go on by. */
   readonly outcome?: string;
 }
@@ -73,6 +77,8 @@ interface Common {
   readonly spends?: (context: Pick<NodeContext, "config">) => boolean;
   /** Fields that `config` leaves as they are. */
   readonly rawFields?: readonly string[];
+  /** Fields that later steps can't read. */
+  readonly privateFields?: readonly string[];
 }
 
 /** Takes part in the transaction that stores its result. */
@@ -95,6 +101,11 @@ export interface WaitingComponent extends Common {
   readonly check: (context: NodeContext, wait: ValueRecord) => NodeResult | Waiting | undefined;
   readonly timeOut?: (context: NodeContext, wait: ValueRecord) => NodeResult | Waiting;
   readonly cancel?: (context: NodeContext, wait: ValueRecord) => void;
+  /** Whether it is people who keep it waiting, which may take them days. Otherwise somebody is at work. */
+  readonly needsPeople: (
+    state: Pick<NodeState, "outputs" | "wait">,
+    context: Pick<NodeContext, "plane">,
+  ) => boolean;
 }
 
 export type RunComponent = ImmediateComponent | CallComponent | WaitingComponent;

@@ -1,4 +1,6 @@
+import { referencedVariable } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import { isUnsafeKey, readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import { isUuidShaped, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -6,10 +8,10 @@ import { actAs } from "../../executions/queue.ts";
 import type { ControlPlane } from "../../module.ts";
 import { findAppearance } from "../../workspaces/membership.ts";
 import { orchestrationVariables } from "../services.ts";
-import type { Arrival, NodeContext, RunComponent } from "./component.ts";
+import { NodeFailure, type Arrival, type NodeContext, type RunComponent } from "./component.ts";
 import type { RunPlan } from "./plan.ts";
 import type { FrameKey, NodeState, RunContent, StoredRun } from "./store.ts";
-import { resolveValue } from "./values.ts";
+import { referencedSecret, resolveValue } from "./values.ts";
 
 /** The nodes of one turn of a loop, or those outside all loops. */
 export interface Frame {
@@ -51,10 +53,23 @@ function systemVariable({ plane, run }: RunSituation, name: string | undefined):
     : null;
 }
 
-function variable({ plane, run, content }: RunSituation, name: string): unknown {
-  const overrides = content.policy?.variableOverrides ?? {};
+const findVariable = ({ plane, run }: RunSituation, name: string) =>
+  plane.services(orchestrationVariables)[0]?.(run, run.orchestrationId, name);
+
+function variable(situation: RunSituation, name: string): unknown {
+  const overrides = situation.content.policy?.variableOverrides ?? {};
   if (Object.hasOwn(overrides, name)) return overrides[name];
-  return plane.services(orchestrationVariables)[0]?.(run, run.orchestrationId, name)?.value;
+  const found = findVariable(situation, name);
+  if (found?.isConnection) throw new NodeFailure("ORCHESTRATION_CONNECTION_NOT_READABLE", name);
+  return found?.value;
+}
+
+/** The address that a setting stands for. Only here a saved connection is more than a name. */
+function databaseAddress(situation: RunSituation, setting: unknown, read: ReadReference): string {
+  const name = referencedVariable(setting) ?? referencedSecret(setting);
+  const isOverridden = Object.hasOwn(situation.content.policy?.variableOverrides ?? {}, name ?? "");
+  const saved = name !== undefined && !isOverridden ? findVariable(situation, name) : undefined;
+  return saved?.isConnection ? saved.value : valueText(resolveValue(setting, read));
 }
 
 /** What a node's expressions can read: earlier nodes, its input, its loop, and a few facts about the run. */
@@ -131,6 +146,7 @@ export function nodeContext(
     values: content.values,
     read,
     resolve: (value) => resolveValue(value, read),
+    databaseAddress: () => databaseAddress(situation, settings["connection_uri"], read),
     providers: plan.providersOf(node),
   };
 }

@@ -17,7 +17,7 @@ import { runComponent } from "./components/components.ts";
 import { nodeContext, type Frame, type RunSituation } from "./context.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import { COST_LIMIT_REACHED, isMonthSpent, isRunSpent } from "./costs.ts";
-import { hasRoom } from "./scheduling.ts";
+import { hasRoom, runScheduler } from "./scheduling.ts";
 import { LOOP_RAW_FIELDS, LoopTurns } from "./loops.ts";
 import { askForApproval, endApproval } from "./notifications.ts";
 import { RunPlan } from "./plan.ts";
@@ -225,6 +225,31 @@ export class LiveRun implements RunSituation {
 
   /** Does what can be done at once, at most one node's work. Returns whether there may be more. */
   advance(): boolean {
+    const hasMoved = this.#advance();
+    if (!hasMoved && !this.isFinished) this.#noteIdleness();
+    return hasMoved;
+  }
+
+  #noteIdleness(): void {
+    const { status, idleSince, idleMs = 0, policyRevision, parentRunId } = this.run;
+    const needsPeople = ({ state, node }: (typeof this.waiting)[number]) => {
+      const component = runComponent(node);
+      return component?.kind === "wait" && component.needsPeople(state, this);
+    };
+    // Whoever debugs a run sits before it.
+    const isIdle =
+      status === "PAUSED"
+        ? policyRevision === undefined
+        : status === "WAITING" && this.waiting.every(needsPeople);
+    if (isIdle === (idleSince !== undefined)) return;
+    const now = this.plane.now();
+    this.run = isIdle
+      ? { ...this.run, idleSince: now }
+      : { ...this.run, idleSince: undefined, idleMs: idleMs + now - (idleSince ?? now) };
+    if (parentRunId) this.plane.afterCommit(() => this.plane.service(runScheduler).wake(parentRunId));
+  }
+
+  #advance(): boolean {
     const { status } = this.run;
     if (this.isFinished || this.#endsWithStarter()) return false;
     if (this.endsAt <= this.plane.now()) {
@@ -318,7 +343,8 @@ export class LiveRun implements RunSituation {
       const isLoop = node.componentKey === "native.loop";
       const rawFields = isLoop ? LOOP_RAW_FIELDS : component?.rawFields;
       const context = nodeContext(this, frame, node, state.attempt, component, rawFields);
-      state = { ...state, inputs: context.config };
+      const isPublic = ([field]: readonly [string, unknown]) => !component?.privateFields?.includes(field);
+      state = { ...state, inputs: Object.fromEntries(Object.entries(context.config).filter(isPublic)) };
       const mock = this.content.policy?.mockOutputs[node.id];
       // What doesn't act needs nobody's approval.
       const mayAct = !isRecord(mock) && this.content.policy?.allowSideEffects !== false;
@@ -379,10 +405,12 @@ export class LiveRun implements RunSituation {
   complete(
     frame: Frame,
     { dueAt: _due, wait: _wait, ...state }: NodeState,
-    { outputs, outcome = "completed" }: NodeResult,
+    { outputs: given, outcome = "completed", isPartial = false }: NodeResult,
   ) {
+    const outputs = isPartial ? { ...given, is_partial: true } : given;
     if (JSON.stringify(outputs).length > MAX_OUTPUT_LENGTH)
       throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
+    if (isPartial) this.run = { ...this.run, isPartial };
     this.save(frame, { ...state, status: "COMPLETED", outcome, outputs, endedAt: this.#now() });
   }
 
@@ -476,9 +504,11 @@ export class LiveRun implements RunSituation {
     }
   }
 
-  /** What the workspace's policy grants a run. */
+  /** What the workspace's policy grants a run, in which waiting for people doesn't count. */
   get endsAt(): number {
-    return Date.parse(this.run.startedAt) + this.policy.maxRunDurationSeconds * 1000;
+    const { startedAt, idleSince, idleMs = 0 } = this.run;
+    if (idleSince !== undefined) return Infinity;
+    return Date.parse(startedAt) + idleMs + this.policy.maxRunDurationSeconds * 1000;
   }
 
   /** When the next wait ends by itself. */

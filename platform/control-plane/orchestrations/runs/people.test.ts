@@ -2,13 +2,15 @@ import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/clien
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { WAIT_LIMIT_MS } from "../../../../scripts/testLimits.ts";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { enterState, requireExecution } from "../../executions/store.ts";
 import { finish } from "../../executions/transitions.ts";
 import { storeFile } from "../../files/fileStore.ts";
+import { openLoginSession } from "../../login/sessions.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { workInboxSource } from "../../notifications/services.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -17,7 +19,7 @@ import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../../workItems/services.
 import { createWorkAgent } from "../../workItems/testing/agents.ts";
 import { orchestrationLauncher } from "../services.ts";
 import { actAs } from "../../executions/queue.ts";
-import { runContent, selectRuns } from "./store.ts";
+import { findRun, loadNodes, runContent, selectRuns } from "./store.ts";
 import { createFlows, graphOf, nodeId, outputsOf, reached, settled } from "./testing/flows.ts";
 
 const ref = (name: string, path = "out") => `{{upstream.${nodeId(name)}.outputs.${path}}}`;
@@ -97,6 +99,34 @@ test("a member decides and answers in their inbox, or an outside system by its c
   expect((await view(runId)).run.outputs?.["text"]).toBe("Fine, Done it, From outside");
   expect((await mine.getWorkItem(waiting, bob.accessToken)).status).toBe("CANCELLED");
   expect((await call(callback.token)).status).toBe(401);
+});
+
+test("an approval may take longer than a run, also in a called flow", async () => {
+  const { plane, client, own, scope, wait, draw, start } = await setUp();
+  const { accessToken } = scope;
+  const task = { member_id: scope.actorId, instructions: "Please check", task_kind: "APPROVAL" };
+  const inner = await draw(graphOf({ ask: ["user-input"], approve: ["member", task] }, [["ask", "approve"]]));
+  await client.publishOrchestrationV1(...own, inner, '"2"', accessToken);
+  const steps = {
+    begin: ["start"],
+    call: ["orchestration", { orchestration_id: inner, input: "Go" }],
+  } as const;
+  const { id } = await start(await draw(graphOf(steps, [["begin", "call"]])));
+  await vi.waitFor(() => expect(findRun(plane, id)?.idleSince).toBeDefined(), WAIT_LIMIT_MS);
+  wait(3 * 24 * 3_600_000);
+  const [called] = selectRuns(plane, fragment`parent_id = ${id}`);
+  const asked = loadNodes(plane, called?.id ?? "", fragment`node_id = ${nodeId("approve")}`)[0];
+  const mine = createControlPlaneClient({
+    baseUrl: plane.baseUrl(),
+    surface: "test",
+    workspaceId: scope.workspaceId,
+  });
+  const itemId = String(asked?.outputs["task_id"]);
+  const token = openLoginSession(plane, scope.actorId).accessToken;
+  const { version } = await mine.getWorkItem(itemId, token);
+  const decision = { decision: "APPROVED", comment: "" } as const;
+  await mine.decideWorkItemHumanDecision(itemId, String(version), decision, token);
+  expect(await settled(plane, id)).toBe("COMPLETED");
 });
 
 test("an agent works through the queue; a called flow and a local tool give their results", async () => {

@@ -50,7 +50,12 @@ export function createPresenter(plane: ControlPlane, run: StoredRun, graph: Edit
       text,
     );
 
-  function clip(value: unknown, depth: number, budget: { left: number }): unknown {
+  /** A text that is cut ends with "…"; of longer lists and objects the budget learns. */
+  function clip(
+    value: unknown,
+    depth: number,
+    budget: { left: number; readonly isCut?: (() => void) | undefined },
+  ): unknown {
     if (isString(value)) {
       const text = withoutSecrets(value);
       const room = Math.max(0, Math.min(MAX_TEXT, Math.floor(budget.left / 2)));
@@ -69,11 +74,17 @@ export function createPresenter(plane: ControlPlane, run: StoredRun, graph: Edit
         if (budget.left <= 0) break;
         items.push(clip(item, depth + 1, budget));
       }
+      if (items.length < value.length) budget.isCut?.();
       return items;
     }
     const entries: [string, unknown][] = [];
-    for (const [key, inner] of Object.entries(value).slice(0, MAX_ITEMS)) {
-      if (budget.left <= 0) break;
+    const all = Object.entries(value);
+    if (all.length > MAX_ITEMS) budget.isCut?.();
+    for (const [key, inner] of all.slice(0, MAX_ITEMS)) {
+      if (budget.left <= 0) {
+        budget.isCut?.();
+        break;
+      }
       if (key === "" || key.length > 200 || isUnsafeKey(key)) continue;
       budget.left -= key.length + 4;
       entries.push([key, clip(inner, depth + 1, budget)]);
@@ -81,7 +92,7 @@ export function createPresenter(plane: ControlPlane, run: StoredRun, graph: Edit
     return Object.fromEntries(entries);
   }
 
-  return (record: ValueRecord, componentKey = ""): ValueRecord => {
+  return (record: ValueRecord, componentKey = "", isCut?: () => void): ValueRecord => {
     const node = {
       id: "",
       componentKey,
@@ -90,7 +101,7 @@ export function createPresenter(plane: ControlPlane, run: StoredRun, graph: Edit
       frozen: false,
       minimized: false,
     };
-    const shown = clip(withMaskedSecrets(node).config, 0, { left: MAX_LENGTH });
+    const shown = clip(withMaskedSecrets(node).config, 0, { left: MAX_LENGTH, isCut });
     return isRecord(shown) ? shown : {};
   };
 }

@@ -14,7 +14,7 @@ import { loadNodes, runGraph, selectRuns, type NodeState, type StoredRun } from 
 const MAX_RUNS = 50;
 const MAX_NAME_LENGTH = 200;
 
-const textIn = ({ text, ...others }: ValueRecord): string =>
+const textIn = ({ text, is_partial: _mark, ...others }: ValueRecord): string =>
   isFilledText(text) ? text : Object.keys(others).length > 0 ? JSON.stringify(others) : "";
 
 /** What a waiting run waits for: a person's answer, or only for an agent that is at work. */

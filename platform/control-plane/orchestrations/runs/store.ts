@@ -49,6 +49,9 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   /** How many nodes may still start before the run pauses; any number when absent. */
   readonly steps?: number | undefined;
   readonly cancelReason?: string | undefined;
+  /** Since when nobody but people can move it on, and how long it had stood still like that before, in milliseconds. */
+  readonly idleSince?: number | undefined;
+  readonly idleMs?: number | undefined;
   /** Of its last event. */
   readonly sequence: number;
 }

@@ -16,7 +16,8 @@ const MAX_TEXT_LENGTH = 8_000_000;
 export function evaluate(expression: string, read: ReadReference): unknown {
   try {
     return evaluateOrchestrationExpression(expression, read);
-  } catch {
+  } catch (failure) {
+    if (failure instanceof NodeFailure) throw failure;
     throw new NodeFailure(EXPRESSION_INVALID, expression.slice(0, 200));
   }
 }
@@ -40,9 +41,11 @@ export function splitTemplate<Part>(
 
 /** A setting that names a secret variable, as exported and older flows do. */
 const SECRET_REFERENCE = /^secret:\/\/([A-Za-z_][A-Za-z0-9_]*)$/;
+export const referencedSecret = (text: unknown): string | undefined =>
+  isString(text) ? SECRET_REFERENCE.exec(text)?.[1] : undefined;
 
 function resolveText(text: string, read: ReadReference): unknown {
-  const secret = SECRET_REFERENCE.exec(text)?.[1];
+  const secret = referencedSecret(text);
   if (secret) return read(["workspace", secret]);
   if (!text.includes("{")) return text;
   const parts = splitTemplate<{ readonly value: unknown; readonly isFilled: boolean }>(

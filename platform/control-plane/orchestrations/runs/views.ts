@@ -43,6 +43,7 @@ export function presentSummary(run: StoredRun): OrchestrationRunSummary {
     status,
     errorMessage,
     missed,
+    isPartial,
     nodeCount,
     completedNodeCount,
     parentRunId,
@@ -62,6 +63,7 @@ export function presentSummary(run: StoredRun): OrchestrationRunSummary {
     status,
     errorMessage,
     missed,
+    isPartial,
     nodeCount,
     completedNodeCount,
     parentRunId,
@@ -124,13 +126,17 @@ export function presentStarted(plane: ControlPlane, run: StoredRun): StartedOrch
 function presentNode(state: NodeState, componentKey: string, show: Present): OrchestrationNodeRun {
   const { nodeId, attempt, status, outcome, errorMessage, frame, startedAt, endedAt } = state;
   const [loopId, , iteration] = frame.split(":");
+  let isShortened: boolean | undefined;
+  const cut = () => (isShortened = true);
+  const [inputs, outputs] = [show(state.inputs, componentKey, cut), show(state.outputs, "", cut)];
   return present({
     nodeId,
     componentKey,
     attempt,
     status,
-    inputs: show(state.inputs, componentKey),
-    outputs: show(state.outputs),
+    inputs,
+    outputs,
+    isShortened,
     controlOutcome: outcome,
     errorMessage,
     loop: loopId ? { nodeId: loopId, iteration: Number(iteration) } : undefined,

@@ -172,6 +172,10 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
   return (
     <div className="grid gap-3">
       {hasFailed && <Alert>{runFailureText(node.errorMessage, t, node.outputs)}</Alert>}
+      {node.outputs["is_partial"] === true && (
+        <Alert tone="warning">{t("orchestration.run.stepPartial")}</Alert>
+      )}
+      {node.isShortened && <p className="text-sm text-muted">{t("orchestration.run.shortened")}</p>}
       {node.status === "WAITING" && <Waiting runId={runId} node={node} />}
       {(!isNothing(primary) || (!hasFailed && node.status === "COMPLETED")) && <ValueView value={primary} />}
       <StepFiles files={node.outputs["files"]} />

@@ -108,6 +108,11 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
           );
         })}
       </ol>
+      {run.isPartial && (
+        <Alert tone="warning" className="mt-3">
+          {t("orchestration.run.partial")}
+        </Alert>
+      )}
       {failedStepReasons(view, t).map(({ nodeId, reason, modelHelp }) => {
         const node = byId.get(nodeId);
         return (

@@ -106,6 +106,9 @@ const HIDDEN_FIELDS: Readonly<Record<string, readonly string[]>> = {
   "native.member": ["status", "task_id", "member_id", "tasks"],
 };
 
+/** What the page says in words. */
+const MARKS = ["pending_input_request_id", "is_partial"];
+
 /** The outputs that people look for first. */
 const PRIMARY_FIELDS = ["out", "text", "result", "data"];
 
@@ -144,8 +147,7 @@ function technicalOutputFields(outputs: ValueRecord, componentKey: string, prima
   const hidden = Object.hasOwn(HIDDEN_FIELDS, componentKey) ? HIDDEN_FIELDS[componentKey] : [];
   return Object.fromEntries(
     Object.entries(outputs).filter(
-      ([name, value]) =>
-        !hidden?.includes(name) && name !== "pending_input_request_id" && !isSame(value, primary),
+      ([name, value]) => !hidden?.includes(name) && !MARKS.includes(name) && !isSame(value, primary),
     ),
   );
 }

@@ -108,14 +108,20 @@ export function runHistoryMetadataText(
     : t("orchestration.runHistory.metadataPending", { mode, version });
 }
 
-/** Why a run has failed, or never was. */
+/** Why a run has failed or never was, or that something is missing from its results. */
 export function runReasonText(
-  { status, errorMessage, missed }: Pick<OrchestrationRunSummary, "status" | "errorMessage" | "missed">,
+  {
+    status,
+    errorMessage,
+    missed,
+    isPartial,
+  }: Pick<OrchestrationRunSummary, "status" | "errorMessage" | "missed" | "isPartial">,
   t: Translate,
   format: Formatter,
 ): string | undefined {
   if (missed) return missedTimesText(missed, t, format);
-  return status === "FAILED" || status === "TIMED_OUT" ? runFailureText(errorMessage, t) : undefined;
+  if (status === "FAILED" || status === "TIMED_OUT") return runFailureText(errorMessage, t);
+  return isPartial ? t("orchestration.run.partial") : undefined;
 }
 
 interface PlaygroundSnapshot {

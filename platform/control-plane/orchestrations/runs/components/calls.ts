@@ -36,6 +36,8 @@ export const mcpCall: WaitingComponent = {
     }
     return { outputs: { out, result: result["result"] ?? null, is_error: false } };
   },
+  /** To agree to it, or to switch their computer on. */
+  needsPeople: ({ wait }) => wait?.["takenBy"] === undefined,
   timeOut({ plane }, { takenAt, ...wait }) {
     const dueAt = Number(takenAt ?? 0) + CALL_WAIT_MS;
     // Its desktop may still be at it.
@@ -66,7 +68,12 @@ export const subflow: WaitingComponent = {
     if (!isFinishedRunStatus(child.status)) return undefined;
     if (child.status !== "COMPLETED")
       throw new NodeFailure(child.errorMessage ?? "ORCHESTRATION_TASK_CANCELLED");
-    return { outputs: { out: runOutputs(plane, child), run_id: child.id, status: child.status } };
+    const outputs = { out: runOutputs(plane, child), run_id: child.id, status: child.status };
+    return { outputs, isPartial: child.isPartial === true };
+  },
+  needsPeople({ wait = {} }, { plane }) {
+    const { childRunId } = wait;
+    return isString(childRunId) && findRun(plane, childRunId)?.idleSince !== undefined;
   },
   cancel({ plane }, { childRunId }) {
     if (isString(childRunId))

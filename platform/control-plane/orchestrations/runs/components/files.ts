@@ -47,7 +47,9 @@ export function incomingFileIds({ input, arrivals, values }: NodeContext): strin
     ...fileIdsIn(isString(input) ? undefined : input),
     ...arrivals.flatMap(({ files }) => fileIdsIn(files)),
   ];
-  return [...new Set(found.length > 0 ? found : fileIdsIn(values["files"]))].slice(0, MAX_FILES);
+  const ids = [...new Set(found.length > 0 ? found : fileIdsIn(values["files"]))];
+  if (ids.length > MAX_FILES) throw new NodeFailure("ORCHESTRATION_TOO_MANY_FILES");
+  return ids;
 }
 
 /** Only those that the run's starter may read. */
@@ -165,6 +167,7 @@ export const documentExtractor: CallComponent = {
       schema: jsonObject,
       model: offeringOf(context, config["model"]),
     });
-    return { outputs: { out: JSON.stringify(found), fields: found } };
+    const outputs = { out: JSON.stringify(found), fields: found };
+    return { outputs, isPartial: text.length > MAX_ASKED_LENGTH };
   },
 };

@@ -243,5 +243,6 @@ export const member: WaitingComponent = {
     // Silence is no consent.
     return isApproval(context) ? { outputs, outcome: "rejected" } : { outputs };
   },
+  needsPeople: () => true,
   cancel: closeTasks,
 };

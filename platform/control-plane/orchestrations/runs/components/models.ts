@@ -87,7 +87,7 @@ export const llm: CallComponent = {
     const { text: answer, isCutOff, usage } = await ask(0);
     const text = withoutThoughts(answer);
     const outputs = { text, out: text, reasoning_content: "", usage: isRecord(usage) ? usage : {} };
-    if (!schema) return { outputs };
+    if (!schema) return { outputs, isPartial: isCutOff };
     const fence = /```(?:json)?\s*(.*?)```/s.exec(text)?.[1];
     const value = parseJson(fence ?? text);
     if (value === undefined)

@@ -1,6 +1,7 @@
 import { buildDatabaseConnectionUrl } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { isFilledText, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
+import type { DatabaseAddress } from "../../databases/address.ts";
 import { withDatabase } from "../../databases/services.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
 import { evaluate, splitTemplate } from "../values.ts";
@@ -8,7 +9,7 @@ import { timeoutOf } from "./web.ts";
 
 const invalid = (field: string) => new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", field);
 
-const addressOf = (config: ValueRecord): string => {
+const addressOf = ({ config, databaseAddress }: NodeContext): string => {
   const [engine = "", host = "", port = "", database = "", username = "", password = ""] = [
     "engine",
     "host",
@@ -17,11 +18,16 @@ const addressOf = (config: ValueRecord): string => {
     "username",
     "password",
   ].map((field) => valueText(config[field]));
-  const uri = valueText(config["connection_uri"]);
+  const uri = databaseAddress();
   return uri || buildDatabaseConnectionUrl(engine, host, port, database, username, password, uri);
 };
 
 const LITERAL = /'(?:[^']|'')*'|"(?:[^"]|"")*"|--[^\n]*|\/\*.*?\*\/|\$\$.*?\$\$/gs;
+const BEFORE_ARRAY = /\b(?:any|all|some)\s*\(\s*$/i;
+const BEFORE_LIST = /\bin\s*\(\s*$/i;
+/** As in `interval '…'`, where only a literal may follow. */
+const BEFORE_TYPED = /\b(interval|date|timetz|time|timestamptz|timestamp|uuid|jsonb?|numeric)\s*$/i;
+const LONGEST_BEFORE = 40;
 
 /**
  * References never become part of the SQL: each is sent as a parameter, and so is a whole text literal that holds
@@ -30,52 +36,67 @@ const LITERAL = /'(?:[^']|'')*'|"(?:[^"]|"")*"|--[^\n]*|\/\*.*?\*\/|\$\$.*?\$\$/
 export function prepareQuery(
   query: string,
   { read }: Pick<NodeContext, "read">,
-  placeholder: (index: number) => string,
+  engine: DatabaseAddress["engine"],
 ): { readonly text: string; readonly values: readonly unknown[] } {
   const values: unknown[] = [];
-  const add = (value: unknown) =>
-    placeholder(values.push(typeof value === "object" && value ? JSON.stringify(value) : value));
-  const outside = (text: string) =>
-    splitTemplate(
-      text,
-      (part) => part,
-      (expression) => add(evaluate(expression, read)),
-    ).join("");
   let text = "";
+  const before = (pattern: RegExp) => pattern.exec(text.slice(-LONGEST_BEFORE));
+  const send = (value: unknown) => {
+    const index = values.push(value);
+    return engine === "mysql" ? "?" : `$${index}`;
+  };
+  const json = (value: unknown) => (typeof value === "object" && value ? JSON.stringify(value) : value);
+  function sendValue(value: unknown): string {
+    if (Array.isArray(value) && engine === "postgresql" && before(BEFORE_ARRAY)) return send(value);
+    if (Array.isArray(value) && before(BEFORE_LIST))
+      return value.map((each) => send(json(each))).join(", ") || "NULL";
+    return send(json(value));
+  }
+  function addLiteral(literal: string): void {
+    const filled = splitTemplate(
+      literal.slice(1, -1).replaceAll("''", "'"),
+      (part) => part,
+      (expression) => valueText(evaluate(expression, read)),
+    ).join("");
+    const type = engine === "postgresql" ? before(BEFORE_TYPED) : null;
+    if (type) text = text.slice(0, text.length - type[0].length);
+    text += type ? `CAST(${send(filled)} AS ${type[1]})` : send(filled);
+  }
+  const addOutside = (part: string) =>
+    splitTemplate(
+      part,
+      (kept) => void (text += kept),
+      (expression) => void (text += sendValue(evaluate(expression, read))),
+    );
   let end = 0;
   for (const { 0: literal, index } of query.matchAll(LITERAL)) {
-    text += outside(query.slice(end, index));
+    addOutside(query.slice(end, index));
     end = index + literal.length;
     if (!/\{\{|\$\{/.test(literal)) text += literal;
-    else if (literal.startsWith("'")) {
-      const parts = splitTemplate(
-        literal.slice(1, -1).replaceAll("''", "'"),
-        (part) => part,
-        (expression) => valueText(evaluate(expression, read)),
-      );
-      text += add(parts.join(""));
-    } else if (/^(?:--|\/\*)/.test(literal)) text += " ";
+    else if (literal.startsWith("'")) addLiteral(literal);
+    else if (/^(?:--|\/\*)/.test(literal)) text += " ";
     // A name can't be a parameter.
     else throw invalid("query");
   }
-  return { text: text + outside(query.slice(end)), values };
+  addOutside(query.slice(end));
+  return { text, values };
 }
 
 export const sqlDatabase: CallComponent = {
   kind: "call",
-  rawFields: ["query"],
+  rawFields: ["query", "connection_uri"],
+  privateFields: ["connection_uri", "password"],
   acts: ({ config }) => config["readOnly"] === false,
   async run(context, signal) {
     const { config, settings } = context;
     const query = valueText(settings["query"]).trim().replace(/;\s*$/, "");
     if (!isFilledText(query)) throw invalid("query");
     const limits = { timeoutMs: timeoutOf(config), signal };
-    const { columns, rows } = await withDatabase(addressOf(config), limits, (connection, engine) => {
-      const placeholder = (index: number) => (engine === "mysql" ? "?" : `$${index}`);
-      const { text, values } = prepareQuery(query, context, placeholder);
+    const { columns, rows, isCut } = await withDatabase(addressOf(context), limits, (connection, engine) => {
+      const { text, values } = prepareQuery(query, context, engine);
       const maxRows = Math.min(10_000, Number(config["maxRows"]) || 500);
       return connection.query(text, { maxRows, readOnly: config["readOnly"] !== false, values });
     });
-    return { outputs: { out: { columns, rows }, result: rows, columns } };
+    return { outputs: { out: { columns, rows }, result: rows, columns }, isPartial: isCut };
   },
 };

@@ -158,6 +158,8 @@ interface Page {
   readonly url: string;
   readonly title: string;
   readonly content: string;
+  /** The page goes on. */
+  readonly isPartial?: boolean;
 }
 
 const MAX_PAGE_TEXT = 100_000;
@@ -283,10 +285,12 @@ export const webCrawler: CallComponent = {
         const isHtml = /html/i.test(type);
         const shown = config["contentScope"] === "full" ? html : mainContent(html);
         const content = isHtml ? await readableText(shown, either) : html;
+        const text = toPlainText(content.trim());
         pages.push({
           url: response.url.href,
           title: decodeEntities(/<title[^<>]*>([^<]*)/i.exec(html)?.[1] ?? "").trim(),
-          content: toPlainText(content.trim()).slice(0, MAX_PAGE_TEXT),
+          content: text.slice(0, MAX_PAGE_TEXT).toWellFormed(),
+          ...((response.isCut || text.length > MAX_PAGE_TEXT) && { isPartial: true }),
         });
         for (const link of isHtml ? linksIn(html, response.url) : []) {
           const isNear = config["sameHostOnly"] === false || link.host === start.host;
@@ -299,7 +303,8 @@ export const webCrawler: CallComponent = {
     }
     signal.throwIfAborted();
     if (pages.length === 0 && deadline.aborted) throw new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT");
-    return { outputs: { out: pages.map(({ content }) => content).join("\n\n---\n\n"), pages } };
+    const outputs = { out: pages.map(({ content }) => content).join("\n\n---\n\n"), pages };
+    return { outputs, isPartial: deadline.aborted || pages.some((page) => page.isPartial) };
   },
 };
 

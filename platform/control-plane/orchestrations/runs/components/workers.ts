@@ -18,6 +18,7 @@ import {
   type Waiting,
   type WaitingComponent,
 } from "../component.ts";
+import type { NodeState } from "../store.ts";
 import { instructionsOf } from "./instructions.ts";
 import { incomingFileIds, presentFile } from "./files.ts";
 import { resultIn, resultInstruction } from "./models.ts";
@@ -122,6 +123,9 @@ function cancel({ plane }: NodeContext, { attemptIds }: ValueRecord): void {
     if (queue.find(id)) queue.cancel(id, "ORCHESTRATION_RUN_ENDED");
 }
 
+const needsPeople = ({ outputs: { status } }: Pick<NodeState, "outputs">): boolean =>
+  isString(status) && status.startsWith("AWAITING_");
+
 const worker = (idField: string, taskField: string): WaitingComponent => ({
   kind: "wait",
   acts: () => true,
@@ -135,6 +139,7 @@ const worker = (idField: string, taskField: string): WaitingComponent => ({
   },
   check,
   cancel,
+  needsPeople,
 });
 
 export const aiWorker = worker("agent_id", "task_template");
@@ -167,4 +172,5 @@ export const squad: WaitingComponent = {
   },
   check,
   cancel,
+  needsPeople,
 };
