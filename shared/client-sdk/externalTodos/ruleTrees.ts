@@ -83,34 +83,66 @@ export function isRuleTreeValid(tree: RuleGroup, fieldKeys: ReadonlySet<string>)
   );
 }
 
-/** A number that is written as people write amounts: "1,200.50". */
-const toNumber = (text: string): number => {
-  const plain = text.replaceAll(",", "").trim();
-  return plain === "" ? NaN : Number(plain);
-};
+const NUMBER = /^[+-]?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?$/;
+const DATE = /^(\d{4})([-/])(\d{1,2})\2(\d{1,2})(?:[ T](\d{1,2}):(\d{2})(?::(\d{2}))?)?$/;
 
-function compare(one: string, other: string): number {
-  const [left, right] = [toNumber(one), toNumber(other)];
-  if (!Number.isNaN(left) && !Number.isNaN(right)) return left - right;
-  return one.trim() < other.trim() ? -1 : Number(one.trim() > other.trim());
+interface Quantity {
+  readonly kind: "number" | "date";
+  readonly value: number;
 }
 
-function holds({ field, operator, value, valueSource }: RuleLeaf, valueOf: (key: string) => string): boolean {
+const twoDigits = (part = "") => part.padStart(2, "0");
+
+/** What is surely a number, as "1,200.50", or a date. Of "1.2万" or "12.000,00" nobody can tell. */
+function quantityOf(text: string): Quantity | undefined {
+  if (NUMBER.test(text)) return { kind: "number", value: Number(text.replaceAll(",", "")) };
+  const [, year, , month, day, hour, minute, second] = DATE.exec(text) ?? [];
+  if (year === undefined) return undefined;
+  const value = Date.parse(
+    `${year}-${twoDigits(month)}-${twoDigits(day)}T${twoDigits(hour)}:${twoDigits(minute)}:${twoDigits(second)}Z`,
+  );
+  return Number.isNaN(value) ? undefined : { kind: "date", value };
+}
+
+/** How much one is more than the other; nothing where that isn't sure. */
+function compare(one: string, other: string): number | undefined {
+  const [left, right] = [quantityOf(one.trim()), quantityOf(other.trim())];
+  return left && left.kind === right?.kind ? left.value - right.value : undefined;
+}
+
+function equals(one: string, other: string): boolean | undefined {
+  if (one.trim() === other.trim()) return true;
+  const difference = compare(one, other);
+  if (difference !== undefined) return difference === 0;
+  // Words differ; a number and "12000元" may be the same.
+  return quantityOf(one.trim()) || quantityOf(other.trim()) ? undefined : false;
+}
+
+function holds(
+  { field, operator, value, valueSource }: RuleLeaf,
+  valueOf: (key: string) => string,
+): boolean | undefined {
   const actual = valueOf(field);
   const expected = valueSource === "field" ? valueOf(value) : value;
+  const differs = (test: (difference: number) => boolean) => {
+    const difference = compare(actual, expected);
+    return difference === undefined ? undefined : test(difference);
+  };
   switch (operator) {
     case "=":
-      return compare(actual, expected) === 0;
-    case "!=":
-      return compare(actual, expected) !== 0;
+      return equals(actual, expected);
+    case "!=": {
+      const isSame = equals(actual, expected);
+      return isSame === undefined ? undefined : !isSame;
+    }
     case "<":
-      return actual.trim() !== "" && compare(actual, expected) < 0;
+      return differs((difference) => difference < 0);
     case "<=":
-      return actual.trim() !== "" && compare(actual, expected) <= 0;
+      return differs((difference) => difference <= 0);
     case ">":
-      return actual.trim() !== "" && compare(actual, expected) > 0;
+      return differs((difference) => difference > 0);
     case ">=":
-      return actual.trim() !== "" && compare(actual, expected) >= 0;
+      return differs((difference) => difference >= 0);
     case "contains":
       return actual.includes(expected);
     case "doesNotContain":
@@ -126,10 +158,12 @@ function holds({ field, operator, value, valueSource }: RuleLeaf, valueOf: (key:
   }
 }
 
-/** Judges a tree without a model. */
-export function evaluateRules(tree: RuleGroup, valueOf: (key: string) => string): boolean {
-  const test = (rule: RuleGroup | RuleLeaf) =>
-    isRuleGroup(rule) ? evaluateRules(rule, valueOf) : holds(rule, valueOf);
-  const result = tree.combinator === "and" ? tree.rules.every(test) : tree.rules.some(test);
+/** Judges a tree without a model. A single comparison that isn't sure leaves the whole tree undecided. */
+export function evaluateRules(tree: RuleGroup, valueOf: (key: string) => string): boolean | undefined {
+  const results = tree.rules.map((rule) =>
+    isRuleGroup(rule) ? evaluateRules(rule, valueOf) : holds(rule, valueOf),
+  );
+  if (results.includes(undefined)) return undefined;
+  const result = tree.combinator === "and" ? results.every(Boolean) : results.some(Boolean);
   return tree.not ? !result : result;
 }

@@ -72,7 +72,8 @@ function evaluate(tree: RuleGroup, values: Readonly<Record<string, string>>): "P
     ),
   );
   if (!isKnown) return "UNKNOWN";
-  return evaluateRules(tree, (key) => values[key] ?? "") ? "PASS" : "FAIL";
+  const result = evaluateRules(tree, (key) => values[key] ?? "");
+  return result === undefined ? "UNKNOWN" : result ? "PASS" : "FAIL";
 }
 
 /** For the whole form, or for each row of its tables, which must all pass. */
