@@ -31,7 +31,8 @@ test("nodes work in the folder and build on results; a failure blocks only what 
   expect(runtime.extensions("runtime").at(-1)).toMatchObject(
     withStatuses("completed", "completed", "failed", "blocked"),
   );
-  expect(runtime.extensions("toolName")).toEqual(["run_graph", "write_file"]);
+  // A file shows as soon as the model begins to write it.
+  expect([...new Set(runtime.extensions("toolName"))]).toEqual(["run_graph", "write_file"]);
   expect(runtime.said()).toBe("Half of it is done.");
 });
 
