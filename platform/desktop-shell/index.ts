@@ -3,6 +3,7 @@ import { matchLocale } from "@corvane/localization/locales.ts";
 import { Application } from "./application/application.ts";
 import { findBrowser } from "./browser/find.mjs";
 import type { SeparateBrowsers } from "./browser/separate.ts";
+import { withUtf8Locale } from "./browser/utf8Locale.ts";
 import { Clipboard, pageImages } from "./os/clipboard.ts";
 import { Dialogs } from "./os/dialogs/dialogs.ts";
 import { Menus } from "./os/input/menus.ts";
@@ -46,11 +47,12 @@ export function openDesktopShell({
     },
   });
   const menus = new Menus(platform, () => application.quit());
+  let browserEnvironment: NodeJS.ProcessEnv | undefined;
   const browser = () => ({
     executable: requireBrowser(environment, headless),
     profile: path.join(application.paths.userData, "browser"),
     hardwareAcceleration: application.hardwareAcceleration,
-    environment,
+    environment: (browserEnvironment ??= platform === "linux" ? withUtf8Locale(environment) : environment),
     applicationId: application.id,
     languages: application.preferredLanguages(),
   });
