@@ -71,10 +71,10 @@ export const desktopSettingsMessages = defineMessages({
     "자동화 실행",
   ],
   "desktop.settings.scope.automationExecuteHint": [
-    "启动自动化和编排。",
-    "Start automations and orchestrations.",
-    "オートメーションとオーケストレーションを開始します。",
-    "자동화와 오케스트레이션을 시작합니다.",
+    "启动自动化。编排由其他程序通过 Webhook 启动。",
+    "Start automations. Other programs start orchestrations by webhook.",
+    "オートメーションを開始します。オーケストレーションは、他のプログラムから Webhook で開始します。",
+    "자동화를 시작합니다. 오케스트레이션은 다른 프로그램에서 웹훅으로 시작합니다.",
   ],
   "desktop.settings.scope.localExecution": ["本地执行", "Local execution", "ローカル実行", "로컬 실행"],
   "desktop.settings.scope.localExecutionHint": [
