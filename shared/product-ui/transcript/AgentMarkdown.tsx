@@ -4,6 +4,7 @@ import { isLocalWebUrl } from "@corvane/client-sdk/workbench/outputFiles.ts";
 import { createContext, use, useCallback, useMemo, type ReactNode } from "react";
 import type { Components } from "react-markdown";
 import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
+import { isMailLink, MailAddress } from "../components/text/MailAddress.tsx";
 import { Markdown } from "../components/text/Markdown.tsx";
 import type { FencedCode } from "../components/text/markdownBlocks.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -36,7 +37,7 @@ function useLinkedFile(href: string): FileTarget | undefined {
   return path === undefined ? undefined : { path };
 }
 
-/** Only web and mail addresses ever become an `href`. Whatever is not understood stays text. */
+/** Only web addresses ever become an `href`. Whatever is not understood stays text. */
 function Link({
   href = "",
   children,
@@ -58,7 +59,8 @@ function Link({
       </button>
     );
   }
-  if (!/^(?:https?:\/\/|mailto:)/i.test(href)) return children;
+  if (isMailLink(href)) return <MailAddress href={href}>{children}</MailAddress>;
+  if (!/^https?:\/\//i.test(href)) return children;
   return (
     <a href={href} title={href} target="_blank" rel="noreferrer">
       {children}

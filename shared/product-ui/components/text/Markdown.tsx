@@ -16,6 +16,7 @@ import { Button } from "../buttons/Button.tsx";
 import { cn } from "../cn.ts";
 import { CodeBlock } from "./code/CodeBlock.tsx";
 import { lineBreakTags } from "./lineBreakTags.ts";
+import { isMailLink, MailAddress } from "./MailAddress.tsx";
 import {
   completeHalfWritten,
   countTableRows,
@@ -55,8 +56,11 @@ const Table = ({ children }: ComponentProps<"table">) => (
 
 const baseComponents: Components = {
   // The host decides whether a new window's URL may open in the browser. An unsafe URL arrives empty.
-  a: ({ node: _node, ...link }) =>
-    link.href ? <a target="_blank" rel="noreferrer" {...link} /> : link.children,
+  a({ node: _node, ...link }) {
+    if (!link.href) return link.children;
+    if (isMailLink(link.href)) return <MailAddress href={link.href}>{link.children}</MailAddress>;
+    return <a target="_blank" rel="noreferrer" {...link} />;
+  },
   pre: NestedFence,
   table: Table,
 };

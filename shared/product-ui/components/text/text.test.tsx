@@ -1,5 +1,6 @@
 import { renderToStaticMarkup } from "react-dom/server";
 import { afterEach, expect, test, vi } from "vitest";
+import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
 import { highlightSearchMatches } from "./highlightSearchMatches.tsx";
 import { isLineClampOverflowing } from "./lineClamp.ts";
 import { Markdown } from "./Markdown.tsx";
@@ -55,6 +56,15 @@ test("a table of many rows shows the first ones and says how many are left", () 
 test("a table's cell has several lines, and code keeps its tags", () => {
   const markup = renderToStaticMarkup(<Markdown text={"| a |\n|---|\n| one<br>two<BR /> `<br>` |"} />);
   expect(markup).toMatch(/<td>one<br\/>\n?two<br\/>\n? ?<code>&lt;br&gt;<\/code><\/td>/);
+});
+
+test.each([
+  ["ann@a.example", "ann@a.example"],
+  ["[**Ann@a.example**](mailto:ann@a.example?subject=x)", "<strong>Ann@a.example</strong>"],
+  ["[Ann](mailto:ann%2Bb@a.example)", "Ann (ann+b@a.example)"],
+])("the mail address in %j is text that can be copied", (text, shown) => {
+  for (const View of [Markdown, AgentMarkdown])
+    expect(renderToStaticMarkup(<View text={text} />)).toContain(`<p>${shown}</p>`);
 });
 
 test("Markdown runs no markup and no script URL", () => {

@@ -2,6 +2,7 @@ import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { useRef, useState } from "react";
 import type { WikiName } from "../../components/text/editor/wikiLinks.ts";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { isMailLink } from "../../components/text/MailAddress.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { isMarkdownPath, parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import type { OpenWiki } from "../context.ts";
@@ -141,7 +142,9 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
   }
 
   function followLink(target: string, document: WikiDocument): Promise<boolean> {
-    if (/^(?:https?:\/\/|mailto:)/i.test(target)) {
+    // No click opens a mail program.
+    if (isMailLink(target)) return Promise.resolve(false);
+    if (/^https?:\/\//i.test(target)) {
       window.open(target, "_blank", "noreferrer");
       return Promise.resolve(true);
     }

@@ -12,6 +12,7 @@ import {
 import type { Components } from "react-markdown";
 import { cn } from "../../components/cn.ts";
 import { RenderBoundary } from "../../components/feedback/RenderBoundary.tsx";
+import { isMailLink, MailAddress } from "../../components/text/MailAddress.tsx";
 import { Markdown } from "../../components/text/Markdown.tsx";
 import { createBlockSplitter, type MarkdownBlock } from "../../components/text/markdownBlocks.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -40,7 +41,7 @@ const TONES = new Map<string, string>([
   ["note", "align-super text-xs text-muted"],
 ]);
 
-/** Only web and mail addresses become an `href`; what else is no file of the wiki stays text. */
+/** Only web addresses become an `href`; what else is no file of the wiki stays text. */
 function Link({
   href = "",
   children,
@@ -51,7 +52,8 @@ function Link({
   const { onFollow } = use(SourceContext);
   if (href.startsWith(STYLE_SCHEME))
     return <span className={TONES.get(href.slice(STYLE_SCHEME.length))}>{children}</span>;
-  if (/^(?:https?:\/\/|mailto:)/i.test(href))
+  if (isMailLink(href)) return <MailAddress href={href}>{children}</MailAddress>;
+  if (/^https?:\/\//i.test(href))
     return (
       <a href={href} title={href} target="_blank" rel="noreferrer">
         {children}
