@@ -4,6 +4,7 @@ import {
   isRecord,
   isString,
   parseJson,
+  valueAt,
   type ValueRecord,
 } from "../validation/values.ts";
 
@@ -76,6 +77,21 @@ export function argumentFieldsFromSchema(schema: ValueRecord): ArgumentField[] {
     ];
   });
 }
+
+const CONTENT_TYPES = ["text", "image", "audio", "resource", "resource_link"];
+
+/** What a tool has said, if the value is a tool's list of content. */
+export function toolAnswerText(value: unknown): string | undefined {
+  if (!Array.isArray(value) || !value.every((item) => isOneOf(valueAt(item, "type"), CONTENT_TYPES)))
+    return undefined;
+  const texts = value
+    .map((item) => valueAt(item, "type") === "text" && valueAt(item, "text"))
+    .filter(isString);
+  return texts.length > 0 ? texts.join("\n") : undefined;
+}
+
+/** How a step's result stands in a text. */
+export const resultText = (value: unknown): string => toolAnswerText(value) ?? valueText(value);
 
 /** How a stored value stands in a text field. */
 export const valueText = (value: unknown): string =>

@@ -1,7 +1,7 @@
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { loopSequentialFeature } from "@corvane/client-sdk/orchestrations/flow/loops.ts";
 import { loopResultMapping } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
-import { isFilledText, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure, type NodeContext } from "./component.ts";
 import { referenceReader, type Frame } from "./context.ts";
 import type { LiveRun } from "./liveRun.ts";
@@ -29,6 +29,15 @@ interface Progress {
   endedAt: number;
 }
 
+const withoutBraces = (text: string) => text.replace(/^\s*\{\{([^{}]*)\}\}\s*$/, "$1");
+
+/** A tool's answer is a text elsewhere, and here the list that it came as. */
+function listOf({ config, settings, read }: NodeContext): unknown {
+  const [given, setting] = [config["collection"], settings["collection"]];
+  const isReference = isString(given) && isString(setting) && setting.includes("{{");
+  return isReference ? evaluate(withoutBraces(setting), read) : given;
+}
+
 const keyOf = ({ nodeId, attempt }: Pick<NodeState, "nodeId" | "attempt">) => `${nodeId}:${attempt}`;
 const numberIn = (settings: ValueRecord, field: string, otherwise: number) =>
   Number.isFinite(Number(settings[field] ?? Number.NaN)) ? Number(settings[field]) : otherwise;
@@ -49,7 +58,7 @@ export class LoopTurns {
   begin(frame: Frame, state: NodeState, context: NodeContext): void {
     const { settings, input } = context;
     const isCollection = settings["loop_mode"] !== "CONDITION";
-    const items = isCollection ? context.config["collection"] : undefined;
+    const items = isCollection ? listOf(context) : undefined;
     if (isCollection && !Array.isArray(items))
       throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "collection");
     if (Array.isArray(items) && items.length > this.#maxTurns(settings))
@@ -198,12 +207,7 @@ export class LoopTurns {
       const exit = settings["exit_expression"];
       const isLast =
         isFilledText(exit) &&
-        Boolean(
-          evaluate(
-            exit.replace(/^\s*\{\{([^{}]*)\}\}\s*$/, "$1"),
-            reader({ ...turn.variables, result, state: next }),
-          ),
-        );
+        Boolean(evaluate(withoutBraces(exit), reader({ ...turn.variables, result, state: next })));
       progress.state = next;
       progress.results[turn.iteration] = result;
       progress.isOver ||= isLast;

@@ -146,7 +146,10 @@ test("an agent works through the queue; a called flow and a local tool give thei
           "mcp-call",
           { server: crypto.randomUUID(), tool: "look", arguments: { q: "{{input.topic}}" } },
         ],
-        call: ["orchestration", { orchestration_id: inner, input: `${ref("tool")}!` }],
+        call: [
+          "orchestration",
+          { orchestration_id: inner, input: `${ref("tool")}! ${ref("tool", "out.0.text")}` },
+        ],
         result: ["output", { template: ref("call", "out.text") }],
       },
       [
@@ -161,7 +164,8 @@ test("an agent works through the queue; a called flow and a local tool give thei
   await reached(plane, runId, "tool", "WAITING");
   const { pending } = await client.listPendingLocalMcpCallsV1(...own, runId, scope.accessToken);
   expect(pending).toMatchObject([{ tool: "look", arguments: { q: "tides" }, attempt: 1 }]);
-  const output = { out: "high", result: { content: [] }, is_error: false, error: "" };
+  const content = [{ type: "text", text: "high" }];
+  const output = { out: content, result: { content }, is_error: false, error: "" };
   const delivery = { nodeId: nodeId("tool"), attempt: 1, output };
   await client.deliverLocalMcpResultV1(...own, runId, delivery, scope.accessToken);
   await expect(
@@ -177,7 +181,7 @@ test("an agent works through the queue; a called flow and a local tool give thei
   });
   plane.transaction(() => finish(plane, requireExecution(plane, execution?.id ?? ""), "SUCCEEDED"));
   expect(await settled(plane, runId)).toBe("COMPLETED");
-  expect((await view(runId)).run.outputs?.["text"]).toBe("Heard high!");
+  expect((await view(runId)).run.outputs?.["text"]).toBe("Heard high! high");
 
   const { id: second } = await start(outer, { topic: "waves" });
   await reached(plane, second, "work", "WAITING");

@@ -8,7 +8,7 @@ import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructur
 import { edgeOutcome, nodePorts, type NodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
 import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import { isFilledText, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { resultText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import type { Arrival } from "./component.ts";
 import type { NodeState } from "./store.ts";
 
@@ -147,5 +147,5 @@ function carried({ sourcePort, mapping }: GraphEdge, outputs: ValueRecord): unkn
   const whole = Object.hasOwn(outputs, sourcePort) ? outputs[sourcePort] : outputs["out"];
   const path = mapping?.["sourcePath"];
   const value = isFilledText(path) ? readOwnPath(whole, path.split(".")) : whole;
-  return mapping?.["transform"] === "STRING" ? valueText(value) : value;
+  return mapping?.["transform"] === "STRING" ? resultText(value) : value;
 }

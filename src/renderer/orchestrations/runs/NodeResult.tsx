@@ -2,7 +2,7 @@ import { checkOrchestrationExpressionSyntax } from "@corvane/client-sdk/orchestr
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { OrchestrationNodeRun } from "@corvane/client-sdk/orchestrations/runRecords.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { toolAnswerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isRecord, isUuid, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { CopyButton } from "@corvane/product-ui/components/buttons/CopyButton.tsx";
@@ -47,10 +47,11 @@ const isNothing = (value: unknown) =>
 function ValueView({ value }: { readonly value: unknown }) {
   const t = useTranslate();
   if (isNothing(value)) return <p className="text-muted">{t("orchestration.run.noValue")}</p>;
-  return typeof value === "object" ? (
+  const answer = toolAnswerText(value);
+  return typeof value === "object" && answer === undefined ? (
     <ResultValueView mode="json" value={JSON.stringify(value)} />
   ) : (
-    <ResultValueView value={valueText(value)} />
+    <ResultValueView value={answer ?? valueText(value)} />
   );
 }
 

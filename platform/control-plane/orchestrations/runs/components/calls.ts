@@ -1,5 +1,5 @@
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { resultText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure, type WaitingComponent } from "../component.ts";
 import { runOutputs } from "../outputs.ts";
@@ -55,7 +55,7 @@ export const subflow: WaitingComponent = {
   begin(context) {
     const { config, run, plane, input } = context;
     const fields = isRecord(config["fields"]) ? config["fields"] : {};
-    const values = { input: valueText(config["input"]) || valueText(input), ...fields };
+    const values = { input: valueText(config["input"]) || resultText(input), ...fields };
     const child = startCalledRun(plane, context.caller(), run, valueText(config["orchestration_id"]), values);
     // Its owner has been asked, which a failure at this point would undo.
     if (!child) return { outputs: {}, wait: { isUnconfirmed: true }, dueAt: plane.now() };

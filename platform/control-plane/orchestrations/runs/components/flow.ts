@@ -1,6 +1,11 @@
 import { DEFAULT_BRANCH } from "@corvane/client-sdk/orchestrations/components/flow/condition.ts";
 import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
-import { parseValueInputText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import {
+  parseValueInputText,
+  resultText,
+  toolAnswerText,
+  valueText,
+} from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import {
   isFilledText,
@@ -67,7 +72,8 @@ const isEmpty = (value: unknown) =>
   value === "" ||
   (typeof value === "object" && Object.keys(value).length === 0);
 
-export function compare(operator: unknown, left: unknown, right: unknown): boolean {
+export function compare(operator: unknown, given: unknown, right: unknown): boolean {
+  const left = toolAnswerText(given) ?? given;
   const numbers = [numberOf(left), numberOf(right)] as const;
   const areNumbers = numbers.every(Number.isFinite);
   const texts = [valueText(left), valueText(right)] as const;
@@ -164,7 +170,7 @@ export const output: ImmediateComponent = {
     const data = namedValues(variables);
     const only = Object.keys(data).length === 1 ? Object.values(data)[0] : undefined;
     const body = [template, only, input].find((value) => !isEmpty(value));
-    const text = valueText(body);
+    const text = resultText(body);
     const files = (Array.isArray(sources) ? sources : []).flat(2).filter((file) => !isEmpty(file));
     const out = mode === "json" ? data : mode === "files" ? files : text;
     return { outputs: { out, text, data, files, ...(mode === "json" && { text: JSON.stringify(data) }) } };

@@ -1,5 +1,5 @@
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { resultText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import type { NodeContext } from "../component.ts";
 
@@ -8,6 +8,6 @@ const isNothing = (value: unknown) =>
 
 /** What somebody is asked to do: the field's text, and what came in unless the text says itself what it needs. */
 export function instructionsOf({ config, settings, input }: NodeContext, field: string): string {
-  const given = isExpression(settings[field]) || isNothing(input) ? "" : valueText(input);
+  const given = isExpression(settings[field]) || isNothing(input) ? "" : resultText(input);
   return [valueText(config[field]), given].filter(isFilledText).join("\n\n");
 }

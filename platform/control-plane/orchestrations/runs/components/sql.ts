@@ -1,5 +1,5 @@
 import { buildDatabaseConnectionUrl } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { resultText, toolAnswerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import type { DatabaseAddress } from "../../databases/address.ts";
 import { withDatabase } from "../../databases/services.ts";
@@ -56,7 +56,7 @@ export function prepareQuery(
     const filled = splitTemplate(
       literal.slice(1, -1).replaceAll("''", "'"),
       (part) => part,
-      (expression) => valueText(evaluate(expression, read)),
+      (expression) => resultText(evaluate(expression, read)),
     ).join("");
     const type = engine === "postgresql" ? before(BEFORE_TYPED) : null;
     if (type) text = text.slice(0, text.length - type[0].length);
@@ -66,7 +66,10 @@ export function prepareQuery(
     splitTemplate(
       part,
       (kept) => void (text += kept),
-      (expression) => void (text += sendValue(evaluate(expression, read))),
+      (expression) => {
+        const value = evaluate(expression, read);
+        text += sendValue(toolAnswerText(value) ?? value);
+      },
     );
   let end = 0;
   for (const { 0: literal, index } of query.matchAll(LITERAL)) {
