@@ -20,6 +20,8 @@ export class Relay implements SessionChannel {
   readonly #actor: WorkbenchAgentActor;
   readonly #onFlood: () => void;
   readonly #unrelayedCalls = new Set<unknown>();
+  /** A file that is being written is announced twice: while its text comes, and when it is written. */
+  readonly #begunCalls = new Set<unknown>();
   readonly #texts = new Map<string, string>();
   /** They stay candidates until it is known that they are the answer. */
   readonly #finalMessageIds: string[] = [];
@@ -116,9 +118,13 @@ export class Relay implements SessionChannel {
     const begins =
       call.sessionUpdate === "tool_call" &&
       isString(toolName) &&
-      !["analysis", "model_wait"].includes(toolName);
+      !["analysis", "model_wait"].includes(toolName) &&
+      !this.#begunCalls.has(call.toolCallId);
     // It goes on after what looked like its answer, as when the user has added something.
-    if (begins) this.settleAnswer("commentary");
+    if (begins) {
+      this.#begunCalls.add(call.toolCallId);
+      this.settleAnswer("commentary");
+    }
     this.#send(this.#renamed(call));
     if (begins) this.#charge({ toolCalls: 1 });
   }

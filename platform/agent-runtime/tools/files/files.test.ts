@@ -240,7 +240,11 @@ test("what an answer replaces or deletes can be had back", async () => {
   back.source = remarks[1] ?? "";
   // Once for an answer, and as it was before.
   expect(remarks.filter(Boolean)).toHaveLength(1);
-  expect(runtime.toolCalls[1]?.input).toEqual({ path: "plan.md", old: "old\n", content: "new\n" });
+  expect(runtime.toolCalls.map(({ input }) => input)).toContainEqual({
+    path: "plan.md",
+    old: "old\n",
+    content: "new\n",
+  });
   expect(await readFile(path.join(data, "Trash/files/drafts/1.md"), "utf8")).toBe("draft");
   await writeFile(path.join(cwd, "plan.md"), "by hand");
   await prompt("Put it back");
