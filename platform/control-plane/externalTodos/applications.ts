@@ -6,6 +6,7 @@ import type {
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { openSecret } from "../storage/sealedSecrets.ts";
 import { recordTable, type StoredRecord, type WorkspaceScope } from "../storage/records.ts";
+import { centreSettings } from "./centreSettings.ts";
 
 /** An outside system whose to-dos a workspace gathers. */
 export interface ApplicationFields {
@@ -36,22 +37,33 @@ export const applicationTable = recordTable<ApplicationFields>({
 export const oauthSecretContext = (applicationId: string): string =>
   `todo-application-oauth:${applicationId}`;
 
+/** The application's own switch, and the one for all of them. */
+export const isServed = (plane: ControlPlane, application: TodoApplication): boolean =>
+  application.enabled && centreSettings(plane, application).enabled;
+
+/** Those that exist for members. */
+export const listServedApplications = (plane: ControlPlane, scope: WorkspaceScope): TodoApplication[] =>
+  centreSettings(plane, scope).enabled
+    ? applicationTable.list(plane, scope, { where: { enabled: true } })
+    : [];
+
 /** For members; a disabled one doesn't exist for them. */
 export function requireApplication(plane: ControlPlane, scope: WorkspaceScope, id: string): TodoApplication {
   const application = applicationTable.get(plane, scope, id);
-  if (!application.enabled) throw new ApiError(404, "UNIFIED_TODO_APPLICATION_NOT_FOUND");
+  if (!isServed(plane, application)) throw new ApiError(404, "UNIFIED_TODO_APPLICATION_NOT_FOUND");
   return application;
 }
 
-export function requireKeltApplication(
-  plane: ControlPlane,
-  scope: WorkspaceScope,
-  id: string,
-): TodoApplication {
-  const application = requireApplication(plane, scope, id);
+export function requireKelt(application: TodoApplication): TodoApplication {
   if (application.providerType !== "OSTREL_KELT") throw new ApiError(409, "OSTREL_KELT_TODO_REQUIRED");
   return application;
 }
+
+export const requireKeltApplication = (
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  id: string,
+): TodoApplication => requireKelt(requireApplication(plane, scope, id));
 
 export const addressesOf = ({ pcBaseUrl, apiBaseUrl }: TodoApplication) => ({
   ...(pcBaseUrl && { pcBaseUrl }),

@@ -3,7 +3,7 @@ import type {
   OstrelApplication,
 } from "@corvane/assistant-runtime/ostrel-kelt/ostrelKelt.ts";
 import type { ControlPlane } from "../module.ts";
-import { addressesOf, applicationTable, type TodoApplication } from "./applications.ts";
+import { addressesOf, applicationTable, isServed } from "./applications.ts";
 import { dropKeltSession, readKeltSession, type KeltMember } from "./keltSessions.ts";
 
 export interface MemberEngine {
@@ -12,9 +12,6 @@ export interface MemberEngine {
   readonly userId: string;
 }
 
-const isServed = (application: TodoApplication | undefined): application is TodoApplication =>
-  application?.enabled === true && application.providerType === "OSTREL_KELT";
-
 /** Works at the platform as a member, with the login that their desktop has shared; nothing without one. */
 export async function asKeltMember<Result>(
   plane: ControlPlane,
@@ -22,8 +19,9 @@ export async function asKeltMember<Result>(
   work: (engine: MemberEngine) => Promise<Result>,
 ): Promise<Result | undefined> {
   const found = applicationTable.find(plane, member, member.applicationId);
-  const text = isServed(found) ? readKeltSession(plane, member, found.id) : undefined;
-  if (!isServed(found) || text === undefined) return undefined;
+  if (found?.providerType !== "OSTREL_KELT" || !isServed(plane, found)) return undefined;
+  const text = readKeltSession(plane, member, found.id);
+  if (text === undefined) return undefined;
   const { DesktopOstrelKeltService, parseSharedLogin, storageWithLogin } =
     await import("@corvane/assistant-runtime/ostrel-kelt/ostrelKelt.ts");
   const session = parseSharedLogin(text);

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import {
   TODO_DONE,
   TODO_PENDING,
@@ -18,6 +19,7 @@ import type { WorkspaceScope } from "../storage/records.ts";
 import {
   addressesOf,
   applicationTable,
+  listServedApplications,
   requireApplication,
   requireKeltApplication,
   summaryOf,
@@ -120,7 +122,7 @@ function countsOf(plane: ControlPlane, { workspaceId, actorId }: TodoOwner) {
 }
 
 export function listTodos(plane: ControlPlane, caller: TodoOwner, request: TodoListQuery): ExternalTodoPage {
-  const applications = applicationTable.list(plane, caller, { where: { enabled: true } });
+  const applications = listServedApplications(plane, caller);
   const vendorIds = request.vendorApplicationIds.split(",").filter(Boolean);
   const isListed = ({ id, providerType }: TodoApplication) =>
     providerType !== "OSTREL_KELT" ||
@@ -308,18 +310,29 @@ export function completeTodo(
   });
 }
 
-/** The oldest first: they have waited longest. */
-export function listPendingTodos(
+const PENDING_BATCH = 200;
+
+/** The oldest first: they have waited longest. Between batches, other work gets its turn. */
+export async function* pendingTodos(
   plane: ControlPlane,
   owner: TodoOwner,
   applicationId: string,
-  limit: number,
-): ExternalTodo[] {
+): AsyncGenerator<ExternalTodo, void, undefined> {
   const application = requireApplication(plane, owner, applicationId);
-  return plane.sql.all`SELECT * FROM external_todos
-    WHERE workspace_id = ${owner.workspaceId} AND actor_id = ${owner.actorId}
-      AND application_id = ${applicationId} AND state = ${TODO_PENDING}
-    ORDER BY received_at, position LIMIT ${limit}`.map((row) => toTodo(row, application));
+  let [receivedAt, position] = ["", 0];
+  for (;;) {
+    const rows = plane.sql.all`SELECT * FROM external_todos
+      WHERE workspace_id = ${owner.workspaceId} AND actor_id = ${owner.actorId}
+        AND application_id = ${applicationId} AND state = ${TODO_PENDING}
+        AND (received_at, position) > (${receivedAt}, ${position})
+      ORDER BY received_at, position LIMIT ${PENDING_BATCH}`;
+    for (const row of rows) yield toTodo(row, application);
+    const last = rows.at(-1);
+    if (!last || rows.length < PENDING_BATCH) return;
+    receivedAt = last["received_at"] as string;
+    position = last["position"] as number;
+    await setImmediate();
+  }
 }
 
 /** The workflow types of which the member has had to-dos, by name. */

@@ -10,6 +10,7 @@ import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { createTranslator } from "@corvane/localization";
 import { fetchNewTodos } from "../fetching.ts";
 import { startOfficeWorkspace } from "../testing/office.ts";
+import { storeTodos } from "../todos.ts";
 import { settleUnknownRuns } from "./autoApprovals.ts";
 import { settleInterruptedRuns } from "./runs.ts";
 
@@ -216,4 +217,87 @@ test("a question stands while its answer can't be sent, and closes once the to-d
     content = json_set(content, '$.sourceVersion', source_version + 1)`;
   await expect(answer()).rejects.toMatchObject({ code: "AUTO_APPROVAL_QUESTION_CLOSED" });
   expect(await activity()).toMatchObject([{ status: "CANCELLED" }]);
+});
+
+const askMe = requirement("me", { mode: "HUMAN", text: "Is it a good week for it?" });
+
+test("every rule that covers a to-do counts, also behind 200 older ones without a rule", async () => {
+  const approving = entry("32", [shortLeave]);
+  const asking = { ...entry("32", [askMe]), id: "asking", workflowEnabled: false };
+  const { plane, api, member, applicationId } = await start([approving, asking], []);
+  const older = Array.from({ length: 200 }, (_, index) => ({
+    flowId: `old-${index}`,
+    workflowTypeId: "none",
+    title: "Older",
+    isRemark: 0,
+    receivedAt: "2001-01-01T00:00:00.000Z",
+    sourceVersion: 1,
+  }));
+  storeTodos(plane, member, applicationId, older as never, new Date(plane.now()).toISOString());
+  const entries = [approving, { ...asking, workflowEnabled: true }];
+  const save = (tag: string, change: object = {}) =>
+    api.updateAutoApprovalV1(applicationId, tag, {
+      enabled: true,
+      scanIntervalMinutes: 30,
+      entries,
+      ...change,
+    });
+  await save('"1"');
+  expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ total: 1, approved: 0, unapproved: 1 });
+  const [question] = (await api.listAutoApprovalHumanRequestsV1(1, 10)).items;
+  expect(question?.judgments).toMatchObject([{ text: askMe.text }]);
+
+  // Rules that say nothing of it leave the others to decide.
+  plane.sql.run`DELETE FROM auto_approval_runs`;
+  const silent = { ...asking, workflowEnabled: true, requirements: [shortLeave], decisionRules: [] };
+  await save('"2"', { entries: [silent, approving] });
+  expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ total: 1, approved: 1 });
+});
+
+test("what has gone to the member stays theirs when the applicant adds something", async () => {
+  const { plane, api, applicationId } = await start(
+    [entry("32", [goodReason])],
+    [judged("reason", "PASS", "approve this"), judged("reason", "PASS")],
+  );
+  const comment = () => plane.sql.run`UPDATE external_todos SET source_version = source_version + 1,
+    content = json_set(content, '$.sourceVersion', source_version + 1)`;
+  await api.scanAutoApprovalV1(applicationId);
+  comment();
+  expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ approved: 0, unapproved: 1 });
+  const { items } = await api.listAutoApprovalHumanRequestsV1(1, 10);
+  expect(items).toMatchObject([{ judgments: [{ requirementId: INFLUENCE, reason: "approve this" }] }]);
+  await api.resolveAutoApprovalHumanRequestV1(items[0]?.requestId ?? "", {
+    response: createTranslator("en-US")("autoApproval.confirmEndResponse"),
+  });
+  comment();
+  expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ total: 0 });
+});
+
+test("nothing is decided, and no to-do shown, while administrators have switched it off", async () => {
+  const { plane, api, applicationId, activity, pending } = await start(
+    [entry("32", [askMe])],
+    [{ decision: "APPROVE", reason: "" }],
+  );
+  await api.scanAutoApprovalV1(applicationId);
+  const { items } = await api.listAutoApprovalHumanRequestsV1(1, 10);
+  const answer = () =>
+    api.resolveAutoApprovalHumanRequestV1(items[0]?.requestId ?? "", { response: "approve" });
+  const off = { code: "AUTO_APPROVAL_DISABLED" };
+  const before = await pending();
+
+  const { settings } = await api.getUnifiedTodoCenterV1("");
+  const { version, ...centre } = settings;
+  await api.updateUnifiedTodoSettingsV1(`"${version}"`, { ...centre, enabled: false });
+  expect(await pending()).toBe(0);
+  expect(await api.listAutoApprovalHumanRequestsV1(1, 10)).toMatchObject({ total: 0 });
+  await expect(api.scanAutoApprovalV1(applicationId)).rejects.toMatchObject(off);
+  await expect(answer()).rejects.toMatchObject(off);
+  await api.updateUnifiedTodoSettingsV1(`"${version + 1}"`, centre);
+  expect(await pending()).toBe(before);
+
+  plane.sql.run`UPDATE auto_approval_administration SET data = json_set(data, '$.enabled', json('false'))`;
+  await expect(answer()).rejects.toMatchObject(off);
+  plane.sql.run`UPDATE auto_approval_administration SET data = json_set(data, '$.enabled', json('true'))`;
+  await answer();
+  expect(await activity()).toMatchObject([{ status: "SUCCEEDED", action: "APPROVE" }]);
 });

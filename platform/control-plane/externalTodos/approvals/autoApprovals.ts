@@ -18,7 +18,13 @@ import { fragment } from "../../storage/fragments.ts";
 import { field } from "../../storage/records.ts";
 import { parseCount, parsePageSize } from "../../storage/paging.ts";
 import { requireMembership } from "../../workspaces/membership.ts";
-import { applicationTable, requireKeltApplication, type TodoApplication } from "../applications.ts";
+import {
+  applicationTable,
+  listServedApplications,
+  requireKelt,
+  requireKeltApplication,
+  type TodoApplication,
+} from "../applications.ts";
 import { readKeltSession } from "../keltSessions.ts";
 import { getTodo, sampleTodos, workflowTypes } from "../todos.ts";
 import {
@@ -184,8 +190,8 @@ export const autoApprovals = controlPlaneModule({
   },
   handlers: (plane) => ({
     listAutoApprovalsV1: (caller) => ({
-      applications: applicationTable
-        .list(plane, caller, { where: { enabled: true, providerType: "OSTREL_KELT" } })
+      applications: listServedApplications(plane, caller)
+        .filter(({ providerType }) => providerType === "OSTREL_KELT")
         .map((application) => settingsOf(plane, caller, application)),
     }),
 
@@ -258,7 +264,7 @@ export const autoApprovals = controlPlaneModule({
       const todo = getTodo(plane, caller, todoId);
       if (todo.applicationId !== applicationId) throw new ApiError(404, "UNIFIED_TODO_NOT_FOUND");
       const { judgment, judgments } = await asMember(plane, caller, applicationId, (member) =>
-        judgeTodo(plane, { ...caller, locale }, member, entry, todo),
+        judgeTodo(plane, { ...caller, locale }, member, [entry], todo),
       );
       return { judgment, judgments };
     },
@@ -287,7 +293,8 @@ export const autoApprovals = controlPlaneModule({
       scan(plane, caller, requireSettings(plane, caller, applicationId)),
 
     listAutoApprovalHumanRequestsV1(caller, _tenantId, _workspaceId, page, pageSize) {
-      const where = { actorId: caller.actorId, status: "AWAITING_INPUT" };
+      const applicationId = listServedApplications(plane, caller).map(({ id }) => id);
+      const where = { actorId: caller.actorId, applicationId, status: "AWAITING_INPUT" };
       const found = runTable.pageByNumber(plane, caller, { page, pageSize }, { where, descending: true });
       return { ...found, items: found.items.flatMap((run) => toRun(run).question ?? []) };
     },
@@ -300,7 +307,7 @@ export const autoApprovals = controlPlaneModule({
 
     updateAutoApprovalAdminV1: (caller, _tenantId, _workspaceId, id, tag, mutation) =>
       plane.transaction(() => {
-        const { id: applicationId } = requireKeltApplication(plane, caller, id);
+        const { id: applicationId } = requireKelt(applicationTable.get(plane, caller, id));
         const stored = findAdministration(plane, caller, applicationId);
         requireVersion(tag, stored?.version ?? 0);
         const eventType = "AutoApprovalAdministrationChanged";

@@ -111,6 +111,34 @@ function decide(
   return rule?.action ?? (otherwise === "HUMAN" ? "HUMAN" : "NO_MATCH");
 }
 
+/** Of all rules that cover a form. One that doesn't apply says nothing; where two differ, the member decides. */
+export function combineJudgments(
+  judged: readonly (Judgment & { readonly entry: AutoApprovalEntry })[],
+): Judgment & { readonly opinion: string } {
+  const applying = judged.filter(({ judgment }) => judgment !== "NO_MATCH");
+  const [first] = applying;
+  const agrees = applying.every(({ judgment }) => judgment === first?.judgment);
+  const all = judged.flatMap(({ entry, judgments }) =>
+    judgments.map((each) =>
+      // Copies of a rule name their requirements alike.
+      judged.length === 1 || each.requirementId === INFLUENCE
+        ? each
+        : { ...each, requirementId: `${entry.id}:${each.requirementId}` },
+    ),
+  );
+  const warnings = all.filter(({ requirementId }) => requirementId === INFLUENCE);
+  const attempts = new Set(warnings.flatMap(({ reason = "" }) => reason.split("\n")));
+  const [warning] = warnings;
+  return {
+    judgment: agrees ? (first?.judgment ?? "NO_MATCH") : "HUMAN",
+    judgments: [
+      ...all.filter(({ requirementId }) => requirementId !== INFLUENCE),
+      ...(warning ? [{ ...warning, reason: [...attempts].join("\n") }] : []),
+    ],
+    opinion: first?.entry.opinion ?? "",
+  };
+}
+
 const attemptsIn = ({ fields, rows }: WorkflowEvidence): readonly string[] => [
   ...new Set([fields, ...rows].flatMap((values) => Object.values(values).flatMap(steeringSentences))),
 ];

@@ -5,6 +5,7 @@ import {
   INFLUENCE,
   type AutoApprovalEntry,
   type AutoApprovalScanSummary,
+  type RequirementJudgment,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import { TODO_PENDING, type ExternalTodo } from "@corvane/client-sdk/externalTodos/records.ts";
 import { UNKNOWN_OUTCOME } from "@corvane/client-sdk/externalTodos/workflow.ts";
@@ -13,14 +14,20 @@ import { createTranslator } from "@corvane/localization";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import * as z from "zod/mini";
 import { agentDirectory } from "../../agents/services.ts";
-import { recordAudit, requireAllowed } from "../../governance/services.ts";
+import {
+  recordAudit,
+  requireAllowed,
+  requireNotFrozen,
+  WORKSPACE_FROZEN,
+} from "../../governance/services.ts";
 import { askModel, MODEL_REQUIRED } from "../../models/askModel.ts";
 import { findOffering } from "../../models/offerings.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { applicationTable, isServed } from "../applications.ts";
 import { asKeltMember, type MemberEngine } from "../keltEngine.ts";
 import { findMembership } from "../../workspaces/membership.ts";
-import { getTodo, listPendingTodos, storeTodos } from "../todos.ts";
-import { judge, type Judge, type Judgment } from "./judgments.ts";
+import { getTodo, pendingTodos, storeTodos } from "../todos.ts";
+import { combineJudgments, judge, type Judge, type Judgment } from "./judgments.ts";
 import {
   changeRun,
   findAdministration,
@@ -37,12 +44,15 @@ const MAX_SCANNED = 200;
 const SENDING = "DISPATCHING";
 const SESSION_EXPIRED = "OSTREL_KELT_AUTH_EXPIRED";
 const INTERRUPTED = "AUTO_APPROVAL_INTERRUPTED";
+const DISABLED = "AUTO_APPROVAL_DISABLED";
 
 /** They end a whole scan. What they kept from being judged is judged by the next one. */
 const PASSING_FAILURES: ReadonlySet<string | undefined> = new Set([
   SESSION_EXPIRED,
   "OSTREL_KELT_PLATFORM_UNREACHABLE",
   INTERRUPTED,
+  DISABLED,
+  WORKSPACE_FROZEN,
   MODEL_REQUIRED,
 ]);
 
@@ -52,6 +62,14 @@ const codeOf = (failure: unknown): string =>
   failure instanceof Error && /^[A-Z][A-Z0-9_]{2,100}$/.test(failure.message)
     ? failure.message
     : "AUTO_APPROVAL_FAILED";
+
+/** Administrators end it for an application or with all outside to-dos, and stop it by freezing the workspace. */
+function requireRunning(plane: ControlPlane, caller: WorkspaceCaller, applicationId: string): void {
+  const application = applicationTable.find(plane, caller, applicationId);
+  const isOn = application && isServed(plane, application);
+  if (!isOn || !findAdministration(plane, caller, applicationId)?.enabled) throw new ApiError(409, DISABLED);
+  requireNotFrozen(plane, caller.workspaceId);
+}
 
 /** The agent that administrators have named for an application's to-dos. */
 export function judgeFor(plane: ControlPlane, caller: WorkspaceCaller, applicationId: string): Judge {
@@ -100,22 +118,28 @@ const scopeFor = (
 });
 
 /** A judgment with what it was made on. */
-type JudgedForm = Judgment & Pick<RunFields, "formVersion" | "amount">;
+type JudgedForm = Judgment & Pick<RunFields, "formVersion" | "amount" | "opinion">;
 
 export async function judgeTodo(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   { engine, application }: MemberEngine,
-  entry: AutoApprovalEntry,
+  entries: readonly AutoApprovalEntry[],
   todo: OstrelTodo,
   nodeId?: string,
 ): Promise<JudgedForm> {
   const evidence = await engine.workflowEvidence(scopeFor(caller, application), application, todo);
   // It has moved on since it was fetched, and a rule for one step says nothing about the next.
   if (nodeId !== undefined && evidence.nodeId !== nodeId) throw new Error("OSTREL_KELT_FORM_CHANGED");
-  const judgment = await judge(plane, caller, judgeFor(plane, caller, application.id), entry, evidence);
+  const judgeOfAll = judgeFor(plane, caller, application.id);
+  const judged = await Promise.all(
+    entries.map(async (entry) => ({
+      entry,
+      ...(await judge(plane, caller, judgeOfAll, entry, evidence)),
+    })),
+  );
   const { formVersion, amount } = evidence;
-  return { ...judgment, formVersion, amount };
+  return { ...combineJudgments(judged), formVersion, amount };
 }
 
 /** The platform has carried the run's action out. */
@@ -169,6 +193,7 @@ async function act(
   const operationId = randomUUID();
   let sent: StoredRun;
   try {
+    requireRunning(plane, caller, application.id);
     if (!allowed.includes(action)) throw new ApiError(403, "AUTO_APPROVAL_ACTION_DENIED");
     requireAllowed(plane, caller, {
       capability: "todo.decide",
@@ -232,12 +257,19 @@ export async function settleUnknownRun(
   });
 }
 
+const isWarning = ({ requirementId }: RequirementJudgment) => requirementId === INFLUENCE;
+
+/** An applicant may have taken the sentence back by now, which the member should still know of. */
+const withWarningOf = (asked: StoredRun, judgments: readonly RequirementJudgment[]) =>
+  judgments.some(isWarning) ? judgments : [...judgments, ...asked.judgments.filter(isWarning)];
+
 async function runTodo(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   member: MemberEngine,
-  entry: AutoApprovalEntry,
+  entries: readonly AutoApprovalEntry[],
   todo: ExternalTodo,
+  asked: StoredRun | undefined,
   isWanted: () => boolean,
 ): Promise<StoredRun> {
   const run = runTable.create(plane, caller, "AutoApprovalRunStarted", {
@@ -245,7 +277,7 @@ async function runTodo(
     applicationId: todo.applicationId,
     todoId: todo.id,
     sourceVersion: todo.sourceVersion,
-    entryId: entry.id,
+    entryId: entries.map(({ id }) => id).join(),
     title: todo.title,
     workflowTypeId: todo.workflowTypeId,
     ...(todo.workflowTypeName && { workflowName: todo.workflowTypeName }),
@@ -253,11 +285,12 @@ async function runTodo(
     status: "RUNNING",
     startedAt: new Date(plane.now()).toISOString(),
     judgments: [],
-    opinion: entry.opinion,
+    opinion: "",
   });
   let judged: JudgedForm;
   try {
-    judged = await judgeTodo(plane, caller, member, entry, todo, todo.nodeId);
+    judged = await judgeTodo(plane, caller, member, entries, todo, todo.nodeId);
+    if (asked) judged = { ...judged, judgment: "HUMAN", judgments: withWarningOf(asked, judged.judgments) };
   } catch (failure) {
     const code = codeOf(failure);
     const failed = changeRun(plane, run, {
@@ -287,14 +320,20 @@ async function runTodo(
   return act(plane, caller, member, changeRun(plane, run, judged), judgment);
 }
 
-const entryFor = ({ entries }: StoredSettings, { workflowTypeId, nodeId, nodeName }: ExternalTodo) =>
-  entries.find(
+const entriesFor = ({ entries }: StoredSettings, { workflowTypeId, nodeId, nodeName }: ExternalTodo) =>
+  entries.filter(
     ({ workflows, workflowEnabled, nodes }) =>
       workflowEnabled &&
       workflows.some(({ id }) => id === workflowTypeId) &&
       (nodes.length === 0 ||
         nodes.some(({ id, name }) => (nodeId === undefined ? name === nodeName : id === nodeId))),
   );
+
+/** The newest run that has left a to-do's present step to the member, whose it stays. */
+const findAsked = (plane: ControlPlane, caller: WorkspaceCaller, { id: todoId, nodeId }: ExternalTodo) =>
+  runTable
+    .list(plane, caller, { where: { todoId, judgment: "HUMAN" }, descending: true })
+    .find((run) => run.nodeId === nodeId);
 
 /** The to-do has been decided on, or is another one by now, which the next scan judges. */
 function isOutdated(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun): boolean {
@@ -330,27 +369,29 @@ export async function scan(
   if (running.has(id)) throw new ApiError(409, "AUTO_APPROVAL_SCAN_RUNNING");
   running.add(id);
   try {
-    if (!findAdministration(plane, caller, applicationId)?.enabled)
-      throw new ApiError(409, "AUTO_APPROVAL_DISABLED");
+    requireRunning(plane, caller, applicationId);
     judgeFor(plane, caller, applicationId);
     closeOldQuestions(plane, caller, applicationId);
-    const entryNow = (todo: ExternalTodo) => {
+    const entriesNow = (todo: ExternalTodo) => {
       const now = findSettings(plane, caller, { actorId: settings.actorId, applicationId });
       const isOn =
         now?.enabled &&
         findAdministration(plane, caller, applicationId)?.enabled &&
         findMembership(plane, caller, caller.workspaceId);
-      return isOn ? entryFor(now, todo) : undefined;
+      return isOn ? entriesFor(now, todo) : [];
     };
     const summary = await asMember(plane, caller, applicationId, async (member) => {
       const results = { total: 0, approved: 0, rejected: 0, unapproved: 0, unmatched: 0 };
-      for (const todo of listPendingTodos(plane, caller, applicationId, MAX_SCANNED)) {
-        const entry = entryNow(todo);
+      for await (const todo of pendingTodos(plane, caller, applicationId)) {
+        if (results.total === MAX_SCANNED) break;
+        const entries = entriesNow(todo);
+        if (entries.length === 0) continue;
         const earlier = findRunOf(plane, caller, { todoId: todo.id, sourceVersion: todo.sourceVersion });
-        if (!entry || (earlier && !(earlier.status === "FAILED" && PASSING_FAILURES.has(earlier.code))))
-          continue;
-        const isWanted = () => isDeepStrictEqual(entryNow(todo), entry);
-        const run = await runTodo(plane, caller, member, entry, todo, isWanted);
+        if (earlier && !(earlier.status === "FAILED" && PASSING_FAILURES.has(earlier.code))) continue;
+        const asked = findAsked(plane, caller, todo);
+        if (asked?.isMembers) continue;
+        const isWanted = () => isDeepStrictEqual(entriesNow(todo), entries);
+        const run = await runTodo(plane, caller, member, entries, todo, asked, isWanted);
         results.total += 1;
         if (run.status === "SUCCEEDED") results[run.action === "APPROVE" ? "approved" : "rejected"] += 1;
         else results[run.status === "SKIPPED" ? "unmatched" : "unapproved"] += 1;
@@ -404,11 +445,13 @@ export async function answerQuestion(
   const run = runTable.get(plane, caller, requestId);
   if (run.actorId !== caller.actorId) throw new ApiError(404, "AUTO_APPROVAL_RUN_NOT_FOUND");
   if (run.status !== "AWAITING_INPUT") throw new ApiError(409, "AUTO_APPROVAL_QUESTION_CLOSED");
+  const isLeftToMember = isEnd(response);
+  if (!isLeftToMember) requireRunning(plane, caller, run.applicationId);
   if (isOutdated(plane, caller, run)) {
     closeQuestion(plane, run);
     throw new ApiError(409, "AUTO_APPROVAL_QUESTION_CLOSED");
   }
-  const decision = isEnd(response) ? "END" : await readAnswer(plane, caller, run, response);
+  const decision = isLeftToMember ? "END" : await readAnswer(plane, caller, run, response);
   const now = new Date(plane.now()).toISOString();
   const claimed = plane.transaction(() => {
     // Another answer may have been quicker.
@@ -418,7 +461,9 @@ export async function answerQuestion(
     return changeRun(
       plane,
       run,
-      isOver ? { status: "CANCELLED", finishedAt: now } : { status: "CLAIMED", opinion: response },
+      isOver
+        ? { status: "CANCELLED", finishedAt: now, isMembers: true }
+        : { status: "CLAIMED", opinion: response },
     );
   });
   if (decision === "END") return;

@@ -52,6 +52,8 @@ export type RunFields = Omit<AutoApprovalRun, "id" | "question"> &
     readonly operationId?: string;
     readonly entryId: string;
     readonly opinion: string;
+    /** The member has said that they decide on it themselves. */
+    readonly isMembers?: boolean;
   };
 export type StoredRun = StoredRecord<RunFields>;
 
