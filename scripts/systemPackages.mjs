@@ -1,6 +1,8 @@
 // Installs what the system lacks with its package manager. Plain JavaScript without dependencies, as in setup.mjs.
 import { spawnSync } from "node:child_process";
-import { existsSync, writeFileSync } from "node:fs";
+import { closeSync, existsSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { during, run } from "./processes.mjs";
 
@@ -16,14 +18,31 @@ export const succeeds = (/** @type {string} */ command, /** @type {string[]} */ 
   spawnSync(command, options).status === 0;
 
 /**
+ * If this start is interrupted, the package manager still finishes the package at hand. Printing to a pipe that is
+ * gone would kill it there, and then it refuses its next work.
+ */
+async function runToEnd(/** @type {readonly string[]} */ command) {
+  const folder = mkdtempSync(path.join(tmpdir(), "corvane-setup-"));
+  const file = path.join(folder, "output");
+  const printed = openSync(file, "w");
+  const { ok } = await run(["sh", "-c", 'trap "" INT HUP; exec "$@"', "sh", ...command], {
+    env: { ...process.env, DEBIAN_FRONTEND: "noninteractive", LC_ALL: "C" },
+    stdio: ["ignore", printed, printed],
+  });
+  closeSync(printed);
+  const output = readFileSync(file, "utf8");
+  rmSync(folder, { recursive: true });
+  return { ok, output };
+}
+
+/**
  * @param {readonly string[]} prefix
  * @param {readonly string[]} command
  * @param {(title: string) => void} say
  * @returns {Promise<void>}
  */
 async function apt(prefix, command, say) {
-  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive", LC_ALL: "C" };
-  const { ok, output } = await run([...prefix, "apt-get", "-qq", ...command], { env });
+  const { ok, output } = await runToEnd([...prefix, "apt-get", "-qq", ...command]);
   if (ok) return;
   // The system's updates hold it, or what an interrupted start has left running.
   if (/Could not get lock|Unable to acquire/.test(output)) {
@@ -32,7 +51,7 @@ async function apt(prefix, command, say) {
     return apt(prefix, command, say);
   }
   const finish = ["dpkg", "--configure", "-a"];
-  if (output.includes(finish.join(" ")) && (await run([...prefix, ...finish], { env })).ok) {
+  if (output.includes(finish.join(" ")) && (await runToEnd([...prefix, ...finish])).ok) {
     return apt(prefix, command, say);
   }
   console.error(`\n${output.trim().split("\n").slice(-SHOWN_LINES).join("\n")}`);
