@@ -4,6 +4,7 @@ import { REQUESTER_RECIPIENT } from "../messages/workMessageSends.ts";
 import { parseSchedulePattern } from "../schedules/pattern.ts";
 import { scheduleText } from "../schedules/scheduleText.ts";
 import { readJsonRecord } from "../text/embeddedJson.ts";
+import { escapePattern } from "../text/patterns.ts";
 import { visibleText } from "../text/visibleText.ts";
 import { isString, isTextList, type ValueRecord } from "../validation/values.ts";
 import type { ActionCard, ActionEntry } from "./actionCard.ts";
@@ -88,6 +89,10 @@ function question(call: ToolCallHeader, fields: ValueRecord, command: string, t:
   return t(connectionName ? "toolPermission.ask.connector" : "toolPermission.ask", { title });
 }
 
+/** As a whole: a copy to "key.pem.txt" doesn't name its source "key.pem". */
+const isNamedIn = (question: string, text: string): boolean =>
+  new RegExp(`(?<![\\w.~/\\\\-])${escapePattern(text)}(?![\\w/\\\\-]|\\.\\w)`).test(question);
+
 const isName = (title: string) => title.length <= MAX_TITLE_LENGTH && !title.includes("\n");
 
 /** One that has no words stays as it was written. */
@@ -118,7 +123,7 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
       if (name === "command") return [{ kind: "command", text }];
       if (name === "url" && URL.canParse(text)) return [{ kind: "address", url: text }];
       if (name === tool?.text) return [{ kind: "text", text }];
-      if (NAMING_FIELDS.includes(name) && asked.includes(text)) return [];
+      if (NAMING_FIELDS.includes(name) && isNamedIn(asked, text)) return [];
     }
     if (protocolName === "send_work_message" && name === "files" && isTextList(value))
       return value.map((path) => ({ kind: "file", path }));

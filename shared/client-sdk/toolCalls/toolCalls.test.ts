@@ -7,6 +7,7 @@ import { calledPrograms } from "./calledPrograms.ts";
 import { diffLines } from "./fileChanges.ts";
 import { formatAnalysisDuration, toolActionLabel, webActivitySummary } from "./labels.ts";
 import { toolCallName } from "./names.ts";
+import { toolCallCard } from "./toolCallCard.ts";
 import { collectToolCallPaths, MAX_TOOL_CALL_PATHS } from "./paths.ts";
 import { directoryListingResult, sanitizeToolOutput } from "./results.ts";
 import { shellCommandRunningLabel, tokenizeShellCommand } from "./shellCommands.ts";
@@ -129,4 +130,13 @@ test("what can't be seen shows as its code, and emojis stay whole", () => {
   expect(visibleText("a\u200bb\u202ec\r\n\t👩🏽‍💻 ❤️ 1\u200d2\u3164")).toBe(
     "a\\u{200b}b\\u{202e}c\n\t👩🏽‍💻 ❤️ 1\\u{200d}2\\u{3164}",
   );
+});
+
+test.each([
+  ["key.pem", "/srv/public/key.pem.txt", 1],
+  ["a", "/srv/public/a", 1],
+  ["notes.md", "notes.md", 0],
+])("the card of a copy of %s to %s says what is copied", (source, path, shown) => {
+  const copy = call({ name: "copy_file", kind: "edit", title: `Write ${path}`, input: { source, path } });
+  expect(toolCallCard(copy, t, "en-US").entries).toHaveLength(shown);
 });
