@@ -11,6 +11,8 @@ import { failureReport } from "./callTool.ts";
 const WRITING_TOOLS = new Set(["write_document", "write_file"]);
 const SHOW_EVERY_MS = 1_000;
 const PATH = /"path"\s*:\s*("(?:[^"\\]|\\.)*")/;
+/** A shorter one is written before anybody has read its name. */
+const MIN_LENGTH = 500;
 /** It comes first; the text behind it is long. */
 const PATH_WITHIN = 4_096;
 const ESCAPED = /\\(.)/gs;
@@ -44,13 +46,15 @@ class GrowingFile {
     // What follows has no whole escape; its last character may begin one.
     this.#read = Math.max(this.#read, input.length - 1);
     if (this.#isShown) return this.#progress.trigger();
-    const path = input.length < PATH_WITHIN && parseJson(PATH.exec(input)?.[1] ?? "");
+    if (input.length < MIN_LENGTH) return;
+    const path = parseJson(PATH.exec(input.slice(0, PATH_WITHIN))?.[1] ?? "");
     if (typeof path !== "string") return;
     this.#isShown = true;
     const title = this.#translate("write", { name: path });
     this.#turn.update(
       toolCall(this.#id, { title, name, kind: "edit", status: "in_progress", input: { path } }),
     );
+    this.#progress.trigger();
   }
 
   stop(): void {

@@ -41,6 +41,7 @@ test("a message reaches the running turn, and no other", async () => {
 
 test("a file shows and grows while the model still writes it", async () => {
   const written = Promise.withResolvers<void>();
+  const long = "one ".repeat(200);
   const piece = (text: string) => {
     const call = { index: 0, function: { name: "write_file", arguments: text } };
     return `data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}\n\n`;
@@ -48,7 +49,7 @@ test("a file shows and grows while the model still writes it", async () => {
   const { cwd, runtime, prompt } = await startConversation([
     async (response) => {
       response.writeHead(200, streamHeaders).write(piece('{"path":"report.md","con'));
-      response.write(piece('tent":"one\\ntwo\\'));
+      response.write(piece(`tent":"${long}\\ntwo\\`));
       await written.promise;
       response.end(`${piece('nthree"}')}${END_OF_ANSWER}`);
     },
@@ -62,9 +63,9 @@ test("a file shows and grows while the model still writes it", async () => {
   written.resolve();
   await working;
   expect(runtime.toolCalls).toMatchObject([
-    { status: "completed", input: { path: "report.md", content: "one\ntwo\nthree" } },
+    { status: "completed", input: { path: "report.md", content: `${long}\ntwo\nthree` } },
   ]);
-  expect(await readFile(path.join(cwd, "report.md"), "utf8")).toBe("one\ntwo\nthree");
+  expect(await readFile(path.join(cwd, "report.md"), "utf8")).toBe(`${long}\ntwo\nthree`);
 });
 
 test("a cancelled answer ends at once", async () => {
