@@ -2,6 +2,7 @@ import { visibleFileName } from "../files/attachmentNames.ts";
 import { createTranslator, isMessageKey, type Locale, type Translate } from "@corvane/localization";
 import { firstTextField, readJsonRecord } from "../text/embeddedJson.ts";
 import { isFilledText } from "../validation/values.ts";
+import { fileSourceLabel } from "./fileSource.ts";
 import { readToolProtocol, toolCallName, toolDisplayKind, type ToolCallHeader } from "./names.ts";
 import { shellCommandDisplay, shellCommandText } from "./shellCommands.ts";
 
@@ -81,13 +82,16 @@ export function toolActionLabel(call: ToolCallHeader, t: Translate): string {
   const { protocolName, connectionName: name, operationName: operation } = readToolProtocol(call);
   const label = specificLabel(call, t) ?? titleLabel(call, protocolName);
   if (label) return label;
-  if (name && operation) {
-    return KNOWN_CONNECTORS.has(name)
-      ? t("desktop.workbench.transcript.action.connector", { name })
-      : t("desktop.workbench.transcript.action.connectorOperation", { name, operation });
-  }
+  const source = fileSourceLabel(readJsonRecord(call.input) ?? {});
+  const withSource = (text: string) => (source === undefined ? text : `${text} · ${visibleFileName(source)}`);
+  if (name && operation)
+    return withSource(
+      KNOWN_CONNECTORS.has(name)
+        ? t("desktop.workbench.transcript.action.connector", { name })
+        : t("desktop.workbench.transcript.action.connectorOperation", { name, operation }),
+    );
   return protocolName
-    ? t("desktop.workbench.transcript.action.namedTool", { name: protocolName })
+    ? withSource(t("desktop.workbench.transcript.action.namedTool", { name: protocolName }))
     : t("desktop.workbench.transcript.action.unknownName");
 }
 

@@ -27,6 +27,11 @@ test.each<[Partial<WorkbenchToolCall>, string | undefined, string]>([
   [{ id: "turn:skill_read" }, "skill_read", "Read a skill"],
   [{ name: "mcp__crm__find_lead" }, "mcp__crm__find_lead", "Use crm: find_lead"],
   [
+    { name: "mcp__crm__import", input: { file: "docs/leads.csv" } },
+    "mcp__crm__import",
+    "Use crm: import · leads.csv",
+  ],
+  [
     { name: "edit_file", kind: "edit", title: "修改 a.md", input: { path: "docs/a.md" } },
     "edit_file",
     "Edit a.md",
