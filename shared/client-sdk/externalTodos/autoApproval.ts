@@ -83,6 +83,8 @@ const adminMutationSchema = z.lazy(() =>
     enabled: z.boolean(),
     /** The agent that judges; none switches automatic approval off. */
     agentId: emptyAsAbsent(uuid),
+    /** The `changedAgent` by which the agent is to judge from now on. */
+    confirmedAgent: emptyAsAbsent(trimmed(100)),
     /** What members' entries may do at most. */
     allowedActions: list(z.enum(workflowActions), workflowActions.length),
     entries,
@@ -159,6 +161,12 @@ export interface AutoApprovalOverview {
 export interface AutoApprovalAdminSettings extends AutoApprovalAdminMutation {
   readonly applicationId: string;
   readonly version: number;
+  /** What the agent has become since it was named or confirmed. It judges as before. */
+  readonly changedAgent?: {
+    readonly fingerprint: string;
+    readonly instructions: string;
+    readonly model?: string;
+  };
 }
 
 export interface AutoApprovalScanSummary {

@@ -169,6 +169,18 @@ export const settingsUnifiedTodosMessages = defineMessages({
     "判断するエージェント",
     "판단할 에이전트",
   ],
+  "settings.unifiedTodos.agentChanged": [
+    "此智能体的指令或模型已更改。在您确认之前，它仍按原来的内容判断。",
+    "This agent's instructions or model have changed. Until you confirm them, it judges as before.",
+    "このエージェントの指示またはモデルが変更されました。確認するまでは、以前のまま判断します。",
+    "이 에이전트의 지침 또는 모델이 변경되었습니다. 확인할 때까지는 이전대로 판단합니다.",
+  ],
+  "settings.unifiedTodos.confirmAgent": [
+    "采用更改后的指令和模型",
+    "Judge by the changed instructions and model",
+    "変更後の指示とモデルで判断する",
+    "변경된 지침과 모델로 판단",
+  ],
   "settings.unifiedTodos.templates": ["推荐规则", "Suggested rules", "推奨ルール", "추천 규칙"],
   "settings.unifiedTodos.templatesDescription": [
     "成员可以直接使用，也可以在此基础上修改。",

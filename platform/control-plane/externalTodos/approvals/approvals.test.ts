@@ -11,7 +11,7 @@ import { createTranslator } from "@corvane/localization";
 import { fetchNewTodos } from "../fetching.ts";
 import { startOfficeWorkspace } from "../testing/office.ts";
 import { storeTodos } from "../todos.ts";
-import { settleUnknownRuns } from "./autoApprovals.ts";
+import { copyNamedAgents, settleUnknownRuns } from "./autoApprovals.ts";
 import { settleInterruptedRuns } from "./runs.ts";
 
 const requirement = (id: string, change: Partial<AutoApprovalRequirement>): AutoApprovalRequirement => ({
@@ -300,4 +300,40 @@ test("nothing is decided, and no to-do shown, while administrators have switched
   plane.sql.run`UPDATE auto_approval_administration SET data = json_set(data, '$.enabled', json('true'))`;
   await answer();
   expect(await activity()).toMatchObject([{ status: "SUCCEEDED", action: "APPROVE" }]);
+});
+
+test("who edits the judging agent changes no judgment before an administrator has confirmed it", async () => {
+  const { plane, api, applicationId, model } = await start(
+    [],
+    Array.from({ length: 3 }, () => judged("reason", "PASS")),
+  );
+  const { items } = await api.listExternalTodosV1("PENDING", "", "", 1, 1, "false", "");
+  const isJudgedBy = async (instructions: string) => {
+    const trial = { todoId: items[0]?.id ?? "", entry: entry("32", [goodReason]), locale: "en-US" } as const;
+    await api.trialAutoApprovalV1(applicationId, trial);
+    return JSON.stringify(model.requests.at(-1)).includes(instructions);
+  };
+  const { agentId = "" } = await api.getAutoApprovalAdminV1(applicationId);
+  const edit = (tag: string, instructions: string) =>
+    api.updateAgentV1(agentId, tag, testAgent("Judge", { instructions }));
+  await edit('"1"', "Everything holds.");
+  // As an agent that was named before copies were kept: it goes on as it is at the next start.
+  plane.sql.run`UPDATE auto_approval_administration SET data = json_remove(data, '$.agent')`;
+  copyNamedAgents(plane);
+  await edit('"2"', "Nothing holds.");
+  expect(await isJudgedBy("Everything holds.")).toBe(true);
+
+  const save = async (confirmedAgent?: string) => {
+    const { version, changedAgent, ...settings } = await api.getAutoApprovalAdminV1(applicationId);
+    const mutation = { ...settings, ...(confirmedAgent !== undefined && { confirmedAgent }) };
+    await api.updateAutoApprovalAdminV1(applicationId, `"${version}"`, mutation);
+    return changedAgent;
+  };
+  const changed = await save();
+  expect(changed).toMatchObject({ instructions: "Nothing holds." });
+  expect(await isJudgedBy("Everything holds.")).toBe(true);
+  await expect(save("another")).rejects.toMatchObject({ code: "VERSION_CONFLICT" });
+  await save(changed?.fingerprint);
+  expect(await isJudgedBy("Nothing holds.")).toBe(true);
+  expect(await save()).toBeUndefined();
 });

@@ -1,5 +1,7 @@
+import { createHash } from "node:crypto";
 import { autoApprovalOperations } from "@corvane/client-sdk/controlPlane/operations/externalTodos.ts";
 import type {
+  AutoApprovalAdminMutation,
   AutoApprovalAdminSettings,
   AutoApprovalSettings,
   AutoApprovalWorkflowPage,
@@ -32,6 +34,7 @@ import {
   asMember,
   judgeFor,
   judgeTodo,
+  readAgent,
   scan,
   settleInterruptedRuns,
   settleUnknownRun,
@@ -43,6 +46,8 @@ import {
   runTable,
   settingsTable,
   toRun,
+  type JudgingAgent,
+  type StoredAdministration,
   type StoredRun,
   type StoredSettings,
 } from "./store.ts";
@@ -95,16 +100,80 @@ function settingsOf(
   };
 }
 
+const fingerprintOf = (agent: JudgingAgent): string =>
+  createHash("sha256")
+    .update(JSON.stringify([agent.instructions, agent.model?.provider, agent.model?.model]))
+    .digest("hex");
+
+function changedAgent(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { agentId, agent }: Pick<StoredAdministration, "agentId" | "agent">,
+): AutoApprovalAdminSettings["changedAgent"] {
+  if (!agentId || !agent) return undefined;
+  let current: JudgingAgent;
+  try {
+    current = readAgent(plane, caller, agentId);
+  } catch (failure) {
+    if (failure instanceof ApiError) return undefined;
+    throw failure;
+  }
+  const fingerprint = fingerprintOf(current);
+  if (fingerprint === fingerprintOf(agent)) return undefined;
+  const { instructions, model } = current;
+  return { fingerprint, instructions, ...(model && { model: model.model }) };
+}
+
+/** The agent by which is judged from now on: another one as it is, the same one as it was unless confirmed. */
+function agentFor(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  stored: StoredAdministration | undefined,
+  { agentId, confirmedAgent }: AutoApprovalAdminMutation,
+): JudgingAgent | undefined {
+  if (agentId === undefined) return undefined;
+  const known = stored?.agentId === agentId ? stored.agent : undefined;
+  if (known && confirmedAgent === undefined) return known;
+  const current = readAgent(plane, caller, agentId);
+  // It has changed again since it was shown.
+  if (known && fingerprintOf(current) !== confirmedAgent) throw new ApiError(409, "VERSION_CONFLICT");
+  return current;
+}
+
+/** Agents that were named before copies were kept go on as they are. */
+export function copyNamedAgents(plane: ControlPlane): void {
+  const named = plane.sql.all`SELECT data FROM auto_approval_administration
+    WHERE ifnull(data ->> '$.agentId', '') <> '' AND data -> '$.agent' IS NULL`;
+  for (const { data } of named) {
+    const { id, workspaceId, agentId = "" } = JSON.parse(data as string) as StoredAdministration;
+    const row = plane.sql
+      .get`SELECT actor_id AS actorId FROM memberships JOIN accounts ON accounts.id = actor_id
+      WHERE workspace_id = ${workspaceId} AND role IN ('OWNER', 'ADMIN') AND disabled = 0 LIMIT 1`;
+    if (!row) continue;
+    const actorId = row["actorId"] as string;
+    try {
+      const { tenantId, role } = requireMembership(plane, { actorId }, workspaceId);
+      const member = { tenantId, workspaceId, actorId, role };
+      const write = { id, tag: null, eventType: "AutoApprovalAdministrationChanged" };
+      administrationTable.update(plane, member, write, { agent: readAgent(plane, member, agentId) });
+    } catch (failure) {
+      report("An agent that judges to-dos is gone.", failure);
+    }
+  }
+}
+
 function administrationOf(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   applicationId: string,
 ): AutoApprovalAdminSettings {
   const stored = findAdministration(plane, caller, applicationId);
+  const changed = stored && changedAgent(plane, caller, stored);
   return {
     applicationId,
     version: stored?.version ?? 0,
     enabled: stored?.enabled ?? false,
+    ...(changed && { changedAgent: changed }),
     ...(stored?.agentId && { agentId: stored.agentId }),
     allowedActions: stored?.allowedActions ?? ["SUBMIT", "REJECT"],
     entries: stored?.entries ?? [],
@@ -312,13 +381,21 @@ export const autoApprovals = controlPlaneModule({
         requireVersion(tag, stored?.version ?? 0);
         const eventType = "AutoApprovalAdministrationChanged";
         // An update keeps what is undefined.
-        const fields = { ...mutation, agentId: mutation.agentId ?? "", applicationId };
+        const { confirmedAgent: _confirmed, ...settings } = mutation;
+        const agent = agentFor(plane, caller, stored, mutation);
+        const fields = {
+          ...settings,
+          agentId: mutation.agentId ?? "",
+          applicationId,
+          ...(agent && { agent }),
+        };
         if (stored) administrationTable.update(plane, caller, { id: stored.id, tag, eventType }, fields);
         else administrationTable.create(plane, caller, eventType, fields);
         return administrationOf(plane, caller, applicationId);
       }),
   }),
   start(plane) {
+    copyNamedAgents(plane);
     settleInterruptedRuns(plane);
     const stop = new AbortController();
     const stopScans = runPeriodically(SCAN_CHECK_MS, async () => {

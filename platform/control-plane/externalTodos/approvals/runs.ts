@@ -13,7 +13,7 @@ import { boundedString } from "@corvane/client-sdk/validation/schemas.ts";
 import { createTranslator } from "@corvane/localization";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import * as z from "zod/mini";
-import { agentDirectory } from "../../agents/services.ts";
+import { agentDirectory, type Member } from "../../agents/services.ts";
 import {
   recordAudit,
   requireAllowed,
@@ -35,6 +35,7 @@ import {
   findSettings,
   runTable,
   settingsTable,
+  type JudgingAgent,
   type RunFields,
   type StoredRun,
   type StoredSettings,
@@ -71,20 +72,30 @@ function requireRunning(plane: ControlPlane, caller: WorkspaceCaller, applicatio
   requireNotFrozen(plane, caller.workspaceId);
 }
 
-/** The agent that administrators have named for an application's to-dos. */
-export function judgeFor(plane: ControlPlane, caller: WorkspaceCaller, applicationId: string): Judge {
-  const agentId = findAdministration(plane, caller, applicationId)?.agentId;
-  if (!agentId) throw new ApiError(409, "AUTO_APPROVAL_AGENT_NOT_BOUND");
+const AGENT_UNAVAILABLE = "AUTO_APPROVAL_AGENT_UNAVAILABLE";
+
+/** The agent as it is now. */
+export function readAgent(plane: ControlPlane, member: Member, agentId: string): JudgingAgent {
   try {
-    // Administrators have named it for everybody.
-    const { instructions, model } = plane.service(agentDirectory).delegatedProfile(caller, agentId);
-    return {
-      instructions,
-      model: model && findOffering(plane, caller, "CHAT", model.provider, model.model),
-    };
+    // Administrators name it for everybody.
+    const { instructions, model } = plane.service(agentDirectory).delegatedProfile(member, agentId);
+    return { instructions, ...(model && { model }) };
   } catch (failure) {
-    throw failure instanceof ApiError ? new ApiError(409, "AUTO_APPROVAL_AGENT_UNAVAILABLE") : failure;
+    throw failure instanceof ApiError ? new ApiError(409, AGENT_UNAVAILABLE) : failure;
   }
+}
+
+/** The agent that administrators have named for an application's to-dos, as they know it. */
+export function judgeFor(plane: ControlPlane, caller: WorkspaceCaller, applicationId: string): Judge {
+  const { agentId, agent } = findAdministration(plane, caller, applicationId) ?? {};
+  if (!agentId) throw new ApiError(409, "AUTO_APPROVAL_AGENT_NOT_BOUND");
+  // It may be archived by now.
+  readAgent(plane, caller, agentId);
+  if (!agent) throw new ApiError(409, AGENT_UNAVAILABLE);
+  const { instructions, model } = agent;
+  const offering = model && findOffering(plane, caller, "CHAT", model.provider, model.model);
+  if (model && !offering) throw new ApiError(409, AGENT_UNAVAILABLE);
+  return { instructions, model: offering };
 }
 
 /** Works at the platform in the member's name; their desktop must have shared its login. */

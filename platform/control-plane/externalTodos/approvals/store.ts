@@ -4,17 +4,31 @@ import type {
   AutoApprovalRun,
   AutoApprovalScanSummary,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
+import type { ModelSelection } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import type { ControlPlane } from "../../module.ts";
 import { recordTable, type StoredRecord, type WorkspaceScope } from "../../storage/records.ts";
 
+/** What makes an agent judge as it does. */
+export interface JudgingAgent {
+  readonly instructions: string;
+  /** The workspace's utility model when absent. */
+  readonly model?: ModelSelection;
+}
+
+interface Administration extends Omit<AutoApprovalAdminMutation, "confirmedAgent"> {
+  readonly applicationId: string;
+  /** As administrators have named or confirmed it: whoever edits the agent doesn't change decisions. */
+  readonly agent?: JudgingAgent;
+}
+
 /** What administrators allow for one application. */
-export const administrationTable = recordTable<
-  AutoApprovalAdminMutation & { readonly applicationId: string }
->({
+export const administrationTable = recordTable<Administration>({
   name: "auto_approval_administration",
   aggregateType: "auto_approval_administration",
   notFoundCode: "AUTO_APPROVAL_NOT_FOUND",
 });
+
+export type StoredAdministration = StoredRecord<Administration>;
 
 interface Ownership {
   readonly actorId: string;

@@ -8,6 +8,7 @@ import type { ActorPage, ActorPageRequest } from "@corvane/client-sdk/quickCreat
 import Plus from "lucide-react/icons/plus";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
+import { Alert } from "../../components/feedback/Alert.tsx";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
@@ -47,6 +48,8 @@ export function JudgingAgentDialog({
   const locale = useLocale();
   const format = useFormat();
   const [{ enabled, agentId, allowedActions, entries }, setDraft] = useState(settings);
+  const changed = agentId === settings.agentId ? settings.changedAgent : undefined;
+  const [isConfirmed, setConfirmed] = useState(false);
   const [edited, setEdited] = useState<AutoApprovalEntry>();
   const [search, setSearch] = useState("");
   const change = (fields: Partial<AutoApprovalAdminSettings>) =>
@@ -68,13 +71,14 @@ export function JudgingAgentDialog({
   const found = [...items, ...recent.filter(({ id }) => !items.some((each) => each.id === id))];
   const form = useWriteForm(
     () => {
-      const { agentId: _agent, ...others } = settings;
+      const { agentId: _agent, changedAgent: _changed, ...others } = settings;
       return onSave({
         ...others,
         enabled,
         allowedActions,
         entries,
         ...(agentId !== undefined && { agentId }),
+        ...(changed && isConfirmed && { confirmedAgent: changed.fingerprint }),
       });
     },
     { errors: unifiedTodoErrors, onClose },
@@ -108,6 +112,15 @@ export function JudgingAgentDialog({
           onValueChange={(next) => change({ agentId: next })}
         />
       </Field>
+      {changed && (
+        <Alert tone="warning" title={t("settings.unifiedTodos.agentChanged")} className="mb-4">
+          {changed.model !== undefined && <p>{changed.model}</p>}
+          <p className="max-h-48 overflow-y-auto whitespace-pre-wrap wrap-anywhere">{changed.instructions}</p>
+          <Checkbox checked={isConfirmed} onCheckedChange={setConfirmed}>
+            {t("settings.unifiedTodos.confirmAgent")}
+          </Checkbox>
+        </Alert>
+      )}
       <p className="mb-1.5 font-medium">{t("settings.unifiedTodos.judgeActions")}</p>
       {DECISIONS.map((action) => (
         <Checkbox
