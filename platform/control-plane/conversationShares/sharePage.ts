@@ -4,19 +4,12 @@ import type {
   ConversationShareSnapshot,
   ConversationShareStep,
 } from "@corvane/client-sdk/sharing/types.ts";
-import {
-  readJsonRenderBlockHeading,
-  VISUALIZATION_LANGUAGE,
-} from "@corvane/client-sdk/structuredViews/blocks.ts";
-import { parseVisualizationPayload } from "@corvane/client-sdk/structuredViews/visualization.ts";
+import { markdownToHtml } from "@corvane/client-sdk/structuredViews/markdownHtml.ts";
 import { isTooCostlyToParse } from "@corvane/client-sdk/text/markdownCost.ts";
-import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { createFormatter } from "@corvane/localization/intl.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { conversationShareMessages } from "@corvane/localization/messages/conversationShare.ts";
-import { micromark } from "micromark";
-import { gfm, gfmHtml } from "micromark-extension-gfm";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 
 export const SHARE_FILE_PATH = "/share/file";
@@ -68,31 +61,6 @@ ${body}
 export const missingSharePage = (locale: Locale): string =>
   layout(locale, "Corvane", `<main><h1>${text("conversationShare.page.missing", locale)}</h1></main>`);
 
-const tableRow = (cells: readonly (string | number | null)[]) =>
-  `| ${cells.map((cell) => String(cell ?? "").replace(/[|\\\r\n]/g, " ")).join(" | ")} |`;
-
-/** The page runs no script, so a view becomes its fallback text and a chart its table. */
-function flattenViews(markdown: string): string {
-  return markdown.replace(/^```(\S*)\n([^]*?)\n```$/gm, (block, language: string, code: string) => {
-    const chart =
-      language.toLowerCase() === VISUALIZATION_LANGUAGE
-        ? parseVisualizationPayload(parseJson(code))
-        : undefined;
-    if (!chart) return readJsonRenderBlockHeading(code, language)?.fallbackText ?? block;
-    const header = chart.columns.map(({ id, label }) => label ?? id);
-    return `**${chart.title}**\n\n${[header, header.map(() => "---"), ...chart.rows].map(tableRow).join("\n")}\n`;
-  });
-}
-
-/** Raw HTML stays text. Images and links to the author's files would lead nowhere, so they become their labels. */
-const renderMarkdown = (markdown: string) =>
-  micromark(flattenViews(markdown), {
-    extensions: [gfm({ singleTilde: false })],
-    htmlExtensions: [gfmHtml()],
-  })
-    .replace(/<img src="[^"]*" alt="([^"]*)"[^>]*>/g, "$1")
-    .replace(/<a href="(?!https?:|mailto:|#)[^>]*>([^]*?)<\/a>/gi, "$1");
-
 function renderStep({ label, failed, input, output }: ConversationShareStep): string {
   const details = [input, output]
     .flatMap((each) => (each ? [`<pre>${escapeHtml(each)}</pre>`] : []))
@@ -121,7 +89,7 @@ function renderMessage(
   });
   const body = isPlain
     ? `<div class="plain">${escapeHtml(message.text)}</div>`
-    : renderMarkdown(message.text);
+    : markdownToHtml(message.text);
   return `<article class="${role}">${process.length > 0 ? steps : ""}${body}${files.join("")}</article>`;
 }
 

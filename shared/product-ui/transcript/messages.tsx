@@ -21,12 +21,14 @@ const MAX_CLAMPED_LENGTH = 4000;
 /** Its room is always kept, so that nothing moves when it appears. */
 function MessageFooter({
   text,
+  isMarkdown,
   at,
   hidden,
   className,
   children,
 }: {
   readonly text: string;
+  readonly isMarkdown?: boolean;
   readonly at: number;
   readonly hidden?: boolean;
   readonly className: string;
@@ -40,7 +42,7 @@ function MessageFooter({
         className,
       )}
     >
-      {!hidden && <CopyButton text={text} />}
+      {!hidden && <CopyButton text={text} isMarkdown={isMarkdown} />}
       {!hidden && children}
       {!hidden && <time>{format.dateTime(at)}</time>}
     </div>
@@ -130,7 +132,7 @@ export const AgentMessage = memo(function AgentMessage({ message, streaming }: A
         className="mt-2"
       />
       {messagePhase !== "commentary" && (
-        <MessageFooter text={text} at={at} hidden={streaming} className="-mb-1.5 -ml-1.5">
+        <MessageFooter text={text} isMarkdown at={at} hidden={streaming} className="-mb-1.5 -ml-1.5">
           <SaveReplyButton text={text} attachments={attachments} />
         </MessageFooter>
       )}

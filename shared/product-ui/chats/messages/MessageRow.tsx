@@ -160,9 +160,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         {recalledAt ? (
           <p className="text-muted">{t("groupChat.message.recalled", { name: senderName })}</p>
         ) : (
-          <div data-message-body>
-            <Body message={message} />
-          </div>
+          <Body message={message} />
         )}
         <MessageFiles files={attachments} />
         {message.contexts?.map(({ kind, id: contextId, title }) => (

@@ -1,4 +1,3 @@
-import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { mayContainEmoji } from "@corvane/client-sdk/text/emoji.ts";
 import { memo, useState, type ReactNode } from "react";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
@@ -7,14 +6,9 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentMarkdown, MentionChip } from "../../transcript/AgentMarkdown.tsx";
 import { WorkMessageEmojiText } from "../../workMessages/WorkMessageEmojiText.tsx";
 import { useChatScope } from "../types.ts";
+import { hasMarkdown, PIECES } from "./content.ts";
 
-/** A mention's name, type and id, or a web address without the punctuation that ends its sentence. */
-const PIECES = new RegExp(
-  String.raw`${MENTION_TOKEN.source}|(https?:\/\/[^\s<>"，。；！？、）】」]*[^\s<>"，。；！？、）】」.,;:!?)\]'])`,
-  "gi",
-);
 const GROUPS = 5;
-const MARKDOWN = /[*_`~#>|[]|^\s*(?:[-+]|\d+[.)])\s/m;
 
 const FOLDED_LENGTH = 2500;
 const FOLDED_LINES = 30;
@@ -72,11 +66,10 @@ export const MessageText = memo(function MessageText({
   const [isUnfolded, setUnfolded] = useState(false);
   const isLong =
     folds && (text.length > FOLDED_LENGTH || text.split("\n", FOLDED_LINES + 1).length > FOLDED_LINES);
-  const hasMarkdown = isAgent || MARKDOWN.test(text.replace(PIECES, ""));
   return (
     <div dir="auto" className="max-w-200 leading-6 wrap-anywhere">
       <div className={cn(isLong && !isUnfolded && "max-h-96 overflow-clip mask-b-from-75%")}>
-        {hasMarkdown ? (
+        {isAgent || hasMarkdown(text) ? (
           <AgentMarkdown text={text} readOnly className={isAgent ? "" : "[&_p]:whitespace-pre-line"} />
         ) : (
           <PlainText text={text} />

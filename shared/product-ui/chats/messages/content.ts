@@ -11,6 +11,16 @@ import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { workMessageNotificationDisplayBody } from "@corvane/client-sdk/messages/notificationBody.ts";
 import type { Translate } from "@corvane/localization";
 
+/** A mention's name, type and id, or a web address without the punctuation that ends its sentence. */
+export const PIECES = new RegExp(
+  String.raw`${MENTION_TOKEN.source}|(https?:\/\/[^\s<>"，。；！？、）】」]*[^\s<>"，。；！？、）】」.,;:!?)\]'])`,
+  "gi",
+);
+const MARKDOWN = /[*_`~#>|[]|^\s*(?:[-+]|\d+[.)])\s/m;
+
+/** Most messages are a plain sentence. */
+export const hasMarkdown = (text: string): boolean => MARKDOWN.test(text.replace(PIECES, ""));
+
 export type MessageContent =
   | { readonly kind: "text"; readonly text: string }
   | { readonly kind: "announcement"; readonly text: string }

@@ -1,12 +1,11 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
-import { copyTextToClipboard } from "../../components/text/copyText.ts";
+import { copyFormattedText } from "../../components/text/copyText.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useRoomsScreen } from "../rooms/screen.ts";
 import { useChatScope, type ChatMessage } from "../types.ts";
 import { convertImageToPng, fetchClipboardAttachment, htmlToPlainText } from "./clipboard.ts";
-import { copiedMessage } from "./copying.ts";
 
 /** The host's own clipboard can't be reached, as without its helper program. */
 const HOST_FAILED = /^(?:IPC_CAPABILITY|WORK_MESSAGE_CLIPBOARD)_/;
@@ -23,24 +22,19 @@ export function useCopyMessage(): (message: ChatMessage) => void {
   ) {
     const plain = text || htmlToPlainText(html);
     const picture = message.attachments.find((file) => file.picture);
-    try {
-      const png = picture && (await convertImageToPng(await fetchClipboardAttachment(scope, picture)));
-      const item = {
-        "text/plain": new Blob([plain], { type: "text/plain" }),
-        "text/html": new Blob([html], { type: "text/html" }),
-        ...(png && { "image/png": png }),
-      };
-      await navigator.clipboard.write([new ClipboardItem(item)]);
-    } catch {
-      await copyTextToClipboard(plain);
-    }
+    const png =
+      picture &&
+      (await fetchClipboardAttachment(scope, picture)
+        .then(convertImageToPng)
+        .catch(() => undefined));
+    await copyFormattedText(plain, html, png);
     return message.attachments.length === 0 ? ("complete" as const) : ("internal-attachments" as const);
   }
 
   const copy = useMutation(
     async (message: ChatMessage) => {
-      const row = document.querySelector(`[data-message-id="${message.id}"]`);
-      const copied = copiedMessage(message, row, workspace.id, t);
+      const { copiedMessage } = await import("./copying.ts");
+      const copied = copiedMessage(message, workspace.id, t);
       return api.copyMessage(copied).catch((failure: unknown) => {
         if (!HOST_FAILED.test(failureCode(failure) ?? "")) throw failure;
         return copyInPage(message, copied);

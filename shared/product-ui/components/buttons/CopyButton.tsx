@@ -3,7 +3,7 @@ import Copy from "lucide-react/icons/copy";
 import { useEffect, useState } from "react";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { productToast } from "../feedback/ProductToaster.tsx";
-import { copyTextToClipboard } from "../text/copyText.ts";
+import { copyFormattedText, copyTextToClipboard } from "../text/copyText.ts";
 import { IconButton, type IconButtonProps } from "./IconButton.tsx";
 
 const CONFIRMATION_MS = 1500;
@@ -11,9 +11,11 @@ const CONFIRMATION_MS = 1500;
 interface CopyButtonProps extends Partial<Omit<IconButtonProps, "icon" | "onClick">> {
   /** A function defers building a long text until the click. */
   readonly text: string | (() => string);
+  /** Also copies what the Markdown stands for, so that a spreadsheet gets a table. */
+  readonly isMarkdown?: boolean | undefined;
 }
 
-export function CopyButton({ text, label, ...rest }: CopyButtonProps) {
+export function CopyButton({ text, isMarkdown, label, ...rest }: CopyButtonProps) {
   const t = useTranslate();
   const [copied, setCopied] = useState(false);
   useEffect(() => {
@@ -24,7 +26,11 @@ export function CopyButton({ text, label, ...rest }: CopyButtonProps) {
 
   const copy = async () => {
     try {
-      await copyTextToClipboard(typeof text === "string" ? text : text());
+      const copiedText = typeof text === "string" ? text : text();
+      if (isMarkdown) {
+        const { copiedMarkdown } = await import("@corvane/client-sdk/structuredViews/markdownHtml.ts");
+        await copyFormattedText(copiedText, copiedMarkdown(copiedText));
+      } else await copyTextToClipboard(copiedText);
       setCopied(true);
     } catch {
       productToast.error(t("common.copyFailed"));

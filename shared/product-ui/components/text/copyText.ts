@@ -29,6 +29,20 @@ export async function copyTextToClipboard(text: string, container?: HTMLElement)
   }
 }
 
+/** With the formatted form beside the text, for programs that take it. */
+export async function copyFormattedText(text: string, html: string, picture?: Blob): Promise<void> {
+  try {
+    const item = {
+      "text/plain": new Blob([text], { type: "text/plain" }),
+      "text/html": new Blob([html], { type: "text/html" }),
+      ...(picture && { "image/png": picture }),
+    };
+    await navigator.clipboard.write([new ClipboardItem(item)]);
+  } catch {
+    await copyTextToClipboard(text);
+  }
+}
+
 /** Copies and says so. */
 export function useCopyText(): (text: string) => void {
   const t = useTranslate();

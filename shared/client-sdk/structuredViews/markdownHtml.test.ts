@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { copiedMarkdown, markdownToHtml } from "./markdownHtml.ts";
+
+const chart = {
+  type: "bar",
+  title: "Sales",
+  columns: [{ id: "month" }, { id: "sum", label: "Sum" }],
+  rows: [["May", 3]],
+  source: { recordCount: 1, excludedRecords: 0 },
+  encoding: { x: "month", y: "sum" },
+};
+
+test.each([
+  ["a\nb  \nc\n\n`d\ne`", "<p>a<br />\nb<br />\nc</p>\n<p><code>d e</code></p>"],
+  ["| a |\n|---|\n| b<br>c `<br>` |", "<td>b<br />c <code>&lt;br&gt;</code></td>"],
+  ["[x](/home/me/x.txt) ![y](y.png) [z](https://z.example)", '<p>x y <a href="https://z.example">z</a></p>'],
+  [`\`\`\`cvn-visualization\n${JSON.stringify(chart)}\n\`\`\``, "<td>May</td>\n<td>3</td>"],
+  ["<b>a</b>", "&lt;b&gt;a&lt;/b&gt;"],
+])("%j leaves the application whole", (markdown, html) => {
+  expect(markdownToHtml(markdown, true)).toContain(html);
+});
+
+test("all rows of a long table are copied", () => {
+  const rows = Array.from({ length: 3000 }, (_, index) => `| ${index} | *x* |\n`).join("");
+  expect(copiedMarkdown(`| n | m |\n|---|---|\n${rows}`).match(/<tr>/g)).toHaveLength(3001);
+});
