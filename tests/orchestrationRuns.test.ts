@@ -175,3 +175,22 @@ journey(
     expect(active).not.toHaveProperty("keepsTo");
   },
 );
+
+journey("a step that may have done its work already is done again only after a question", async ({ app }) => {
+  const { page, plane, workspace } = app;
+  const payment = { label: "付款", url: "http://127.0.0.1:1", method: "POST" };
+  const graph = graphOf({ begin: ["start"], pay: ["http-request", payment] }, [["begin", "pay"]]);
+  const { id } = await app.invoke<OrchestrationDefinition>("orchestrations.create", workspace.id, "付款", "");
+  await app.invoke("orchestrations.apply", workspace.id, id, { type: "REPLACE_GRAPH", ...graph });
+  await openExecutions(app);
+  await app.open(`/orchestrations/${id}`);
+  await page.getByRole("button", { name: "运行", exact: true }).click();
+  const retry = page.getByRole("button", { name: "从此步重试" });
+  const question = page.getByRole("alertdialog", { name: "再次执行付款？" });
+  await retry.click();
+  await question.getByRole("button", { name: "取消" }).click();
+  await retry.click();
+  await question.getByRole("button", { name: "再次执行" }).click();
+  const retried = () => selectRuns(plane, fragment`orchestration_id = ${id} AND source_id IS NOT NULL`);
+  await expect.poll(() => retried().length).toBe(1);
+});
