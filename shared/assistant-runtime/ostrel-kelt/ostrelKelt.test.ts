@@ -4,7 +4,7 @@ import type {
   ExternalTodoWorkflowOperation,
   WorkflowAction,
 } from "@corvane/client-sdk/externalTodos/workflow.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { startOfficePlatform } from "../../../platform/office-platform/site.ts";
 import { browserOf } from "../../../platform/office-platform/testing/signIn.ts";
 import type { OstrelTodo } from "./engine.ts";
@@ -107,6 +107,22 @@ const operation = (
   rejectNodeId: "",
   submitTargetId: "",
   ...more,
+});
+
+test("nothing is installed for a login that the member doesn't want", async () => {
+  const resolveCli = vi.fn(async () => CLI);
+  const engine = new DesktopOstrelKeltService({
+    storage: memory(),
+    authorizationBrowser: browserOf(MANAGER),
+    resolveCli,
+  });
+  const application = { id: "site", pcBaseUrl: "https://kelt.example" };
+  const decline = async () => {
+    throw new Error("OSTREL_KELT_AUTHORIZATION_CANCELLED");
+  };
+  const declined = engine.ensureAuthorization(scope, application, "zh-CN", undefined, undefined, decline);
+  await expect(declined).rejects.toThrow("OSTREL_KELT_AUTHORIZATION_CANCELLED");
+  expect(resolveCli).not.toHaveBeenCalled();
 });
 
 test("a member reads a to-do with its pictures, approves it, and it moves on", async () => {

@@ -193,9 +193,10 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
     if (known.status === "AUTHORIZED" && known.workflowAuthorized) return known;
     const { authorizationBrowser: browser, fetchImpl = fetch } = this.#options;
     if (!browser) throw new Error("OSTREL_KELT_AUTHORIZATION_UNAVAILABLE");
-    const entry = await this.#resolveCli();
+    // Whoever doesn't want to sign in there needs no tool installed for it.
     await beforeOpening();
     await assertCurrent();
+    const entry = await this.#resolveCli();
 
     const key = keyOf(scope);
     this.#signIns.get(key)?.controller.abort(new Error("OSTREL_KELT_AUTHORIZATION_REPLACED"));

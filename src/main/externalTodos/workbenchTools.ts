@@ -157,6 +157,9 @@ export function workbenchKeltTools(
       const systemName = site.systemName ?? site.baseUrl;
       const language = locale ?? "zh-CN";
 
+      /** Asked once, also if the tool has to be installed in between. */
+      let confirmation: Promise<void> | undefined;
+
       async function authorize(assertCurrent: () => Promise<void>) {
         const onOpened = () => selection?.onOpened();
         if (site?.applicationId !== undefined)
@@ -175,7 +178,7 @@ export function workbenchKeltTools(
           language,
           assertCurrent,
           onOpened,
-          () => confirmSite(selection, application.pcBaseUrl, language),
+          () => (confirmation ??= confirmSite(selection, application.pcBaseUrl, language)),
         );
         return { applicationId: application.id, systemName, ...status };
       }
