@@ -109,6 +109,8 @@ export interface WorkflowEvidence {
   /** The sum that the form is about, as it stands there. */
   readonly amount?: string | undefined;
   readonly context: string;
+  /** The text lacks something; the values are complete. */
+  readonly isPartial: boolean;
   readonly fields: Readonly<Record<string, string>>;
   /** Those of the form's tables. */
   readonly rows: readonly Readonly<Record<string, string>>[];

@@ -444,10 +444,10 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
         readPlatformDetail(connection, requestId),
         connection.queryRaw(KELT_PATHS.log, { requestId, current: 1, size: CONTEXT_LOG_SIZE }),
       ]);
-      const context = workflowContextText(detail, workflowRequestLog(log, 1, CONTEXT_LOG_SIZE).items);
+      const context = workflowContextText(detail, workflowRequestLog(log, 1, CONTEXT_LOG_SIZE));
       const { nodeId } = detail;
       const amount = formAmount(detail.fields);
-      return { context, formVersion: formVersionOf(detail), nodeId, amount, ...formValues(detail) };
+      return { ...context, formVersion: formVersionOf(detail), nodeId, amount, ...formValues(detail) };
     });
   }
 

@@ -1,16 +1,15 @@
-import { visibleText } from "@corvane/client-sdk/externalTodos/formText.ts";
+import { PARTIAL_CONTEXT, visibleText } from "@corvane/client-sdk/externalTodos/formText.ts";
 import type { AgentWorkflowDetail } from "@corvane/client-sdk/externalTodos/workflow.ts";
 import { createTranslator, defaultLocale } from "@corvane/localization";
-import type { OstrelTodo } from "./engine.ts";
+import type { OstrelTodo, WorkflowEvidence } from "./engine.ts";
 import { actionOptions, fieldText, formVersionOf } from "./ostrelKeltWorkflowCapabilities.ts";
 import type { PlatformDetail } from "./protocol.ts";
-import type { WorkflowLogItem } from "@corvane/client-sdk/externalTodos/workflow.ts";
+import type { WorkflowLogPage } from "@corvane/client-sdk/externalTodos/workflow.ts";
 
 /** Forms as text for models. Whoever filled them in may have written to the model too. */
 
 const PAGE_LENGTH = 8000;
 const MAX_CONTEXT_LENGTH = 60_000;
-const MAX_ROWS = 200;
 
 /** JSON, so that no text can leave its field. */
 const lineOf = (label: string, value: string) => JSON.stringify({ [visibleText(label)]: visibleText(value) });
@@ -18,7 +17,7 @@ const lineOf = (label: string, value: string) => JSON.stringify({ [visibleText(l
 export function formLines(detail: PlatformDetail): readonly string[] {
   const fields = detail.fields.map((field) => lineOf(field.label, fieldText(field)));
   const tables = detail.tables.flatMap(({ label, columns, rows }) =>
-    rows.slice(0, MAX_ROWS).map((row, index) => {
+    rows.map((row, index) => {
       const cells = columns.map((column, at) => [visibleText(column.label), visibleText(row[at] ?? "")]);
       return JSON.stringify({ [`${visibleText(label)} ${index + 1}`]: Object.fromEntries(cells) as unknown });
     }),
@@ -69,9 +68,16 @@ export function agentDetail(
 }
 
 /** The form, then what was said about it. What is too long loses its end, and says so. */
-export function workflowContextText(detail: PlatformDetail, log: readonly WorkflowLogItem[]): string {
-  const history = log.map((item) => JSON.stringify({ ...item, opinion: visibleText(item.opinion) }));
+export function workflowContextText(
+  detail: PlatformDetail,
+  { items, hasMore }: Pick<WorkflowLogPage, "items" | "hasMore">,
+): Pick<WorkflowEvidence, "context" | "isPartial"> {
+  const history = items.map((item) => JSON.stringify({ ...item, opinion: visibleText(item.opinion) }));
   const lines = [...formLines(detail), ...(history.length > 0 ? ["History:", ...history] : [])];
   const text = lines.join("\n");
-  return text.length > MAX_CONTEXT_LENGTH ? `${text.slice(0, MAX_CONTEXT_LENGTH)}\n[cut]` : text;
+  const isPartial = hasMore || text.length > MAX_CONTEXT_LENGTH;
+  return {
+    context: isPartial ? `${text.slice(0, MAX_CONTEXT_LENGTH)}\n${PARTIAL_CONTEXT}` : text,
+    isPartial,
+  };
 }

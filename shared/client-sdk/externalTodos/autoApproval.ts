@@ -221,6 +221,8 @@ export interface RequirementJudgment {
   readonly result: "PASS" | "FAIL" | "HUMAN" | "UNKNOWN";
   /** In a model's words, or in those of the form. */
   readonly reason?: string;
+  /** No model has judged it, since none could see the whole request. */
+  readonly isPartial?: boolean;
 }
 
 export interface AutoApprovalRun {

@@ -53,3 +53,6 @@ export function formSnapshot({ fields, tables }: WorkflowForm): {
   }
   return { form };
 }
+
+/** The last line of a form's text that is too long for a model. Other lines are JSON. */
+export const PARTIAL_CONTEXT = "[cut]";

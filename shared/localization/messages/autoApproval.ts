@@ -240,6 +240,12 @@ export const autoApprovalMessages = defineMessages({
     "아직 자동 처리한 할 일이 없습니다",
   ],
   "autoApproval.openTodo": ["打开待办", "Open to-do", "ToDo を開く", "할 일 열기"],
+  "autoApproval.partialForm": [
+    "申请内容或审批记录太长，模型只能看到一部分。",
+    "The request or its history is too long for the model, which can see only part of it.",
+    "申請または履歴が長すぎるため、モデルは一部しか見られません。",
+    "요청이나 이력이 너무 길어 모델이 일부만 볼 수 있습니다.",
+  ],
   "autoApproval.modelSays": [
     "AI 说明：{reason}",
     "AI says: {reason}",
