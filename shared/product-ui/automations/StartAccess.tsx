@@ -2,8 +2,8 @@ import { automationFailureText } from "@corvane/client-sdk/automations/failures.
 import type { AutomationWebhookCredential } from "@corvane/client-sdk/automations/commands.ts";
 import type { AutomationDetail } from "@corvane/client-sdk/automations/records.ts";
 import { Button } from "../components/buttons/Button.tsx";
-import { CopyButton } from "../components/buttons/CopyButton.tsx";
 import { CodeBlock } from "../components/text/code/CodeBlock.tsx";
+import { CopyableValue } from "../components/text/CopyableValue.tsx";
 import { Section } from "../components/layout/Section.tsx";
 import { SettingsRow, SettingsSection } from "../components/layout/Settings.tsx";
 import {
@@ -18,13 +18,6 @@ import {
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { useAutomationCommand, useAutomations, useWebhookCommand } from "./context.ts";
-
-const CopyableValue = ({ value }: { readonly value: string }) => (
-  <span className="flex w-full min-w-0 items-center gap-2">
-    <code className="min-w-0 grow rounded-md bg-fill px-2.5 py-1.5 text-sm break-all">{value}</code>
-    <CopyButton text={value} />
-  </span>
-);
 
 /** The secrets stay in variables, so that the rest can be kept in a script. */
 const exampleCall = ({ endpoint }: AutomationWebhookCredential) => `BODY='{"order": 42}'

@@ -22,6 +22,7 @@ import { useState } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "../pages/commands.ts";
 import { scheduleOf, triggerExpression } from "./schedule.ts";
+import type { IssuedWebhook } from "./WebhookSecret.tsx";
 
 const DAILY = "0 9 * * *";
 
@@ -65,7 +66,7 @@ interface TriggerDialogProps {
   readonly trigger?: OrchestrationTrigger | undefined;
   /** Without one, the user chooses it. */
   readonly orchestrationId?: string | undefined;
-  readonly onSecret: (secret: string) => void;
+  readonly onSecret: (webhook: IssuedWebhook) => void;
   readonly onClose: () => void;
 }
 
@@ -83,9 +84,9 @@ export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: T
   const [maxCatchUp, setMaxCatchUp] = useState(String(trigger?.maxCatchUp ?? 10));
   const saving = useOrchestrationCommand({
     inlineError: true,
-    onSuccess({ createdTriggerSecret }) {
+    onSuccess({ createdTriggerSecret: secret, webhookUrl }) {
       onClose();
-      if (createdTriggerSecret) onSecret(createdTriggerSecret);
+      if (secret) onSecret({ secret, webhookUrl });
     },
   });
   const isCountValid =

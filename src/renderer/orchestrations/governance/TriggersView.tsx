@@ -28,7 +28,7 @@ import { useNavigation } from "../../shell/context.ts";
 import { ORCHESTRATIONS } from "../pages/commands.ts";
 import { LastFiring, TriggerMenu, TriggerSwitch, TriggerTimes } from "./triggerActions.tsx";
 import { TriggerDialog } from "./TriggerDialog.tsx";
-import { WebhookSecret } from "./WebhookSecret.tsx";
+import { WebhookSecret, type IssuedWebhook } from "./WebhookSecret.tsx";
 
 const TYPES = ["ALL", ...TRIGGER_TYPES] as const;
 const MAX_IN_PANEL = 100;
@@ -47,7 +47,7 @@ function useTriggers(request: OrchestrationTriggerPageRequest) {
 
 function useNewTrigger(orchestrationId?: string) {
   const [isAdding, setAdding] = useState(false);
-  const [secret, setSecret] = useState<string>();
+  const [webhook, setWebhook] = useState<IssuedWebhook>();
   return {
     add: () => setAdding(true),
     dialogs: (
@@ -55,11 +55,11 @@ function useNewTrigger(orchestrationId?: string) {
         {isAdding && (
           <TriggerDialog
             orchestrationId={orchestrationId}
-            onSecret={setSecret}
+            onSecret={setWebhook}
             onClose={() => setAdding(false)}
           />
         )}
-        {secret && <WebhookSecret secret={secret} onClose={() => setSecret(undefined)} />}
+        {webhook && <WebhookSecret webhook={webhook} onClose={() => setWebhook(undefined)} />}
       </>
     ),
   };

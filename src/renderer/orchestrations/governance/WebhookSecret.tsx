@@ -1,4 +1,3 @@
-import { CopyButton } from "@corvane/product-ui/components/buttons/CopyButton.tsx";
 import {
   Dialog,
   DialogBody,
@@ -7,29 +6,51 @@ import {
   DialogHeader,
   DialogTitle,
 } from "@corvane/product-ui/components/overlays/Dialog.tsx";
+import { CodeBlock } from "@corvane/product-ui/components/text/code/CodeBlock.tsx";
+import { CopyableValue } from "@corvane/product-ui/components/text/CopyableValue.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+
+export interface IssuedWebhook {
+  readonly secret: string;
+  readonly webhookUrl?: string | undefined;
+}
+
+/** A key starts one run, however often its call is repeated, so that each call makes one of its own. */
+const exampleCall = (secret: string, address: string): string => `WEBHOOK_SECRET='${secret}'
+curl '${address}' \\
+  -H "Authorization: Bearer $WEBHOOK_SECRET" -H "X-Corvane-Delivery: $(openssl rand -hex 16)" \\
+  -H "Content-Type: application/json" --data '{"order": 42}'`;
 
 /** Shown once: nobody keeps the secret but the user. */
 export function WebhookSecret({
-  secret,
+  webhook: { secret, webhookUrl },
   onClose,
 }: {
-  readonly secret: string;
+  readonly webhook: IssuedWebhook;
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent>
+      <DialogContent size={webhookUrl ? "large" : undefined}>
         <DialogHeader>
           <DialogTitle>{t("orchestration.webhook.secretTitle")}</DialogTitle>
           <DialogDescription>{t("orchestration.webhook.secretHint")}</DialogDescription>
         </DialogHeader>
-        <DialogBody>
-          <div className="flex items-center gap-2 rounded-md border border-line bg-fill px-3 py-2">
-            <code className="min-w-0 grow font-mono text-sm break-all">{secret}</code>
-            <CopyButton text={secret} />
-          </div>
+        <DialogBody className="grid gap-4">
+          <CopyableValue value={secret} />
+          {webhookUrl && (
+            <>
+              <div className="grid gap-1.5">
+                <p className="font-medium">{t("orchestration.webhook.address")}</p>
+                <CopyableValue value={webhookUrl} />
+              </div>
+              <div className="grid gap-1.5">
+                <p className="font-medium">{t("orchestration.webhook.example")}</p>
+                <CodeBlock language="bash" code={exampleCall(secret, webhookUrl)} />
+              </div>
+            </>
+          )}
         </DialogBody>
       </DialogContent>
     </Dialog>

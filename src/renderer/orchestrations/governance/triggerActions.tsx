@@ -24,7 +24,7 @@ import { DeliveriesSheet } from "./DeliveriesSheet.tsx";
 import { RunAsDialog } from "./RunAsDialog.tsx";
 import { scheduleOf } from "./schedule.ts";
 import { TriggerDialog } from "./TriggerDialog.tsx";
-import { WebhookSecret } from "./WebhookSecret.tsx";
+import { WebhookSecret, type IssuedWebhook } from "./WebhookSecret.tsx";
 
 interface TriggerProps {
   readonly trigger: OrchestrationTrigger;
@@ -85,16 +85,16 @@ export function TriggerMenu({ trigger, canEdit }: TriggerProps) {
   const confirm = useConfirm();
   const invalidate = useInvalidate();
   const [open, setOpen] = useState<"edit" | "deliveries" | "runAs">();
-  const [secret, setSecret] = useState<string>();
+  const { id: triggerId, version, type, webhookUrl, orchestrationName } = trigger;
+  const [webhook, setWebhook] = useState<IssuedWebhook>();
   const rotation = useOrchestrationCommand({
-    onSuccess: ({ createdTriggerSecret }) => setSecret(createdTriggerSecret),
+    onSuccess: ({ createdTriggerSecret: secret }) => secret && setWebhook({ secret, webhookUrl }),
   });
   const refresh = () => void invalidate([ORCHESTRATIONS, "triggers"]);
   const deletion = useOrchestrationCommand({
     onSuccess: refresh,
     onError: (error) => error instanceof CommandRefused && error.result.refreshTriggerPage && refresh(),
   });
-  const { id: triggerId, version, type, webhookUrl, orchestrationName } = trigger;
   const rotate = async () => {
     const isSure = await confirm({
       title: t("orchestration.triggers.rotate"),
@@ -146,10 +146,10 @@ export function TriggerMenu({ trigger, canEdit }: TriggerProps) {
           {t("common.delete")}
         </DropdownMenuItem>
       </ActionMenu>
-      {open === "edit" && <TriggerDialog trigger={trigger} onSecret={setSecret} onClose={close} />}
+      {open === "edit" && <TriggerDialog trigger={trigger} onSecret={setWebhook} onClose={close} />}
       {open === "runAs" && <RunAsDialog trigger={trigger} onClose={close} />}
       {open === "deliveries" && <DeliveriesSheet trigger={trigger} onClose={close} />}
-      {secret && <WebhookSecret secret={secret} onClose={() => setSecret(undefined)} />}
+      {webhook && <WebhookSecret webhook={webhook} onClose={() => setWebhook(undefined)} />}
     </>
   );
 }

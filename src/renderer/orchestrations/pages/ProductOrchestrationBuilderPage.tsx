@@ -40,7 +40,7 @@ import { graphSession, retainGraphSession } from "../editor/session/sessions.ts"
 import { TriggersPanel } from "../governance/TriggersView.tsx";
 import { WaitingVersion } from "../governance/WaitingVersion.tsx";
 import { VariablesPanel } from "../governance/VariablesPanel.tsx";
-import { WebhookSecret } from "../governance/WebhookSecret.tsx";
+import { WebhookSecret, type IssuedWebhook } from "../governance/WebhookSecret.tsx";
 import { useGraphFileImport } from "../import/useGraphFileImport.tsx";
 import { resourceNames, useInspectorCatalogue } from "../inspector/useInspectorCatalogue.tsx";
 import { RunsContext } from "../runs/context.ts";
@@ -188,7 +188,7 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
   const session = useSharedSession(detail);
   const definition = useStore(session.store, (state) => state.definition);
   const resources = useResources(summary.id, workspaceId);
-  const [secret, setSecret] = useState<string>();
+  const [webhook, setWebhook] = useState<IssuedWebhook>();
   const memberName = (id: string, self = t("members.you")) =>
     id === actorId ? self : resources.data?.members?.find((member) => member.id === id)?.name;
   const orchestrationId = summary.id;
@@ -234,7 +234,7 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
   });
   const publication = useOrchestrationCommand({
     beside,
-    onSuccess: ({ createdTriggerSecret }) => setSecret(createdTriggerSecret),
+    onSuccess: ({ createdTriggerSecret: secret, webhookUrl }) => secret && setWebhook({ secret, webhookUrl }),
     onError: (error) =>
       error instanceof CommandRefused && error.result.isGraphInvalid && setPanel("problems"),
   });
@@ -318,11 +318,11 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
         />
       </RunsContext>
       {actions.dialogs}
-      {secret && (
+      {webhook && (
         <WebhookSecret
-          secret={secret}
+          webhook={webhook}
           onClose={() => {
-            setSecret(undefined);
+            setWebhook(undefined);
             void invalidate([ORCHESTRATIONS, "detail"]);
           }}
         />

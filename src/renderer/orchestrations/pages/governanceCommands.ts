@@ -125,6 +125,7 @@ export const governanceCommands: Readonly<Record<string, Command>> = {
       kind: "success",
       message: t("orchestration.operationCompleted"),
       createdTriggerId: created.trigger.id,
+      webhookUrl: created.trigger.webhookUrl,
       ...secretOf(created),
     };
   },

@@ -80,6 +80,20 @@ test("an invalid graph isn't published, and its problems come back", async () =>
   expect(sent.map(([name]) => name)).toEqual(["update", "validate"]);
 });
 
+test("a published webhook's address comes with its secret, which shows even without it", async () => {
+  const publish = () => ({ webhook: { triggerId: "w", secret: "s" } });
+  const items = [{ id: "v" }, { id: "w", webhookUrl: "https://plane.example/w" }];
+  const form = { command: "publish", orchestrationId: "o" };
+  expect(await setUp({ publish, loadTriggerPage: () => ({ items }) }).submit(form)).toMatchObject({
+    createdTriggerSecret: "s",
+    webhookUrl: "https://plane.example/w",
+  });
+  expect(await setUp({ publish, loadTriggerPage: refusal(500, "ANY") }).submit(form)).toMatchObject({
+    kind: "success",
+    createdTriggerSecret: "s",
+  });
+});
+
 test("a refusal says which orchestrations can't be enabled, and whether the right to edit is gone", async () => {
   const failures = [{ id: "a", code: "REQUIRED", name: "Flow", nodeId: 1 }, { code: "X" }];
   const blocked = setUp({

@@ -31,6 +31,8 @@ export interface OrchestrationCommandResult extends Partial<MutationFailure> {
   readonly createdTriggerId?: string;
   /** The webhook's signing secret, which is told only this once. */
   readonly createdTriggerSecret?: string;
+  /** Where that webhook is called. */
+  readonly webhookUrl?: string | undefined;
   readonly runId?: string;
   readonly runStatus?: OrchestrationRunStatus;
   /** The node that runs alone. */
@@ -233,11 +235,24 @@ async function saveBasics(submission: Submission, id: string): Promise<void> {
   await applyDrafts(form, graphPorts(submission, id));
 }
 
-const published = ({ webhook }: PublishResult, t: Translate) =>
-  success(t("orchestration.server.published"), {
+/** The trigger's menu has the address, too, so a failure is no reason to withhold the secret. */
+async function addressOf({ api, locale }: MutationContext, definitionId: string, triggerId: string) {
+  const order = { sortBy: "createdAt", direction: "descending", page: 1, pageSize: 100 } as const;
+  const request = { definitionId, status: "ALL", type: "WEBHOOK", ...order } as const;
+  const page = await api.loadTriggerPage(request, locale).catch(() => undefined);
+  return page?.items.find(({ id }) => id === triggerId)?.webhookUrl;
+}
+
+async function publish(submission: Submission, id: string): Promise<OrchestrationCommandResult> {
+  const { webhook }: PublishResult = await submission.api.publish(id);
+  return success(submission.t("orchestration.server.published"), {
     ...(webhook && { createdTriggerId: webhook.triggerId }),
-    ...(webhook?.secret && { createdTriggerSecret: webhook.secret }),
+    ...(webhook?.secret && {
+      createdTriggerSecret: webhook.secret,
+      webhookUrl: await addressOf(submission, id, webhook.triggerId),
+    }),
   });
+}
 
 /** The step that failed, and why. */
 const named = (step: string, failure: unknown, t: Translate): OrchestrationCommandResult => ({
@@ -317,7 +332,7 @@ const ownCommands: Readonly<Record<string, OwnCommand>> = {
     const { api, reload, t } = submission;
     await saveBasics(submission, id);
     const validation = await api.validate(id);
-    const result = validation.valid ? published(await api.publish(id), t) : undefined;
+    const result = validation.valid ? await publish(submission, id) : undefined;
     await reload();
     return (
       result ?? {
@@ -334,9 +349,9 @@ const ownCommands: Readonly<Record<string, OwnCommand>> = {
       : t("orchestration.server.validationIssues", { count: validation.errors.length });
     return { kind: validation.valid ? "success" : "error", message, validation };
   },
-  async publish({ api, reload, t }, id) {
-    const result = published(await api.publish(id), t);
-    await reload();
+  async publish(submission, id) {
+    const result = await publish(submission, id);
+    await submission.reload();
     return result;
   },
 };
