@@ -129,11 +129,13 @@ function agentFor(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   stored: StoredAdministration | undefined,
-  { agentId, confirmedAgent }: AutoApprovalAdminMutation,
+  { enabled, agentId, confirmedAgent }: AutoApprovalAdminMutation,
 ): JudgingAgent | undefined {
   if (agentId === undefined) return undefined;
-  const known = stored?.agentId === agentId ? stored.agent : undefined;
-  if (known && confirmedAgent === undefined) return known;
+  const isSame = stored?.agentId === agentId;
+  const known = isSame ? stored.agent : undefined;
+  // It can be switched off although its agent is gone.
+  if (isSame && confirmedAgent === undefined && (known || !enabled)) return known;
   const current = readAgent(plane, caller, agentId);
   // It has changed again since it was shown.
   if (known && fingerprintOf(current) !== confirmedAgent) throw new ApiError(409, "VERSION_CONFLICT");

@@ -1,3 +1,6 @@
 import type { ErrorTable } from "../../data/errorMessage.ts";
 
-export const unifiedTodoErrors: ErrorTable = { fallback: "settings.unifiedTodos.noticeFailed" };
+export const unifiedTodoErrors: ErrorTable = {
+  AUTO_APPROVAL_AGENT_UNAVAILABLE: "autoApproval.unavailableAgent",
+  fallback: "settings.unifiedTodos.noticeFailed",
+};
