@@ -137,6 +137,19 @@ export const orchestrationAssistantMessages = defineMessages({
     "지금은 대화를 저장하거나 불러올 수 없습니다.",
   ],
   "orchestration.assistant.reload": ["重新加载", "Reload", "再読み込み", "다시 불러오기"],
+  "orchestration.assistantResult.flow": ["流程图", "Flow", "フロー図", "흐름도"],
+  "orchestration.assistantResult.collapseColumn": [
+    "收起{name}",
+    "Collapse {name}",
+    "{name}を折りたたむ",
+    "{name} 접기",
+  ],
+  "orchestration.assistantResult.expandColumn": [
+    "展开{name}",
+    "Expand {name}",
+    "{name}を展開",
+    "{name} 펼치기",
+  ],
   "orchestration.assistantResult.acceptRequest": [
     "就按这个计划搭建。",
     "Build it as planned.",

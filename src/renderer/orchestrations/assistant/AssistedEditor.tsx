@@ -1,10 +1,12 @@
 import type { OrchestrationResources } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { cn } from "@corvane/product-ui/components/cn.ts";
 import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import WandSparkles from "lucide-react/icons/wand-sparkles";
-import { useEffect, useState } from "react";
+import { useEffect, useId, useState } from "react";
 import { OrchestrationEditor, type OrchestrationEditorProps } from "../editor/OrchestrationEditor.tsx";
+import { CollapseColumnButton, usePersistedColumns } from "./columns.tsx";
 import { AssistantLauncher } from "./AssistantLauncher.tsx";
 import { AssistantPanel } from "./AssistantPanel.tsx";
 import { takeDescription } from "./description.ts";
@@ -22,6 +24,11 @@ function EditorWithAssistant({ resources, ...editor }: AssistedEditorProps) {
   const assistant = useBuildAssistant(editor.session);
   const { conversation, isOpen, setOpen, preview, shown, tools } = assistant;
   const [wasOpen, setWasOpen] = useState(false);
+  const [columns, collapse] = usePersistedColumns("cvn.orchestration.assistantColumns");
+  const [flowId, planId] = [useId(), useId()];
+  // Only a proposal is looked at in columns, of which one always stays.
+  const isPlanHidden = preview !== undefined && columns["plan"] === true;
+  const isFlowHidden = preview !== undefined && columns["flow"] === true && !isPlanHidden;
   const hasProposal = useStore(conversation.store, (state) => state.proposal !== undefined);
   useEffect(() => {
     const prompt = takeDescription(editor.session.definition.id);
@@ -31,7 +38,7 @@ function EditorWithAssistant({ resources, ...editor }: AssistedEditorProps) {
   }, [editor.session, conversation, setOpen]);
   return (
     <div className="flex min-h-0 grow">
-      <div className="flex min-h-0 min-w-0 grow">
+      <div id={flowId} className={cn("flex min-h-0 min-w-0 grow", isFlowHidden && "hidden")}>
         {preview && <ProposalMarks {...preview} />}
         <OrchestrationEditor
           key={shown.key}
@@ -64,7 +71,36 @@ function EditorWithAssistant({ resources, ...editor }: AssistedEditorProps) {
           }
         />
       </div>
-      {isOpen && <AssistantPanel assistant={assistant} session={editor.session} resources={resources} />}
+      {isOpen && preview && (
+        <div className="flex shrink-0 flex-col gap-1 border-l border-line bg-surface p-1.5">
+          {!isPlanHidden && (
+            <CollapseColumnButton
+              side="left"
+              columnId={flowId}
+              name={t("orchestration.assistantResult.flow")}
+              isCollapsed={isFlowHidden}
+              onChange={(isCollapsed) => collapse("flow", isCollapsed)}
+            />
+          )}
+          {!isFlowHidden && (
+            <CollapseColumnButton
+              side="right"
+              columnId={planId}
+              name={t("orchestration.assistant.title")}
+              isCollapsed={isPlanHidden}
+              onChange={(isCollapsed) => collapse("plan", isCollapsed)}
+            />
+          )}
+        </div>
+      )}
+      {isOpen && (
+        <div
+          id={planId}
+          className={cn("flex min-h-0", isPlanHidden && "hidden", isFlowHidden && "grow *:w-full!")}
+        >
+          <AssistantPanel assistant={assistant} session={editor.session} resources={resources} />
+        </div>
+      )}
     </div>
   );
 }
