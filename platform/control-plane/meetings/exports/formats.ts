@@ -100,15 +100,48 @@ function draw(context: SKRSContext2D, lines: readonly PlacedLine[]): void {
 
 const loadCanvas = () => import("@napi-rs/canvas");
 
+/** What is stored for a character, and the character, where sorting tells them apart. */
+const STORED_VARIANTS = new Map(
+  "⼾户 㬵胶 ⻧卤 ⻲亀 ⻫斉 ⻯竜 墫壿 㬺幐 㫚曶 㮣槩"
+    .split(" ")
+    .map(([stored = "", original = ""]) => [stored, original]),
+);
+const { compare } = new Intl.Collator("en", { sensitivity: "base" });
+
+/**
+ * Characters that share a glyph with a radical, such as 日 and 人, are stored as that radical, which no search
+ * finds. Here the maps from glyphs to characters get back what was written, in place.
+ */
+function restoreCharacters(pdf: Buffer, lines: readonly PlacedLine[]): Buffer {
+  const written = new Set(lines.flatMap(({ text }) => text.match(/./gu) ?? []));
+  const correct = (entry: string, code: string) => {
+    const stored = String.fromCharCode(Number.parseInt(code, 16));
+    if (written.has(stored)) return entry;
+    const variant = STORED_VARIANTS.get(stored);
+    const isRadical = /[\u2e80-\u2fdf]/.test(stored);
+    const original =
+      variant !== undefined && written.has(variant)
+        ? variant
+        : [...written].find((each) => isRadical && each.length === 1 && compare(each, stored) === 0);
+    return original ? `<${original.charCodeAt(0).toString(16).toUpperCase()}>` : entry;
+  };
+  for (let at = pdf.indexOf("beginbfchar"); at >= 0; at = pdf.indexOf("beginbfchar", at + 1)) {
+    const map = pdf.toString("latin1", at, pdf.indexOf("endbfchar", at));
+    pdf.write(map.replace(/<([\dA-F]{4})>$/gm, correct), at, "latin1");
+  }
+  return pdf;
+}
+
 async function toPdf(blocks: readonly DocumentBlock[]): Promise<Buffer> {
   const { createCanvas, PDFDocument } = await loadCanvas();
   const pages = toPages(layOut(createCanvas(1, 1).getContext("2d"), blocks), PAGE.height);
-  const document = new PDFDocument({ title: blocks[0]?.text ?? "" });
+  // Its maps can only be corrected while they are plain text.
+  const document = new PDFDocument({ title: blocks[0]?.text ?? "", compressionLevel: 0 });
   for (const page of pages) {
     draw(document.beginPage(PAGE.width, PAGE.height) as unknown as SKRSContext2D, page);
     document.endPage();
   }
-  return document.close();
+  return restoreCharacters(document.close(), pages.flat());
 }
 
 async function toPictures(blocks: readonly DocumentBlock[]): Promise<Buffer[]> {

@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { writeDocument } from "./formats.ts";
+
+test("a PDF stores the characters of the minutes, not radicals that look the same", async () => {
+  const text = "日人一大至见长用户胶";
+  const [file] = await writeDocument("pdf", "Minutes", [{ kind: "text", text }]);
+  const pdf = Buffer.from(file?.base64 ?? "", "base64").toString("latin1");
+  const maps = pdf.match(/beginbf(?:char|range)[^]*?endbf/g)?.join("") ?? "";
+  const stored = [...maps.matchAll(/<([\dA-F]{4})>$/gm)].map(([, code]) =>
+    String.fromCharCode(Number(`0x${code}`)),
+  );
+  expect(new Set(stored)).toEqual(new Set(text.match(/./g)));
+});
