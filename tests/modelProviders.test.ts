@@ -120,7 +120,7 @@ journey("an agent searches with the saved service and saves a generated image an
   const card = page.locator("[data-slot=permission-card]");
   await card.getByText("Waves").last().waitFor();
   expect(server.requests.map((request) => request.path)).not.toContain("/v1/videos");
-  await card.locator("[data-option=allow_once]").click();
+  await page.locator("[data-read] [data-option=allow_once]").click();
   await untilState(id, "completed");
   expect(JSON.stringify(provider.requests)).toContain("About lighthouses");
   expect(await readFile(path.join(folder.directory, "art", "cover.png"))).toEqual(TEST_IMAGE);

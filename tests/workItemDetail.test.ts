@@ -41,7 +41,9 @@ journey("a run is started, stopped, retried, answered and approved on the item's
   await detail
     .locator("[data-slot=execution-approval] [data-slot=command]", { hasText: "echo 2026" })
     .waitFor();
-  await detail.locator("[data-option=ONCE]").click();
+  // Until its end has been in view, a click on the card only scrolls on.
+  await detail.locator("[data-option=ONCE]").scrollIntoViewIfNeeded();
+  await detail.locator("[data-read] [data-option=ONCE]").click();
   const result = detail.getByRole("article", { name: "Analyst" });
   await result.getByText("The report is ready.").waitFor();
   await result.getByText("report.txt").waitFor();

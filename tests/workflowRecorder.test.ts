@@ -37,7 +37,7 @@ journey("an agent studies a recording, and its corrected proposal becomes a skil
   await permission.waitFor();
   // The analysis goes on without the page that has started it.
   await page.reload();
-  await permission.locator("[data-option=allow_once]").click();
+  await page.locator("[data-read] [data-option=allow_once]").click();
   await page.getByRole("button", { name: "填写行程" }).click();
   expect(timelines).toEqual([expect.stringContaining("点击“新建报销单”")]);
   expect(timelines[0]).not.toContain("hunter2secret");

@@ -76,7 +76,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
   const t = useTranslate();
   const [titleId, originId] = [useId(), useId()];
   const section = useRef<HTMLElement>(null);
-  const { text, end, linesBelow, isRead, isRested, readOn } = useReading();
+  const { text, end, linesBelow, isMeasured, isRead, isRested, readOn } = useReading();
   const [longest, setLongest] = useState(0);
   if (linesBelow > longest) setLongest(linesBelow);
   const isLong = !isRead && longest > 0;
@@ -99,7 +99,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
   const changes = entries.flatMap((entry) => (entry.kind === "changes" ? entry.lines : []));
   const described = `${titleId} ${originId}`;
   const answer = ({ label, onChoose, busy = false, disabled = false, grants, option }: Answer) => {
-    const isResting = grants === true && isRead && !isRested;
+    const isResting = grants === true && !isRested && (isRead || !isMeasured);
     return {
       "aria-describedby": described,
       "aria-disabled": isResting || busy || undefined,
@@ -120,6 +120,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
     <section
       ref={section}
       data-slot={slot}
+      data-read={isRested || undefined}
       aria-labelledby={titleId}
       className="@container flex max-h-[min(36rem,75vh)] min-h-0 flex-col gap-2.5 overflow-y-auto rounded-xl border border-warning-ink/40 bg-surface p-3.5 shadow-raised animate-appear"
     >

@@ -11,6 +11,7 @@ export function useReading() {
   const [linesBelow, setLinesBelow] = useState(0);
   const [isRead, setRead] = useState(() => typeof IntersectionObserver === "undefined");
   const [isRested, setRested] = useState(false);
+  const [isMeasured, setMeasured] = useState(isRead);
 
   const measure = useCallback(() => {
     if (!text.current) return;
@@ -21,6 +22,7 @@ export function useReading() {
     if (isRested || !end.current || typeof IntersectionObserver === "undefined") return;
     const observer = new IntersectionObserver((entries) => {
       measure();
+      setMeasured(true);
       // The page may still be laid out: what only flashed up has not been read.
       setRead(entries.at(-1)?.isIntersecting ?? false);
     });
@@ -42,5 +44,5 @@ export function useReading() {
     text.current?.scrollBy({ top: Math.max(LINE_PX, text.current.clientHeight - 2 * LINE_PX) });
     if (linesBelow <= 0) end.current?.scrollIntoView({ block: "nearest" });
   };
-  return { text, end, linesBelow, isRead, isRested, readOn };
+  return { text, end, linesBelow, isMeasured, isRead, isRested, readOn };
 }

@@ -7,6 +7,8 @@ async function openAssistant(page: Page): Promise<void> {
   const showList = page.getByRole("button", { name: /^(显示任务列表|Show the task list)$/ });
   await entry.or(showList).first().waitFor();
   if (await showList.isVisible()) await showList.click();
+  // The cloud's conversations come after those of this computer.
+  await entry.getByText(/^(待回答|Question)$/).waitFor();
   await entry.click();
   await page.getByRole("region", { name: /^(飞书|Feishu)$/ }).waitFor();
 }
