@@ -5,6 +5,7 @@ import type { WorkspaceScope } from "../storage/records.ts";
 import { announceRoom } from "./access.ts";
 import { createAppearances } from "./actors.ts";
 import { findMentions, mentionsMember } from "./mentions.ts";
+import { searchTextOf } from "./searchText.ts";
 import { participantsOf, saveFiles, type MessageDetails, type Room, type StoredMessage } from "./store.ts";
 
 export interface NewMessage {
@@ -37,10 +38,11 @@ export function appendMessage(
     WHERE id = ${room.id} RETURNING latest_sequence AS sequence`;
   const sequence = Number(counted?.["sequence"]);
   const id = newId();
+  const searchText = searchTextOf({ senderType, senderId, senderName, content, details, sequence });
   sql.run`INSERT INTO chat_messages (room_id, sequence, id, sender_type, sender_id, sender_name,
-      client_message_id, content, reply_to, details, created_at)
+      client_message_id, content, reply_to, details, created_at, search_text)
     VALUES (${room.id}, ${sequence}, ${id}, ${senderType}, ${senderId}, ${senderName}, ${clientMessageId},
-      ${content}, ${replyTo}, ${JSON.stringify(details)}, ${createdAt})`;
+      ${content}, ${replyTo}, ${JSON.stringify(details)}, ${createdAt}, ${searchText})`;
   if (message.fileIds?.length) saveFiles(plane, room.id, sequence, message.fileIds);
   for (const participant of participants) {
     if (participant.targetId !== senderId && mentionsMember(mentions, participant))

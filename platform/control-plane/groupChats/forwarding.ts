@@ -7,7 +7,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts"
 import { fragment } from "../storage/fragments.ts";
 import { requireReadable } from "./access.ts";
 import { createAppearances } from "./actors.ts";
-import { messageNotFound, storeMessage } from "./messages.ts";
+import { asPlainText, messageNotFound, storeMessage } from "./messages.ts";
 import { forwardSources, type ForwardedMessage } from "./services.ts";
 import { fileIdsOf, isShownTo, selectMessages } from "./store.ts";
 import { roomView } from "./views.ts";
@@ -32,13 +32,14 @@ function readSelection(
     messages: messages.map(
       ({ senderType, senderId, senderName, content, sequence, createdAt, details }): ForwardedMessage => {
         const { name } = appearance(senderType, senderId, senderName);
+        const announced = parseGroupChatAnnouncement(content)?.content;
         // Forwarded again, it is still its author's.
         const author = details.forwardedFrom ?? name;
         return {
           senderName: name,
           author: author === ownName ? undefined : author,
           // Forwarding an announcement announces nothing.
-          content: parseGroupChatAnnouncement(content)?.content ?? content,
+          content: announced === undefined ? content : asPlainText(announced),
           fileIds: fileIdsOf(plane, room.id, sequence),
           createdAt: new Date(createdAt).toISOString(),
         };
@@ -57,7 +58,12 @@ export function forwardMessages(
     const { title, messages } =
       channel === "GROUP"
         ? readSelection(plane, caller, conversationId, messageIds)
-        : { title: "", messages: plane.service(forwardSources)(caller, conversationId, messageIds) };
+        : {
+            title: "",
+            messages: plane
+              .service(forwardSources)(caller, conversationId, messageIds)
+              .map((message) => ({ ...message, content: asPlainText(message.content) })),
+          };
     if (messages.length !== messageIds.length) throw messageNotFound();
     const record = () => ({
       author: undefined,
@@ -72,17 +78,15 @@ export function forwardMessages(
       }),
       fileIds: [...new Set(messages.flatMap(({ fileIds }) => fileIds))],
     });
-    const copies = [
-      ...(mode === "MERGED" ? [record()] : messages),
-      ...(note ? [{ author: undefined, content: note, fileIds: [] }] : []),
-    ];
+    const forwarded = mode === "MERGED" ? [record()] : messages;
+    const copies = [...forwarded, ...(note ? [{ author: undefined, content: note, fileIds: [] }] : [])];
     if (copies.some(({ content }) => content.length > MAX_ROOM_MESSAGE_LENGTH))
       throw new ApiError(413, "GROUPCHAT_FORWARD_TOO_LONG");
     for (const roomId of roomIds) {
       copies.forEach(({ author: forwardedFrom, content, fileIds }, index) => {
         const clientMessageId = `forward:${requestId}:${index}`;
         const body = { clientMessageId, content, fileIds, orchestrationInputs: {} };
-        storeMessage(plane, caller, roomId, body, { forwardedFrom });
+        storeMessage(plane, caller, roomId, body, { forwardedFrom, isChecked: index < forwarded.length });
       });
     }
   });

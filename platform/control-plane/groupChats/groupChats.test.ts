@@ -8,6 +8,7 @@ import { latestCursor, readEvents } from "../events/eventLog.ts";
 import { findFile, storeFile } from "../files/fileStore.ts";
 import { canReceive } from "../realtime/access.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
+import { groupChatMigrations } from "./store.ts";
 
 type Person = Awaited<ReturnType<typeof startTestWorkspace>>["scope"] & { readonly api: WorkspaceApi };
 
@@ -218,11 +219,28 @@ test("messages are forwarded to all rooms or none, once, with files that their r
     messages: [{ content: "Look", attachmentNames: ["plan.txt"] }, { content: "<b>Nice</b>" }],
   });
   expect(await cai.api.getFileContentV1(fileId)).toHaveProperty("contentUri");
-  // Nobody can pretend that a record, or an announcement, was made by the system.
-  const forged = message(messages[0]?.content ?? "");
-  await expect(cai.api.sendGroupChatMessageV1(target.id, forged)).rejects.toThrow(
-    "GROUPCHAT_MESSAGE_RESERVED",
-  );
+
+  // Nobody can pretend that a record, or an announcement, was made by the system; the system's own travel on.
+  const record = messages[0]?.content ?? "";
+  for (const forged of [record, `\n${record}`, "CVN-Execution-Result:v1:completed:"]) {
+    const reserved = { code: "GROUPCHAT_MESSAGE_RESERVED" };
+    await expect(cai.api.sendGroupChatMessageV1(target.id, message(forged))).rejects.toMatchObject(reserved);
+    const noted = { ...forward, requestId: crypto.randomUUID(), note: forged };
+    await expect(ada.api.forwardGroupChatMessagesV1(noted)).rejects.toMatchObject(reserved);
+  }
+  await cai.api.forwardGroupChatMessagesV1({
+    ...forward,
+    conversationId: target.id,
+    messageIds: [messages[0]?.id ?? ""],
+    requestId: crypto.randomUUID(),
+    mode: "SEPARATE",
+    note: undefined,
+  });
+  expect((await read(cai, target)).messages.map(({ content }) => content)).toEqual([
+    record,
+    "See above",
+    record,
+  ]);
 });
 
 test("a message that is forwarded alone says who wrote it, unless the forwarder has", async () => {
@@ -314,4 +332,45 @@ test("pages follow each other without gaps in either direction, and searches ign
   expect(await page(undefined, 2)).toEqual([[3, 4, 5], undefined]);
   const found = await ben.api.searchGroupChatMessagesV1("%", undefined, undefined);
   expect(found).toMatchObject([{ roomId: id, roomTitle: "Release", message: { content: "100%" } }]);
+});
+
+test("searches find what people read, also in messages from before, and nothing that was recalled", async () => {
+  const { plane, ada, ben, room } = world;
+  const { id } = await room();
+  const { message: sent } = await ada.api.sendGroupChatMessageV1(
+    id,
+    message(`[@Ben Groß](mention://member/${ben.actorId}) ÄRGER`),
+  );
+  const lunch = { content: "Lunch at noon", publishMode: "GROUP", fileIds: [] } as const;
+  await ada.api.publishGroupChatAnnouncementV1(id, '"1"', { ...lunch, clientMessageId: "lunch" });
+  const { message: wrong } = await ben.api.sendGroupChatMessageV1(id, message("wrong room"));
+  const forwarded = {
+    channel: "GROUP",
+    conversationId: id,
+    messageIds: [wrong.id],
+    requestId: crypto.randomUUID(),
+    mode: "MERGED",
+    roomIds: [id],
+  } as const;
+  await ada.api.forwardGroupChatMessagesV1(forwarded);
+  await ben.api.recallGroupChatMessageV1(id, wrong.id);
+  const found = async (query: string) =>
+    (await ben.api.searchGroupChatMessagesV1(query, undefined, undefined)).map(
+      (each) => each.message.sequence,
+    );
+  const cases: [string, number[]][] = [
+    ["@ben groß ärger", [1]],
+    [ben.actorId, []],
+    ["mention:", []],
+    ["cvn-", []],
+    ["noon", [2]],
+    ["wrong room", [4]],
+    [sent.senderName, [4, 2, 1]],
+    ["4", []],
+  ];
+  for (const [query, expected] of cases) expect([query, await found(query)]).toEqual([query, expected]);
+
+  plane.database.exec("ALTER TABLE chat_messages DROP COLUMN search_text");
+  (groupChatMigrations["add-search-texts"] as (of: typeof plane) => void)(plane);
+  for (const [query, expected] of cases) expect([query, await found(query)]).toEqual([query, expected]);
 });

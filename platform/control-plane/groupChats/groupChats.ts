@@ -10,7 +10,7 @@ import { isParticipant, openRoom, requireReadable } from "./access.ts";
 import { createAppearances } from "./actors.ts";
 import { chatFileReferences } from "./files.ts";
 import { forwardMessages } from "./forwarding.ts";
-import { deleteMessages, markRead, pinMessage, recallMessage, sendMessage } from "./messages.ts";
+import { deleteMessages, markRead, pinMessage, recallMessage, storeMessage } from "./messages.ts";
 import { addParticipant, removeParticipant, updateRole } from "./participants.ts";
 import {
   createRoom,
@@ -70,7 +70,7 @@ export const groupChats = controlPlaneModule({
     sendGroupChatMessageV1(caller: WorkspaceCaller, _tenant, workspaceId, roomId, body) {
       const { originAssertion, ...message } = body;
       return plane.transaction(() => {
-        const receipt = sendMessage(plane, caller, roomId, message);
+        const receipt = storeMessage(plane, caller, roomId, message);
         // A repeated message comes with an assertion of its own, which then has nothing left to vouch for.
         if (originAssertion) {
           const intent = groupChatMessageIntent(requestIntentDigest, workspaceId, roomId, message);

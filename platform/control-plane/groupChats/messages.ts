@@ -1,8 +1,9 @@
-import type {
-  GroupChatSendBody,
-  GroupChatSendReceipt,
-  MessageProgress,
-  RoomMessage,
+import {
+  MAX_ROOM_MESSAGE_LENGTH,
+  type GroupChatSendBody,
+  type GroupChatSendReceipt,
+  type MessageProgress,
+  type RoomMessage,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import type { WorkMessageDeletionResult } from "@corvane/client-sdk/groupChats/selections.ts";
 import { deleteUnusedUploads } from "../files/fileStore.ts";
@@ -28,7 +29,6 @@ import {
   findParticipant,
   saveFiles,
   selectMessages,
-  type MessageDetails,
   type Room,
   type StoredMessage,
 } from "./store.ts";
@@ -45,28 +45,29 @@ const findSent = (plane: ControlPlane, roomId: string, senderId: string, clientM
 const viewFor = (plane: ControlPlane, scope: Member, message: StoredMessage) =>
   messageView(plane, scope, message, createAppearances(plane, scope));
 
-/** Only the control plane itself writes these. */
-const RESERVED = /^cvn-(?:execution-result|forwarded-record|group-chat-event|owner-notice):/;
+/** Only the control plane itself writes these. Some readers look past white space. */
+const RESERVED = /^\s*cvn-(?:execution-result|forwarded-record|group-chat-event|owner-notice):/i;
 
-/** A repeated message, also one from a desktop that never saw the response, returns what is stored. */
-export function sendMessage(
-  plane: ControlPlane,
-  caller: WorkspaceCaller,
-  roomId: string,
-  body: GroupChatSendBody,
-): GroupChatSendReceipt {
-  if (RESERVED.test(body.content)) throw new ApiError(400, "GROUPCHAT_MESSAGE_RESERVED");
-  return storeMessage(plane, caller, roomId, body);
+/** Keeps what a worker has written as the text that it is: an invisible space stops every reader. */
+export const asPlainText = (content: string): string =>
+  RESERVED.test(content) ? `\u200b${content}`.slice(0, MAX_ROOM_MESSAGE_LENGTH).toWellFormed() : content;
+
+interface MessageOrigin {
+  readonly forwardedFrom?: string | undefined;
+  /** The control plane has written the text, or checked it when it was first sent. */
+  readonly isChecked?: boolean;
 }
 
+/** A repeated message, also one from a desktop that never saw the response, returns what is stored. */
 export function storeMessage(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   roomId: string,
   body: GroupChatSendBody,
-  details: MessageDetails = {},
+  { forwardedFrom, isChecked = false }: MessageOrigin = {},
 ): GroupChatSendReceipt {
   const { clientMessageId, content, replyTo, fileIds } = body;
+  if (!isChecked && RESERVED.test(content)) throw new ApiError(400, "GROUPCHAT_MESSAGE_RESERVED");
   return plane.transaction<GroupChatSendReceipt>(() => {
     const opened = requireReadable(plane, caller, roomId);
     const { room } = opened;
@@ -86,7 +87,7 @@ export function storeMessage(
       clientMessageId,
       replyTo,
       fileIds,
-      details,
+      details: { forwardedFrom },
     });
     const message = viewFor(plane, caller, stored);
     const started = plane
@@ -117,7 +118,7 @@ export function postAsWorker(
       senderType: "AGENT",
       senderId: id,
       senderName: name,
-      content,
+      content: asPlainText(content),
       clientMessageId: key,
       replyTo,
       fileIds,
@@ -158,7 +159,8 @@ export function recallMessage(
     if (message.recalledAt !== null) return;
     const { sequence } = message;
     const fileIds = fileIdsOf(plane, room.id, sequence);
-    plane.sql.run`UPDATE chat_messages SET content = '', details = '{}', recalled_at = ${plane.now()}
+    plane.sql.run`UPDATE chat_messages SET content = '', search_text = '', details = '{}',
+        recalled_at = ${plane.now()}
       WHERE room_id = ${room.id} AND sequence = ${sequence}`;
     plane.sql.run`UPDATE chat_rooms SET pinned_sequence = NULL
       WHERE id = ${room.id} AND pinned_sequence = ${sequence}`;

@@ -18,6 +18,7 @@ import {
 } from "./access.ts";
 import { createAppearances, requireCandidate } from "./actors.ts";
 import { appendMessage } from "./append.ts";
+import { searchTextOf } from "./searchText.ts";
 import { findParticipant, selectMessages, selectParticipants, type Participant, type Room } from "./store.ts";
 import { participantView } from "./views.ts";
 
@@ -81,8 +82,8 @@ function announceInvitation(
     appendMessage(plane, caller, room, { ...system, content, details: { invitation } }, announced);
     return;
   }
-  plane.sql.run`UPDATE chat_messages SET content = ${content}, details = ${JSON.stringify({ invitation })}
-    WHERE room_id = ${room.id} AND sequence = ${latest.sequence}`;
+  plane.sql.run`UPDATE chat_messages SET content = ${content}, details = ${JSON.stringify({ invitation })},
+      search_text = ${searchTextOf({ ...latest, content })} WHERE room_id = ${room.id} AND sequence = ${latest.sequence}`;
   announceRoom(plane, caller, room, "GROUPCHAT_MESSAGE_ADDED", {
     messageId: latest.id,
     sequence: latest.sequence,

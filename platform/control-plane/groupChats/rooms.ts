@@ -32,6 +32,7 @@ import { createAppearances, requireCandidate } from "./actors.ts";
 import { appendMessage } from "./append.ts";
 import { requireFiles } from "./files.ts";
 import { insertParticipant } from "./participants.ts";
+import { foldedQuery } from "./searchText.ts";
 import {
   fileIdsOf,
   findRoom,
@@ -117,11 +118,11 @@ export function readRoom(
   const before = toSequence(request.before, Number.MAX_SAFE_INTEGER);
   const after = toSequence(request.after, 0);
   const limit = Math.min(toSequence(request.limit, 0) || ROOM_MESSAGE_PAGE_SIZE, ROOM_MESSAGE_PAGE_SIZE);
-  const text = request.search.trim();
+  const text = foldedQuery(request.search);
   const found = selectMessages(
     plane,
     fragment`room_id = ${room.id} AND sequence < ${before} AND sequence > ${after}
-      AND ${isShownTo(caller.actorId)} AND ${text === "" ? fragment`TRUE` : contains(fragment`content`, text)}
+      AND ${isShownTo(caller.actorId)} AND ${text === "" ? fragment`TRUE` : contains(fragment`search_text`, text)}
       ORDER BY sequence ${after > 0 ? fragment`ASC` : fragment`DESC`} LIMIT ${limit + 1}`,
   );
   const page = found.slice(0, limit).toSorted((one, other) => one.sequence - other.sequence);
@@ -152,7 +153,7 @@ export function searchMessages(
   roomId: string,
   beforeMessageId: string,
 ): FoundMessage[] {
-  const text = query.trim();
+  const text = foldedQuery(query);
   if (text === "") return [];
   const rooms =
     roomId === ""
@@ -161,7 +162,7 @@ export function searchMessages(
   // Ids are ordered by time.
   const found = selectMessages(
     plane,
-    fragment`${rooms} AND ${contains(fragment`content`, text)} AND sender_type <> 'SYSTEM'
+    fragment`${rooms} AND ${contains(fragment`search_text`, text)} AND sender_type <> 'SYSTEM'
       AND ${isShownTo(caller.actorId)} AND id < ${beforeMessageId || "g"} ORDER BY id DESC LIMIT ${MAX_FOUND_MESSAGES}`,
   );
   const appearance = createAppearances(plane, caller);

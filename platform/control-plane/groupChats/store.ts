@@ -13,10 +13,25 @@ import type {
 } from "@corvane/client-sdk/groupChats/records.ts";
 import { isShowable, type ImageSize } from "@corvane/client-sdk/files/imageSize.ts";
 import { readPictureSize } from "../files/pictureSize.ts";
-import type { ControlPlane } from "../module.ts";
+import type { ControlPlane, Migration } from "../module.ts";
 import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
+import { searchTextOf } from "./searchText.ts";
 
-export const groupChatMigrations = {
+function addSearchTexts({ database, sql }: ControlPlane): void {
+  database.exec("ALTER TABLE chat_messages ADD COLUMN search_text TEXT NOT NULL DEFAULT ''");
+  for (const { id } of sql.all`SELECT id FROM chat_rooms`) {
+    const messages = sql.all`SELECT sequence, sender_type AS senderType, sender_id AS senderId,
+      sender_name AS senderName, content, details FROM chat_messages
+      WHERE room_id = ${id as string} AND recalled_at IS NULL`;
+    for (const row of messages) {
+      const message = { ...row, details: parsed(row["details"]) } as unknown as StoredMessage;
+      sql.run`UPDATE chat_messages SET search_text = ${searchTextOf(message)}
+        WHERE room_id = ${id as string} AND sequence = ${message.sequence}`;
+    }
+  }
+}
+
+export const groupChatMigrations: Readonly<Record<string, Migration>> = {
   "create-group-chats": `
     CREATE TABLE chat_rooms (
       id TEXT PRIMARY KEY,
@@ -106,6 +121,7 @@ export const groupChatMigrations = {
   "add-picture-sizes": "ALTER TABLE chat_files ADD COLUMN picture TEXT",
   // Gives the first participants of a room without sorting all of them.
   "order-participants": "CREATE INDEX chat_participants_in_order ON chat_participants (room_id)",
+  "add-search-texts": addSearchTexts,
 };
 
 export interface Room {

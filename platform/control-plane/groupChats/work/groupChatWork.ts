@@ -15,7 +15,7 @@ import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { provide } from "../../services.ts";
 import { announceRoom, requireParticipation, requireReadable } from "../access.ts";
-import { postAsWorker, sendMessage } from "../messages.ts";
+import { postAsWorker, storeMessage } from "../messages.ts";
 import { roomMessageObservers } from "../services.ts";
 import { findMessage, participantsOf } from "../store.ts";
 import { collaborationMigrations } from "./collaborationRecords.ts";
@@ -52,7 +52,7 @@ function register(
 ): DesktopSendReceipt {
   return plane.transaction<DesktopSendReceipt>(() => {
     const { latestSequence } = requireReadable(plane, caller, roomId).room;
-    const receipt = sendMessage(plane, caller, roomId, body);
+    const receipt = storeMessage(plane, caller, roomId, body);
     const { message } = receipt;
     const { room } = requireParticipation(plane, caller, roomId);
     // A repeated message comes with an assertion of its own, which then has nothing left to vouch for.

@@ -15,7 +15,7 @@ import { fragment } from "../../storage/fragments.ts";
 import { workItemRecords } from "../../workItems/services.ts";
 import { findAppearance, listMemberNames } from "../../workspaces/membership.ts";
 import { requireParticipation, requireReadable } from "../access.ts";
-import { messageNotFound, sendMessage } from "../messages.ts";
+import { messageNotFound, storeMessage } from "../messages.ts";
 import { createRoom, ownGroups } from "../rooms.ts";
 import { findMessage, isShownTo, selectMessages, type StoredMessage } from "../store.ts";
 
@@ -213,7 +213,7 @@ export function shareTask(
             participants: [{ id: targetId, type: "MEMBER" }],
           }).id;
     const send = (clientMessageId: string, content: string) =>
-      sendMessage(plane, caller, roomId, { clientMessageId, content, fileIds: [], orchestrationInputs: {} })
+      storeMessage(plane, caller, roomId, { clientMessageId, content, fileIds: [], orchestrationInputs: {} })
         .message;
     const content = `${SHARED_TASK_PREFIX}${JSON.stringify({ workspaceSlug, taskId })}`;
     const { id: messageId } = send(requestId, content);

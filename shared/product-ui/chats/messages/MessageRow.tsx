@@ -1,3 +1,4 @@
+import { readContent, withMentionTokens } from "@corvane/client-sdk/messages/content.ts";
 import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import type { Translate } from "@corvane/localization";
 import { formatDate } from "@corvane/localization/intl.ts";
@@ -11,7 +12,7 @@ import { ProductMemberAvatar } from "../../components/identity/ProductMemberAvat
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { useChatScope, type ChatMessage } from "../types.ts";
 import { AnnouncementCard, RecordCard, TaskCard } from "./cards.tsx";
-import { noticeText, previewText, readContent, withMentionTokens } from "./content.ts";
+import { noticeText, previewText } from "./content.ts";
 import { MessageActions, type MessageCommands } from "./MessageActions.tsx";
 import { MessageFiles } from "./MessageFiles.tsx";
 import { MessageText } from "./MessageText.tsx";

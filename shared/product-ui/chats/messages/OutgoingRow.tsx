@@ -1,3 +1,4 @@
+import { readContent } from "@corvane/client-sdk/messages/content.ts";
 import Clock from "lucide-react/icons/clock";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
@@ -7,7 +8,6 @@ import type { Outbox, OutgoingMessage } from "../composer/outbox.ts";
 import { chatErrors } from "../errors.ts";
 import type { ChatMessage } from "../types.ts";
 import { TaskCard } from "./cards.tsx";
-import { readContent } from "./content.ts";
 import { SenderAvatar } from "./MessageRow.tsx";
 import { MessageText } from "./MessageText.tsx";
 

@@ -1,3 +1,4 @@
+import { readContent, withMentionTokens } from "@corvane/client-sdk/messages/content.ts";
 import type { ForwardedRecord } from "@corvane/client-sdk/messages/forwardedRecord.ts";
 import ListTodo from "lucide-react/icons/list-todo";
 import Megaphone from "lucide-react/icons/megaphone";
@@ -16,7 +17,7 @@ import { WorkStatusIcon } from "../../workItems/fields/glyphs.tsx";
 import { HumanDecisionCard } from "../../workItems/detail/HumanDecisionCard.tsx";
 import { workStatusLabel } from "../../workItems/fields/labels.ts";
 import { useChatScope } from "../types.ts";
-import { previewText, readContent, withMentionTokens } from "./content.ts";
+import { previewText } from "./content.ts";
 import { MessageText } from "./MessageText.tsx";
 
 const CARD =

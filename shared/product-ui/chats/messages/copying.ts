@@ -1,7 +1,8 @@
+import { readContent } from "@corvane/client-sdk/messages/content.ts";
 import { copiedMarkdown, plainTextToHtml } from "@corvane/client-sdk/structuredViews/markdownHtml.ts";
 import type { Translate } from "@corvane/localization";
 import type { ChatMessage } from "../types.ts";
-import { hasMarkdown, readableText, readContent } from "./content.ts";
+import { hasMarkdown, readableText } from "./content.ts";
 
 /** A message for other programs, formatted as it is drawn. */
 export function copiedMessage(
