@@ -16,13 +16,14 @@ import { Turn, type RunTurn, type TurnEnd, type TurnStopped } from "./turn.ts";
 const CANCEL_GRACE_MS = 1_500;
 const CLOSE_GRACE_MS = 700;
 
-/** A sub-agent has its own skills, and neither the user's nor the screen. */
+/** A sub-agent has its own skills, not the user's, and doesn't control this application's window. */
 const SUBAGENT_CAPABILITIES = [
   "knowledgeTools",
   "mediaTools",
   "digitalEmployeeContext",
   "digitalEmployeeControl",
   "employeeReplyEvaluation",
+  "employeeScreenshot",
   "workMessageControl",
 ];
 
@@ -37,6 +38,8 @@ export interface Consent {
   approval: ApprovalPolicy;
   /** What the user refused without wanting to be asked again. */
   readonly lastingRefusals: Set<string>;
+  /** That this answer has generated without a question. */
+  unaskedImages: number;
 }
 
 export interface SessionParts {
@@ -106,7 +109,7 @@ export class Session {
     this.#keptServers = parts.keptServers;
     this.commands = parts.commands;
     this.consent = parts.parent?.consent ??
-      parts.consent ?? { approval: "on-request", lastingRefusals: new Set() };
+      parts.consent ?? { approval: "on-request", lastingRefusals: new Set(), unaskedImages: 0 };
   }
 
   get approval(): ApprovalPolicy {
@@ -228,6 +231,7 @@ export class Session {
     if (prompt.control) return this.#control(prompt, prompt.control);
     if (this.#turn) throw new Error("AGENTIC_SESSION_BUSY");
     this.approval = prompt.approval ?? this.approval;
+    if (!this.parent) this.consent.unaskedImages = 0;
     const turn = new Turn(this, prompt);
     this.#turn = turn;
     const running = this.#work(turn);

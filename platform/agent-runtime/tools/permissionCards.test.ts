@@ -13,37 +13,47 @@ const longText = (name: string) => `${name} ${"and so on ".repeat(40)}\nuntil ${
 /** Where just any text would fail before the tool asks. */
 const FITTING = new Map<string, unknown>([
   ["args", ["todo", "comment", "5", longText("args")]],
+  ["agentId", "bob"],
   ["automationId", "automation-1"],
   ["command", `: ${longText("command")}`],
   ["employeeId", "ann"],
+  ["delete_file.path", "old.html"],
+  ["export_pdf.path", "notes.pdf"],
   ["generate_image.path", "new.png"],
   ["generate_video.path", "new.mp4"],
   ["path", "notes.html"],
+  ["risk", "MEDIUM"],
   ["schedule", "*/7 9 * * 1-5"],
   ["skill_manage.name", "tidy"],
   ["source", "notes.html"],
   ["target", "meeting_recording"],
+  ["write_document.path", "notes.docx"],
   ["url", `http://localhost:9/?d=${"x".repeat(3000)}`],
 ]);
 /** The question says these in words, and people by their names. */
-const WORDED = ["ann", "automation-1", "enable", "meeting_recording", "open"];
+const WORDED = ["ann", "automation-1", "bob", "enable", "meeting_recording", "open"];
 
 function valueFor(tool: string, name: string, schema: unknown): unknown {
   const known = FITTING.get(`${tool}.${name}`) ?? FITTING.get(name);
   if (known !== undefined) return known;
-  const [options, type] = [valueAt(schema, "enum"), valueAt(schema, "type")];
+  const [options, type, properties] = ["enum", "type", "properties"].map((key) => valueAt(schema, key));
   if (Array.isArray(options)) return options[0];
   if (type === "integer") return 7;
   if (type === "boolean") return true;
   if (type === "array") return [valueFor(tool, `${name} item`, valueAt(schema, "items"))];
+  if (properties) return valuesFor(tool, properties);
   return type === "object" ? { inner: `${name} inside` } : longText(name);
 }
 
+const valuesFor = (tool: string, fields: unknown): ValueRecord =>
+  Object.fromEntries(
+    Object.entries(fields as ValueRecord).map(([name, schema]) => [name, valueFor(tool, name, schema)]),
+  );
+
 function callOf(offered: unknown): ToolUse {
   const tool = String(valueAt(offered, "function", "name"));
-  const fields = Object.entries(valueAt(offered, "function", "parameters", "properties") as ValueRecord);
-  const input = fields.map(([name, schema]) => [name, valueFor(tool, name, schema)]);
-  return { tool, input: { ...Object.fromEntries(input), extra: UNKNOWN } };
+  const fields = valueAt(offered, "function", "parameters", "properties");
+  return { tool, input: { ...valuesFor(tool, fields), extra: UNKNOWN } };
 }
 
 const textsIn = (value: unknown): string[] =>
@@ -69,6 +79,10 @@ const ASKING = [
   "wiki_archive",
   "send_work_message",
   "workbench_ui",
+  "write_document",
+  "export_pdf",
+  "team_dispatch",
+  "look_at_screen",
 ];
 
 /** They end the turn, or hand it on. */
@@ -78,17 +92,21 @@ const capabilities = Object.fromEntries(
 );
 
 test("whatever a tool uses stands on the card that asks for it", async () => {
-  const calls: ToolUse[] = [];
   const skill = { id: "1", layer: "personal", name: "tidy", description: "", version: 1 };
   const outcome = { outcome: "selected", optionId: "allow_once" };
-  const { cwd, runtime, settings, model } = await startConversation(["Hello.", calls, "Done."], {
+  // Filled once the model has been told of its tools: first as the user's own agent, then as Ann.
+  const calls: ToolUse[][] = [[], []];
+  const replies = calls.flatMap((each) => ["Hello.", each, "Done."]);
+  const { cwd, runtime, settings, model } = await startConversation(replies, {
     answer: () => ({ outcome, title: "Digest", skills: [skill] }),
+    environment: { CORVANE_DOCUMENT_PRINT_ENDPOINT: "http://localhost:9" },
   });
-  await writeFile(path.join(cwd, "notes.html"), "<p>Hello</p>");
+  for (const name of ["notes.html", "old.html"]) await writeFile(path.join(cwd, name), "<p>Hello</p>");
   await runtime.call("initialize", { clientCapabilities: { _meta: { corvane: capabilities } } });
   const session = await runtime.open(cwd, settings);
+  const ann = { id: "ann", name: "Ann", workerKind: "DIGITAL_EMPLOYEE" };
   const context = {
-    participants: [{ id: "ann", name: "Ann", workerKind: "DIGITAL_EMPLOYEE" }],
+    participants: [ann],
     approval: "always",
     requester: { locale: "en-US" },
     // Those that they name are in the list.
@@ -96,15 +114,27 @@ test("whatever a tool uses stands on the card that asks for it", async () => {
       .map(({ name }: Tool) => name)
       .join(),
   };
-  await runtime.prompt(session, "Hello", context);
-  calls.push(...(model.requests[0]?.tools ?? []).map(callOf).filter(({ tool }) => !ENDING.includes(tool)));
-  await runtime.prompt(session, "Go", context);
+  const coordinationRuntime = {
+    model: "test-model",
+    baseUrl: settings.CORVANE_WORKSPACE_MODEL_BASE_URL,
+    apiKey: "key",
+    providerKind: "CONSERVATIVE",
+    contextWindowTokens: 128_000,
+  };
+  const directReports = [{ id: "bob", name: "Bob", workerKind: "AGENT" }];
+  const delegates = [{ ...ann, coordinationRuntime, directReports }];
+  for (const [index, more] of [{}, { delegates }].entries()) {
+    await runtime.prompt(session, "Hello", { ...context, ...more });
+    const offered = (model.requests.at(-1)?.tools ?? []).map(callOf);
+    calls[index]?.push(...offered.filter(({ tool }) => !ENDING.includes(tool)));
+    await runtime.prompt(session, "Go", { ...context, ...more });
+  }
 
   const missing: string[] = [];
   const asked = runtime.requests.flatMap(({ method, params }) => {
     if (method !== "session/request_permission") return [];
     const name = String(valueAt(params, "toolCall", "_meta", "corvane", "toolName"));
-    const { extra, ...input } = { ...(calls.find(({ tool }) => tool === name)?.input as ValueRecord) };
+    const { extra, ...input } = { ...(calls.flat().find(({ tool }) => tool === name)?.input as ValueRecord) };
     const card = askedText(params);
     const lines = textsIn(input).flatMap((text) => text.split("\n"));
     missing.push(...lines.filter((line) => !card.includes(line)).map((line) => `${name}: ${line}`));

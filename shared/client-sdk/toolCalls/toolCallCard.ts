@@ -32,7 +32,7 @@ const OWN_TOOLS = new Map<string | undefined, OwnTool>(
     change_automation: { act: "toolPermission.act.allow", said: ["action", "automationId"] },
     create_automation: { act: "toolPermission.act.turnOn", reach: "toolPermission.reach.automation" },
     create_digital_employee: { act: "toolPermission.act.create", said: ["name", "roleTitle"] },
-    generate_image: { act: "toolPermission.act.create" },
+    generate_image: { act: "toolPermission.act.create", reach: "toolPermission.reach.image" },
     generate_video: { act: "toolPermission.act.create", reach: "toolPermission.reach.video" },
     kelt_api_request: { act: "toolPermission.act.send" },
     send_work_message: { act: "toolPermission.act.send", text: "content" },

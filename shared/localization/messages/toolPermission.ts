@@ -57,6 +57,12 @@ export const toolPermissionMessages = defineMessages({
     "あなたの名義で実行され、実行中は確認しません",
     "내 이름으로 실행되며, 실행 중에는 묻지 않음",
   ],
+  "toolPermission.reach.image": [
+    "每张图片都会产生费用",
+    "Each image costs money",
+    "画像 1 枚ごとに費用がかかります",
+    "이미지마다 비용이 발생함",
+  ],
   "toolPermission.reach.video": [
     "费用明显高于图片，需要几分钟",
     "Costs much more than an image, and takes minutes",

@@ -33,8 +33,8 @@ export interface KeltTurnSelection {
   readonly sourceSessionId: string;
   /** Says in the conversation that a login window has opened. */
   readonly onOpened: () => void;
-  /** Of the call under way. */
-  confirm?: ConfirmAction;
+  /** Of the call under way. Undefined where nobody can click, or sign in. */
+  confirm?: ConfirmAction | undefined;
   /** Set by the first call that chooses one; later calls of the turn stay there. */
   site?: OstrelSite;
 }

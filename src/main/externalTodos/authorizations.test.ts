@@ -6,6 +6,7 @@ import { startOfficePlatform } from "../../../platform/office-platform/site.ts";
 import { browserOf } from "../../../platform/office-platform/testing/signIn.ts";
 import { keltIntegration } from "../../host/externalTodos/keltIntegration.ts";
 import { temporaryFolder } from "../../host/testing/temporaryFolder.ts";
+import type { KeltTurnSelection } from "../agentRuntime/executionHost.ts";
 import type { SignedInState } from "../../shared/identity/authState.ts";
 import { testDesktops } from "../identity/auth/testing/desktops.ts";
 import { createDesktopProductSettingsService } from "../productSettings/service.ts";
@@ -86,8 +87,9 @@ test("signing out on one desktop ends an older login on another, and signing in 
 });
 
 test("agents use the site that their turn has chosen, as the member they work for", async () => {
-  const { id, actorId, settings, site, applicationId } = await desktopWithKelt();
-  const selection = { sourceSessionId: "s", onOpened: vi.fn<() => void>() };
+  const { id, actorId, settings, site, applicationId, opened } = await desktopWithKelt();
+  // As in an automation, until somebody is there.
+  const selection: KeltTurnSelection = { sourceSessionId: "s", onOpened: vi.fn<() => void>() };
   const call = (name: string, input = {}, actor = actorId, check = () => undefined) =>
     settings.invokeWorkbenchKeltTool(id, actor, name, input, "en-US", check, selection);
   await expect(call("kelt_session_status", {}, crypto.randomUUID())).rejects.toThrow(
@@ -99,7 +101,12 @@ test("agents use the site that their turn has chosen, as the member they work fo
     metadata: { configured: false },
   });
 
+  await expect(call("kelt_authorize")).rejects.toThrow("OSTREL_KELT_AUTHORIZATION_UNAVAILABLE");
+  expect(opened).not.toHaveBeenCalled();
+  selection.confirm = async () => "denied";
   expect(await call("kelt_authorize")).toMatchObject({ ok: true, metadata: { verification: "valid" } });
+  selection.confirm = undefined;
+  expect(await call("kelt_authorize")).toMatchObject({ ok: true });
   expect(selection.onOpened).toHaveBeenCalledOnce();
   expect(selection).toMatchObject({ site: { baseUrl: site.origin, applicationId } });
   const listed = await call("kelt_api_request", { provider: "ostrel-work-cli", args: ["todo", "list"] });

@@ -105,6 +105,7 @@ export function todoAuthorizations(core: ExternalTodoCore): TodoAuthorizations {
         locale,
         assertCurrent ?? guard,
         turn?.onOpened,
+        turn?.beforeOpening,
       );
       if (isUsableAuthorization(status)) {
         await assertCurrent?.();

@@ -83,7 +83,11 @@ export interface TodoAuthorizationSettings {
     applicationId: string,
     locale: Locale,
     assertCurrent?: () => Promise<void>,
-    turn?: { readonly onOpened: () => void },
+    turn?: {
+      readonly onOpened: () => void;
+      /** Throws unless the login may open. */
+      readonly beforeOpening?: () => Promise<void>;
+    },
   ): Promise<ExternalTodoAuthorizationResult>;
   reopenOstrelAuthorization(workspaceId: string, applicationId: string, actorId: string): Promise<void>;
   prepareOstrelTools(phase: "install" | "repair"): Promise<void>;

@@ -157,6 +157,12 @@ export function workbenchKeltTools(
       const systemName = site.systemName ?? site.baseUrl;
       const language = locale ?? "zh-CN";
 
+      // During an automation, nobody is there to sign in.
+      const isAttended = selection === undefined || selection.confirm !== undefined;
+      const beforeOpening = async () => {
+        if (!isAttended) throw new Error("OSTREL_KELT_AUTHORIZATION_UNAVAILABLE");
+      };
+
       /** Asked once, also if the tool has to be installed in between. */
       let confirmation: Promise<void> | undefined;
 
@@ -168,9 +174,7 @@ export function workbenchKeltTools(
             site.applicationId,
             language,
             assertCurrent,
-            {
-              onOpened,
-            },
+            { onOpened, beforeOpening },
           );
         const { userId: _, ...status } = await engine.ensureAuthorization(
           owner,
@@ -185,7 +189,7 @@ export function workbenchKeltTools(
 
       async function recover(failure: unknown): Promise<void> {
         const setup = core.authorization?.keltSetup;
-        if (!isOstrelCliSetupRequired(failure) || !setup) throw failure;
+        if (!isOstrelCliSetupRequired(failure) || !setup || !isAttended) throw failure;
         await guard();
         await setup.recover(workspaceId, application.id, locale ?? scope.state.locale, {
           name: systemName,

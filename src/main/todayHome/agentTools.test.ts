@@ -377,4 +377,9 @@ test("the tools of an outside system are set up only in the turn that was made f
   );
   for (const input of [{ applicationId }, { applicationId: todoId(6), phase: "install" }])
     await expect(tools.invoke(id, "corvane_authorize_todo", input, folder, token)).rejects.toThrow();
+  // As in an automation: nobody is there to sign in.
+  const unattended = await ordinary.call("authorize_todo", { applicationId });
+  expect(unattended).toMatchObject(refused("TODAY_HOME_ACTION_NEEDS_CLICK"));
+  const attended = await ordinary.call("authorize_todo", { applicationId }, async () => "denied");
+  expect(attended).toMatchObject({ status: "AUTHORIZED" });
 });

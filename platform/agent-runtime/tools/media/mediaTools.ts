@@ -90,6 +90,9 @@ export const analyzeMedia = defineTool({
   }),
 });
 
+/** For each answer, whoever works on it. What costs more than that needs a click: a misled model could run up a bill. */
+const UNASKED_IMAGES = 4;
+
 const MEDIA = {
   IMAGE: { noun: "image", verb: "generateImage", extensions: [".png", ".jpg", ".jpeg", ".webp"] },
   VIDEO: { noun: "video", verb: "generateVideo", extensions: [".mp4", ".webm"] },
@@ -150,8 +153,7 @@ const generateImageHeader = describeTool({
   name: "generate_image",
   kind: "edit",
   isReadOnly: false,
-  description:
-    "Generates an image with the workspace's image model and saves it. Each one costs money, so make only what the user asked for.",
+  description: `Generates an image with the workspace's image model and saves it. Each one costs money, so make only what the user asked for; after ${UNASKED_IMAGES} in an answer they are asked first.`,
   fields: {
     prompt: text("A full description of the image."),
     path: text("The file to create, from the working folder, such as cover.png."),
@@ -183,9 +185,12 @@ export function generationTools(
     const { extensions } = MEDIA[kind];
     if (!isOneOf(path.extname(input.path).toLowerCase(), extensions))
       throw new ToolFailure("TOOL_INPUT_INVALID", `The path must end in one of ${extensions.join(", ")}.`);
-    // A misled model could run up a bill. "always" asks anyway, and work that never asks was set up with a click.
-    if (kind === "VIDEO" && context.turn.session.approval === "on-request")
-      await context.permits.require("action");
+    const { consent } = context.turn.session;
+    // "always" asks before the file is written.
+    if (consent.approval !== "always") {
+      if (kind === "IMAGE" && consent.unaskedImages < UNASKED_IMAGES) consent.unaskedImages += 1;
+      else await context.permits.require("action");
+    }
     return generate({ ...input, kind }, context);
   };
   return [

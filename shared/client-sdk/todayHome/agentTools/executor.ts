@@ -67,6 +67,11 @@ export function createTodayHomeToolExecutor(
   const turn: ToolTurn = { input, ports, timeZone, now, ...seen, once: onceInTurn() };
   return async (name, values, confirm) => {
     if (!isTodayHomeToolName(name)) throw new Error("TODAY_HOME_TOOL_UNAVAILABLE");
-    return tools[name].run(values, { ...turn, requireClick: (card) => requireClick(confirm, card) });
+    const isAttended = confirm !== undefined;
+    return tools[name].run(values, {
+      ...turn,
+      isAttended,
+      requireClick: (card) => requireClick(confirm, card),
+    });
   };
 }

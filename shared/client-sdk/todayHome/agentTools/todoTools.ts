@@ -148,6 +148,8 @@ export const todoTools = {
 
   corvane_authorize_todo: todoTool(readAuthorization, async (todos, { applicationId }, call) => {
     if (call.input.context.todoReadOnly) throw new Error("TODAY_HOME_TODO_READ_ONLY");
+    // No login window opens before nobody.
+    if (!call.isAttended) throw new Error("TODAY_HOME_ACTION_NEEDS_CLICK");
     return call.once(`authorize ${applicationId}`, () => todos.authorizeTodo(applicationId));
   }),
 };

@@ -22,6 +22,8 @@ export interface ToolTurn {
 export interface ToolCall extends ToolTurn {
   /** Fails unless the member has clicked on what the card shows. Nothing that is written stands for a click. */
   readonly requireClick: (card: ActionCard) => Promise<void>;
+  /** Whether somebody could click. */
+  readonly isAttended: boolean;
 }
 
 export interface HomeTool {

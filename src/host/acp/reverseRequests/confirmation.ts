@@ -19,20 +19,20 @@ function callOf(
   return calls.find((call) => isDeepStrictEqual(call.input, input)) ?? calls.at(-1) ?? own;
 }
 
-/** Asks with a card in the conversation, wherever the member has it open. */
+/** Asks with a card in the conversation, wherever the member has it open. Undefined where nobody can click. */
 export function confirmIn(
   { session, turn, signal }: ToolCall,
   tool: string,
   input: ValueRecord,
   isTool = (name: string | undefined): boolean => name === tool,
-): ConfirmAction {
+): ConfirmAction | undefined {
+  // The companion asks for nothing else; in an automation nobody is there to click.
+  const isCompanion = session.todayHomeTurnToken !== undefined && !session.ownsTodayHomeTurn;
+  if (session.approvalPolicy === "never" && !isCompanion) return undefined;
   const toolCall = callOf(session, tool, input, isTool);
   return async (card) => {
-    // The companion asks for nothing else; in an automation nobody is there to click.
-    const isCompanion = session.todayHomeTurnToken !== undefined && !session.ownsTodayHomeTurn;
-    const mayAsk = session.approvalPolicy !== "never" || isCompanion;
     const requested = { requestId: `host:${randomUUID()}`, toolCall, card };
-    const answer = await askPermission(session, requested, signal, mayAsk);
+    const answer = await askPermission(session, requested, signal, true);
     signal.throwIfAborted();
     return session.turn === turn ? answer : "denied";
   };

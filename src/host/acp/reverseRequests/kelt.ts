@@ -78,7 +78,7 @@ type CallEnd = [locale: Locale | undefined, assertCurrent: () => void, selection
 
 async function callFor(
   { session, turn }: ToolCall,
-  confirm: ConfirmAction,
+  confirm: ConfirmAction | undefined,
   locale: Locale | undefined,
   call: (end: CallEnd) => Promise<unknown>,
 ): Promise<unknown> {

@@ -76,7 +76,9 @@ const card = { question: "Approve the claim?", entries: [], act: "Approve" };
 const process = { name: "corvane_process_todo", input: { id: "todo", action: "SUBMIT" } };
 /** A tool that needs the member's click, and says what came of it. */
 const asking = () =>
-  vi.fn(async (...call: unknown[]): Promise<unknown> => ({ answer: await (call[5] as ConfirmAction)(card) }));
+  vi.fn(async (...call: unknown[]): Promise<unknown> => ({
+    answer: (await (call[5] as ConfirmAction | undefined)?.(card)) ?? "unasked",
+  }));
 
 test("the companion's turns ask for a click though nothing else is asked there; the card belongs to the call", async () => {
   const { agent, session, ask } = await openTurn(asking(), { approval: "never", todayHomeTurnToken: "home" });
