@@ -137,6 +137,7 @@ const bare = async ({ owner, applicationId, accessToken }: typeof fresh) => {
       10,
       excludes,
       ids,
+      "",
       accessToken,
     );
   await list("true", "");

@@ -40,7 +40,9 @@ async function start() {
     );
   };
   const titles = async (of: typeof scope) =>
-    (await apiOf(of).listExternalTodosV1("ALL", "", "", 1, 10, "true", "")).items.map(({ title }) => title);
+    (await apiOf(of).listExternalTodosV1("ALL", "", "", 1, 10, "true", "", "")).items.map(
+      ({ title }) => title,
+    );
   return { ...started, api, member, created, push, setPhone, titles };
 }
 

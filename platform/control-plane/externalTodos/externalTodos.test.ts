@@ -9,8 +9,8 @@ import { startOfficeWorkspace } from "./testing/office.ts";
 async function start() {
   const started = await startOfficeWorkspace();
   const { api, apiOf, applicationId } = started;
-  const list = (status = "ALL", query = "", excludesVendor = "false", from = api) =>
-    from.listExternalTodosV1(status, "", query, 1, 10, excludesVendor, "");
+  const list = (status = "ALL", query = "", excludesVendor = "false", from = api, sort = "") =>
+    from.listExternalTodosV1(status, "", query, 1, 10, excludesVendor, "", sort);
   const sync = (items: readonly ExternalTodoContent[], observedAt?: string) =>
     api.syncExternalTodoBatchV1(applicationId, { items, observedAt });
   return { ...started, apiOf, list, sync };
@@ -60,6 +60,19 @@ test("a member's to-dos are theirs alone, and older news never undoes newer", as
   expect(await list("PENDING")).toMatchObject({ total: 0, pendingCount: 0, completedCount: 3 });
   await sync([todo("1", { sourceVersion: 2 })]);
   expect(await list("PENDING")).toMatchObject({ total: 1 });
+});
+
+test("what is due soonest can come first, in whatever time zone its system writes", async () => {
+  const { sync, list, api } = await start();
+  await sync([
+    todo("1", { dueAt: "2026-05-10T00:30:00+08:00" }),
+    todo("2", { dueAt: "2026-05-09T17:00:00Z" }),
+    todo("3"),
+    todo("4"),
+    todo("5", { dueAt: "2026-05-09T00:00:00.000Z" }),
+  ]);
+  const { items } = await list("PENDING", "", "false", api, "due");
+  expect(items.map(({ flowId }) => flowId)).toEqual(["5", "1", "2", "4", "3"]);
 });
 
 test("a shared login is sealed for its member, and only who has seen the last one replaces it", async () => {

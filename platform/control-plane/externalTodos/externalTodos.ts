@@ -18,7 +18,14 @@ import {
   shareKeltSession,
 } from "./keltSessions.ts";
 import { forgetUnfinishedSuggestions, suggest, suggestionLogTable } from "./suggestions.ts";
-import { completeTodo, getTodo, listTodos, syncTodos, todosMigration } from "./todos.ts";
+import {
+  completeTodo,
+  getTodo,
+  listTodos,
+  syncTodos,
+  todosByDueTimeMigration,
+  todosMigration,
+} from "./todos.ts";
 
 /** People's own desktops fetch only while somebody looks at the home. */
 const FETCH_INTERVAL_MS = 5 * 60_000;
@@ -31,6 +38,7 @@ export const externalTodos = controlPlaneModule({
   migrations: {
     "create-applications": applicationTable.createTable(),
     "create-todos": todosMigration,
+    "index-todos-by-due-time": todosByDueTimeMigration,
     "create-kelt-sessions": keltSessionsMigration,
     "create-suggestion-logs": suggestionLogTable.createTable(),
     "create-examples": exampleApplicationsMigration,
@@ -53,9 +61,11 @@ export const externalTodos = controlPlaneModule({
       pageSize,
       excludesVendor,
       vendorApplicationIds,
+      sort,
     ) {
       plane.service(examples).ensure(caller);
-      const request = { status, applicationId, query, page, pageSize, excludesVendor, vendorApplicationIds };
+      const paging = { page, pageSize, sort };
+      const request = { status, applicationId, query, excludesVendor, vendorApplicationIds, ...paging };
       return listTodos(plane, caller, request);
     },
     getExternalTodoV1: (caller, _tenantId, _workspaceId, todoId) => getTodo(plane, caller, todoId),

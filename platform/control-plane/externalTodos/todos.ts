@@ -13,7 +13,7 @@ import { appendEvent } from "../events/eventLog.ts";
 import { newId } from "../ids.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
-import { allRows, fragment, joinFragments, type Row } from "../storage/fragments.ts";
+import { allRows, Fragment, fragment, joinFragments, type Row } from "../storage/fragments.ts";
 import { parseCount, parsePageSize } from "../storage/paging.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import {
@@ -80,6 +80,18 @@ export const todosMigration = `
       ON CONFLICT DO UPDATE SET total = total + 1;
   END`;
 
+/** What has no due time comes last. */
+const DUE = "ifnull(unixepoch(content ->> '$.dueAt'), 9e9)";
+
+export const todosByDueTimeMigration = `
+  CREATE INDEX external_todos_by_due_time
+    ON external_todos (workspace_id, actor_id, application_id, state, ${DUE}, received_at DESC, position DESC)`;
+
+const ORDERS = {
+  latest: fragment`received_at DESC, position DESC`,
+  due: fragment`due, received_at DESC, position DESC`,
+};
+
 const ID_LENGTH = 36;
 
 export interface TodoOwner extends WorkspaceScope {
@@ -110,6 +122,7 @@ interface TodoListQuery {
   readonly pageSize: string;
   readonly excludesVendor: string;
   readonly vendorApplicationIds: string;
+  readonly sort: string;
 }
 
 /** The totals of the applications whose to-dos may be listed. */
@@ -140,11 +153,14 @@ export function listTodos(plane: ControlPlane, caller: TodoOwner, request: TodoL
   // One ordered walk along the index for each application and state, which SQLite merges until the page is full.
   const walks = asked.flatMap((id) =>
     states.map(
-      (state) => fragment`SELECT * FROM external_todos WHERE workspace_id = ${workspaceId}
+      (
+        state,
+      ) => fragment`SELECT *, ${new Fragment([DUE])} AS due FROM external_todos WHERE workspace_id = ${workspaceId}
         AND actor_id = ${actorId} AND application_id = ${id} AND state = ${state} ${filter}`,
     ),
   );
   const found = joinFragments(walks, " UNION ALL ");
+  const order = request.sort === "due" ? ORDERS.due : ORDERS.latest;
   const page = parseCount(request.page, "page") || 1;
   const pageSize = parsePageSize(request.pageSize, { defaultSize: 10 });
   const rows =
@@ -152,7 +168,7 @@ export function listTodos(plane: ControlPlane, caller: TodoOwner, request: TodoL
       ? []
       : allRows(
           plane,
-          fragment`${found} ORDER BY received_at DESC, position DESC LIMIT ${pageSize} OFFSET ${(page - 1) * pageSize}`,
+          fragment`${found} ORDER BY ${order} LIMIT ${pageSize} OFFSET ${(page - 1) * pageSize}`,
         );
   const count = countsOf(plane, caller);
   const total =

@@ -129,4 +129,10 @@ export const workItemMigrations = {
   "index-work-items-in-brief": `
     CREATE INDEX work_items_in_brief ON work_items (id, workspace_id, status, urgency, created_by, project_id,
       record ->> '$.humanDecision.status', record ->> '$.originType')`,
+
+  "index-due-work-items": `
+    DROP INDEX work_items_in_brief;
+    CREATE INDEX work_items_in_brief ON work_items (id, workspace_id, status, urgency, created_by, project_id, due_key,
+      record ->> '$.humanDecision.status', record ->> '$.originType');
+    CREATE INDEX work_items_due ON work_items (created_by, due_key) WHERE status NOT IN ('DONE', 'CANCELLED')`,
 };

@@ -109,6 +109,8 @@ export interface ExternalTodoQuery {
   readonly query?: string;
   readonly page?: number;
   readonly pageSize?: number;
+  /** What is due soonest first, instead of what came last. */
+  readonly sort?: "due";
   /** Asks the platform whether the logins are still valid. */
   readonly forceAuthorizationCheck?: boolean;
 }

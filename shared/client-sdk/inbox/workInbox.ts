@@ -15,7 +15,10 @@ const itemSchema = z.lazy(() =>
     assignees: z.array(z.object({ type: z.string(), id: z.string(), displayName: z.optional(z.string()) })),
     /** The scopes that list it, without "all". */
     reasons: z.array(z.string()),
-    /** An approval, a question, a decision, a result to review or an unanswered mention waits for the user. */
+    /**
+     * An approval, a question, a decision, a result to review or an unanswered mention waits for the user. False for what
+     * is only due.
+     */
     needsResponse: z.boolean(),
     executionState: emptyAsAbsent(z.string()),
     /** The latest comment that mentions the user. */

@@ -29,6 +29,11 @@ export interface WorkInboxQuery {
   readonly pageSize: number;
   /** Selects the work item that this notification is about. */
   readonly notificationId?: string;
+  /**
+   * The member's local day, such as "2027-03-01". With it, what is due soonest comes first, and their own open items that
+   * are due by then need them, too.
+   */
+  readonly dueBy?: string;
 }
 
 // No schema: the bridge bundles this parser.
@@ -41,6 +46,7 @@ const queryFields = {
   page: (value: unknown) => isCount(value) && value >= 1,
   pageSize: (value: unknown) => isCount(value) && value >= 1 && value <= 100,
   notificationId: absentOr(isIdentifier),
+  dueBy: absentOr((value) => isString(value) && /^\d{4}-\d\d-\d\d$/.test(value)),
 };
 
 export function parseWorkInboxQuery(value: unknown): WorkInboxQuery {

@@ -40,7 +40,7 @@ export const todayHome: StartStep = {
       return new DesktopTodayHomeToolService({
         async hasSystems(workspaceId) {
           const { api } = await scopeOf(workspaceId);
-          const directory = await api.listExternalTodosV1("ALL", "", "", 1, 1, "true", "");
+          const directory = await api.listExternalTodosV1("ALL", "", "", 1, 1, "true", "", "");
           return directory.applicationCounts.length > 0;
         },
         records,

@@ -42,7 +42,7 @@ export function todoAuthorizations(core: ExternalTodoCore): TodoAuthorizations {
     { api }: WorkspaceApiScope,
     applicationId: string,
   ): Promise<NamedApplication> {
-    const listing = await api.listExternalTodosV1("ALL", applicationId, "", 1, 1, "false", "");
+    const listing = await api.listExternalTodosV1("ALL", applicationId, "", 1, 1, "false", "", "");
     const isIt = (each: { readonly applicationId: string; readonly providerType: string }) =>
       each.applicationId === applicationId && each.providerType === "OSTREL_KELT";
     const found =

@@ -100,7 +100,7 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
         throw identityChanged();
       return scope;
     };
-    const directory = await first.api.listExternalTodosV1("ALL", "", "", 1, 1, "true", "");
+    const directory = await first.api.listExternalTodosV1("ALL", "", "", 1, 1, "true", "", "");
     let firstFailure: unknown;
     for (const summary of directory.applicationCounts.filter(isKelt)) {
       try {
@@ -220,6 +220,7 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
           pageSize,
           excludesVendor,
           ids,
+          query.sort ?? "",
         );
       const listing = await list("true");
       const applications = new Map(
@@ -245,14 +246,23 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
         const { engine } = await core.kelt.load();
         return engine.status(ostrelScope(scope, application.id), application, true);
       };
-      const directory = await api.listExternalTodosV1("ALL", "", "", 1, 1, "false", "");
+      const directory = await api.listExternalTodosV1("ALL", "", "", 1, 1, "false", "", "");
       const states = new Map<string, { application: NamedApplication; status: OstrelStatus["status"] }>();
 
       async function checkSummary(summary: ExternalTodoApplicationSummary): Promise<void> {
         let application = isKelt(summary) ? ostrelApplication(summary) : undefined;
         if (!application) {
           // Not every control plane gives the addresses with the summaries.
-          const probe = await api.listExternalTodosV1("ALL", summary.applicationId, "", 1, 1, "false", "");
+          const probe = await api.listExternalTodosV1(
+            "ALL",
+            summary.applicationId,
+            "",
+            1,
+            1,
+            "false",
+            "",
+            "",
+          );
           const [item] = probe.items;
           if (item?.providerType !== "OSTREL_KELT") return;
           application = ostrelApplication(item);
@@ -268,7 +278,7 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
       const usable = [...states.values()].filter((each) => each.status === "AUTHORIZED");
       const ids = usable.map(({ application }) => application.id).join(",");
       const list = (excludesVendor: "true" | "false", vendorIds: string) =>
-        api.listExternalTodosV1(status, "", query.query ?? "", page, pageSize, excludesVendor, vendorIds);
+        api.listExternalTodosV1(status, "", query.query ?? "", page, pageSize, excludesVendor, vendorIds, "");
       let listing: ExternalTodoPage = await list(ids ? "false" : "true", ids);
       for (const item of listing.items) {
         if (item.providerType !== "OSTREL_KELT") continue;

@@ -35,7 +35,7 @@ const workbenchOstrelApplication = ({ applicationId, baseUrl, ...rest }: KeltSit
 });
 
 async function workbenchKeltApplications({ api }: WorkspaceApiScope): Promise<readonly KeltSite[]> {
-  const { applicationCounts } = await api.listExternalTodosV1("ALL", "", "", 1, 1, "true", "");
+  const { applicationCounts } = await api.listExternalTodosV1("ALL", "", "", 1, 1, "true", "", "");
   return applicationCounts.flatMap(({ providerType, applicationId, systemName, pcBaseUrl, apiBaseUrl }) =>
     providerType === "OSTREL_KELT" && pcBaseUrl
       ? [{ applicationId, baseUrl: pcBaseUrl, systemName, ...(apiBaseUrl && { apiBaseUrl }) }]

@@ -238,6 +238,47 @@ test("comments thread, notify, fill the inbox, and a resent draft is stored once
   ]);
 });
 
+test("what is due soonest comes first, with the member's own work from the day on which it is due", async () => {
+  const { owner, workspaceId, join } = await startTeam();
+  const member = join("MEMBER");
+  const self = [{ type: "MEMBER", id: member.actorId }] as const;
+  const day = "2027-03-02";
+  const ask = async (dueDate?: string) => {
+    const { id } = owner.create(`Question ${dueDate ?? "without a date"}`, { dueDate });
+    const blocks = paragraph(mention(member.actorId));
+    await owner.items.collaborate(workspaceId, id, {
+      command: "create",
+      blocks,
+      submissionId: crypto.randomUUID(),
+    });
+  };
+  await ask(`${day}T18:00`);
+  await ask("2027-04-01T23:59");
+  owner.create("Late", { assignees: self, dueDate: "2027-02-28T23:59" });
+  member.create("Of nobody else", { dueDate: `${day}T23:59` });
+  for (const fields of [
+    { assignees: self, dueDate: "2027-03-03T00:00" },
+    { assignees: self, dueDate: day, status: "DONE" },
+    { assignees: [{ type: "MEMBER", id: owner.actorId }], dueDate: day },
+  ] as const)
+    member.create("Not yet, not any more or not theirs", fields);
+  for (let index = 0; index < 3; index += 1) await ask();
+
+  const query = workInboxQueryFromParams(new URLSearchParams("needsResponse=true"));
+  const load = (change: object) =>
+    loadWorkInboxPage(member.client, member.accessToken, { ...query, ...change }, String);
+  const { items, counts, total } = await load({ dueBy: day, pageSize: 4 });
+  expect(items.map(({ title, needsResponse }) => [title, needsResponse])).toEqual([
+    ["Late", false],
+    [`Question ${day}T18:00`, true],
+    ["Of nobody else", false],
+    ["Question 2027-04-01T23:59", true],
+  ]);
+  expect([counts.pending, total]).toEqual([7, 7]);
+  const inbox = await load({});
+  expect([inbox.counts.pending, inbox.items[0]?.title]).toEqual([5, "Question without a date"]);
+});
+
 test("a private project hides its items and their events until it is shared", async () => {
   const { owner, workspaceId, join, plane } = await startTeam();
   const member = join("MEMBER");

@@ -25,7 +25,8 @@ const task = (number: number, dueDate?: string) => ({
 });
 const counts = { pending: 2, all: 3, mentioned: 0, created: 0, approval: 2, clarification: 0, shared: 0 };
 
-const work = { listWork: () => ({ items: [task(1), task(2, "2020-01-01T09:00")], counts, unreadCount: 0 }) };
+const own = { ...task(2, "2020-01-01T09:00"), reasons: [], needsResponse: false };
+const work = { listWork: () => ({ items: [task(1), own], counts, unreadCount: 0 }) };
 const open = (route = "/home", { inbox, ...others }: HomeFakes = {}) =>
   openHome(route, { inbox: { ...work, ...inbox }, ...others } as never);
 
@@ -39,6 +40,7 @@ test("work that waits is there by due time, though every other source fails or h
   expect(screen.getByRole("heading", { level: 1 }).textContent).toBe("2 things wait for you, some overdue");
   const rows = screen.getAllByText(/^Task \d$/).map(({ textContent }) => textContent);
   expect(rows).toEqual(["Task 2", "Task 1"]);
+  expect(screen.getAllByRole("button", { name: /^(?:Open|Review)$/ })).toHaveLength(2);
   await user.click(screen.getByText("Task 1"));
   expect(navigation.navigate).toHaveBeenCalledWith(`/issues/${uuid(1)}`);
 });

@@ -73,7 +73,8 @@ async function start(
   const activity = async () =>
     (await api.listAutoApprovalActivityV1(applicationId, { section: "RUNS", page: 1, pageSize: 10 } as never))
       .items;
-  const pending = async () => (await api.listExternalTodosV1("PENDING", "", "", 1, 10, "false", "")).total;
+  const pending = async () =>
+    (await api.listExternalTodosV1("PENDING", "", "", 1, 10, "false", "", "")).total;
   return { ...office, model, activity, pending };
 }
 
@@ -307,7 +308,7 @@ test("who edits the judging agent changes no judgment before an administrator ha
     [],
     Array.from({ length: 3 }, () => judged("reason", "PASS")),
   );
-  const { items } = await api.listExternalTodosV1("PENDING", "", "", 1, 1, "false", "");
+  const { items } = await api.listExternalTodosV1("PENDING", "", "", 1, 1, "false", "", "");
   const isJudgedBy = async (instructions: string) => {
     const trial = { todoId: items[0]?.id ?? "", entry: entry("32", [goodReason]), locale: "en-US" } as const;
     await api.trialAutoApprovalV1(applicationId, trial);

@@ -25,7 +25,7 @@ export async function startOfficeWorkspace() {
   await new Promise(setImmediate);
   const apiOf = (member = scope) => workspaceApi(client, { ...member, bearer: member.accessToken });
   const api = apiOf();
-  const { applicationCounts } = await api.listExternalTodosV1("ALL", "", "", 1, 1, "false", "");
+  const { applicationCounts } = await api.listExternalTodosV1("ALL", "", "", 1, 1, "false", "", "");
   const applicationId = applicationCounts[0]?.applicationId ?? "";
   const member = { ...scope, applicationId };
   const application = { id: applicationId, pcBaseUrl: site.origin };

@@ -36,18 +36,22 @@ export function listMentions(
   ).map(({ answered, ...mention }) => ({ ...mention, needsResponse: answered === 0 }) as WorkItemMention);
 }
 
-/** The items that concern the caller, with a flag for each reason; but not those that they only created. */
-function concerningItems({ workspaceId, actorId }: WorkspaceCaller): Fragment {
+/**
+ * The items that concern the caller, with a flag for each reason; but not those that they only created, unless these are
+ * due by `dueKey` and nobody else's.
+ */
+function concerningItems({ workspaceId, actorId }: WorkspaceCaller, dueKey: string): Fragment {
   const isOpen = fragment`status NOT IN ('DONE', 'CANCELLED')`;
   const decision = fragment`item.record ->> '$.humanDecision.status'`;
   // An item has several reasons. These are gathered first, and the rest then comes from an index alone.
   return fragment`
-    SELECT id, position, status, urgency, created, shared, mentioned,
+    SELECT id, position, status, urgency, due_key, created, shared, mentioned,
       awaitsApproval OR awaitsDecision AS approval,
       clarification OR awaitsAnswer AS clarification,
-      awaitsApproval OR clarification OR awaitsDecision OR awaitsAnswer OR isOpen AND awaitsReading AS pending
+      awaitsApproval OR clarification OR awaitsDecision OR awaitsAnswer OR isOpen AND awaitsReading AS pending,
+      isOpen AND own AND due_key <= ${dueKey} AS due
     FROM (
-      SELECT item.id, item.position, status, urgency, mentioned, awaitsApproval, clarification, awaitsReading,
+      SELECT item.id, item.position, status, urgency, due_key, own, mentioned, awaitsApproval, clarification, awaitsReading,
         ${isOpen} AS isOpen,
         created_by = ${actorId} AS created,
         created_by <> ${actorId} AND followed AS shared,
@@ -56,6 +60,7 @@ function concerningItems({ workspaceId, actorId }: WorkspaceCaller): Fragment {
       FROM (
         SELECT item_id,
           max(reason = 'assigned') AS assigned,
+          max(reason IN ('assigned', 'unassigned')) AS own,
           max(reason IN ('assigned', 'subscribed')) AS followed,
           max(reason IN ('mentioned', 'unanswered')) AS mentioned,
           max(reason = 'AWAITING_APPROVAL') AS awaitsApproval,
@@ -69,6 +74,9 @@ function concerningItems({ workspaceId, actorId }: WorkspaceCaller): Fragment {
             FROM work_mentions JOIN work_comments ON id = comment_id WHERE actor_id = ${actorId}
           UNION ALL SELECT work_item_id, state FROM executions INDEXED BY executions_due
             WHERE due_at IS NOT NULL AND state GLOB 'AWAITING_*' AND record ->> 'requesterId' = ${actorId}
+          UNION ALL SELECT id, 'unassigned' FROM work_items INDEXED BY work_items_due
+            WHERE created_by = ${actorId} AND due_key <= ${dueKey} AND status NOT IN ('DONE', 'CANCELLED')
+              AND NOT EXISTS (SELECT 1 FROM work_assignees WHERE work_item_id = id)
         ) GROUP BY item_id
       ) CROSS JOIN work_items AS item INDEXED BY work_items_in_brief ON item.id = item_id
       WHERE +workspace_id = ${workspaceId} AND ${isVisibleItem(actorId)}
@@ -90,23 +98,26 @@ function isLarge({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCalle
 async function pageInbox(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { scope, q, statuses, needsResponse, sort, page, pageSize }: WorkInboxQuery,
+  { scope, q, statuses, needsResponse, sort, page, pageSize, dueBy }: WorkInboxQuery,
 ) {
   const { workspaceId, actorId } = caller;
   const createdItems = fragment`work_items WHERE workspace_id = ${workspaceId} AND created_by = ${actorId}`;
   const conditions = [
     ...(scope === "all" ? [] : [sqlName(scope)]),
-    ...(needsResponse ? [fragment`pending`] : []),
+    ...(needsResponse ? [fragment`(pending OR due)`] : []),
     ...(statuses.length > 0 ? [fragment`status IN ${among(statuses)}`] : []),
     ...(q === ""
       ? []
       : [fragment`EXISTS (SELECT 1 FROM work_items WHERE position = mine.position AND ${containsWords(q)})`]),
   ];
-  const onlyCreated = fragment`UNION ALL SELECT id, position, status, urgency, TRUE, FALSE, FALSE, FALSE, FALSE, FALSE
+  const onlyCreated = fragment`UNION ALL SELECT id, position, status, urgency, due_key, TRUE, FALSE, FALSE, FALSE, FALSE, FALSE, FALSE
     FROM ${createdItems} AND id NOT IN (SELECT id FROM concerning)`;
   const mayBeOnlyCreated = !needsResponse && (scope === "all" || scope === "created");
   const isCounted = conditions.length === 0 || (conditions.length === 1 && scope !== "all");
-  const select = fragment`WITH concerning AS MATERIALIZED (${concerningItems(caller)}),
+  const order = dueBy === undefined ? ORDERS[sort] : fragment`due_key, ${ORDERS[sort]}`;
+  // Due times are local ones, to the minute.
+  const dueKey = dueBy === undefined ? "" : `${dueBy}T24`;
+  const select = fragment`WITH concerning AS MATERIALIZED (${concerningItems(caller, dueKey)}),
       listed AS (
         SELECT * FROM (SELECT * FROM concerning ${mayBeOnlyCreated ? onlyCreated : fragment``}) AS mine
         WHERE ${joinFragments([fragment`TRUE`, ...conditions], " AND ")}
@@ -114,13 +125,13 @@ async function pageInbox(
       SELECT counts, ${isCounted ? fragment`NULL` : fragment`(SELECT count(*) FROM listed)`} AS total, shown.*
       FROM (
         SELECT json_object('all', own + count(*) FILTER (WHERE NOT created), 'created', own,
-          'pending', ifnull(sum(pending), 0), 'mentioned', ifnull(sum(mentioned), 0), 'approval', ifnull(sum(approval), 0),
+          'pending', ifnull(sum(pending OR due), 0), 'mentioned', ifnull(sum(mentioned), 0), 'approval', ifnull(sum(approval), 0),
           'clarification', ifnull(sum(clarification), 0), 'shared', ifnull(sum(shared), 0)) AS counts
         FROM (SELECT count(*) AS own FROM ${createdItems}) LEFT JOIN concerning ON TRUE
       ) LEFT JOIN (
         SELECT *, (SELECT max(position) FROM work_timeline WHERE work_item_id = listed.id) AS activity
-        FROM listed ORDER BY ${ORDERS[sort]} LIMIT ${pageSize} OFFSET ${(page - 1) * pageSize}
-      ) AS shown ON TRUE ORDER BY ${ORDERS[sort]}`;
+        FROM listed ORDER BY ${order} LIMIT ${pageSize} OFFSET ${(page - 1) * pageSize}
+      ) AS shown ON TRUE ORDER BY ${order}`;
   const rows = isLarge(plane, caller)
     ? await plane.service(databaseReader).all(select)
     : allRows(plane, select);

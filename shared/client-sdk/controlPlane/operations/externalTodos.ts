@@ -40,7 +40,8 @@ const APPROVALS = `${WORKSPACE}/auto-approvals` as const;
 export const externalTodoOperations = {
   /**
    * `excludesVendor` "true" leaves out the items of Kelt applications, which are still summarised; "false"
-   * admits those of `vendorApplicationIds`, joined by commas, or of all when it is empty.
+   * admits those of `vendorApplicationIds`, joined by commas, or of all when it is empty. `sort` "due" puts first what
+   * is due soonest, "" what came last.
    */
   listExternalTodosV1: operation(
     `GET ${TODOS}`,
@@ -53,6 +54,7 @@ export const externalTodoOperations = {
     "pageSize",
     "excludesVendor",
     "vendorApplicationIds",
+    "sort",
   ).returns<ExternalTodoPage>(),
   getExternalTodoV1: operation(
     `GET ${TODOS}/{todoId}`,

@@ -2,6 +2,7 @@ import type { ExternalTodoAuthorization } from "@corvane/client-sdk/externalTodo
 import type { WorkInboxItem } from "@corvane/client-sdk/inbox/workInbox.ts";
 import type { MessageKey } from "@corvane/localization";
 import AtSign from "lucide-react/icons/at-sign";
+import CalendarClock from "lucide-react/icons/calendar-clock";
 import CircleCheck from "lucide-react/icons/circle-check";
 import CircleQuestionMark from "lucide-react/icons/circle-question-mark";
 import Stamp from "lucide-react/icons/stamp";
@@ -34,8 +35,11 @@ const ATTENTION = {
 } as const;
 
 const REVIEW = { icon: CircleCheck, action: "todayHome.waiting.confirm" } as const;
+/** The member's own work, on the day on which it is due. */
+const DUE = { icon: CalendarClock, action: "common.open" } as const;
 
-function attentionOf({ reasons }: WorkInboxItem) {
+function attentionOf({ reasons, needsResponse }: WorkInboxItem) {
+  if (!needsResponse) return DUE;
   const reason = (["approval", "clarification", "mentioned"] as const).find((each) => reasons.includes(each));
   return reason ? ATTENTION[reason] : REVIEW;
 }

@@ -22,7 +22,7 @@ export function useUnifiedTodoSource(): UnifiedTodoSource | undefined {
   const source = useMemo(
     () => ({
       key: [tenantId, id, actorId].join(":"),
-      loadPage: ({ status, applicationId, query, ...paging }: ExternalTodoQuery) =>
+      loadPage: ({ status, applicationId, query, sort, ...paging }: ExternalTodoQuery) =>
         productSettings.listExternalTodos({
           status: status ?? "ALL",
           applicationId: applicationId ?? "",
@@ -30,6 +30,7 @@ export function useUnifiedTodoSource(): UnifiedTodoSource | undefined {
           page: paging.page ?? 1,
           pageSize: paging.pageSize ?? 10,
           forceAuthorizationCheck: paging.forceAuthorizationCheck === true,
+          ...(sort && { sort }),
         }),
       todos,
       autoApproval: productSettings,
@@ -57,7 +58,7 @@ export function useUnifiedTodoSource(): UnifiedTodoSource | undefined {
     key: [...TODOS_KEY, "systems"],
     enabled: useDocumentTabVisible(),
     invalidateOn: [source.onChanged],
-    load: () => source.loadPage({ status: "PENDING", pageSize: 10 }),
+    load: () => source.loadPage({ status: "PENDING", sort: "due", pageSize: 10 }),
   });
   const isConnected = data && data.applicationCounts.length + data.authorizations.length > 0;
   return isConnected ? { ...source, waiting: data } : undefined;
