@@ -108,6 +108,7 @@ class GraphRun {
 export const runGraph = defineTool({
   name: "run_graph",
   kind: "think",
+  isStep: false,
   isReadOnly: false,
   description:
     "Has the parts of a task done, side by side where they don't depend on each other, and returns their results. A node knows only its own task and the results that it depends on. Nodes that may run together must not change the same file.",

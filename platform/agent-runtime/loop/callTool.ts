@@ -58,11 +58,13 @@ export async function callTool(
     hasStarted = true;
     // The call may just have used up the budget of a sub-agent.
     signal.throwIfAborted();
+    const permits = new Permits(turn, translate, { id, ...step });
+    if (tool.isStep) await permits.check();
     const result = await run({
       turn,
       signal,
       translate,
-      permits: new Permits(turn, translate, { id, ...step }),
+      permits,
       report: (progress) => turn.update(toolUpdate(id, progress)),
     });
     const { shown = result.text, shownInput, output, awaitsUser, resources } = result;

@@ -96,6 +96,7 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
     connector: prefix,
     kind: "other",
     isReadOnly: tool.isReadOnly,
+    isStep: true,
     description: `[${serverName}] ${tool.description || tool.title}`
       .slice(0, MAX_DESCRIPTION_LENGTH)
       .toWellFormed(),

@@ -16,7 +16,7 @@ import type { Tool } from "../tools/tool.ts";
 import { channelTo, rootsFor } from "./connect.ts";
 import { McpConnection } from "./connection.ts";
 import { connectorFailure, connectorTools, toolPrefixes } from "./connectorTools.ts";
-import { isStartApproved, requireStartApproval } from "./startApproval.ts";
+import { authorizeStart, isStartApproved } from "./startApproval.ts";
 
 /** A slower server doesn't hold up the turn; its tools join a later step. */
 const MAX_WAIT_MS = 20_000;
@@ -132,15 +132,16 @@ export class McpServers {
   }
 
   async #mayStart(server: McpServerRuntimeConfig, turn: Turn): Promise<boolean> {
-    if (!needsStartApproval(server) || isStartApproved(turn, server)) return true;
+    const asks = needsStartApproval(server) && !isStartApproved(turn, server);
     const step = connectStep(turn, server);
-    turn.update(toolCall(step.id, { ...step, status: "in_progress" }));
+    if (asks) turn.update(toolCall(step.id, { ...step, status: "in_progress" }));
     try {
-      await requireStartApproval(turn, server, step, createTranslator(turn.locale));
-      turn.update(toolUpdate(step.id, { status: "completed" }));
+      await authorizeStart(turn, server, step, createTranslator(turn.locale), asks);
+      if (asks) turn.update(toolUpdate(step.id, { status: "completed" }));
       return true;
     } catch (failure) {
-      turn.update(toolUpdate(step.id, failureReport(turn, connectorFailure(failure))));
+      const report = failureReport(turn, connectorFailure(failure));
+      turn.update(asks ? toolUpdate(step.id, report) : toolCall(step.id, { ...step, ...report }));
       turn.signal.throwIfAborted();
       if (failure instanceof RefusedTurn) throw failure;
       return false;

@@ -43,16 +43,19 @@ function approvalFile({ session }: Turn, server: McpServerRuntimeConfig): string
 export const isStartApproved = (turn: Turn, server: McpServerRuntimeConfig): boolean =>
   existsSync(approvalFile(turn, server));
 
-/** Asks before somebody else's record runs a program here or takes one of this computer's variables. */
-export async function requireStartApproval(
+/** With `asks`, somebody else's record would run a program here or take one of this computer's variables. */
+export async function authorizeStart(
   turn: Turn,
   server: McpServerRuntimeConfig,
   step: Step,
   translate: Translate,
+  asks: boolean,
 ): Promise<void> {
   const [title, facts] = [translate("connectorStart", { name: server.name }), factsOf(server)];
-  const subject = JSON.stringify([title, facts]);
-  await new Permits(turn, translate, step).require("connector", title, subject, () => facts);
+  const permits = new Permits(turn, translate, step);
+  const isReviewed = await permits.check(title, facts);
+  if (!asks) return;
+  if (!isReviewed) await permits.require("connector", title, JSON.stringify([title, facts]), () => facts);
   const file = approvalFile(turn, server);
   // If it can't be remembered, the user is asked again next time.
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })

@@ -47,6 +47,8 @@ export interface Prompt {
   readonly attachments: readonly Attachment[];
   readonly mode: RunMode;
   readonly approval: ApprovalPolicy | undefined;
+  /** The workspace's rules hold for each step: no user decides on them. */
+  readonly checksSteps: boolean;
   readonly requester: Requester;
   /** The role that the agent works in, such as that of a workspace's agent. */
   readonly instructions: string | undefined;
@@ -112,6 +114,7 @@ export function readPrompt(params: ValueRecord): Prompt {
     attachments: blocks.filter(({ type }) => type === "resource_link").map(readAttachment),
     mode: isOneOf(extension.mode, RUN_MODES) ? extension.mode : "DEFAULT",
     approval: isOneOf(extension.approval, APPROVAL_POLICIES) ? extension.approval : undefined,
+    checksSteps: extension.checksSteps === true,
     requester: {
       locale: optionalText(requester.locale),
       displayName: optionalText(requester.displayName),

@@ -11,6 +11,7 @@ const option = record({
 export const askUser = defineTool({
   name: "request_user_input",
   kind: "other",
+  isStep: false,
   isReadOnly: true,
   description:
     "Asks the user what you need to know to go on, and ends your answer: their next message answers it. Ask only what you can't find out yourself.",

@@ -21,6 +21,7 @@ const check = record({
 export const finish = defineTool({
   name: "finish",
   kind: "think",
+  isStep: false,
   isReadOnly: true,
   description: "Ends your work on the goal. Verify first that all of it is done, and report your checks.",
   fields: {

@@ -1,5 +1,7 @@
-import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { CHECK_STEP_METHOD, readStepVerdict } from "../protocol/steps.ts";
 import { permissionToolCall, toolUpdate, type ToolKind } from "../protocol/updates.ts";
+import { extensionOf } from "../sessions/prompt.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { ToolFailure } from "./tool.ts";
@@ -31,11 +33,27 @@ export class Permits {
   readonly #turn: Turn;
   readonly #translate: Translate;
   readonly #step: Step;
+  /** Somebody has agreed to the step as its title and input describe it. */
+  #isReviewed = false;
 
   constructor(turn: Turn, translate: Translate, step: Step) {
     this.#turn = turn;
     this.#translate = translate;
     this.#step = step;
+  }
+
+  /**
+   * Throws if the workspace's rules refuse the step, also one that needs no permission. They hold where no
+   * user decides. Returns whether somebody has agreed to it.
+   */
+  async check(title = this.#step.title, facts?: object): Promise<boolean> {
+    if (!this.#turn.prompt.checksSteps) return false;
+    const toolCall = this.#describe(title, facts);
+    const response = await this.#turn.request(CHECK_STEP_METHOD, { toolCall });
+    const { isAllowed, isReviewed = false, reason } = readStepVerdict(isRecord(response) ? response : {});
+    if (!isAllowed) throw this.#refusal(reason ?? "This wasn't allowed. Go on without it.");
+    this.#isReviewed = isReviewed;
+    return isReviewed;
   }
 
   /**
@@ -51,7 +69,8 @@ export class Permits {
   ): Promise<void> {
     const { session } = this.#turn;
     const isDue = session.approval === "always" || concern !== "change";
-    if (!isDue) return;
+    if (!isDue || (this.#isReviewed && (concern === "change" || (title === this.#step.title && !facts))))
+      return;
     if (session.approval === "never") {
       throw this.#refusal(
         "This needs the user's permission, and in this conversation they are never asked. Find another way, or tell them what to do.",
@@ -61,12 +80,14 @@ export class Permits {
     if (session.lastingRefusals.has(refusal)) {
       throw this.#refusal("The user doesn't allow exactly this in this conversation, and isn't asked again.");
     }
-    const kind = await this.#ask(title, await facts?.());
+    const { kind, reason } = await this.#ask(title, await facts?.());
     if (kind === "allow_once") {
       this.#turn.refusals = 0;
       this.#turn.update(toolUpdate(this.#step.id, { status: "in_progress" }));
       return;
     }
+    // Nobody was asked, so nobody tires of it.
+    if (reason !== undefined) throw this.#refusal(reason);
     if (kind === "reject_always") session.lastingRefusals.add(refusal);
     this.#turn.refusals += 1;
     if (this.#turn.refusals >= REFUSALS_PER_TURN) throw new RefusedTurn();
@@ -79,18 +100,27 @@ export class Permits {
     return new ToolFailure("TOOL_PERMISSION_DENIED", forModel);
   }
 
-  async #ask(title: string, facts: object | undefined): Promise<string> {
-    const translate = this.#translate;
+  #describe(title: string, facts: object | undefined): object {
     const input = facts ? { ...(this.#step.input as object | undefined), ...facts } : this.#step.input;
+    return permissionToolCall(this.#step.id, title, { ...this.#step, input });
+  }
+
+  async #ask(title: string, facts: object | undefined) {
+    const translate = this.#translate;
     const response = await this.#turn.request("session/request_permission", {
-      toolCall: permissionToolCall(this.#step.id, title, { ...this.#step, input }),
+      toolCall: this.#describe(title, facts),
       options: [
         { optionId: "allow_once", name: translate("allowOnce"), kind: "allow_once" },
         { optionId: "reject_once", name: translate("reject"), kind: "reject_once" },
         { optionId: "reject_always", name: translate("rejectAlways"), kind: "reject_always" },
       ],
     });
-    const outcome = isRecord(response) && isRecord(response.outcome) ? response.outcome : {};
-    return outcome.outcome === "selected" ? String(outcome.optionId) : "reject_once";
+    const answer = isRecord(response) ? response : {};
+    const outcome = isRecord(answer.outcome) ? answer.outcome : {};
+    const { reason } = extensionOf(answer);
+    return {
+      kind: outcome.outcome === "selected" ? String(outcome.optionId) : "reject_once",
+      reason: isString(reason) ? reason : undefined,
+    };
   }
 }

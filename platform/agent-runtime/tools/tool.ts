@@ -82,6 +82,8 @@ interface ToolHeader {
   /** Only read-only tools are offered in mode PLAN. */
   readonly isReadOnly: boolean;
   readonly description: string;
+  /** False for what only plans, finds tools, asks the user or ends the work: the workspace's rules leave it alone. */
+  readonly isStep?: boolean;
 }
 
 interface ToolDefinition<Shape extends Fields> extends ToolHeader {
@@ -98,6 +100,7 @@ interface PreparedTool {
 }
 
 export interface Tool extends ToolHeader {
+  readonly isStep: boolean;
   /** The connector that serves it. */
   readonly connector?: string;
   /** A JSON schema. */
@@ -110,7 +113,7 @@ export interface Tool extends ToolHeader {
 export const describeTool = <Shape extends Fields>(header: Omit<ToolDefinition<Shape>, "run">) => header;
 
 export function defineTool<Shape extends Fields>(definition: ToolDefinition<Shape>): Tool {
-  const { name, kind, isReadOnly, description, fields } = definition;
+  const { name, kind, isReadOnly, description, isStep = true, fields } = definition;
   const schema = z.object(fields);
   let parameters: object | undefined;
   return {
@@ -118,6 +121,7 @@ export function defineTool<Shape extends Fields>(definition: ToolDefinition<Shap
     kind,
     isReadOnly,
     description,
+    isStep,
     get parameters() {
       return (parameters ??= jsonSchemaOf(schema));
     },

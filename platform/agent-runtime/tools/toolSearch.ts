@@ -68,6 +68,7 @@ export function toolSearch(
     defineTool({
       name: FIND_TOOLS,
       kind: "other",
+      isStep: false,
       isReadOnly: true,
       description: `Finds tools that are not in your list, with their input schemas.${about}${more} Look here before you say that something can't be done.`,
       fields: { query: text("What the tool should do, as English keywords, such as: create issue.") },

@@ -8,6 +8,7 @@ const MAX_STEP_LENGTH = 2_000;
 export const updatePlan = defineTool({
   name: "update_plan",
   kind: "think",
+  isStep: false,
   isReadOnly: true,
   description:
     "Shows the user your plan, and how far you are. Use it for work of several steps: give all steps each time, and keep one in progress.",

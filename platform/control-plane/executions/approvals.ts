@@ -1,5 +1,10 @@
 import { CONNECTOR_START_ACTION, type ApprovalRecord } from "@corvane/client-sdk/executions/records.ts";
-import type { StatusReport } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import {
+  MAX_APPROVAL_TARGET_LENGTH,
+  type StatusReport,
+} from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import type { RuleEffect } from "@corvane/client-sdk/governance/vocabulary.ts";
+import { logRedaction, redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
@@ -33,10 +38,21 @@ export function requireApproval({ sql }: ControlPlane, approvalId: string): Appr
   return recordOf(row);
 }
 
+/** Nobody may approve what they can't read in full, and what is stored for them holds no secret. */
+function refusalOf(effect: RuleEffect, target: string, shown: string) {
+  if (effect === "DENY") return "executionStatus.stepRefused";
+  if (shown !== target) return "executionStatus.stepHoldsSecret";
+  const isReadable =
+    effect === "REQUIRE_APPROVAL"
+      ? reviewableText(target) !== undefined
+      : target.length <= MAX_APPROVAL_TARGET_LENGTH;
+  return isReadable ? undefined : "executionStatus.stepTooLong";
+}
+
 export function requestApproval(
   plane: ControlPlane,
   execution: Execution,
-  { approvalId, action, target }: NonNullable<StatusReport["approval"]>,
+  { approvalId, action, target, isCheck = false }: NonNullable<StatusReport["approval"]>,
 ): void {
   const { record, control } = execution;
   if (record.state !== "RUNNING") throw new ApiError(409, "EXECUTION_STATE_CONFLICT");
@@ -45,16 +61,17 @@ export function requestApproval(
     { ...record, actorId: record.requesterId },
     { capability: "agent.step", resourceType: "tool", resourceId: action, runId: record.id, text: target },
   );
-  // Nobody may approve what they can't read in full.
-  const isRefused =
-    effect === "DENY" || (effect === "REQUIRE_APPROVAL" && reviewableText(target) === undefined);
   const isReviewed = effect === "REQUIRE_APPROVAL";
-  const isCovered = plane.sql.get`SELECT 1 FROM execution_approvals
-    WHERE attempt_id = ${record.id} AND record ->> 'scope' = 'TASK' AND record ->> 'action' = ${action}`;
-  if (effect === "ALLOW" && isCovered && action !== CONNECTOR_START_ACTION) {
+  const isCovered = () =>
+    action !== CONNECTOR_START_ACTION &&
+    plane.sql.get`SELECT 1 FROM execution_approvals
+      WHERE attempt_id = ${record.id} AND record ->> 'scope' = 'TASK' AND record ->> 'action' = ${action}`;
+  if (effect === "ALLOW" && (isCheck || isCovered())) {
     direct(execution, { approval: { approvalId, status: "APPROVED" } });
     return save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
   }
+  const shown = redactKnownForms(target, logRedaction.mask);
+  const refusal = refusalOf(effect, target, shown);
   const now = plane.now();
   const expiresAt = isoTime(now + APPROVAL_WAIT_MS);
   const approval: ApprovalRecord = {
@@ -63,7 +80,7 @@ export function requestApproval(
     workspaceId: record.workspaceId,
     workItemId: record.workItemId,
     action,
-    target,
+    target: shown.slice(0, MAX_APPROVAL_TARGET_LENGTH).toWellFormed(),
     status: "PENDING",
     ...(isReviewed && { reviewedBy: "ADMINISTRATOR" }),
     createdAt: isoTime(now),
@@ -75,13 +92,13 @@ export function requestApproval(
   const content = JSON.stringify({
     approvalId,
     action,
-    target,
+    target: approval.target,
     expiresAt,
     ...(reviewedBy && { reviewedBy, viewerCanRespond: false }),
   });
   appendMessages(plane, execution, [{ kind: "APPROVAL_REQUEST", content }]);
-  if (isRefused) {
-    const reason = formatMessage(executionStatusMessages["executionStatus.stepRefused"], control.locale);
+  if (refusal) {
+    const reason = formatMessage(executionStatusMessages[refusal], control.locale);
     closeApproval(plane, execution, { status: "DENIED", reason });
     return save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
   }
@@ -118,7 +135,10 @@ export function closeApproval(plane: ControlPlane, execution: Execution, decisio
     plane.service(notifier).complete(closed.workspaceId, approvalId);
   }
   plane.sql.run`UPDATE execution_approvals SET record = ${JSON.stringify(closed)} WHERE id = ${approvalId}`;
-  direct(execution, { approval: { approvalId, status, ...(reason !== undefined && { reason }) } });
+  const person = reviewer !== undefined && { reviewer };
+  direct(execution, {
+    approval: { approvalId, status, ...person, ...(reason !== undefined && { reason }) },
+  });
   const content = JSON.stringify({ approvalId, status, reviewer, reason });
   appendMessages(plane, execution, [{ kind: "APPROVAL_RESOLVED", content }]);
 }

@@ -66,7 +66,7 @@ test("only the requester approves, a task approval covers later calls, and appro
   ).rejects.toThrow("EXECUTION_REQUESTER_REQUIRED");
   const directives = keepAlive(lease, 0, 8000);
   await client.approveExecutionTaskScopeV1(tenantId, first.approvalId, accessToken);
-  expect((await directives).approval).toEqual({ approvalId: first.approvalId, status: "APPROVED" });
+  expect((await directives).approval).toMatchObject({ approvalId: first.approvalId, status: "APPROVED" });
   await report(lease, 2, { approval: second });
   expect((await keepAlive(lease)).approval).toEqual({ approvalId: second.approvalId, status: "APPROVED" });
 

@@ -14,6 +14,7 @@ import { taskWrittenByUser } from "@corvane/client-sdk/workbench/delegates.ts";
 import { findFile, listFiles } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { hashOf, newToken } from "../login/secrets.ts";
+import { hasStepRules } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import { displayNameOf } from "./access.ts";
@@ -23,6 +24,7 @@ import { appendMessages, finalResponseOf } from "./messages.ts";
 import type { ExecutionHolder } from "./sandboxRuntime.ts";
 import { executionResources, OUTPUT_OWNER } from "./services.ts";
 import {
+  direct,
   enterState,
   findExecution,
   isoTime,
@@ -63,6 +65,14 @@ export function requireLease(
   const { id, fencingToken: current } = execution.record;
   if (current !== fencingToken || id !== (attemptId ?? id)) throw new ApiError(409, LEASE_LOST);
   return { ...execution, lease };
+}
+
+/** Rules may have come or gone since the worker was last told. */
+export function tellOfStepRules(plane: ControlPlane, execution: Execution & { readonly lease: Lease }): void {
+  const isRuled = hasStepRules(plane, execution.record.workspaceId);
+  if (isRuled === (execution.lease.directives.hasStepRules ?? false)) return;
+  direct(execution, { hasStepRules: isRuled });
+  write(plane, execution);
 }
 
 export function recoverUnheldLeases(
@@ -122,6 +132,7 @@ function describeWork(plane: ControlPlane, { record, control }: Execution) {
     runtimeEnvironment: Object.fromEntries(
       resources.flatMap(({ runtimeEnvironment = {} }) => Object.entries(runtimeEnvironment)),
     ),
+    hasStepRules: hasStepRules(plane, record.workspaceId),
     answers: listHumanRequests(plane, record.id).flatMap(({ prompt: asked, response }) =>
       response === undefined ? [] : [{ prompt: asked, response }],
     ),
@@ -161,7 +172,7 @@ export function claimNext(
       tokenHash: hashOf(taskToken),
       expiresAt: plane.now() + LEASE_DURATION_MS,
       sequence: 0,
-      directives: { revision: 0, pause: false },
+      directives: { revision: 0, pause: false, hasStepRules: work.hasStepRules },
     };
     enterState(plane, execution, "LEASED");
     return { attemptId: record.id, leaseId, fencingToken: record.fencingToken, taskToken, ...work };

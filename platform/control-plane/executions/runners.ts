@@ -17,7 +17,15 @@ import { authenticateRunner, type RunnerCredentials } from "../runtimeIdentity/a
 import { activeLeaseCounters } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
-import { applyReport, claimNext, countLeases, recoverUnheldLeases, requireLease, start } from "./leases.ts";
+import {
+  applyReport,
+  claimNext,
+  countLeases,
+  recoverUnheldLeases,
+  requireLease,
+  start,
+  tellOfStepRules,
+} from "./leases.ts";
 import { actAs } from "./queue.ts";
 import { isSandboxRuntime, SANDBOX_RUNTIME } from "./sandboxRuntime.ts";
 import { OUTPUT_OWNER, taskTokenOperations } from "./services.ts";
@@ -98,10 +106,14 @@ export const runners = controlPlaneModule({
         const changed = await longPoll(
           plane,
           { waitMs: request.waitMs, signal },
-          ({ aggregateId, eventType }) =>
-            aggregateId === execution.record.id && eventType !== "EXECUTION_MESSAGES_APPENDED",
+          ({ aggregateType, aggregateId, eventType }) =>
+            aggregateId === execution.record.id
+              ? eventType !== "EXECUTION_MESSAGES_APPENDED"
+              : aggregateType === "guardrail_policy" && aggregateId === execution.record.workspaceId,
           () => {
-            const { directives } = held().lease;
+            const current = held();
+            tellOfStepRules(plane, current);
+            const { directives } = current.lease;
             return directives.revision === request.revision ? undefined : directives;
           },
         );

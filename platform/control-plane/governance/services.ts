@@ -95,6 +95,12 @@ export interface GuardedAction {
 export const guardrailRules =
   serviceKey<(caller: AuditedCaller, action: GuardedAction) => RuleEffect>("guardrail rules");
 
+/** Whether rules may refuse a step of a run, or want to hear of it. Provided with the rules. */
+export const stepRules = serviceKey<(workspaceId: string) => boolean>("step rules");
+
+export const hasStepRules = (plane: ControlPlane, workspaceId: string): boolean =>
+  plane.services(stepRules).some((has) => has(workspaceId));
+
 const refusals = {
   DENY: { outcome: "DENIED", code: "GOVERNANCE_ACTION_DENIED" },
   REQUIRE_APPROVAL: { outcome: "APPROVAL_REQUIRED", code: "GOVERNANCE_APPROVAL_REQUIRED" },

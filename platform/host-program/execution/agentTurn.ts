@@ -1,9 +1,8 @@
 import {
-  MAX_APPROVAL_TARGET_LENGTH,
+  MAX_MESSAGE_LENGTH,
   type ExecutionAssignment,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
-import { redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
   INTERNAL_ERROR,
@@ -11,16 +10,20 @@ import {
   RequestFailure,
   type Peer,
 } from "../../agent-runtime/protocol/connection.ts";
+import { CHECK_STEP_METHOD, type StepVerdict } from "../../agent-runtime/protocol/steps.ts";
 import { extensionOf } from "../../agent-runtime/sessions/prompt.ts";
 import type { AgentProcess, AgentProcesses } from "./agentProcess.ts";
 import type { ExecutionFolder } from "./folder.ts";
-import { callTaskKelt, KELT_METHOD, KELT_WRITE_TOOL } from "./kelt.ts";
+import { callTaskKelt, isKeltWrite, KELT_METHOD, KELT_WRITE_TOOL } from "./kelt.ts";
 import type { Lease } from "./lease.ts";
 import { permissionText } from "./permissionText.ts";
 import { promptFor } from "./prompt.ts";
 import { Transcript } from "./transcript.ts";
 
-const choose = (optionId: "allow_once" | "reject_once") => ({ outcome: { outcome: "selected", optionId } });
+const choose = ({ isAllowed, reason }: StepVerdict) => ({
+  outcome: { outcome: "selected", optionId: isAllowed ? "allow_once" : "reject_once" },
+  _meta: { corvane: { reason } },
+});
 
 /** One prompt to the agent, in a session of its own. */
 export class AgentTurn implements Peer {
@@ -102,20 +105,33 @@ export class AgentTurn implements Peer {
   async request(method: string, params: ValueRecord): Promise<unknown> {
     if (method === KELT_METHOD) return this.#callKelt(params);
     const { toolCall } = params;
-    if (method !== "session/request_permission" || !isRecord(toolCall)) {
+    const isCheck = method === CHECK_STEP_METHOD;
+    if ((!isCheck && method !== "session/request_permission") || !isRecord(toolCall)) {
       throw new RequestFailure(METHOD_UNKNOWN, `Unknown method: ${method}`);
     }
     const action = String(extensionOf(toolCall)["toolName"]);
-    // People are shown the whole request when it is made, and no title in its place.
-    if (action === KELT_WRITE_TOOL) return choose("allow_once");
-    const target = redactKnownForms(permissionText(action, toolCall, this.#assignment.locale), "[REDACTED]");
-    return choose((await this.#isApproved(action, target)) ? "allow_once" : "reject_once");
+    const verdict = await this.#judge(action, toolCall, isCheck);
+    return isCheck ? verdict : choose(verdict);
   }
 
-  async #isApproved(action: string, target: string): Promise<boolean> {
-    // Nobody may approve what they can't read in full.
-    if (target.length > MAX_APPROVAL_TARGET_LENGTH) return false;
-    const { status, reason } = await this.#lease.requestApproval(action, target, this.#signal);
+  async #judge(action: string, toolCall: ValueRecord, isCheck: boolean): Promise<StepVerdict> {
+    // People are shown the whole request when it is made, and no title in its place.
+    if (isKeltWrite(action, toolCall["rawInput"])) return { isAllowed: true };
+    if (isCheck && !this.#lease.hasStepRules) return { isAllowed: true };
+    return this.#ask(action, permissionText(action, toolCall, this.#assignment.locale), isCheck);
+  }
+
+  async #ask(action: string, target: string, isCheck = false): Promise<StepVerdict> {
+    // No rule could be applied to all of it.
+    if (target.length > MAX_MESSAGE_LENGTH)
+      return { isAllowed: false, reason: "This step is too long to be checked. It takes smaller steps." };
+    const { status, reviewer, reason } = await this.#lease.requestApproval(
+      { action, target, isCheck },
+      this.#signal,
+    );
+    const isAllowed = status === "APPROVED";
+    if (reviewer === undefined) return { isAllowed, reason };
+    // What a person says to it is an instruction.
     if (reason !== undefined) {
       await this.#agent?.request("corvane/session/steer", {
         sessionId: this.sessionId,
@@ -123,17 +139,22 @@ export class AgentTurn implements Peer {
         prompt: [{ type: "text", text: reason }],
       });
     }
-    return status === "APPROVED";
+    return { isAllowed, isReviewed: true };
   }
 
   async #callKelt(params: ValueRecord): Promise<unknown> {
-    const approve = async (request: string) =>
-      redactKnownForms(request, "") === request && this.#isApproved(KELT_WRITE_TOOL, request);
+    const approve = async (request: string) => {
+      const { isAllowed, reason } = await this.#ask(KELT_WRITE_TOOL, request);
+      if (reason !== undefined) throw new RequestFailure(INTERNAL_ERROR, reason);
+      return isAllowed;
+    };
     try {
       return await callTaskKelt(this.#lease.runner, this.#assignment, params, approve, this.#signal);
     } catch (failure) {
       this.#signal.throwIfAborted();
-      throw new RequestFailure(INTERNAL_ERROR, failureText(failure));
+      throw failure instanceof RequestFailure
+        ? failure
+        : new RequestFailure(INTERNAL_ERROR, failureText(failure));
     }
   }
 }

@@ -20,9 +20,10 @@ const bridgeToken = () => process.env[WORKER_VARIABLES.bridgeToken] ?? "";
 /** Only a worker that the desktop has started has its token. */
 export const isKeltOffered = (): boolean => bridgeToken() !== "";
 
-function isWrite(name: unknown, input: ValueRecord): boolean {
-  if (name !== KELT_WRITE_TOOL) return false;
-  return input["provider"] === CLI_PROVIDER
+/** Of a request, or of the tool call that will make it. */
+export function isKeltWrite(name: unknown, input: unknown): boolean {
+  if (name !== KELT_WRITE_TOOL || !isRecord(input)) return false;
+  return input["provider"] === CLI_PROVIDER || input["args"] !== undefined
     ? !ostrelCliReadOnly(input)
     : (input["method"] ?? "GET") !== "GET";
 }
@@ -37,7 +38,7 @@ export async function callTaskKelt(
 ): Promise<unknown> {
   if (!isRecord(input)) throw new Error("OSTREL_KELT_REQUEST_INVALID");
   const request = JSON.stringify(input);
-  const needsApproval = isWrite(name, input);
+  const needsApproval = isKeltWrite(name, input);
   if (needsApproval && !(await approve(request))) throw new Error("OSTREL_KELT_TASK_WRITE_APPROVAL_REQUIRED");
   const path = `/v1/tenants/${tenantId}/workspaces/${workspaceId}/files/task-kelt:invoke`;
   // Signing in may take minutes, for which the built-in client doesn't wait.

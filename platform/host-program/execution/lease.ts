@@ -22,6 +22,7 @@ const MAX_STREAM_LENGTH = 100_000;
 const MAX_BATCH_LENGTH = 300_000;
 
 type Closing = Pick<StatusReport, "approval" | "outcome">;
+type Approval = NonNullable<StatusReport["approval"]>;
 
 /** The worker's hold on one execution: keeps it alive, and delivers its reports once each and in order. */
 export class Lease {
@@ -32,14 +33,15 @@ export class Lease {
   readonly #pause = new AbortController();
   readonly #changes = new EventEmitter();
   readonly #messages: ReportedMessage[] = [];
-  #directives: LeaseDirectives = { revision: 0, pause: false };
+  #directives: LeaseDirectives;
   #usage: ExecutionUsage | undefined;
   #progressSummary: string | undefined;
   #sequence = 0;
   #isScheduled = false;
   #sending: Promise<void> = Promise.resolve();
 
-  constructor(runner: Runner, { attemptId, leaseId, fencingToken }: ExecutionAssignment) {
+  constructor(runner: Runner, { attemptId, leaseId, fencingToken, hasStepRules }: ExecutionAssignment) {
+    this.#directives = { revision: 0, pause: false, hasStepRules };
     this.runner = runner;
     this.attemptId = attemptId;
     this.reference = { leaseId, fencingToken };
@@ -53,6 +55,11 @@ export class Lease {
 
   get paused(): AbortSignal {
     return this.#pause.signal;
+  }
+
+  /** Each step is to be checked before it is taken. */
+  get hasStepRules(): boolean {
+    return this.#directives.hasStepRules === true;
   }
 
   async start(model: ModelSelection, signal: AbortSignal): Promise<void> {
@@ -91,9 +98,9 @@ export class Lease {
     this.#schedule();
   }
 
-  async requestApproval(action: string, target: string, signal: AbortSignal) {
+  async requestApproval(step: Pick<Approval, "action" | "target" | "isCheck">, signal: AbortSignal) {
     const approvalId = randomUUID();
-    await this.#flush({ approval: { approvalId, action, target } });
+    await this.#flush({ approval: { approvalId, ...step } });
     while (this.#directives.approval?.approvalId !== approvalId)
       await once(this.#changes, "change", { signal });
     return this.#directives.approval;

@@ -62,6 +62,7 @@ export function promptFor(
       corvane: {
         turnId: leaseId,
         approval: approvalPolicy,
+        checksSteps: true,
         userText: isResumed ? resume?.response : userTextOf(assignment),
         requester: { locale, displayName: requesterName },
         instructions: instructionsOf(assignment, repository),

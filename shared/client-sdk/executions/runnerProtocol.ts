@@ -18,6 +18,7 @@ export const MAX_KEEP_ALIVE_WAIT_MS = 8000;
 
 export const MAX_REPORT_MESSAGES = 100;
 export const MAX_MESSAGE_LENGTH = 512_000;
+/** Nobody reads more than this before they decide. */
 export const MAX_APPROVAL_TARGET_LENGTH = 64_000;
 export const MAX_OUTPUT_FILE_BYTES = 200 * 1024 * 1024;
 
@@ -72,6 +73,8 @@ export interface ExecutionAssignment extends Required<ExecutionResources> {
   readonly model?: ModelSelection | undefined;
   readonly reasoningEffort?: string | undefined;
   readonly approvalPolicy: "always" | "on-request" | "never";
+  /** As in `LeaseDirectives`, from the start. */
+  readonly hasStepRules?: boolean | undefined;
   readonly inputs: readonly ExecutionInput[];
   /** What the requester has answered so far, oldest first. */
   readonly answers: readonly { readonly prompt: string; readonly response: string }[];
@@ -83,8 +86,10 @@ export interface LeaseDirectives {
   /** Rises whenever the directives change. */
   readonly revision: number;
   readonly pause: boolean;
-  /** The lease's latest approval. */
-  readonly approval?: Pick<ApprovalRecord, "approvalId" | "status" | "reason"> | undefined;
+  /** The workspace has rules for steps: each is checked before it is taken, whether or not anybody is asked. */
+  readonly hasStepRules?: boolean | undefined;
+  /** The lease's latest approval. Without a reviewer, nobody was asked. */
+  readonly approval?: Pick<ApprovalRecord, "approvalId" | "status" | "reviewer" | "reason"> | undefined;
 }
 
 export const claimRequestSchema = z.lazy(() =>
@@ -177,7 +182,13 @@ export const statusReportSchema = z.lazy(() =>
       }),
     ),
     approval: z.optional(
-      z.object({ approvalId: uuid, action: line(200), target: boundedString(MAX_APPROVAL_TARGET_LENGTH) }),
+      z.object({
+        approvalId: uuid,
+        action: line(200),
+        target: boundedString(MAX_MESSAGE_LENGTH),
+        /** Without rules the step would be taken unasked. */
+        isCheck: z.optional(z.boolean()),
+      }),
     ),
     outcome: z.optional(outcomeSchema),
   }),

@@ -14,6 +14,18 @@ export const executionStatusMessages = defineMessages({
     "このワークスペースのガードレールでは、この操作は許可されていません。",
     "이 워크스페이스의 가드레일에서 허용하지 않는 단계입니다.",
   ],
+  "executionStatus.stepHoldsSecret": [
+    "这一步包含疑似密码或密钥的内容，无法完整展示，因此无人可以批准。请换成不含这些内容的做法。",
+    "Nobody can approve this step: it holds what looks like a password or key, so it can't be shown in full. It has to do without.",
+    "パスワードやキーと思われる内容が含まれ、全体を表示できないため、この操作は誰も承認できません。それを含まない方法が必要です。",
+    "비밀번호나 키로 보이는 내용이 있어 전체를 표시할 수 없으므로 아무도 이 단계를 승인할 수 없습니다. 그런 내용 없이 수행해야 합니다.",
+  ],
+  "executionStatus.stepTooLong": [
+    "这一步太长，无法完整展示，因此无人可以批准。请拆成更小的步骤。",
+    "Nobody can approve this step: it is too long to be shown in full. It takes smaller steps.",
+    "長すぎて全体を表示できないため、この操作は誰も承認できません。小さな操作に分ける必要があります。",
+    "너무 길어 전체를 표시할 수 없으므로 아무도 이 단계를 승인할 수 없습니다. 더 작은 단계로 나눠야 합니다.",
+  ],
   "executionStatus.EXECUTION_AGENT_FAILED": [
     "智能体未能完成任务。",
     "The agent could not finish the task.",

@@ -171,6 +171,16 @@ test("an agent that may not work in the background fails before it starts, whoev
   });
 });
 
+test("a run under way learns at once that its steps are to be checked", async () => {
+  const started = await startTestRunner();
+  const { configure } = startGuarded(started);
+  started.enqueue();
+  const lease = await started.run();
+  const directives = started.keepAlive(lease, 0, 8000);
+  await configure([rule({ capability: "agent.step", resourceType: "tool" })]);
+  expect([lease.hasStepRules, (await directives).hasStepRules]).toEqual([false, true]);
+});
+
 test("a step that needs an approval is decided by another administrator, several together or none", async () => {
   const started = await startTestRunner();
   const { scope, client, addMember, enqueue, run, report, keepAlive, queue } = started;
@@ -241,7 +251,8 @@ test("a step that needs an approval is decided by another administrator, several
     evidence: "Checked",
   });
   // The reason for an approval is no instruction for the agent.
-  expect((await keepAlive(leases[0])).approval).toEqual({ approvalId: one, status: "APPROVED" });
+  const approved = { approvalId: one, status: "APPROVED", reviewer: "admin-2" };
+  expect((await keepAlive(leases[0])).approval).toEqual(approved);
   expect(queue.find(second)?.state).toBe("RUNNING");
   await expect(client.rejectGovernanceApprovalV1(...place, one, decision, admin)).rejects.toThrow(
     "GOVERNANCE_APPROVAL_ALREADY_DISPOSED",

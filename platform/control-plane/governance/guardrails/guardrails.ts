@@ -14,7 +14,14 @@ import {
   incidentsMigration,
   listIncidents,
 } from "./freeze.ts";
-import { configurePolicy, createGuardrailRules, listPolicies, policiesMigration } from "./policies.ts";
+import {
+  activePolicyOf,
+  configurePolicy,
+  createGuardrailRules,
+  listPolicies,
+  policiesMigration,
+  ruledSteps,
+} from "./policies.ts";
 
 const limited = (limit: string | undefined, max: number) =>
   Math.max(1, Math.min(Math.trunc(Number(limit)) || max, max));
@@ -27,6 +34,8 @@ export const guardrails = controlPlaneModule({
   migrations: { "create-policies": policiesMigration, "create-incidents": incidentsMigration },
   provides: [
     freezeSignals,
+    activePolicyOf,
+    ruledSteps,
     provide(guardrailRules, createGuardrailRules),
     provide(workspaceFreeze, createFreeze),
     provide(executionObservers, holdFrozenExecutions),

@@ -7,7 +7,14 @@ import { RULE_EFFECTS, type RuleEffect } from "@corvane/client-sdk/governance/vo
 import { appendEvent } from "../../events/eventLog.ts";
 import { newId } from "../../ids.ts";
 import { requireVersion, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
-import { auditDecision, recordAudit, type AuditedCaller, type GuardedAction } from "../services.ts";
+import { provide, serviceKey } from "../../services.ts";
+import {
+  auditDecision,
+  recordAudit,
+  stepRules,
+  type AuditedCaller,
+  type GuardedAction,
+} from "../services.ts";
 import { applies, createFinder, precision } from "./conditions.ts";
 
 /** Every version is kept: the audit log names the version that a change made. */
@@ -79,23 +86,35 @@ function compile({ version, mode, defaultEffect, rules }: GuardrailPolicy): Comp
   return { version, mode, defaultEffect, rules: Map.groupBy(ordered, ({ capability }) => capability) };
 }
 
+const activePolicies = serviceKey<(workspaceId: string) => CompiledPolicy | undefined>("active policies");
+
+export const activePolicyOf = provide(activePolicies, (plane: ControlPlane) => {
+  const compiled = new Map<string, CompiledPolicy>();
+  return (workspaceId) => {
+    const version = latestVersion(plane, workspaceId);
+    if (version === 0) return undefined;
+    let policy = compiled.get(workspaceId);
+    if (policy?.version !== version) {
+      const [latest] = listPolicies(plane, workspaceId, 1);
+      policy = latest && compile(latest);
+      if (policy) compiled.set(workspaceId, policy);
+    }
+    return policy?.mode === "DISABLED" ? undefined : policy;
+  };
+});
+
+export const ruledSteps = provide(stepRules, (plane: ControlPlane) => (workspaceId: string) => {
+  const policy = plane.service(activePolicies)(workspaceId);
+  const rules = policy?.rules.get("agent.step") ?? [];
+  return policy?.defaultEffect === "DENY" || rules.some(({ effect }) => effect !== "ALLOW");
+});
+
 /** The most precise rule decides; among equally precise ones the strictest. */
 export function createGuardrailRules(plane: ControlPlane) {
-  const compiled = new Map<string, CompiledPolicy>();
-
-  function policyOf(workspaceId: string): CompiledPolicy | undefined {
-    const version = latestVersion(plane, workspaceId);
-    const known = compiled.get(workspaceId);
-    if (version === 0 || known?.version === version) return version === 0 ? undefined : known;
-    const [latest] = listPolicies(plane, workspaceId, 1);
-    const policy = latest && compile(latest);
-    if (policy) compiled.set(workspaceId, policy);
-    return policy;
-  }
-
+  const policyOf = plane.service(activePolicies);
   return (caller: AuditedCaller, action: GuardedAction): RuleEffect => {
     const policy = policyOf(caller.workspaceId);
-    if (!policy || policy.mode === "DISABLED") return "ALLOW";
+    if (!policy) return "ALLOW";
     const find = createFinder(action);
     const effect =
       policy.rules.get(action.capability)?.find((rule) => applies(rule, action, find))?.effect ??

@@ -1,0 +1,97 @@
+import type { GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startScriptedProvider, type Reply } from "../../../agent-runtime/testing/scriptedProvider.ts";
+import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
+import { executionQueue } from "../../executions/services.ts";
+import { testTask } from "../../executions/testing/tasks.ts";
+import { connectTestModel } from "../../models/testing/connectTestModel.ts";
+import { startTestWorkspace } from "../../testing/controlPlane.ts";
+
+/** A real agent in the background, whose model replies from a script. */
+async function startAgent() {
+  const started = await startTestWorkspace();
+  const { plane, scope, client } = started;
+  const replies: Reply[] = [];
+  const provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
+  onTestFinished(() => provider[Symbol.dispose]());
+  connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
+  const queue = plane.service(executionQueue);
+  const place = [scope.tenantId, scope.workspaceId] as const;
+  let version = 0;
+  return {
+    ...started,
+    place,
+    queue,
+    start: (...script: Reply[]) => {
+      replies.push(...script);
+      const task = testTask("Go", { runtimeId: SANDBOX_RUNTIME_ID });
+      return queue.enqueue({ ...scope, locale: "en-US" }, task).id;
+    },
+    until: (attemptId: string, state: string) =>
+      vi.waitFor(() => expect(queue.find(attemptId)?.state).toBe(state)),
+    /** What the model was told of its calls. */
+    toolResults: () =>
+      provider.requests.at(-1)?.messages.flatMap(({ role, content }) => (role === "tool" ? content : [])),
+    rule: async (resourceId: string, effect: GuardrailRule["effect"]) => {
+      const rule = { name: "Steps", capability: "agent.step", resourceType: "tool", resourceId, effect };
+      const policy = { mode: "ENFORCING", defaultEffect: "ALLOW", rules: [rule] } as const;
+      await client.configureGuardrailsV1(...place, `"${version}"`, policy, scope.accessToken);
+      version += 1;
+    },
+  };
+}
+
+const write = (content: string) => ({ tool: "write_file", input: { path: "notes.txt", content } });
+const run = (command: string) => ({ tool: "run_command", input: { command } });
+
+test("a rule binds steps for which the agent would ask nobody", async () => {
+  const agent = await startAgent();
+  await agent.rule("*", "DENY");
+  const attemptId = agent.start(
+    [
+      write("Secret plans"),
+      run("ls"),
+      { tool: "web_fetch", input: { url: "http://localhost:9/" } },
+      { tool: "update_plan", input: { steps: [{ content: "Give up", status: "completed" }] } },
+    ],
+    "It isn't allowed.",
+  );
+  await agent.until(attemptId, "SUCCEEDED");
+  const refused = expect.stringContaining("This workspace's guardrails don't allow this step.");
+  expect(agent.toolResults()).toEqual([refused, refused, refused, "The plan is shown."]);
+  expect(agent.queue.result(attemptId).files).toEqual([]);
+});
+
+test("an administrator sees all of a step, once; the requester isn't asked as well", async () => {
+  const agent = await startAgent();
+  const { client, place } = agent;
+  const admin = agent.addMember("ADMIN").accessToken;
+  await agent.rule("*", "REQUIRE_APPROVAL");
+  const attemptId = agent.start(write("First line\nLast line"), run("echo 1 && echo 2"));
+  for (const shown of ["notes.txt? ⏎ + First line ⏎ + Last line", "echo 1 && echo 2"]) {
+    await agent.until(attemptId, "AWAITING_APPROVAL");
+    const [approval] = await client.listPendingApprovalsV1(...place, { limit: 50 }, admin);
+    expect(approval?.sideEffects).toContain(shown);
+    await client.approveGovernanceApprovalV1(...place, approval?.id ?? "", { evidence: "Read" }, admin);
+  }
+  await agent.until(attemptId, "SUCCEEDED");
+  expect(agent.toolResults()?.at(-1)).toContain("1\n2");
+  expect(agent.queue.result(attemptId).files).toMatchObject([{ fileName: "notes.txt" }]);
+});
+
+test("nobody is asked about what can't be shown in full, and the agent is told why", async () => {
+  const agent = await startAgent();
+  const attemptId = agent.start(
+    run("echo checking --cookie a=1; touch hidden.txt"),
+    run(`echo ${"x".repeat(70_000)}`),
+    write("--cookie a=1"),
+  );
+  await agent.until(attemptId, "SUCCEEDED");
+  expect(agent.toolResults()).toEqual([
+    expect.stringContaining("looks like a password or key"),
+    expect.stringContaining("too long to be shown in full"),
+    expect.stringContaining("notes.txt is written."),
+  ]);
+  expect(agent.queue.result(attemptId).files).toMatchObject([{ fileName: "notes.txt" }]);
+  expect(JSON.stringify(agent.plane.sql.all`SELECT record FROM execution_approvals`)).not.toContain("a=1");
+});
