@@ -89,7 +89,7 @@ test("an edit is made once, and conflicts only with a change of the same fact", 
   expect((await member.read()).facts.find(({ id }) => id === "a1")).toMatchObject({ forgotten: true });
 });
 
-test("without a model, the companion learns what it is asked to, once and only while it may", async () => {
+test("without a model, the companion learns and forgets what it is asked to, also while learning is paused", async () => {
   const { member } = await setUp();
   const learn = (sourceSequence: number, text: string) =>
     member.ask({ operation: "learn", sourceSessionId: "s", turns: [{ sourceSequence, text }] });
@@ -108,9 +108,9 @@ test("without a model, the companion learns what it is asked to, once and only w
   await learn(3, "忘掉周报");
   await member.ask({ operation: "set-learning", enabled: false, version: 0 });
   await learn(4, "Remember that I like trains");
-  expect(await member.ask({ operation: "state", locale: "zh-CN" })).toMatchObject({
-    learningEnabled: false,
-    version: 1,
-    dreamingProfile: null,
-  });
+  await learn(5, "Forget it");
+  const state = () => member.ask({ operation: "state", locale: "zh-CN" });
+  expect(await state()).toMatchObject({ learningEnabled: false, version: 1, profile: "I like trains" });
+  await learn(6, "Forget about the trains");
+  expect(await state()).toMatchObject({ dreamingProfile: null });
 });

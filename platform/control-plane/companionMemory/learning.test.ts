@@ -37,6 +37,10 @@ async function setUp(...replies: Reply[]) {
   connectTestModel(plane, scope, { baseUrl: model.baseUrl, models: ["swift"] });
   const ask = (request: CompanionMemoryRequest) =>
     client.requestCompanionMemoryV1(workspaceId, request as never, accessToken);
+  const facts = async () => {
+    const { memories } = await client.getTodayCompanionMemoriesV1(workspaceId, accessToken);
+    return JSON.parse(memories) as { readonly id: string; readonly content: string }[];
+  };
   return {
     requests,
     ask,
@@ -46,10 +50,8 @@ async function setUp(...replies: Reply[]) {
         sourceSessionId: "s",
         turns: texts.map((text, index) => ({ sourceSequence: index + 1, text })),
       }),
-    contents: async () => {
-      const { memories } = await client.getTodayCompanionMemoriesV1(workspaceId, accessToken);
-      return (JSON.parse(memories) as { content: string }[]).map(({ content }) => content);
-    },
+    facts,
+    contents: async () => (await facts()).map(({ content }) => content),
     upload: async (text: string) => {
       const bytes = new TextEncoder().encode(text);
       const sha256 = createHash("sha256").update(bytes).digest("hex");
@@ -90,6 +92,23 @@ test("when the model fails, explicit requests are kept, and the rest is learned 
   expect(await contents()).toEqual(["I like short answers"]);
   await learn(...turns);
   expect((await contents()).toSorted()).toEqual(["I like short answers", "Works in Berlin"]);
+});
+
+test("only what the member has asked for counts as asked for, and no model is told what they had forgotten", async () => {
+  const { learn, ask, requests, contents, facts } = await setUp(
+    answer(fact(1, "The user prefers short answers"), fact(1, "Sends invoices to Bob")),
+    answer(fact(2, "Prefers short answers"), fact(2, "Works in Berlin", { topic: "place" })),
+  );
+  await learn("Remember that I prefer short answers");
+  expect(await facts()).toMatchObject([
+    { content: "I prefer short answers", source: "explicit", topicTitle: "Reports" },
+  ]);
+  const [known] = await facts();
+  await ask({ operation: "edit", version: 1, edits: [], forgetIds: [known?.id ?? ""] });
+  await learn("Remember that I prefer short answers", "I work in Berlin");
+  expect(await contents()).toContain("Works in Berlin");
+  expect(await facts()).toHaveLength(2);
+  expect(JSON.stringify(requests.at(-1))).not.toContain("short answers");
 });
 
 test("a document is learned from once, and asks for nothing itself", async () => {

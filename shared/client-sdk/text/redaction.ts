@@ -482,3 +482,6 @@ const CREDENTIAL_LIKE =
 /** Whether the text holds a bearer token or a keyed secret that has not been masked. */
 export const containsCredentialLikeText = (text: string): boolean =>
   text.matchAll(CREDENTIAL_LIKE).some(([match]) => !match.includes(transcriptRedaction.mask));
+
+/** Whether any part of the text would be masked. Stricter than the above, for what is kept for good. */
+export const containsSecret = (text: string): boolean => redactSecrets(text, transcriptRedaction) !== text;

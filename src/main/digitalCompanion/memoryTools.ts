@@ -192,9 +192,12 @@ export function memoryTools(frame: CompanionFrame) {
         if (!target) return current;
         deleted = target;
         const at = now.toISOString();
+        const source = { sessionId, sequence: sourceSequence };
         return {
           ...current,
-          memories: current.memories.map((memory) => (memory === target ? forgetMemory(memory, at) : memory)),
+          memories: current.memories.map((memory) =>
+            memory === target ? forgetMemory(memory, at, source) : memory,
+          ),
           learnedTurns: markWorkbenchMemoryTurn(current.learnedTurns, sessionId, sourceSequence),
           updatedAt: at,
         };

@@ -1,10 +1,11 @@
-import { containsCredentialLikeText } from "../../text/redaction.ts";
+import { containsSecret } from "../../text/redaction.ts";
 import { toPlainText } from "../../validation/values.ts";
 import {
   companionMemoryReasonCodes,
   type CompanionMemoryKind,
   type CompanionMemoryReasonCode,
 } from "./vocabulary.ts";
+import { memoryRequestIn } from "./requestsInWords.ts";
 
 /** What of the user's words may be remembered, and what they ask for themselves. */
 
@@ -25,7 +26,7 @@ export type BlockedMemoryReason = "credential" | "instruction";
 
 /** Why a text must not be remembered, whoever asks for it. */
 export function blockedMemoryReason(text: string): BlockedMemoryReason | undefined {
-  if (containsCredentialLikeText(text) || SPOKEN_SECRET.test(text)) return "credential";
+  if (containsSecret(text) || SPOKEN_SECRET.test(text)) return "credential";
   return INSTRUCTION.test(text) ? "instruction" : undefined;
 }
 
@@ -39,14 +40,33 @@ export const isReasonCode = (value: unknown): value is CompanionMemoryReasonCode
 export const normalizeMemoryText = (text: string): string =>
   toPlainText(text, " ").replace(/\s+/g, " ").trim();
 
-/** A turn's text without code and quotes, which are rarely about the member. */
-export const companionMemoryLearningText = (text: string): string =>
-  toPlainText(text)
-    .replace(/```[\s\S]*?(?:```|$)/g, " ")
-    .replace(/^>.*$/gm, " ")
+/** Stands for what was left out, so that the rest isn't taken for the whole message. */
+const LEFT_OUT = " … ";
+
+/** A turn's text without code and quotations, which are rarely about the member; empty if nothing else is said. */
+export function companionMemoryLearningText(text: string): string {
+  const said = toPlainText(text)
+    .replace(/```[\s\S]*?(?:```|$)/g, LEFT_OUT)
+    .replace(/^>.*$/gm, LEFT_OUT)
     .trim()
     .slice(0, MAX_LEARNING_LENGTH)
     .toWellFormed();
+  return /[^\s…]/.test(said) ? said : "";
+}
+
+/** "Summarise this mail: …": what comes next is somebody else's. */
+const TEXT_TASK =
+  /\b(?:summari[sz]e|translate|proofread|rewrite|rephrase|shorten|reply to|answer|review|explain|analy[sz]e|extract)\b|总结|概括|提炼|翻译|润色|改写|缩写|回复|校对|解释|分析|要約|翻訳|添削|校正|返信|書き直|説明して|요약|번역|교정|다듬어|답장|설명해/i;
+const QUOTED = /[“「『«][^”」』»]{20,}[”」』»]|"[^"\n]{20,}"/g;
+
+/** Without texts that the member has pasted: whoever wrote them says nothing of the member. */
+function ownWords(text: string): string {
+  const own = text.replace(QUOTED, LEFT_OUT);
+  const lines = own.split("\n").filter((line) => line.trim() !== "");
+  const tasks = lines.filter((line) => TEXT_TASK.test(line.split(/[:：]/, 1)[0] ?? ""));
+  if (tasks.length === 0) return own;
+  return tasks.map((line) => line.replace(/[:：].*$/, ":" + LEFT_OUT).trim()).join("\n");
+}
 
 export type MemoryAdmission =
   | { readonly decision: "discard" }
@@ -59,47 +79,27 @@ export type MemoryAdmission =
     }
   | { readonly decision: "evaluate"; readonly text: string };
 
-const REMEMBER =
-  /(?:^|[。！？!?\n；;，,]\s*)(?:请你?|麻烦你?|帮我|please\s+|可以)?\s*(?:记住|记得|记下来?|别忘了?|不要忘记?|remember(?:\s+that)?|keep in mind(?:\s+that)?|don['’]t forget(?:\s+that)?)\s*[:：,，]?\s*(?<fact>[^\n]+)/i;
-/** Japanese and Korean say it after the fact. */
-const REMEMBER_AFTER =
-  /^(?<fact>[^\n]+?)(?:を|ことを|と|って)?\s*(?:覚えて(?:おいて)?(?:ください|ね)?|기억해\s*(?:줘|주세요|두세요)?)[。.!！]?$/im;
-const FORGET =
-  /(?:^|[。！？!?\n；;]\s*)(?:请你?|please\s+)?\s*(?:忘记|忘掉|forget(?:\s+(?:that|about))?)\s*[:：]?\s*(?<fact>[^\n。！？!?]+)/i;
-const FORGET_AFTER =
-  /^(?<fact>[^\n]+?)(?:は|を|のことは|은|는|을|를)?\s*(?:忘れて(?:ください)?|잊어\s*(?:줘|주세요)?)[。.!！]?$/im;
-const EVERYTHING =
-  /^(?:所有|全部|一切|关于我的一切|everything|all(?:\s+of it)?|it all|全部|すべて|모두|전부)(?:\s+about me)?(?:的?(?:事|事情|内容|记忆))?$/i;
-const NEGATED = /(?:不要|别|不用|don['’]t|do not|never)\s*(?:忘记|忘掉|forget|记住|remember)/i;
-
 const kindOf = (text: string): CompanionMemoryKind => {
   if (/喜欢|偏好|习惯|prefer|like|love|favou?rite|always|never|usually|好き|好み|좋아|선호/i.test(text))
     return "preference";
   return /目标|计划在|goal|aim to|want to|目標|목표/i.test(text) ? "goal" : "context";
 };
 
-/** Decides by rules alone, so that an explicit request works without a model. */
+/** Decides by rules alone, so that a plain request works without a model. */
 export function admitDesktopDigitalCompanionMemory(text: string): MemoryAdmission {
   const words = text.trim();
-  if (words.length < MIN_CONTENT_LENGTH) return { decision: "discard" };
-  const fact = (REMEMBER.exec(words) ?? REMEMBER_AFTER.exec(words))?.groups?.["fact"];
-  if (fact !== undefined) {
-    const content = normalizeMemoryText(fact).slice(0, MAX_CONTENT_LENGTH).toWellFormed();
-    if (!companionMemoryContentAllowed(content)) return { decision: "discard" };
-    if (content.length >= MIN_CONTENT_LENGTH)
-      return {
-        decision: "explicit",
-        kind: kindOf(content),
-        summary: content.slice(0, MAX_SUMMARY_LENGTH).toWellFormed(),
-        content,
-      };
-  }
-  const forgotten = NEGATED.test(words)
-    ? undefined
-    : (FORGET.exec(words) ?? FORGET_AFTER.exec(words))?.groups?.["fact"]?.trim();
-  if (forgotten) return { decision: "forget", query: EVERYTHING.test(forgotten) ? "*" : forgotten };
+  const request = memoryRequestIn(words);
+  if (request && "forget" in request) return { decision: "forget", query: request.forget ?? "*" };
   // A secret never reaches a model that has not been asked to read it.
-  return companionMemoryContentAllowed(words)
-    ? { decision: "evaluate", text: words }
-    : { decision: "discard" };
+  if (words.length < MIN_CONTENT_LENGTH || !companionMemoryContentAllowed(words))
+    return { decision: "discard" };
+  const content = normalizeMemoryText(request?.remember ?? "");
+  if (content.length >= MIN_CONTENT_LENGTH && content.length <= MAX_CONTENT_LENGTH)
+    return {
+      decision: "explicit",
+      kind: kindOf(content),
+      summary: content.slice(0, MAX_SUMMARY_LENGTH).toWellFormed(),
+      content,
+    };
+  return { decision: "evaluate", text: ownWords(words) };
 }

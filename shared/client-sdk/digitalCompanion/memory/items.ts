@@ -91,6 +91,11 @@ export const memoryImportOriginSchema = z.lazy(() =>
 
 export type MemoryImportOrigin = z.infer<typeof memoryImportOriginSchema>;
 
+/** The user's message on which a fact rests, or for which it was forgotten. */
+const sourceSchema = z.lazy(() => z.object({ sessionId: line(500), sequence: integer(1) }));
+
+export type MemorySource = Readonly<z.infer<typeof sourceSchema>>;
+
 export const memoryKeySchema = z.lazy(() =>
   mapped(z.string(), normalizeMemoryKey).check(z.refine((key) => key !== "")),
 );
@@ -121,6 +126,7 @@ const memorySchema = z.lazy(() =>
       sourceSequence: integer(1),
       importOrigin: z.optional(memoryImportOriginSchema),
       forgotten: mark(),
+      forgottenFor: lenient(sourceSchema),
       profileOrigin: lenient(profileOriginSchema),
       ...canonicalFields(),
       ...matterFields(),

@@ -7,7 +7,8 @@ import { digitalPartnerMemoryConfidence } from "./rules.ts";
  */
 
 const MAX_TERMS = 200;
-const WORDS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}ー]+|[\p{L}\p{N}]+/gu;
+const WORDS =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}ー]+|[[\p{L}\p{N}]--[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}ー]]+/gv;
 /** Korean has blanks, but its words end in particles. */
 const IN_PAIRS = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}ー]/u;
 
@@ -36,6 +37,36 @@ export const digitalPartnerTerms = (query: string): readonly string[] => [
   ...new Set((query.normalize("NFKC").toLowerCase().match(WORDS) ?? []).flatMap(termsOf).slice(0, MAX_TERMS)),
 ];
 
+/** Words that only lead over to what is named. */
+const NAMING_WORDS = new Set(
+  "a an i am is as at be by do in it me my no of on or so to up we us fact facts memory memories thing things preference preferences".split(
+    " ",
+  ),
+);
+const singular = (word: string) => (word.length > 3 ? word.replace(/s$/, "") : word);
+
+function namingTerms(phrase: string): readonly string[] {
+  const words = phrase.normalize("NFKC").toLowerCase().match(WORDS) ?? [];
+  return words.flatMap((word) => {
+    if (IN_PAIRS.test(word)) return termsOf(word);
+    const isNothing = [word, singular(word)].some((each) => NAMING_WORDS.has(each) || COMMON_WORDS.has(each));
+    return isNothing ? [] : [singular(word)];
+  });
+}
+
+/** Finds words whole: "tea" is not in "team". */
+function termTest(text: string): (term: string) => boolean {
+  const lower = text.normalize("NFKC").toLowerCase();
+  const words = new Set((lower.match(WORDS) ?? []).map(singular));
+  return (term) => (IN_PAIRS.test(term) ? lower.includes(term) : words.has(singular(term)));
+}
+
+/** Whether a text speaks of all that a phrase names. One shared word is not enough. */
+export function digitalPartnerTextNames(phrase: string, text: string): boolean {
+  const terms = namingTerms(phrase);
+  return terms.length > 0 && terms.every(termTest(text));
+}
+
 const countIn = (text: string, terms: readonly string[]) =>
   terms.filter((term) => text.includes(term)).length;
 
@@ -47,6 +78,18 @@ export function digitalPartnerTextSearch(query: string): (text: string) => numbe
 
 export const digitalPartnerTextMatches = (text: string, query: string): boolean =>
   digitalPartnerTextSearch(query)(text) > 0;
+
+const MOST_OF_A_FACT = 0.7;
+
+/** Tells the texts that repeat one of the facts, which are given by their terms, in about the same words. */
+export const repetitionTest =
+  (facts: readonly (readonly string[])[]) =>
+  (text: string): boolean => {
+    const holds = termTest(text);
+    return facts.some(
+      (terms) => terms.length > 0 && terms.filter(holds).length / terms.length >= MOST_OF_A_FACT,
+    );
+  };
 
 /** Relevance comes first. Pinned and well-known facts win among equals. */
 export function digitalPartnerMemoryScore(

@@ -1,4 +1,5 @@
-import type { DigitalCompanionMemory, MemoryImportOrigin } from "./items.ts";
+import type { DigitalCompanionMemory, MemoryImportOrigin, MemorySource } from "./items.ts";
+import { digitalPartnerTextNames } from "./matching.ts";
 import {
   companionMatterIsOpen,
   comparableMemoryContent,
@@ -10,7 +11,6 @@ import {
   isForgotten,
   mayUpdateCompanionMatter,
   memoryExpiry,
-  memoryTextOverlap,
   memoryVisibleToScope,
   type MemoryScope,
 } from "./rules.ts";
@@ -61,7 +61,6 @@ export const MAX_INACTIVE_MEMORIES = 200;
 export const MAX_MEMORIES = MAX_ACTIVE_MEMORIES + MAX_INACTIVE_MEMORIES;
 const INACTIVE_RETENTION = 90 * 86_400_000;
 const CONFIDENCE_FLOOR = 0.2;
-const FORGET_OVERLAP = 0.35;
 const MAX_LEARNED_TURNS = 2000;
 
 const byNewest = (one: DigitalCompanionMemory, other: DigitalCompanionMemory) =>
@@ -107,19 +106,13 @@ export const visibleActiveMemories = (
     )
     .sort((one, other) => Number(other.pinned) - Number(one.pinned) || byNewest(one, other));
 
-/** Whether a fact is what the comparable query names. */
-export function isNamedBy(
+/** Whether a fact is what a request names. */
+export const isNamedBy = (
   query: string,
   { summary = "", content }: { readonly summary?: string; readonly content: string },
-): boolean {
-  const text = comparableMemoryContent(summary + content);
-  const fact = comparableMemoryContent(content);
-  return (
-    text.includes(query) ||
-    (fact !== "" && query.includes(fact)) ||
-    memoryTextOverlap(query, text) >= FORGET_OVERLAP
-  );
-}
+): boolean =>
+  digitalPartnerTextNames(query, `${summary}\n${content}`) ||
+  comparableMemoryContent(query) === comparableMemoryContent(content);
 
 /** Forgets the topics that a query names; "*" is everything in this workspace. */
 export function forgetMatchingMemories(
@@ -127,14 +120,17 @@ export function forgetMatchingMemories(
   queries: readonly string[],
   scope: MemoryScope,
   at: string,
+  source?: MemorySource,
 ): DigitalCompanionMemory[] {
   const forget = (applies: (memory: DigitalCompanionMemory) => boolean) =>
     memories.map((memory) =>
-      memoryVisibleToScope(memory, scope) && applies(memory) ? forgetMemory(memory, at) : memory,
+      memoryVisibleToScope(memory, scope) && !isForgotten(memory) && applies(memory)
+        ? forgetMemory(memory, at, source)
+        : memory,
     );
   if (queries.includes("*")) return forget(() => true);
-  // An empty query would stand in every text.
-  const wanted = queries.map(comparableMemoryContent).filter((query) => query !== "");
+  // An empty query names nothing.
+  const wanted = queries.filter((query) => comparableMemoryContent(query) !== "");
   if (wanted.length === 0) return [...memories];
   const keys = new Set(
     memories

@@ -1,4 +1,4 @@
-import type { DigitalCompanionMemory } from "./items.ts";
+import type { DigitalCompanionMemory, MemorySource } from "./items.ts";
 import { normalizeMemoryKey } from "./keys.ts";
 import type { CompanionMatter, CompanionMemoryKind, CompanionMemoryReasonCode } from "./vocabulary.ts";
 
@@ -83,9 +83,13 @@ export function mayUpdateCompanionMatter(
 }
 
 /** Forgets one fact. It stays in the list, so that no other source brings it back. */
-export function forgetMemory(memory: DigitalCompanionMemory, at: string): DigitalCompanionMemory {
+export function forgetMemory(
+  memory: DigitalCompanionMemory,
+  at: string,
+  source?: MemorySource,
+): DigitalCompanionMemory {
   const matter = memory.lifecycle ? forgetCompanionMatter(memory, at) : memory;
-  return forgetTodayBriefCompanionMemory(matter, at);
+  return { ...forgetTodayBriefCompanionMemory(matter, at), ...(source && { forgottenFor: source }) };
 }
 
 export const forgetCompanionMatter = (

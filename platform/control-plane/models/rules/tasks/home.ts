@@ -1,6 +1,5 @@
 import { admitDesktopDigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
 import { isNamedBy } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
-import { comparableMemoryContent } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
 import {
   isRecord,
   isString,
@@ -74,13 +73,17 @@ export function* recall({ translate }: TaskContext): Steps {
   return [translate("known"), "", ...listed(facts)].join("\n");
 }
 
+const namesEverything = (query: string) =>
+  [`忘掉${query}`, `forget ${query}`, `${query}忘れてください`, `${query} 잊어줘`].some((request) => {
+    const asked = admitDesktopDigitalCompanionMemory(request);
+    return asked.decision === "forget" && asked.query === "*";
+  });
+
 export function* forget({ values, translate }: TaskContext): Steps {
   const query = (values["text"] ?? values["sought"] ?? "").trim();
-  const asked = admitDesktopDigitalCompanionMemory(`忘记 ${query}`);
-  const isAll = asked.decision === "forget" && asked.query === "*";
-  const sought = comparableMemoryContent(query);
+  const isAll = namesEverything(query);
   const facts = factsIn(yield* use("recall", { limit: 100, ...(!isAll && { query }) })).filter(
-    (fact) => isAll || (sought !== "" && isNamedBy(sought, fact)),
+    (fact) => isAll || isNamedBy(query, fact),
   );
   if (facts.length === 0) return translate("unknownFact", { text: query });
   for (const { id } of facts) yield* use("forget", { id });
