@@ -4,10 +4,13 @@
  * process id, that cannot come to mean another process.
  */
 import { spawn } from "node:child_process";
+import { hash } from "node:crypto";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { setGlobalProxyFromEnv } from "node:http";
 import { connect, createServer, type Socket } from "node:net";
+import { homedir } from "node:os";
+import { isSea } from "node:sea";
 import { setTimeout as delay } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import {
@@ -35,8 +38,16 @@ import { runWorker } from "./worker/worker.ts";
 
 export const DAEMON_COMMAND = "__corvane_daemon";
 
+const isWindows = process.platform === "win32";
+
 // Relative to the configuration directory, whose path may be too long for a socket's address.
 const SOCKET = "daemon.sock";
+/** On Windows all users' programs share one space of names, in which nothing outlives its process. */
+function socketAddress(): string {
+  if (!isWindows) return SOCKET;
+  const owner = `${homedir()}\0${process.cwd()}`.toLowerCase();
+  return `\\\\.\\pipe\\corvane-daemon-${hash("sha256", owner)}`;
+}
 const PID_FILE = "daemon.pid";
 const MARKER_FILE = "daemon.runtime-v2.json";
 const LOG_FILE = "daemon.log";
@@ -58,7 +69,8 @@ const SETTLE_MS = 200;
 /** Less than the desktop waits for the command. */
 const DISCONNECT_TIMEOUT_MS = 20_000;
 
-const DAEMON_PROGRAM = [process.execPath, process.argv[1] ?? "", DAEMON_COMMAND];
+/** On Windows the program is one with its Node, elsewhere a script. */
+const DAEMON_PROGRAM = [process.execPath, ...(isSea() ? [] : [process.argv[1] ?? ""]), DAEMON_COMMAND];
 
 const readIfPresent = (file: string) => (existsSync(file) ? readFileSync(file, "utf8") : "");
 
@@ -81,7 +93,7 @@ function useProxy(): void {
 
 /** The connection stays open until the daemon ends. */
 async function findDaemon(): Promise<{ pid: number; connection: Socket } | undefined> {
-  const connection = connect(SOCKET).on("error", () => undefined);
+  const connection = connect(socketAddress()).on("error", () => undefined);
   const pid = await new Promise<number>((resolve) =>
     connection.once("data", (greeting) => resolve(Number(greeting))).once("close", () => resolve(0)),
   );
@@ -198,7 +210,9 @@ async function stop(): Promise<string> {
   const daemon = await findDaemon();
   if (!daemon) throw new Error(CLI_DAEMON_NOT_RUNNING);
   const ended = new Promise((resolve) => daemon.connection.ref().once("close", resolve));
-  process.kill(daemon.pid, "SIGTERM");
+  // Windows ends a process at any signal, unheard.
+  if (isWindows) daemon.connection.write("stop");
+  else process.kill(daemon.pid, "SIGTERM");
   await ended;
   for (const file of [SOCKET, PID_FILE]) rmSync(file, { force: true });
   return STOPPED;
@@ -306,10 +320,14 @@ export async function runDaemon(): Promise<never> {
   if (!(isLent || device) || (await findDaemon())) process.exit();
   // What an earlier process has left, whose id this one may have.
   for (const file of [SOCKET, WORKER_HEALTH_FILE]) rmSync(file, { force: true });
-  const server = createServer((connection) =>
-    connection.on("error", () => undefined).write(String(process.pid)),
-  );
-  await once(server.listen(SOCKET), "listening");
+  const server = createServer((connection) => {
+    connection.on("error", () => undefined).write(String(process.pid));
+    connection.on("data", () => process.emit("SIGTERM", "SIGTERM") || process.exit());
+  });
+  await once(server.listen(socketAddress()), "listening").catch((failure: NodeJS.ErrnoException) => {
+    if (failure.code === "EADDRINUSE") process.exit();
+    throw failure;
+  });
   await delay(SETTLE_MS);
   if ((await findDaemon())?.pid !== process.pid) process.exit();
   return runWorker(process.env, {

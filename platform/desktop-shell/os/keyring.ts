@@ -116,14 +116,20 @@ class Keychain implements Keyring {
 class ProtectedFile implements Keyring {
   readonly #environment: NodeJS.ProcessEnv;
   readonly #file: string;
+  #isUsable: Promise<boolean> | undefined;
 
   constructor({ environment, folder }: KeyringOptions) {
     this.#environment = environment;
     this.#file = path.join(folder, "encryption.key");
   }
 
-  async available(): Promise<boolean> {
-    return true;
+  /**
+   * Companies can forbid what this takes, and after an administrator has changed the password, Windows may never
+   * open the file again. Only an attempt shows it; each takes a second.
+   */
+  available(): Promise<boolean> {
+    const attempt = async () => (await this.read()) ?? (await this.#convert("Protect", "AA=="));
+    return (this.#isUsable ??= attempt().then(Boolean, () => false));
   }
 
   async read(): Promise<string | undefined> {

@@ -11,15 +11,16 @@ const TEXT_START = 1 + NONCE_LENGTH + TAG_LENGTH;
 
 /** Encrypts with one random key, which the system's keyring keeps for the user. */
 export class Secrets implements ShellSecrets {
-  readonly #keyring: () => Keyring;
+  readonly #openKeyring: () => Keyring;
+  #opened: Keyring | undefined;
   #key: Promise<Buffer> | undefined;
 
-  constructor(keyring: () => Keyring) {
-    this.#keyring = keyring;
+  constructor(openKeyring: () => Keyring) {
+    this.#openKeyring = openKeyring;
   }
 
   available(): Promise<boolean> {
-    return this.#keyring().available();
+    return this.#keyring.available();
   }
 
   async encrypt(text: string): Promise<Uint8Array> {
@@ -39,6 +40,11 @@ export class Secrets implements ShellSecrets {
     return Buffer.concat([decipher.update(bytes.subarray(TEXT_START)), decipher.final()]).toString("utf8");
   }
 
+  /** By its first use the application has its name. */
+  get #keyring(): Keyring {
+    return (this.#opened ??= this.#openKeyring());
+  }
+
   /** Read once per run, on first use; after a failure the next caller retries. */
   #loadKey(): Promise<Buffer> {
     this.#key ??= this.#readKey().catch((error: unknown) => {
@@ -49,7 +55,7 @@ export class Secrets implements ShellSecrets {
   }
 
   async #readKey(): Promise<Buffer> {
-    const keyring = this.#keyring();
+    const keyring = this.#keyring;
     // A question to the user would come out of nowhere.
     if (!(await keyring.available())) throw new Error("The system's keyring is not available");
     let kept = await keyring.read();

@@ -5,12 +5,12 @@ import { temporaryFolder } from "../../../src/host/testing/temporaryFolder.ts";
 import { installService, isServiceInstalled, removeService } from "./service.ts";
 
 /** A service manager that notes what it is asked. */
-async function startManager(script: string) {
+async function startManager(script: string, name = "systemctl") {
   const folder = await temporaryFolder();
   const before = process.cwd();
   process.chdir(folder);
   onTestFinished(() => process.chdir(before));
-  writeFileSync("systemctl", `#!/bin/sh\necho "$@" >> "${folder}/asked"\n${script}\n`, { mode: 0o755 });
+  writeFileSync(name, `#!/bin/sh\necho "$@" >> "${folder}/asked"\n${script}\n`, { mode: 0o755 });
   vi.stubEnv("PATH", `${folder}:${process.env["PATH"]}`);
   vi.stubEnv("XDG_CONFIG_HOME", folder);
   const units = path.join(folder, "systemd/user");
@@ -44,3 +44,21 @@ test.runIf(process.platform === "linux")("without a service manager nothing is i
   await expect(installService(["/node"])).rejects.toThrow("CLI_SERVICE_MANAGER_UNAVAILABLE");
   expect(files()).toEqual([]);
 });
+
+test.runIf(process.platform === "linux")(
+  "on macOS a restart waits until the old service has ended",
+  async () => {
+    const { folder } = await startManager(
+      `case $1 in
+  bootout) echo 3 > ending ;;
+  print) left=$(cat ending) && [ "$left" -gt 0 ] && echo $((left - 1)) > ending ;;
+  bootstrap) [ "$(cat ending)" = 0 ] || exit 5 ;;
+esac`,
+      "launchctl",
+    );
+    vi.stubEnv("HOME", folder);
+    vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
+    await installService(["/node"]);
+    expect(isServiceInstalled()).toBe(true);
+  },
+);

@@ -7,10 +7,12 @@ import { hash } from "node:crypto";
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { promisify } from "node:util";
 import { PROGRAM_VARIABLES } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
 
 const COMMAND_TIMEOUT_MS = 30_000;
+const ENDING_CHECK_MS = 200;
 const RESTART_DELAY_S = 5;
 
 const INHERITED = [
@@ -39,6 +41,8 @@ interface Service {
   readonly definition: (command: readonly string[]) => string;
   readonly enable: readonly (readonly string[])[];
   readonly disable: readonly (readonly string[])[];
+  /** Succeeds as long as a stopped service is still ending, and can't be started anew. */
+  readonly isEnding?: readonly string[];
 }
 
 /** What JSON escapes, systemd reads in the same way; a percent sign would begin a specifier. */
@@ -78,9 +82,11 @@ function launchdService(id: string): Service {
   const label = `com.corvane.daemon.${id}`;
   const file = path.join(homedir(), "Library/LaunchAgents", `${label}.plist`);
   const domain = `gui/${process.getuid?.()}`;
+  const service = `${domain}/${label}`;
   return {
     file,
     enabledBy: file,
+    // Agents build and search for somebody who waits: other services get little of the processor and the disk.
     definition: (command) => `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0"><dict>
@@ -89,12 +95,18 @@ function launchdService(id: string): Service {
 <key>EnvironmentVariables</key><dict>${environment()
       .map(([name, value]) => `<key>${name}</key><string>${xml(value)}</string>`)
       .join("")}</dict>
+<key>ProcessType</key><string>Interactive</string>
 <key>RunAtLoad</key><true/>
 <key>KeepAlive</key><dict><key>SuccessfulExit</key><false/></dict>
 </dict></plist>
 `,
-    enable: [["launchctl", "bootstrap", domain, file]],
-    disable: [["launchctl", "bootout", `${domain}/${label}`]],
+    // People can switch it off in the system's settings.
+    enable: [
+      ["launchctl", "enable", service],
+      ["launchctl", "bootstrap", domain, file],
+    ],
+    disable: [["launchctl", "bootout", service]],
+    isEnding: ["launchctl", "print", service],
   };
 }
 
@@ -110,6 +122,22 @@ async function run(commands: readonly (readonly string[])[]): Promise<void> {
     await promisify(execFile)(program, words, { timeout: COMMAND_TIMEOUT_MS });
 }
 
+/** A service manager that doesn't answer runs nothing. */
+async function stopService({ disable, isEnding }: Service): Promise<void> {
+  const succeeds = (commands: readonly (readonly string[])[]) =>
+    run(commands).then(
+      () => true,
+      () => false,
+    );
+  await succeeds(disable);
+  for (
+    const end = Date.now() + COMMAND_TIMEOUT_MS;
+    isEnding && Date.now() < end;
+    await delay(ENDING_CHECK_MS)
+  )
+    if (!(await succeeds([isEnding]))) return;
+}
+
 export function isServiceInstalled(): boolean {
   const service = findService();
   return service !== undefined && existsSync(service.enabledBy);
@@ -120,7 +148,7 @@ export async function installService(command: readonly string[]): Promise<void> 
   const service = findService();
   if (!service) throw new Error("CLI_COMMAND_UNSUPPORTED");
   const isNew = !existsSync(service.enabledBy);
-  if (process.platform === "darwin") await run(service.disable).catch(() => undefined);
+  if (process.platform === "darwin") await stopService(service);
   mkdirSync(path.dirname(service.file), { recursive: true });
   writeFileSync(service.file, service.definition(command), { mode: 0o600 });
   try {
@@ -131,10 +159,10 @@ export async function installService(command: readonly string[]): Promise<void> 
   }
 }
 
-/** Stops it, too. A service manager that doesn't answer runs nothing. */
+/** Stops it, too. */
 export async function removeService(): Promise<void> {
   const service = findService();
   if (!service) return;
-  await run(service.disable).catch(() => undefined);
+  await stopService(service);
   for (const file of [service.enabledBy, service.file]) rmSync(file, { force: true });
 }

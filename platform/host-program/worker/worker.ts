@@ -37,6 +37,8 @@ function watchForShutdown(ownerPid: number, log: Log) {
     setTimeout(() => process.exit(), SHUTDOWN_GRACE_MS).unref();
   };
   for (const name of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(name, () => stop(name));
+  // On Windows, which can send none of them.
+  if (ownerPid > 0) process.on("disconnect", () => stop("disconnected"));
   // A dead desktop keeps its id until it is reaped, but its children get a new parent at once.
   const parentPid = process.ppid;
   const checkOwner = () => {

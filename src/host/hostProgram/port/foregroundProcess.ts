@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { spawn, type StdioOptions } from "node:child_process";
 import { waitForChildSpawn } from "../../processes/programs.ts";
 import type { Environment } from "../../processes/searchPath.ts";
 
@@ -20,7 +20,9 @@ export async function spawnDesktopHostForegroundProcess(
   commandLine: readonly string[],
   { env, windowsHide }: { readonly env: Environment; readonly windowsHide: boolean },
 ): Promise<ForegroundProcess> {
-  const child = spawn(executable, commandLine, { env, windowsHide, stdio: "ignore" });
+  // Windows ends a process at any signal, unheard. There the end of a channel asks it to stop.
+  const stdio: StdioOptions = process.platform === "win32" ? ["ignore", "ignore", "ignore", "ipc"] : "ignore";
+  const child = spawn(executable, commandLine, { env, windowsHide, stdio });
   const exited = new Promise<ProcessExit>((resolve) =>
     child.once("exit", (code, signal) => resolve({ code, signal })),
   );
@@ -28,7 +30,14 @@ export async function spawnDesktopHostForegroundProcess(
   child.on("error", () => undefined);
   await waitForChildSpawn(child);
   if (!child.pid) throw new Error("DESKTOP_TASK_RUNTIME_PID_MISSING");
-  return { pid: child.pid, exited, terminate: (signal) => void child.kill(signal) };
+  return {
+    pid: child.pid,
+    exited,
+    terminate(signal) {
+      if (signal === "SIGTERM" && child.connected) child.disconnect();
+      else child.kill(signal);
+    },
+  };
 }
 
 export type SpawnForeground = typeof spawnDesktopHostForegroundProcess;
