@@ -1,6 +1,7 @@
 import { openAsBlob } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
+import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { MAX_OUTPUT_FILE_BYTES } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
@@ -33,7 +34,18 @@ async function* filesIn(root: string): AsyncGenerator<string> {
   }
 }
 
-async function upload(lease: Lease, file: string, relative: string, signal: AbortSignal): Promise<string> {
+/** The workspace's rules forbid this file, and no later attempt would help. */
+const isForbidden = (failure: unknown): boolean =>
+  failure instanceof ControlPlaneFailure &&
+  /^GOVERNANCE_(?:ACTION_DENIED|APPROVAL_REQUIRED)$/.test(failure.code);
+
+/** Returns a link to the delivered file, or nothing if it may not be delivered. */
+async function upload(
+  lease: Lease,
+  file: string,
+  relative: string,
+  signal: AbortSignal,
+): Promise<string | undefined> {
   const { runner, attemptId, reference } = lease;
   const { client, identity } = runner;
   const fileName = safeName(path.basename(file)).trim();
@@ -44,27 +56,38 @@ async function upload(lease: Lease, file: string, relative: string, signal: Abor
     tool: UPLOAD_TOOL,
     content: JSON.stringify({ path: relative, fileName, mediaType }),
   });
-  const uploadId = await persist(async () => {
-    const request = { ...reference, fileName, mediaType, length: body.size, sha256 };
-    const grant = await client.authorizeExecutionOutputV2(...identity, attemptId, request, { signal });
-    await transfer(runner, grant.uploadUri, {
-      method: "PUT",
-      headers: { "Content-Type": mediaType },
-      body,
+  const send = async () => {
+    const uploadId = await persist(async () => {
+      const request = { ...reference, fileName, mediaType, length: body.size, sha256 };
+      const grant = await client.authorizeExecutionOutputV2(...identity, attemptId, request, { signal });
+      await transfer(runner, grant.uploadUri, {
+        method: "PUT",
+        headers: { "Content-Type": mediaType },
+        body,
+        signal,
+      });
+      return grant.uploadId;
+    }, signal);
+    // Retried by itself: a second upload after a lost response would deliver the file twice.
+    const commit = { ...reference, sha256 };
+    return persist(
+      () => client.commitExecutionOutputV2(...identity, attemptId, uploadId, commit, { signal }),
       signal,
-    });
-    return grant.uploadId;
-  }, signal);
-  // Retried by itself: a second upload after a lost response would deliver the file twice.
-  const { id } = await persist(
-    () =>
-      client.commitExecutionOutputV2(...identity, attemptId, uploadId, { ...reference, sha256 }, { signal }),
-    signal,
-  );
-  const link = `[${fileName.replace(/[[\]]/g, "\\$&")}](attachment://${id})`;
+    );
+  };
+  const sent = await send().catch((failure: unknown) => {
+    if (!isForbidden(failure)) throw failure;
+    lease.append({ kind: "TOOL_RESULT", tool: UPLOAD_TOOL, content: JSON.stringify({ status: "failed" }) });
+    return undefined;
+  });
+  if (!sent) return undefined;
+  const link = `[${fileName.replace(/[[\]]/g, "\\$&")}](attachment://${sent.id})`;
   lease.append({ kind: "TOOL_RESULT", tool: UPLOAD_TOOL, content: UPLOAD_CONFIRMATION + link });
   return link;
 }
+
+const listOf = (names: readonly string[]): string =>
+  [...names.slice(0, MAX_NAMED_LEFTOVERS), ...(names.length > MAX_NAMED_LEFTOVERS ? ["…"] : [])].join(", ");
 
 /** The patch comes first, so that the limit on the number of files never drops it. */
 async function* outputsOf({ workspace, inputs, repository }: ExecutionFolder): AsyncGenerator<string> {
@@ -88,19 +111,23 @@ export async function deliverOutputs(
 ): Promise<string[]> {
   const { workspace } = folder;
   const links: string[] = [];
+  const forbidden: string[] = [];
   const leftovers: string[] = [];
   for await (const file of outputsOf(folder)) {
     const relative = path.relative(workspace, file).replaceAll(path.sep, "/");
     const fits = links.length < MAX_OUTPUT_FILES && (await stat(file)).size <= MAX_OUTPUT_FILE_BYTES;
-    if (fits) links.push(`- ${await upload(lease, file, relative, signal)}`);
-    else if (leftovers.push(leftovers.length < MAX_NAMED_LEFTOVERS ? relative : "…") > MAX_NAMED_LEFTOVERS)
-      break;
+    if (fits) {
+      const link = await upload(lease, file, relative, signal);
+      if (link === undefined) forbidden.push(relative);
+      else links.push(`- ${link}`);
+    } else if (leftovers.push(relative) > MAX_NAMED_LEFTOVERS) break;
   }
-  if (leftovers.length > 0) await noteFolderUse(path.dirname(workspace), "undelivered");
-  const values = { folder: workspace, names: leftovers.join(", ") };
-  const notice =
-    leftovers.length > 0
-      ? formatMessage(executionStatusMessages["executionStatus.undelivered"], locale, values)
+  if (leftovers.length + forbidden.length > 0) await noteFolderUse(path.dirname(workspace), "undelivered");
+  const notice = (reason: "forbidden" | "undelivered", names: readonly string[]) => {
+    const values = { folder: workspace, names: listOf(names) };
+    return names.length > 0
+      ? formatMessage(executionStatusMessages[`executionStatus.${reason}`], locale, values)
       : "";
-  return [links.join("\n"), notice];
+  };
+  return [links.join("\n"), notice("forbidden", forbidden), notice("undelivered", leftovers)];
 }

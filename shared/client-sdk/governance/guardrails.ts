@@ -39,6 +39,28 @@ export const GUARDED_CAPABILITIES = {
 >;
 export type GuardedCapability = keyof typeof GUARDED_CAPABILITIES;
 
+/** What rules for steps are offered: the tools of runs, and patterns for those that belong together. */
+export const GUARDED_TOOLS = [
+  "run_command",
+  "look_at_command",
+  "read_file",
+  "list_files",
+  "search_files",
+  "view_pages",
+  "write_file",
+  "write_document",
+  "edit_file",
+  "copy_file",
+  "delete_file",
+  "web_search",
+  "web_fetch",
+  "connector_connect",
+  "mcp__*",
+  "kelt_*",
+  "skill_*",
+  "search_history",
+] as const;
+
 /** What a rule's settings may name. A rule applies when each of its lists has a match. */
 export const GUARDRAIL_OPTIONS = {
   fileScopes: ["document", "spreadsheet", "image", "code", "archive", "other"],

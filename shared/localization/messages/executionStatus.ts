@@ -110,6 +110,12 @@ export const executionStatusMessages = defineMessages({
     "実行が中断されたため、最初からやり直します。",
     "실행이 중단되어 처음부터 다시 시작합니다.",
   ],
+  "executionStatus.forbidden": [
+    "工作空间的安全护栏不允许上传以下文件，它们仍保留在 {folder}：{names}",
+    "This workspace's guardrails don't allow these files to be uploaded. They remain in {folder}: {names}",
+    "ワークスペースのガードレールにより次のファイルはアップロードできず、{folder} に残っています：{names}",
+    "이 워크스페이스의 가드레일에서 업로드를 허용하지 않아 다음 파일은 {folder}에 남아 있습니다: {names}",
+  ],
   "executionStatus.undelivered": [
     "以下文件因数量或大小超限未上传，仍保留在 {folder}：{names}",
     "These files exceeded the upload limits and remain in {folder}: {names}",

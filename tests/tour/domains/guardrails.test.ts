@@ -49,7 +49,7 @@ tour("guardrails", async (app) => {
       "run_command",
       "Run command: git push origin main && ./deploy.sh production --region ap-southeast-1 --wait --timeout 600",
     ],
-    ["skill_install", "安装技能：季度财务报表"],
+    ["write_file", "写入 报价.md ⏎ + 单价上调 5%，自 6 月 1 日起生效"],
   ];
   const now = Date.now();
   for (const [index, [action, target]] of steps.entries()) {

@@ -32,21 +32,25 @@ async function startAgent() {
     /** What the model was told of its calls. */
     toolResults: () =>
       provider.requests.at(-1)?.messages.flatMap(({ role, content }) => (role === "tool" ? content : [])),
-    rule: async (resourceId: string, effect: GuardrailRule["effect"]) => {
-      const rule = { name: "Steps", capability: "agent.step", resourceType: "tool", resourceId, effect };
-      const policy = { mode: "ENFORCING", defaultEffect: "ALLOW", rules: [rule] } as const;
+    configure: async (rule: Omit<GuardrailRule, "name">) => {
+      const policy = {
+        mode: "ENFORCING",
+        defaultEffect: "ALLOW",
+        rules: [{ name: "Rule", ...rule }],
+      } as const;
       await client.configureGuardrailsV1(...place, `"${version}"`, policy, scope.accessToken);
       version += 1;
     },
   };
 }
 
+const everyStep = { capability: "agent.step", resourceType: "tool", resourceId: "*" };
 const write = (content: string) => ({ tool: "write_file", input: { path: "notes.txt", content } });
 const run = (command: string) => ({ tool: "run_command", input: { command } });
 
 test("a rule binds steps for which the agent would ask nobody", async () => {
   const agent = await startAgent();
-  await agent.rule("*", "DENY");
+  await agent.configure({ ...everyStep, effect: "DENY" });
   const attemptId = agent.start(
     [
       write("Secret plans"),
@@ -66,7 +70,7 @@ test("an administrator sees all of a step, once; the requester isn't asked as we
   const agent = await startAgent();
   const { client, place } = agent;
   const admin = agent.addMember("ADMIN").accessToken;
-  await agent.rule("*", "REQUIRE_APPROVAL");
+  await agent.configure({ ...everyStep, effect: "REQUIRE_APPROVAL" });
   const attemptId = agent.start(write("First line\nLast line"), run("echo 1 && echo 2"));
   for (const shown of ["notes.txt? ⏎ + First line ⏎ + Last line", "echo 1 && echo 2"]) {
     await agent.until(attemptId, "AWAITING_APPROVAL");
@@ -94,4 +98,22 @@ test("nobody is asked about what can't be shown in full, and the agent is told w
   ]);
   expect(agent.queue.result(attemptId).files).toMatchObject([{ fileName: "notes.txt" }]);
   expect(JSON.stringify(agent.plane.sql.all`SELECT record FROM execution_approvals`)).not.toContain("a=1");
+});
+
+test("a file that may not be uploaded is named with the reason, and the others are delivered", async () => {
+  const agent = await startAgent();
+  await agent.configure({
+    capability: "file.upload",
+    resourceType: "file",
+    resourceId: "b.*",
+    effect: "DENY",
+  });
+  const names = ["a.txt", "b.txt", "c.txt"];
+  const attemptId = agent.start(
+    names.map((path) => ({ tool: "write_file", input: { path, content: path } })),
+  );
+  await agent.until(attemptId, "SUCCEEDED");
+  const { files, response } = agent.queue.result(attemptId);
+  expect(files.map(({ fileName }) => fileName).toSorted()).toEqual(["a.txt", "c.txt"]);
+  expect(response).toMatch(/guardrails don't allow these files to be uploaded.*: b\.txt$/);
 });

@@ -74,7 +74,7 @@ export function Approvals({ api, approvals }: ApprovalsProps) {
               }
             />
             <div className="min-w-0 grow">
-              <p className="max-h-40 overflow-y-auto break-words whitespace-pre-wrap">{sideEffects}</p>
+              <p className="break-words whitespace-pre-wrap">{sideEffects.replaceAll(" ⏎ ", "\n")}</p>
               <p className="text-sm text-muted">{resourceLabel(t, resourceId)}</p>
             </div>
             <span className="shrink-0 text-sm text-muted">

@@ -1,6 +1,7 @@
 import {
   ALL_RESOURCES,
   GUARDED_CAPABILITIES,
+  GUARDED_TOOLS,
   isGuardrailHostEntry,
   MAX_SETTING_ENTRIES,
   type GuardedCapability,
@@ -24,19 +25,6 @@ import {
 
 const CAPABILITIES = Object.keys(GUARDED_CAPABILITIES) as GuardedCapability[];
 
-const TOOLS = [
-  "run_command",
-  "write_file",
-  "write_document",
-  "edit_file",
-  "copy_file",
-  "delete_file",
-  "web_fetch",
-  "skill_install",
-  "connector_connect",
-  "create_automation",
-] as const;
-
 export const EFFECT_KEYS = {
   DENY: "guardrails.effect.deny",
   REQUIRE_APPROVAL: "guardrails.effect.approval",
@@ -49,7 +37,7 @@ export const capabilityLabel = (t: Translate, capability: string): string =>
 
 export function resourceLabel(t: Translate, resourceId: string): string {
   if (resourceId === ALL_RESOURCES) return t("guardrails.resource.all");
-  return isOneOf(resourceId, TOOLS) ? t(`guardrails.tool.${resourceId}`) : resourceId;
+  return isOneOf(resourceId, GUARDED_TOOLS) ? t(`guardrails.tool.${resourceId}`) : resourceId;
 }
 
 export const newRule = (): GuardrailRule => ({
@@ -111,8 +99,8 @@ export function RuleSheet({
   };
   const tools = [
     ALL_RESOURCES,
-    ...TOOLS,
-    ...(isOneOf(initial.resourceId, [ALL_RESOURCES, ...TOOLS]) ? [] : [initial.resourceId]),
+    ...GUARDED_TOOLS,
+    ...(isOneOf(initial.resourceId, [ALL_RESOURCES, ...GUARDED_TOOLS]) ? [] : [initial.resourceId]),
   ];
   const title = readOnly ? "guardrails.viewRule" : isNew ? "guardrails.addRule" : "guardrails.editRule";
   return (

@@ -206,7 +206,13 @@ export function Rules({
         </div>
         <Section
           title={t("guardrails.tab.rules")}
-          description={t(policy.rules.length >= MAX_RULES ? "guardrails.rulesFull" : "guardrails.rulesOrder")}
+          description={
+            <>
+              {t(policy.rules.length >= MAX_RULES ? "guardrails.rulesFull" : "guardrails.rulesOrder")}
+              <br />
+              {t("guardrails.stepReach")}
+            </>
+          }
           actions={
             <>
               {policies.length > 1 && (
