@@ -145,3 +145,11 @@ export interface WorkbenchSessionPage {
   readonly page: number;
   readonly pageSize: number;
 }
+
+const ROOM_CONVERSATION_PREFIX = "message-";
+
+export const roomConversationId = (room: string): string => `${ROOM_CONVERSATION_PREFIX}${room}`;
+
+/** Whether a conversation answers the messages of a chat room, whose members all read what it says. */
+export const isRoomConversation = (sessionId: string): boolean =>
+  sessionId.startsWith(ROOM_CONVERSATION_PREFIX);

@@ -33,6 +33,8 @@ export interface AgenticOpenRequest extends AgenticCliRequest {
   readonly todayHomeTurnToken?: string;
   /** The conversation that is also continued from messaging services. */
   readonly assistantConversation?: true;
+  /** The conversation that answers a chat room, where everybody reads it. */
+  readonly roomConversation?: true;
   /** Fires when nobody wants the session any more. */
   readonly signal?: AbortSignal;
 }

@@ -7,7 +7,7 @@ import {
 } from "@corvane/client-sdk/groupChats/executions.ts";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isRecord, parseJson, present } from "@corvane/client-sdk/validation/values.ts";
-import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { roomConversationId, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { MessageExecutionCommand, MessageExecutionView } from "../../shared/groupChats/executions.ts";
 import { withoutWorkbenchAccess } from "../identity/ownerAccess.ts";
 import { parseStoredWorkbenchSession } from "../workbench/sessions/workbenchSession.ts";
@@ -154,7 +154,7 @@ export class DesktopMessageWorkbench {
     const directory = await this.#setup.files.roomDirectory(digest);
     const bookmark = `work-message:${digest}`;
     this.#setup.directories.approve({ path: directory, bookmark }, owner);
-    return { directory, bookmark, sessionId: `message-${digest}` };
+    return { directory, bookmark, sessionId: roomConversationId(digest) };
   }
 
   async #findSession(sessionId: string): Promise<StoredWorkbenchSession | undefined> {
@@ -523,7 +523,7 @@ export class DesktopMessageWorkbench {
       replies: [],
     });
     this.#queued.delete(sourceMessageId);
-    this.#waiting.get(`message-${roomDigest(owner, roomId)}`)?.();
+    this.#waiting.get(roomConversationId(roomDigest(owner, roomId)))?.();
     await this.#setup.files.remove("queued", bindingDigest({ owner, roomId, sourceMessageId }));
     return {};
   }

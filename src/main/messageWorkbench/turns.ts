@@ -50,25 +50,35 @@ const isAnswer = (entry: StructuredHistoryEntry): entry is AgentMessageEntry =>
 
 type Targets = Pick<MessageExecutionBinding, "targetIds" | "replyActors">;
 
-function answeringAgent({ actor }: AgentMessageEntry, { targetIds, replyActors }: Targets) {
-  const actorId = (actor?.id ?? targetIds[0] ?? "").toLowerCase();
-  return replyActors[actorId] ?? replyActors["*"];
-}
-
-/** Each agent's last word, in the order in which they first spoke, with the messages that hold its files. */
-export function messageExecutionReplies(history: History, targets: Targets) {
+/**
+ * Each agent's last word, in the order in which they first spoke, with the messages that hold its files. What has
+ * no author was said by the one who leads them; it stands for the first of those asked who has said nothing.
+ */
+export function messageExecutionReplies(history: History, { targetIds, replyActors }: Targets) {
+  const agentOf = (actorId: string) => replyActors[actorId.toLowerCase()] ?? replyActors["*"];
+  const answers = history.filter(isAnswer);
+  const answering = new Set(
+    answers.flatMap(({ actor, text }) => (actor && text.trim() ? agentOf(actor.id) : [])),
+  );
+  const leader =
+    targetIds.length === 0
+      ? replyActors["*"]
+      : targetIds.map(agentOf).find((agentId) => agentId !== undefined && !answering.has(agentId));
   const replies = new Map<string, { content: string; readonly messages: AgentMessageEntry[] }>();
-  for (const entry of history) {
-    const agentId = isAnswer(entry) ? answeringAgent(entry, targets) : undefined;
-    if (agentId === undefined || !isAnswer(entry)) continue;
+  for (const entry of answers) {
+    const agentId = entry.actor ? agentOf(entry.actor.id) : leader;
+    if (agentId === undefined) continue;
     const reply = replies.get(agentId) ?? { content: "", messages: [] };
     if (entry.text.trim()) reply.content = entry.text;
     reply.messages.push(entry);
     replies.set(agentId, reply);
   }
-  return Array.from(replies, ([agentId, reply]) => ({ agentId, ...reply })).filter(
+  const given = Array.from(replies, ([agentId, reply]) => ({ agentId, ...reply })).filter(
     ({ content }) => content !== "",
   );
+  // The files that the leader has attached arrive all the same.
+  if (leader === undefined) given.at(-1)?.messages.push(...answers.filter(({ actor }) => !actor));
+  return given;
 }
 
 export type ReplyDraft = ReturnType<typeof messageExecutionReplies>[number];

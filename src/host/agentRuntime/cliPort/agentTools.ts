@@ -27,18 +27,20 @@ export function agentExecutionHost(
   request: AgenticOpenRequest,
   cloudSandbox: CloudSandboxConnection | undefined,
 ): AgentExecutionHost | undefined {
-  const { workspaceId, cwd, directoryBookmark, todayHomeTurnToken: token } = request;
+  const { workspaceId, cwd, directoryBookmark, todayHomeTurnToken: token, roomConversation } = request;
   if (workspaceId === undefined) return undefined;
   // The home page's tools serve a turn that has begun, or begin one themselves.
   const servesHome =
-    tools.todayHomeTool?.setWorkbenchTurn !== undefined ||
-    (token !== undefined && tools.todayHomeTool?.hasTurn(workspaceId, cwd, token) === true);
-  // What only its owner may know stays out of a conversation that messaging services carry.
-  const isPrivate = request.assistantConversation !== true;
+    !roomConversation &&
+    (tools.todayHomeTool?.setWorkbenchTurn !== undefined ||
+      (token !== undefined && tools.todayHomeTool?.hasTurn(workspaceId, cwd, token) === true));
+  // What only its owner may know stays out of a conversation that a room or a messaging service carries.
+  const isPrivate = !roomConversation && !request.assistantConversation;
   return {
     ...tools,
     companionMemoryTool: isPrivate ? tools.companionMemoryTool : undefined,
     personalWikiTool: isPrivate ? tools.personalWikiTool : undefined,
+    keltTool: roomConversation ? undefined : tools.keltTool,
     workspaceId,
     cwd,
     directoryBookmark,

@@ -38,6 +38,7 @@ async function start() {
     engine.workbench.setAgentDelegateResolver({
       resolve: async (_, ids) => ids.map((id) => ({ id, name: "Writer" }) as unknown as AgentDelegate),
     });
+    engine.workbench.setPersonalWikiSearchRootResolver({ resolve: async () => "/home/ada/wiki" });
     const status = await desktop.core.identity.status();
     const identity = { ...status, loginSessionId: "login", isAway: false };
     const load = async () =>
@@ -221,6 +222,9 @@ test("a failed run is run again by its sender, and a coordinator may find that n
   const [{ sourceMessageId } = { sourceMessageId: "" }] = await list(ada);
   await ada.work.execution(workspaceId, roomId, { action: "recover", sourceMessageId });
   const again = await ada.prompts.next();
+  // What only its sender may know stays out of the room, also in what is run again.
+  expect(again.agent.request.roomConversation).toBe(true);
+  expect(JSON.stringify([again.text, again.options])).not.toContain("wiki");
   again.agent.emit({ kind: "agent-message", messageId: "m1", text: "Answer" });
   again.end();
   await vi.waitFor(async () => expect(await answers()).toEqual([["Answer"]]));

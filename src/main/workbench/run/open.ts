@@ -1,6 +1,6 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { ReadyAgenticCli } from "@corvane/client-sdk/workbench/agent.ts";
-import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { isRoomConversation, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgentSessionHandle } from "../../agentRuntime/agentSession.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { hasMessage, isAgenticSessionUnavailable, reportFailure } from "../engine/failures.ts";
@@ -144,6 +144,7 @@ async function openRuntimeSession(
       workspaceId: ref.workspaceId,
       todayHomeTurnToken: request.todayHomeTurnToken,
       assistantConversation: request.assistantConversation,
+      roomConversation: isRoomConversation(ref.id) || undefined,
       loadSessionId,
       model,
       reasoningEffort,

@@ -1,7 +1,7 @@
 import { pendingWeixinQuestions } from "@corvane/client-sdk/workbench/clarifications.ts";
 import { parseWorkbenchExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
-import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { isRoomConversation, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import {
@@ -123,8 +123,9 @@ async function decide(
   const { id, prompt, directory, signal, routedTargets = [] } = given;
   const { workspaceId, resumeSessionId, trustedContextTask, assistantConversation } = given.request;
   const isNew = resumeSessionId === undefined;
-  // Others may read the assistant's answers, on a phone or in a messaging service.
-  const searchRoot = assistantConversation ? undefined : resolvePersonalWikiSearchRoot(engine, workspaceId);
+  // Others may read the answers, in a chat room, on a phone or in a messaging service.
+  const isShared = assistantConversation || isRoomConversation(id);
+  const searchRoot = isShared ? undefined : resolvePersonalWikiSearchRoot(engine, workspaceId);
   const detecting = isNew ? detectReadyCli(engine) : undefined;
   detecting?.catch(() => undefined);
   const [writtenContext, attachments, requesterContext, explicit, routed, loaded] = await Promise.all([
