@@ -195,10 +195,10 @@ export const desktopWorkbenchErrorMessages = defineMessages({
     "멘션한 에이전트를 사용할 수 없습니다.",
   ],
   "desktop.workbench.error.delegationScopeDenied": [
-    "你无权使用提及的智能体。",
-    "You can't use the mentioned agent.",
-    "メンションしたエージェントを使う権限がありません。",
-    "멘션한 에이전트를 사용할 권한이 없습니다.",
+    "你无权使用提及的智能体，它可能是同事的私有智能体。",
+    "You can't use the mentioned agent. It may be a colleague's private one.",
+    "メンションしたエージェントを使う権限がありません。同僚の非公開エージェントかもしれません。",
+    "멘션한 에이전트를 사용할 권한이 없습니다. 동료의 비공개 에이전트일 수 있습니다.",
   ],
   "desktop.workbench.error.delegationRuntimeRequired": [
     "提及的智能体需要在线的运行时。",

@@ -4,6 +4,7 @@ import { memo, type ReactNode } from "react";
 import { cn } from "../components/cn.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { useChatDraft } from "./composer/drafts.ts";
+import { useUnsentMessage, type Outbox } from "./composer/outbox.ts";
 import { draftAttachmentSummary, previewText } from "./messages/content.ts";
 
 const MAX_SHOWN_COUNT = 99;
@@ -19,6 +20,7 @@ interface ChatRowProps {
   readonly time: string | undefined;
   readonly lastLine: string;
   readonly draftKey: string;
+  readonly outbox: Pick<Outbox, "subscribe" | "getSnapshot">;
   readonly unreadCount: number;
   /** An unread message mentions the reader. */
   readonly mentioned?: boolean;
@@ -33,7 +35,8 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   const { chatId, avatar, title, time, lastLine, draftKey, unreadCount, muted, active } = props;
   const [t, format] = [useTranslate(), useFormat()];
   const draft = useChatDraft(draftKey);
-  const unsent = active
+  const unsent = useUnsentMessage(props.outbox, chatId);
+  const started = active
     ? ""
     : [previewText(draft.text, t), draftAttachmentSummary(draft.fileNames, t)].filter(Boolean).join(" ");
   return (
@@ -62,7 +65,14 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
         <span className="flex h-5 items-center gap-1.5 text-sm text-muted has-[>:only-child:empty]:hidden">
           <span className="min-w-0 grow truncate">
             {unsent ? (
-              <span className="text-danger-ink">{t("groupChat.list.draft", { text: unsent })}</span>
+              <>
+                <span className={cn(unsent.state === "FAILED" && "text-danger-ink")}>
+                  {t(`groupChat.outbox.${unsent.state === "FAILED" ? "failed" : "waiting"}`)}
+                </span>
+                {` · ${previewText(unsent.content, t, unsent.fileNames)}`}
+              </>
+            ) : started ? (
+              <span className="text-danger-ink">{t("groupChat.list.draft", { text: started })}</span>
             ) : (
               <>
                 {props.mentioned && <span className="text-accent-ink">{t("groupChat.list.mentioned")} </span>}

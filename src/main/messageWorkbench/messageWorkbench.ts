@@ -6,7 +6,7 @@ import {
   type MessageExecutionRecord,
 } from "@corvane/client-sdk/groupChats/executions.ts";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { isRecord, parseJson, present } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, parseJson, present } from "@corvane/client-sdk/validation/values.ts";
 import { roomConversationId, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { MessageExecutionCommand, MessageExecutionView } from "../../shared/groupChats/executions.ts";
 import { withoutWorkbenchAccess } from "../identity/ownerAccess.ts";
@@ -23,7 +23,7 @@ import {
   type MessageJob,
 } from "./binding.ts";
 import type { MessageWorkbenchSetup } from "./ports.ts";
-import { codeOf, snapshotSession, TurnPublisher } from "./publishing.ts";
+import { codeOf, EXECUTION_FAILED, snapshotSession, TurnPublisher } from "./publishing.ts";
 import { compactHistory, executionState, executionView, isSettledSession } from "./turns.ts";
 
 const MAX_ANSWER_LENGTH = 20_000;
@@ -403,7 +403,7 @@ export class DesktopMessageWorkbench {
     const base = executionView(record);
     if (record.actorId !== owner.actorId)
       return present({ ...base, observerExecution: parseGroupChatObserverExecution(snapshot) });
-    return { ...base, ...readSnapshot(snapshot) };
+    return present({ ...base, ...readSnapshot(snapshot) });
   }
 
   async #isRecoverable(
@@ -566,13 +566,17 @@ export class DesktopMessageWorkbench {
   }
 }
 
-function readSnapshot(text: string): Pick<MessageExecutionView, "session" | "history"> {
+function readSnapshot(text: string): Pick<MessageExecutionView, "session" | "history" | "failure"> {
   const snapshot = parseJson(text);
-  if (!isRecord(snapshot) || snapshot["session"] === undefined) return {};
+  if (!isRecord(snapshot)) return {};
+  const { error, session: stored } = snapshot;
+  const failure = isString(error) && error !== EXECUTION_FAILED ? error : undefined;
   try {
-    const { history, ...session } = parseStoredWorkbenchSession(snapshot["session"]);
-    return { session: { ...session, history: [] }, history };
+    if (stored === undefined) return { failure };
+    const { history, ...session } = parseStoredWorkbenchSession(stored);
+    const steps = history.filter((entry) => entry.kind !== "error" || entry.message !== failure);
+    return { session: { ...session, history: [] }, history: steps, failure };
   } catch {
-    return {};
+    return { failure };
   }
 }

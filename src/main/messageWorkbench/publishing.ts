@@ -34,7 +34,8 @@ export const MAX_REPLY_FILES = 20;
 /** What a coordinator says when a message that nobody addressed to it needs no answer. */
 export const NO_ANSWER = "NO_ANSWER_NEEDED";
 
-const EXECUTION_FAILED = "WORKBENCH_EXECUTION_FAILED";
+/** A run has ended without an answer. */
+export const EXECUTION_FAILED = "WORKBENCH_EXECUTION_FAILED";
 export const codeOf = (failure: unknown): string =>
   failure instanceof Error ? failureText(failure) : EXECUTION_FAILED;
 

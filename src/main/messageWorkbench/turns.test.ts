@@ -10,7 +10,10 @@ const said = ([author, text]: Line, index: number): AgentMessageEntry => ({
   at: 1,
   text,
   ...(author !== undefined && { actor: { id: author, name: author, type: "AGENT" } }),
-  ...(text === "file" && { text: "", attachments: [{ id: "f", name: "plan.md", mediaType: "text/plain", size: 1 }] }),
+  ...(text === "file" && {
+    text: "",
+    attachments: [{ id: "f", name: "plan.md", mediaType: "text/plain", size: 1 }],
+  }),
 });
 
 const both = { targetIds: ["a", "b"], replyActors: { a: "a", b: "b" } };

@@ -52,13 +52,13 @@ test("a message shows at once, stays when it isn't accepted, and is sent again o
 
   await user.type(screen.getByRole("textbox", { name: "Message Scout" }), "And then?");
   await user.click(screen.getByRole("button", { name: "Send" }));
-  await screen.findByText(/^Not sent/);
+  const again = await screen.findByRole("button", { name: "Try again" });
   expect(screen.getByRole("log").textContent).toContain("And then?");
   expect(send).toHaveBeenCalledOnce();
 
   const sent = { ...answer, id: "m2", role: "USER", text: "And then?", sequence: 5 } as const;
   load.mockResolvedValue({ ...data, messages: [answer, sent], latestSequence: 5 });
-  await user.click(screen.getByRole("button", { name: "Try again" }));
+  await user.click(again);
   await waitFor(() => expect(screen.queryByText(/^Not sent/)).toBeNull());
   expect(screen.getAllByText("And then?")).toHaveLength(1);
   const message = { message: "And then?", contextKind: undefined, contextId: undefined };

@@ -176,6 +176,18 @@ test("what was begun for the room goes there, and an answer to the agent that as
   expect(sendMessage).toHaveBeenCalledOnce();
 });
 
+test("the list of chats tells which messages have not gone out", async () => {
+  const sendMessage = vi.fn(async () => Promise.reject(new Error("GROUPCHAT_ACCESS_DENIED")));
+  const load = async (_workspace: string, _locale: string, roomId?: string) => view(roomId);
+  const { bridge } = fakeBridge({ groupChats: { load, markRead: async () => {}, sendMessage } });
+  const writer = { ...account, actorId: crypto.randomUUID() };
+  await show(fakeShell().at("/group-chat?room=a", <GroupChatPage />), { bridge, account: writer });
+  await user.type(await screen.findByRole("textbox", { name: /^Message/ }), "Lunch?{Enter}");
+  const row = await screen.findByRole("button", { name: /Room a/ });
+  await waitFor(() => expect(row.textContent).toContain("Not sent · Lunch?"));
+  expect(screen.getByRole("button", { name: /Room b/ }).textContent).not.toContain("Not sent");
+});
+
 test.each([
   [
     "room=%20r1%20&before=12&kind=direct",

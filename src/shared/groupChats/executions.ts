@@ -48,6 +48,8 @@ export interface MessageExecutionView {
   readonly history?: readonly StructuredHistoryEntry[] | undefined;
   readonly permissions?: readonly WorkbenchPermissionRequest[] | undefined;
   readonly deliveryError?: string | undefined;
+  /** Why the sender's own run could not begin. */
+  readonly failure?: string | undefined;
   readonly recoverable?: boolean | undefined;
   /** Another member's. */
   readonly observerExecution?: ObserverExecution | undefined;

@@ -1,6 +1,7 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { CONVERSATION_CONTEXT_KINDS } from "@corvane/client-sdk/conversations/records.ts";
 import { failureChain, failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { useSyncExternalStore } from "react";
 import * as z from "zod/mini";
 import { readDraft, writeDraft } from "../../data/drafts.ts";
 import { createSignal, type Subscribe } from "../../data/signal.ts";
@@ -43,9 +44,9 @@ const storedSchema = z.array(messageSchema);
 const RETRY_MS = [1000, 2000, 5000, 15_000, 30_000];
 
 const NOT_READY =
-  /^(?:DESKTOP_(?:HOST|RUNTIME)_\w*NOT_READY|RUNTIME_IDENTITY_NETWORK_FAILED|CONTROL_PLANE_HTTP_5\d\d|DESKTOP_GROUP_CHAT_WORKSPACE_SCOPE_DENIED)\b/;
+  /^(?:HOST_GONE|DESKTOP_(?:HOST|RUNTIME)_\w*NOT_READY|RUNTIME_IDENTITY_NETWORK_FAILED|CONTROL_PLANE_HTTP_5\d\d|DESKTOP_GROUP_CHAT_WORKSPACE_SCOPE_DENIED)\b/;
 
-/** The message waits for the connection, the host program or its writer's return to the workspace. */
+/** The message waits for the connection, the application's next start or its writer's return to the workspace. */
 const isTemporary = (error: unknown) =>
   isNetworkConnectionFailure(error) || failureChain(error).some((each) => NOT_READY.test(failureText(each)));
 
@@ -167,3 +168,17 @@ export class Outbox {
     this.#changes.emit();
   }
 }
+
+/** What a chat's list says of its own messages: the last that could not be sent yet. */
+export const useUnsentMessage = (
+  { subscribe, getSnapshot }: Pick<Outbox, "subscribe" | "getSnapshot">,
+  conversationId: string,
+): OutgoingMessage | undefined =>
+  useSyncExternalStore(subscribe, () =>
+    getSnapshot().findLast(
+      (message) =>
+        message.conversationId === conversationId &&
+        // One that is only being tried again is still unsent.
+        (message.state !== "SENDING" || message.problem !== undefined),
+    ),
+  );

@@ -16,6 +16,7 @@ import { chatPlaceholder, lastLineOf } from "../rooms/RoomList.tsx";
 import { CHATS, draftKeyOf, useRoomsScreen } from "../rooms/screen.ts";
 import { useOpenDirectChat } from "../rooms/useOpenDirectChat.ts";
 import { useCalmOrder } from "../useCalmOrder.ts";
+import { useWorkersScreen } from "../workers/screen.ts";
 import { ChatMenu, type AssistantApi } from "./ChatMenu.tsx";
 import { useListPreferences, type ChatPlace } from "./listPreferences.ts";
 import { allChats, inOrder, isListed, type RecentChat } from "./recentChats.ts";
@@ -33,7 +34,7 @@ interface RecentListProps {
 
 function Row({ chat, api, onOpen }: Pick<RecentListProps, "api" | "onOpen"> & { readonly chat: RecentChat }) {
   const t = useTranslate();
-  const screen = useRoomsScreen();
+  const [screen, workers] = [useRoomsScreen(), useWorkersScreen()];
   const { id, channel, room, conversation } = chat;
   const worker = screen.directory.data?.directory.find((each) => each.id === conversation?.target.workerId);
   const entry = worker ?? {
@@ -51,6 +52,7 @@ function Row({ chat, api, onOpen }: Pick<RecentListProps, "api" | "onOpen"> & { 
         time={chat.time}
         lastLine={room ? lastLineOf(room, screen.viewer.id, t) : previewText(latest?.content ?? "", t)}
         draftKey={draftKeyOf(screen, id)}
+        outbox={room ? screen.outbox : workers.outbox}
         unreadCount={chat.unreadCount}
         mentioned={room?.mentioned ?? false}
         muted={chat.muted}

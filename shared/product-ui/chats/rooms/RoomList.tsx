@@ -113,6 +113,7 @@ export function RoomList(props: RoomListProps) {
                   time={room.latestMessage?.createdAt ?? room.updatedAt}
                   lastLine={lastLineOf(room, screen.viewer.id, t)}
                   draftKey={draftKeyOf(screen, room.id)}
+                  outbox={screen.outbox}
                   unreadCount={room.unreadCount}
                   mentioned={room.mentioned}
                   muted={room.preference.muted}

@@ -12,7 +12,7 @@ import { LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { Spinner } from "../../components/feedback/Spinner.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../../components/overlays/Dialog.tsx";
 import { useMutation } from "../../data/useMutation.ts";
-import { useQuery } from "../../data/useQuery.ts";
+import { useQuery, type Query } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ResourceScope } from "../../preview/resourceScope.tsx";
 import type { PreviewTarget, ResourceActions } from "../../preview/types.ts";
@@ -73,15 +73,24 @@ function useRunResources(runs: RoomRuns, view: MessageExecutionView) {
   }, [runs, sourceMessageId, isOwn, path, workError, toPreview]);
 }
 
+/** A finished run with what lists leave out. */
+const useEndedRun = (
+  runs: RoomRuns,
+  { sourceMessageId, revision }: MessageExecutionView,
+  enabled: boolean,
+): Query<MessageExecutionView | undefined> =>
+  useQuery({
+    key: [CHATS, "run", sourceMessageId, revision],
+    enabled,
+    staleMs: Infinity,
+    load: () => runs.show(sourceMessageId),
+  });
+
 function Steps({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageExecutionView }) {
   const t = useTranslate();
   const { workError } = useRoomsScreen();
   const isSettled = isSettledExecution(view.state);
-  const shown = useQuery({
-    key: [CHATS, "run", view.sourceMessageId, view.revision],
-    enabled: isSettled,
-    load: () => runs.show(view.sourceMessageId),
-  });
+  const shown = useEndedRun(runs, view, isSettled);
   const whole = isSettled ? shown.data : view;
   const entries = useMemo(() => (whole ? stepsOf(whole) : []), [whole]);
   const resources = useRunResources(runs, whole ?? view);
@@ -131,6 +140,7 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
   const { sourceMessageId, state, session, permissions = [], deliveryError, recoverable } = view;
   const isOwn = view.actorId === viewer.id;
   const isSettled = isSettledExecution(state);
+  const { data: failed } = useEndedRun(runs, view, isOwn && state === "failed");
   const command = useMutation((next: RunCommand) => runs.command(sourceMessageId, next), {
     errors: workError,
   });
@@ -158,6 +168,7 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
           (state === "failed" || state === "cancelled") && (
             <span className={cn(state === "failed" && "text-danger-ink")}>
               {t(`groupChat.execution.${state}`)}
+              {failed?.failure !== undefined && ` · ${workError(failed.failure)}`}
             </span>
           )
         ) : isWaiting || request ? (
@@ -170,7 +181,7 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
         ) : (
           <WorkingNotice segment={steps} since={since} />
         )}
-        {(isSettled || steps.length > 0) && (
+        {(isSettled ? !failed?.failure || stepsOf(failed).length > 0 : steps.length > 0) && (
           <button
             type="button"
             aria-expanded={isOpen}

@@ -208,7 +208,7 @@ export function ProductDirectChatPage(props: ProductDirectChatPageProps) {
   const { conversations, conversationId, beforeSequence, counts, onTabChange } = props;
   const t = useTranslate();
   const rooms = useRoomsScreen();
-  const { openConversation } = useWorkersScreen();
+  const { openConversation, outbox } = useWorkersScreen();
   const [isCreating, setCreating] = useState(false);
   const { sessions = [], agents = [] } = conversations.data ?? {};
   const calm = useCalmOrder(sessions);
@@ -260,6 +260,7 @@ export function ProductDirectChatPage(props: ProductDirectChatPageProps) {
                       time={latestMessage?.createdAt ?? updatedAt}
                       lastLine={(latestMessage && previewText(latestMessage.content, t)) || entry.label}
                       draftKey={draftKeyOf(rooms, id)}
+                      outbox={outbox}
                       unreadCount={unreadCount}
                       muted={preference.muted}
                       active={id === conversationId}

@@ -35,9 +35,11 @@ async function start() {
   /** Handing it the `saved` of another one is a restart. */
   async function run(desktop: Desktop, saved?: Map<string, StoredWorkbenchSession>) {
     const engine = createWorkbench(saved);
-    engine.workbench.setAgentDelegateResolver({
-      resolve: async (_, ids) => ids.map((id) => ({ id, name: "Writer" }) as unknown as AgentDelegate),
-    });
+    const delegates = {
+      resolve: async (_: string, ids: readonly string[]) =>
+        ids.map((id) => ({ id, name: "Writer" }) as unknown as AgentDelegate),
+    };
+    engine.workbench.setAgentDelegateResolver(delegates);
     engine.workbench.setPersonalWikiSearchRootResolver({ resolve: async () => "/home/ada/wiki" });
     const status = await desktop.core.identity.status();
     const identity = { ...status, loginSessionId: "login", isAway: false };
@@ -69,6 +71,7 @@ async function start() {
     const scopeOfOwner = { tenantId: scope.tenantId, workspaceId, actorId: desktop.actorId };
     return {
       ...engine,
+      delegates,
       identity,
       workbench,
       chat,
@@ -243,6 +246,25 @@ test("a failed run is run again by its sender, and a coordinator may find that n
   );
   expect(await answers()).toEqual([["Answer"]]);
   await delivered();
+});
+
+test("an agent that may not be used says so, and the next message is answered", async () => {
+  const { ada, workspaceId, roomId, answers, list, say } = await start();
+  const { resolve } = ada.delegates;
+  ada.delegates.resolve = async () => {
+    throw new Error("DESKTOP_AGENT_DELEGATION_SCOPE_DENIED");
+  };
+  await say("one");
+  await vi.waitFor(async () => expect((await list(ada))[0]).toMatchObject({ state: "failed" }));
+  const [{ sourceMessageId } = { sourceMessageId: "" }] = await list(ada);
+  const shown = await ada.work.execution(workspaceId, roomId, { action: "show", sourceMessageId });
+  expect(shown).toMatchObject({ execution: { failure: "WORKBENCH_AGENT_DELEGATION_SCOPE_DENIED" } });
+  ada.delegates.resolve = resolve;
+  await say("two");
+  const { agent, end } = await ada.prompts.next();
+  agent.emit({ kind: "agent-message", messageId: "m1", text: "Answer" });
+  end();
+  await vi.waitFor(async () => expect(await answers()).toEqual([["Answer"]]));
 });
 
 test("a run ends with its room, where nobody could stop it any more", async () => {
