@@ -16,6 +16,7 @@ export const automations: StartStep = {
     const workbench: ConversationWorkbench = {
       getSession: async (sessionId) => (await runtime()).workbench.getSession(sessionId),
       listSessions: async (workspaceId) => (await runtime()).workbench.listSessions(workspaceId),
+      findSessions: async (...search) => (await runtime()).workbench.findSessions(...search),
       createSession: async (request) => (await runtime()).workbench.createSession(request),
     };
     const bindings = lazy(async () => {

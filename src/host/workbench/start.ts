@@ -90,7 +90,7 @@ function connectUsageReporter(host: DesktopHost): Lazy<DesktopWorkbenchUsageRepo
       service,
       {
         listSessions: async (workspaceId) => (await workbench()).listSessions(workspaceId),
-        getSession: async (sessionId) => (await workbench()).getSession(sessionId),
+        usageSession: async (sessionId) => (await workbench()).usageSession(sessionId),
       },
       {
         onFailure: (failure, workspaceId) =>

@@ -39,6 +39,7 @@ import {
   automationRecoveryRunning,
   automationRecoverySchedule,
   AutomationRecoveryQueue,
+  RUNNING_STATES,
 } from "./recovery.ts";
 import type { AutomationScope, AutomationsSetup, ConversationWorkbench } from "./scope.ts";
 
@@ -128,7 +129,7 @@ interface Preparation {
   readonly contexts?: Contexts;
 }
 
-type SessionSummary = Awaited<ReturnType<ConversationWorkbench["listSessions"]>>[number];
+type SessionSummary = Awaited<ReturnType<ConversationWorkbench["findSessions"]>>[number];
 
 /** The runs of automations whose work is done in conversations on their creator's desktop. */
 export class AutomationConversations {
@@ -316,13 +317,12 @@ export class AutomationConversations {
     if (!state.authenticated || state.actorId !== actorId) throw identityChanged();
     const usable = state.workspaces.filter(({ id }) => canUseWorkbenchWorkspace(state, id));
     const sessions = await Promise.all(
-      usable.map(async ({ id }) => this.#setup.conversations?.workbench.listSessions(id) ?? []),
+      usable.map(
+        async ({ id }) =>
+          this.#setup.conversations?.workbench.findSessions(id, { states: RUNNING_STATES }) ?? [],
+      ),
     );
-    const running = sessions
-      .flat()
-      .filter(
-        (session) => isLocalAutomationConversation(session.id) && automationRecoveryRunning(session.state),
-      );
+    const running = sessions.flat().filter(({ id }) => isLocalAutomationConversation(id));
     const active = new Set([...running.map(({ id }) => id), ...(await this.#queue.active(actorId))]);
     if (active.size >= MAX_RUNNING_CONVERSATIONS)
       throw conversationFailure("AUTOMATION_WORKSPACE_RECOVERY_BUSY");
@@ -417,10 +417,6 @@ export class AutomationConversations {
     const { actorId: expectedActorId, api } = scope;
     const bindings = await runtime.store.list(workspaceId, expectedActorId);
     if (bindings.length === 0) return { conversations, pendingRuns, directoryAuthorizationRequired };
-    const sessions = new Map(
-      (await runtime.workbench.listSessions(workspaceId)).map((session) => [session.id, session]),
-    );
-    const known = new Set(sessions.keys());
     const contexts: Contexts = new Map();
     const isRequested = (run: AutomationRun) =>
       automationIdentifier(run.id) !== undefined &&
@@ -432,10 +428,11 @@ export class AutomationConversations {
     for (const { automationId } of bindings) {
       try {
         const runs = await api.listAutomationRunsV1(automationId, 200);
+        const sessions = await this.#sessionsOf(workspaceId, automationId, runs);
         await this.#reportFailedTurns(scope, automationId, runs, sessions, contexts);
         for (const run of runs.toReversed().filter(isRequested)) {
           const { id: runId } = run;
-          if (known.has(localAutomationConversationSessionId(runId))) {
+          if (sessions.has(localAutomationConversationSessionId(runId))) {
             await reportOpened(scope, run);
             continue;
           }
@@ -451,7 +448,6 @@ export class AutomationConversations {
             const opened = await this.#queue.serial(expectedActorId, () =>
               this.prepareWorkspaceConversation({ ...preparation, contexts }),
             );
-            if (opened) known.add(localAutomationConversationSessionId(runId));
             if (opened?.created) conversations.push(opened);
           } catch (failure) {
             const reason = failureText(failure);
@@ -470,6 +466,14 @@ export class AutomationConversations {
       }
     }
     return { conversations, pendingRuns, directoryAuthorizationRequired };
+  }
+
+  /** Only these are read: a workspace may have thousands, and this happens whenever the window is looked at. */
+  async #sessionsOf(workspaceId: string, automationId: string, runs: readonly AutomationRun[]) {
+    const keys = runs.flatMap((run) => [run.id, localAutomationConversationRunKey(run) ?? []].flat());
+    const ids = [automationId, ...keys].map(localAutomationConversationSessionId);
+    const found = await this.#setup.conversations?.workbench.findSessions(workspaceId, { ids });
+    return new Map(found?.map((session) => [session.id, session]));
   }
 
   /** So that the history says why a run failed, also after a restart, and the automation pauses at its limit. */

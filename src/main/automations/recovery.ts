@@ -6,9 +6,10 @@ import { createSerialQueue, type SerialQueue } from "../../shared/async/serialQu
 const CATCH_UP_AGE_MS = 60_000;
 const MAX_DELAY_MS = 60_000;
 const DELAY_RETENTION_MS = 24 * 60 * 60_000;
-const RUNNING_STATES = ["starting", "running", "recovering", "stopping"];
+export const RUNNING_STATES = ["starting", "running", "recovering", "stopping"] as const;
 
-export const automationRecoveryRunning = (state: string): boolean => RUNNING_STATES.includes(state);
+export const automationRecoveryRunning = (state: string): boolean =>
+  (RUNNING_STATES as readonly string[]).includes(state);
 
 interface PlannedRun {
   readonly triggerKind?: string;

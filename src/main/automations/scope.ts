@@ -4,6 +4,7 @@ import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessi
 import type { DirectorySelection } from "../../shared/directories/types.ts";
 import type { ScopeIdentity, WorkspaceApiScope } from "../identity/workspaceScope.ts";
 import type { WorkbenchRequest } from "../workbench/ports.ts";
+import type { SessionListFilter } from "../workbench/sessionStore.ts";
 
 export type AutomationScope = WorkspaceApiScope;
 
@@ -32,12 +33,12 @@ export interface ConversationWorkbench {
   getSession(sessionId: string): Promise<StoredWorkbenchSession>;
   listSessions(
     workspaceId: string,
-  ): Promise<
-    readonly Pick<
-      StoredWorkbenchSession,
-      "id" | "workspaceId" | "state" | "updatedAt" | "directory" | "directoryBookmark"
-    >[]
-  >;
+  ): Promise<readonly Pick<StoredWorkbenchSession, "directory" | "directoryBookmark">[]>;
+  /** Those that this computer holds. */
+  findSessions(
+    workspaceId: string,
+    filter: Pick<SessionListFilter, "ids"> | Pick<SessionListFilter, "states">,
+  ): Promise<readonly Pick<StoredWorkbenchSession, "id" | "state" | "updatedAt">[]>;
   createSession(request: WorkbenchRequest): Promise<Pick<StoredWorkbenchSession, "id" | "title">>;
 }
 

@@ -11,6 +11,7 @@ import type { WorkbenchRequest } from "../workbench/ports.ts";
 import { INTERRUPTED } from "../workbench/records/history.ts";
 import type { AutomationWorkspaceConversationBinding } from "./scope.ts";
 import { DesktopAutopilotsService } from "./service.ts";
+import type { SessionListFilter } from "../workbench/sessionStore.ts";
 
 const CHOSEN = { path: "/work/reports", bookmark: "grant" };
 const MINUTE = 60_000;
@@ -65,6 +66,8 @@ async function setUp(earlier?: Team & { readonly agent: { readonly id: string } 
       workbench: {
         createSession: start,
         listSessions: async () => [...sessions.values()],
+        findSessions: async (_workspaceId, { ids, states }: SessionListFilter) =>
+          [...sessions.values()].filter(({ id, state }) => ids?.includes(id) ?? states?.includes(state)),
         getSession: async (id) => {
           const session = sessions.get(id);
           if (!session) throw new Error("WORKBENCH_SESSION_NOT_FOUND");

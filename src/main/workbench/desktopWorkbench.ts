@@ -18,7 +18,10 @@ import type {
   WorkbenchChangeNotification,
   WorkbenchHistoryDeltaNotification,
 } from "../../shared/workbench/notifications.ts";
-import type { WorkbenchApprovalPolicy } from "@corvane/client-sdk/workbench/sessions.ts";
+import type {
+  StoredWorkbenchSession,
+  WorkbenchApprovalPolicy,
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgenticCliPort } from "../agentRuntime/agenticCli.ts";
 import { currentWorkbenchAccess } from "../identity/ownerAccess.ts";
 import type { WorkbenchStreamEvent } from "./engine/eventStream.ts";
@@ -39,6 +42,7 @@ import { suggestPrompt } from "./queries/promptSuggestion.ts";
 import { callResourcePort, previewResource } from "./queries/resources.ts";
 import {
   activeReferencedSquadIds,
+  findSessions,
   listSessions,
   listSessionsOf,
   listSessionsPage,
@@ -335,8 +339,21 @@ export class DesktopWorkbench {
     return reconcileOrphanedSession(this.#engine, await this.#engine.records.read(sessionId));
   }
 
+  /** With the entries that usage reports count: nobody waits until a long conversation has been read. */
+  async usageSession(sessionId: string): Promise<StoredWorkbenchSession> {
+    const { records, sessions } = this.#engine;
+    const held = records.cached(sessionId);
+    if (held || !sessions.usageEntries) return held?.snapshot() ?? records.read(sessionId);
+    const summary = await records.requireSummary(sessionId);
+    return { ...summary, history: await sessions.usageEntries(sessionId) };
+  }
+
   listSessions(workspaceId: string, sessionId?: string, changedSince?: number) {
     return listSessions(this.#engine, workspaceId, sessionId, changedSince);
+  }
+
+  findSessions(workspaceId: string, filter: Parameters<typeof findSessions>[2]) {
+    return findSessions(this.#engine, workspaceId, filter);
   }
 
   listSessionsPage(

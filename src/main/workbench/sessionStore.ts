@@ -3,6 +3,7 @@ import type {
   WorkbenchHistoryPage,
   WorkbenchHistoryPageRequest,
 } from "@corvane/client-sdk/workbench/historyPages.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outputs.ts";
 import type { WorkbenchSearchResult } from "@corvane/client-sdk/workbench/search.ts";
 import type {
@@ -10,6 +11,7 @@ import type {
   WorkbenchDirectoryBinding,
   WorkbenchExecutionLocation,
   WorkbenchSessionPage,
+  WorkbenchSessionState,
 } from "@corvane/client-sdk/workbench/sessions.ts";
 
 export type { WorkbenchSessionPage };
@@ -56,6 +58,8 @@ export interface SessionListFilter {
   readonly directories?: readonly string[];
   /** Only those of these that this computer holds. */
   readonly ids?: readonly string[];
+  /** Only what this computer holds in one of these states. */
+  readonly states?: readonly WorkbenchSessionState[];
 }
 
 /**
@@ -90,6 +94,8 @@ export interface WorkbenchSessionStore {
   search?(workspaceId: string, query: string): Promise<readonly WorkbenchSearchResult[]>;
   loadOutputs?(sessionId: string): Promise<WorkbenchOutputSnapshot | undefined>;
   historyPage?(sessionId: string, request?: WorkbenchHistoryPageRequest): Promise<WorkbenchHistoryPage>;
+  /** The entries that usage reports count, without the user's words. */
+  usageEntries?(sessionId: string): Promise<StructuredHistoryEntry[]>;
   findLocalProjectSelection?(
     owner: WorkbenchOwnerScope,
     directory: string,

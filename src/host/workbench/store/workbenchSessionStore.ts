@@ -13,6 +13,7 @@ import type {
   WorkbenchSessionStore,
 } from "../../../main/workbench/sessionStore.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type {
   WorkbenchHistoryPage,
   WorkbenchHistoryPageRequest,
@@ -152,6 +153,18 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
 
   loadOutputs(sessionId: string): Promise<WorkbenchOutputSnapshot | undefined> {
     return this.#read("loadOutputs", sessionId);
+  }
+
+  /** In pages, so that a long conversation holds up neither the thread nor the host. */
+  async usageEntries(sessionId: string): Promise<StructuredHistoryEntry[]> {
+    const entries: StructuredHistoryEntry[] = [];
+    let after: number | undefined;
+    do {
+      const page = await this.#read("usageEntriesPage", sessionId, after);
+      for (const entry of page.entries) entries.push(entry);
+      after = page.next;
+    } while (after !== undefined);
+    return entries;
   }
 
   findLocalProjectSelection(

@@ -122,7 +122,7 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
     filter: SessionListFilter = {},
   ): Promise<Session[]> {
     const listed = await this.#local.list(workspaceId, given, filter);
-    if (filter.directories || filter.ids) return listed;
+    if (filter.directories || filter.ids || filter.states) return listed;
     const owner = requireBoundOwner(workspaceId);
     if (!this.#backfilled.has(workbenchOwnerKey(owner))) {
       this.#backfilled.add(workbenchOwnerKey(owner));
@@ -195,6 +195,13 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
     const call = await sessionCall(this.#context, boundOwner(), sessionId);
     const page = await this.#context.client.historyPage(...call, request).catch(absentIfMissing);
     return page ? projectHistoryPage(page) : EMPTY_PAGE;
+  }
+
+  /** The device that holds a session reports it. */
+  async usageEntries(sessionId: string) {
+    return (await this.#isHeldLocally(sessionId))
+      ? ((await this.#local.usageEntries?.(sessionId)) ?? [])
+      : [];
   }
 
   async loadOutputs(sessionId: string) {

@@ -100,6 +100,11 @@ export class OwnerPartitionedWorkbenchSessionStore<
     return historyPageFromEntries(history, request ?? {});
   }
 
+  async usageEntries(sessionId: string) {
+    const store = await this.#storeOfVisible(sessionId);
+    return store.usageEntries?.(sessionId) ?? [...((await store.load(sessionId)) ?? fail(NOT_FOUND)).history];
+  }
+
   async loadOutputs(sessionId: string) {
     const store = await this.#storeOfVisible(sessionId);
     return store.loadOutputs ? store.loadOutputs(sessionId) : (await store.load(sessionId))?.outputs;

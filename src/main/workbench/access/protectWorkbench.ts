@@ -23,6 +23,7 @@ const callScopes = new Map([
   ...scoped(
     [
       "listSessions",
+      "findSessions",
       "listSessionsPage",
       "searchSessions",
       "listDigitalCompanionSessions",
@@ -63,6 +64,7 @@ const callScopes = new Map([
   ...scoped(
     [
       "getSession",
+      "usageSession",
       "history",
       "historyPage",
       "readShareAttachment",

@@ -18,6 +18,7 @@ import { isExecutingLocally, type WorkbenchEngine } from "../engine/state.ts";
 import { requireSessionId, requireWorkspaceId } from "../engine/validation.ts";
 import type { SessionHead } from "../records/liveSession.ts";
 import { reconcileOrphanedSession } from "../records/orphans.ts";
+import type { SessionListFilter } from "../sessionStore.ts";
 import { searchWorkbenchSessionSnapshots } from "../sessions/workbenchSearch.ts";
 import { closeResidentSession } from "../turns/residents.ts";
 
@@ -99,6 +100,21 @@ export async function listSessions(
   if (summary && summary.workspaceId !== workspaceId) throw ownerScopeDenied();
   if (!summary || experienceOf(summary) !== "workbench") return [];
   return reconcileAll(engine, [engine.records.cached(sessionId)?.snapshot() ?? { history: [], ...summary }]);
+}
+
+/** Those that this computer holds, by their ids or states. */
+export async function findSessions(
+  engine: WorkbenchEngine,
+  workspaceId: string,
+  filter: Pick<SessionListFilter, "ids"> | Pick<SessionListFilter, "states">,
+): Promise<StoredWorkbenchSession[]> {
+  requireWorkspaceId(workspaceId);
+  const { ids, states }: SessionListFilter = filter;
+  const stored = await engine.sessions.list(workspaceId, undefined, filter);
+  const sessions = new Map(stored.filter(canReadWorkbenchSession).map((session) => [session.id, session]));
+  for (const cached of engine.records.cachedIn(workspaceId)) sessions.set(cached.head.id, cached.snapshot());
+  const found = await reconcileAll(engine, [...sessions.values()]);
+  return found.filter(({ id, state }) => ids?.includes(id) ?? states?.includes(state));
 }
 
 export async function listSessionsPage(

@@ -20,7 +20,7 @@ interface UsageTransport {
 
 interface UsageSessions {
   listSessions(workspaceId: string): Promise<readonly { readonly id: string }[]>;
-  getSession(sessionId: string): Promise<StoredWorkbenchSession>;
+  usageSession(sessionId: string): Promise<StoredWorkbenchSession>;
 }
 
 interface UsageReporterOptions {
@@ -149,7 +149,7 @@ export class DesktopWorkbenchUsageReporter {
     for (const id of ids) {
       if (!isCurrent()) break;
       try {
-        const facts = sessionUsageFacts(await this.#workbench.getSession(id), owner);
+        const facts = sessionUsageFacts(await this.#workbench.usageSession(id), owner);
         if (facts) collected.push(facts);
       } catch (failure) {
         // One unreadable session must not end all reports of its owner.

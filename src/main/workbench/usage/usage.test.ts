@@ -64,7 +64,7 @@ test("the first change brings the backfill forward, which skips an unreadable se
     { loadAccessToken: async () => "token" },
     {
       listSessions,
-      getSession: async (id) =>
+      usageSession: async (id) =>
         id === "damaged" ? Promise.reject(new Error("DAMAGED")) : session([user], id),
     },
     { incrementalDelayMilliseconds: 0, backfillDelayMilliseconds: 3_600_000, onFailure },

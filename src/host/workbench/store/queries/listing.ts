@@ -5,10 +5,14 @@ import type { SessionFolder } from "../folder.ts";
 import { indexTime, parseListedSummary, type IndexRow } from "../index/summaries.ts";
 
 function findRows({ sql }: SessionFolder, workspaceId: string, filter: SessionListFilter) {
-  const { changedSince = 0, directories, ids } = filter;
+  const { changedSince = 0, directories, ids, states } = filter;
   if (ids)
     return sql.all`SELECT id, workspace_id, updated_at, revision, summary_json FROM workbench_sessions
       WHERE id IN (SELECT value FROM json_each(${JSON.stringify(ids)})) AND workspace_id = ${workspaceId}`;
+  if (states)
+    return sql.all`SELECT id, workspace_id, updated_at, revision, summary_json FROM workbench_sessions
+      WHERE workspace_id = ${workspaceId} AND CASE WHEN json_valid(summary_json) THEN
+        summary_json ->> '$.state' IN (SELECT value FROM json_each(${JSON.stringify(states)})) END`;
   if (directories) {
     const places = JSON.stringify(directories);
     return sql.all`SELECT id, workspace_id, updated_at, revision, summary_json FROM workbench_sessions

@@ -4,6 +4,7 @@ import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/histo
 import type { WorkbenchHistoryPageRequest } from "@corvane/client-sdk/workbench/historyPages.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { SessionListFilter } from "../../../../main/workbench/sessionStore.ts";
+import { sessionUsageFacts } from "../../../../main/workbench/usage/facts.ts";
 import { conversation, message } from "../../../../shared/testing/conversations.ts";
 import { openStore } from "../../../testing/conversationStore.ts";
 import { createRandom } from "../../../testing/random.ts";
@@ -112,16 +113,34 @@ test("lists are cut into pages, of everything or of certain conversations", asyn
 test("a list can be asked for the few conversations that matter", async () => {
   const projectLink = { directory: "/linked", directoryBookmark: "grant" };
   const store = await storeOf(
-    conversation({ id: "old", updatedAt: 1, directory: "/old", projectLink }),
-    conversation({ id: "new", updatedAt: 2, directory: "/new" }),
+    conversation({ id: "old", updatedAt: 1, directory: "/old", projectLink, state: "completed" }),
+    conversation({ id: "new", updatedAt: 2, directory: "/new", state: "running" }),
     conversation({ id: "foreign", workspaceId: "w2", updatedAt: 3, directory: "/old" }),
   );
   const ids = async (filter: SessionListFilter) =>
     (await store.list("w1", undefined, filter)).map(({ id }) => id);
   expect(await ids({ changedSince: 2 })).toEqual(["new"]);
   expect(await ids({ ids: ["old", "foreign", "unknown"] })).toEqual(["old"]);
+  expect(await ids({ states: ["running", "starting"] })).toEqual(["new"]);
   expect(await ids({ directories: ["/old"] })).toEqual(["old"]);
   expect(await ids({ directories: ["/linked"] })).toEqual(["old"]);
+});
+
+test("usage counts the same in a long conversation without reading its words", async () => {
+  const at = Date.parse("2026-03-01T00:00:00Z");
+  const actor = { id: "ada", name: "Ada", type: "AGENT" } as const;
+  const history = Array.from({ length: 1201 }, (_, index): StructuredHistoryEntry => {
+    const entry = { sequence: index + 1, at: at + index, text: "Words" };
+    if (index % 3 === 0) return { ...entry, kind: "user-message" };
+    return { ...entry, kind: "agent-message", ...(index % 3 === 1 && { actor }) };
+  });
+  const session = conversation({ createdAt: at, ownerScope: owner, history });
+  const store = await storeOf(session);
+  const counted = await store.usageEntries(session.id);
+  expect(counted).toHaveLength(801);
+  expect(sessionUsageFacts({ ...session, history: counted }, owner)).toEqual(
+    sessionUsageFacts(session, owner),
+  );
 });
 
 test("a project keeps the grant that its owner gave it, as far as that proves anything", async () => {

@@ -7,6 +7,7 @@ import { findLocalProjectSelection } from "./projectSelection.ts";
 import { search } from "./search.ts";
 import { conversationsWithTerms } from "../search/terms.ts";
 import { listWorkbenchPage } from "./sessionPage.ts";
+import { usageEntriesPage } from "./usageEntries.ts";
 import { loadOutputs, loadWorkingSession } from "./workingSession.ts";
 
 /**
@@ -24,6 +25,7 @@ export const reads = {
   loadWorkingSession,
   memoryTranscriptPage,
   search,
+  usageEntriesPage,
 } satisfies Record<string, (folder: SessionFolder, ...values: never[]) => unknown>;
 
 export type Reads = typeof reads;
