@@ -117,6 +117,12 @@ export const todayBriefMessages = defineMessages({
     "{edition}を作成できませんでした。",
     "{edition}을(를) 작성하지 못했습니다.",
   ],
+  "todayBrief.status.unusable": [
+    "模型的回答无法使用，{edition}没有写成。",
+    "{edition}: the model's answers can't be used.",
+    "モデルの回答を使えないため、{edition}を作成できませんでした。",
+    "모델의 답변을 사용할 수 없어 {edition}을(를) 작성하지 못했습니다.",
+  ],
   "todayBrief.status.empty": [
     "还没有值得写进{edition}的新内容。",
     "{edition}: there is nothing new to write about yet.",

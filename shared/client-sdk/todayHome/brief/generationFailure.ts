@@ -1,6 +1,10 @@
 import { failureField } from "../../errors/failures.ts";
 import { isOneOf } from "../../validation/values.ts";
-import { classifyTodayBriefFailure, type TodayBriefFailureCode } from "../briefFailure.ts";
+import {
+  classifyTodayBriefFailure,
+  type TodayBriefFailure,
+  type TodayBriefFailureCode,
+} from "../briefFailure.ts";
 
 /** What can be wrong with the style or the markup of a card. */
 export const CREATIVE_CODES = [
@@ -67,3 +71,17 @@ const STOPS: readonly TodayBriefFailureCode[] = [
 /** Whether the failure ends the whole brief, raw or classified: no other card could fare better. */
 export const todayBriefMustStop = (failure: unknown): boolean =>
   isTerminalBriefFailure(failure) || STOPS.includes(classifyTodayBriefFailure(failure).code);
+
+/** The model has answered, but not with what it was asked for: the same question may get a better answer. */
+const UNUSABLE: readonly TodayBriefFailureCode[] = [
+  "JSON_PARSE",
+  "SCHEMA",
+  "ENUM",
+  "FIELD_TYPE",
+  "SEMANTIC_MISMATCH",
+  "TRUNCATED",
+];
+
+/** The control plane reports its own questions to a model with the status of an outage. */
+export const isUnusableTodayBriefAnswer = ({ code, details }: TodayBriefFailure): boolean =>
+  UNUSABLE.includes(code) || details["sourceCode"] === "MODEL_ANSWER_INVALID";

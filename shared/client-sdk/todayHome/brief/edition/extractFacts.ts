@@ -1,4 +1,4 @@
-import { classifyTodayBriefFailure } from "../../briefFailure.ts";
+import { classifyTodayBriefFailure, type TodayBriefFailure } from "../../briefFailure.ts";
 import type { TodayBriefExecution } from "../execution.ts";
 import {
   buildTodayBriefFactsExtractionContent,
@@ -8,7 +8,7 @@ import {
 } from "../extraction.ts";
 import { MAX_BRIEF_FACTS, parseTodayBriefFactsResponse, type TodayBriefFact } from "../facts.ts";
 import { todayBriefSourceFingerprint } from "../fingerprint.ts";
-import { todayBriefMustStop } from "../generationFailure.ts";
+import { isUnusableTodayBriefAnswer, todayBriefMustStop } from "../generationFailure.ts";
 import type { TodayBriefMaterials } from "../materials.ts";
 import type { TodayBriefSource } from "../source.ts";
 import { todayBriefEvidenceText } from "../sources.ts";
@@ -22,8 +22,6 @@ interface ExtractionOptions {
   readonly generatedAt: string;
 }
 
-/** Another try later may succeed with the same question. */
-const PASSING = ["TIMEOUT", "RATE_LIMIT", "UPSTREAM_5XX", "UNKNOWN"];
 const AT_ONCE = 3;
 
 /** Two chunks may use one name for two things. */
@@ -32,6 +30,12 @@ const withOwnKeys = (facts: readonly TodayBriefFact[]): TodayBriefFact[] =>
     const origin = todayBriefSourceFingerprint([fact.kind, fact.evidence]);
     return { ...fact, key: `${fact.key.slice(0, 150)}-${origin.slice(-8)}` };
   });
+
+interface ExtractedFacts {
+  readonly facts: readonly TodayBriefFact[];
+  /** Why some of the sources have given none. */
+  readonly failure?: TodayBriefFailure | undefined;
+}
 
 /**
  * What the sources say that is worth telling, with quotes. Sources that an earlier extraction has read, and that are
@@ -43,12 +47,13 @@ export async function extractTodayBriefFacts({
   execution,
   input,
   generatedAt,
-}: ExtractionOptions): Promise<TodayBriefFact[]> {
+}: ExtractionOptions): Promise<ExtractedFacts> {
   const { locale, storageKey } = source;
   // What the companion remembers are statements already.
   const texts = todayBriefEvidenceText(input).filter(([id]) => !id.startsWith("memory:"));
   const signatures = new Map(texts.map(([id, text]) => [id, todayBriefSourceFingerprint(text)]));
   const checkpoint = openTodayBriefFactsCheckpoint(storage, storageKey, signatures, generatedAt);
+  let failed: TodayBriefFailure | undefined;
   const chunks = chunkTodayBriefSources(
     input,
     undefined,
@@ -72,8 +77,10 @@ export async function extractTodayBriefFacts({
           throw new Error("TODAY_BRIEF_FACTS_INVALID");
         return { facts: withOwnKeys(facts), isComplete: true };
       } catch (failure) {
-        const { code, details } = classifyTodayBriefFailure(failure, "facts");
-        if (todayBriefMustStop(failure) || PASSING.includes(code)) throw failure;
+        const classified = classifyTodayBriefFailure(failure, "facts");
+        const { code, details } = classified;
+        const isAnswer = isUnusableTodayBriefAnswer(classified) || code === "CONTENT_FILTERED";
+        if (todayBriefMustStop(failure) || !isAnswer) throw failure;
         if (chunk.length > 1 && (code === "TRUNCATED" || code === "CONTENT_FILTERED")) {
           const middle = Math.ceil(chunk.length / 2);
           const halves = [await ask(chunk.slice(0, middle)), await ask(chunk.slice(middle))];
@@ -84,6 +91,7 @@ export async function extractTodayBriefFacts({
           };
         }
         if (isRepair || code === "CONTENT_FILTERED") {
+          failed = classified;
           await execution.update({
             action: "failure",
             stage: "facts",
@@ -110,7 +118,7 @@ export async function extractTodayBriefFacts({
     }
   }
   const results = await Promise.allSettled(Array.from({ length: AT_ONCE }, work));
-  const failed = results.find((result) => result.status === "rejected");
-  if (failed) throw failed.reason;
-  return checkpoint.facts().slice(0, MAX_BRIEF_FACTS);
+  const rejected = results.find((result) => result.status === "rejected");
+  if (rejected) throw rejected.reason;
+  return { facts: checkpoint.facts().slice(0, MAX_BRIEF_FACTS), failure: failed };
 }

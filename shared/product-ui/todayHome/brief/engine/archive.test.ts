@@ -5,7 +5,7 @@ import type { TodayBriefMaterials } from "@corvane/client-sdk/todayHome/brief/ma
 import { normalizeTodayBriefHarnessRequest } from "@corvane/client-sdk/todayHome/brief/request.ts";
 import type { TodayBriefSource } from "@corvane/client-sdk/todayHome/brief/source.ts";
 import type { TodayBriefBatch } from "@corvane/client-sdk/todayHome/briefBatches.ts";
-import { TodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
+import { TodayBriefFailure, type TodayBriefFailureCode } from "@corvane/client-sdk/todayHome/briefFailure.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTodayBriefArchive } from "./archive.ts";
 
@@ -94,6 +94,21 @@ function fakeSource() {
 }
 
 type Fake = ReturnType<typeof fakeSource>;
+
+const failureOf = (code: TodayBriefFailureCode, details = {}) =>
+  new TodayBriefFailure(code, "summary", details);
+
+/** As the composer leaves it when the only card has failed in each attempt. */
+function putOff({ state }: Fake["execution"], code: TodayBriefFailureCode): void {
+  const value = [{ failure: { code, stage: "summary" } }];
+  Object.assign(state, { attempts: 2, checkpoints: { "deferred-cards": { signature: "", value } } });
+  Object.defineProperty(state.checkpoints, "card-round", {
+    get: () => ({
+      signature: state.checkpoints["prepared-batch"]?.signature,
+      value: { attempt: 2, needsRetry: code !== "NO_NEW_TOPIC" },
+    }),
+  });
+}
 
 async function open({ source }: Fake, storage = new Map<string, string>()) {
   const onReady = vi.fn<() => void>();
@@ -220,6 +235,51 @@ test("a refused key is no passing failure, and another model is tried at once", 
   archive.modelsChanged();
   await reached(undefined);
   expect(archive.state().editions).toHaveLength(1);
+});
+
+test.each<[string, readonly TodayBriefFailureCode[]]>([
+  ["once", ["JSON_PARSE"]],
+  ["each time", ["JSON_PARSE", "SCHEMA", "JSON_PARSE"]],
+  ["each time after a restart", ["UPSTREAM_5XX", "JSON_PARSE", "JSON_PARSE", "SCHEMA"]],
+])("a last check whose answer can't be used %s costs no edition", async (_, failures) => {
+  vi.setSystemTime("2026-05-04T09:00:00Z");
+  const fake = fakeSource();
+  const compose = fake.source.composeHarness.getMockImplementation();
+  const { checkpoints } = fake.execution.state;
+  const left = [...failures];
+  fake.source.composeHarness.mockImplementation(async (value) => {
+    const code = checkpoints["final-assembly"]?.value === "running" ? left.shift() : undefined;
+    if (code) throw failureOf(code);
+    const document = (await compose?.(value)) as TodayBriefPlaygroundDocument;
+    checkpoints["card-cache"] = { signature: "", value: { ...document.playground, versions: {} } };
+    return document;
+  });
+  const { archive, reached } = await open(fake);
+  if (failures[0] === "UPSTREAM_5XX") {
+    await reached("waiting");
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
+  }
+  await reached(undefined);
+  expect(archive.state().editions?.[0]?.narrative.cards).toHaveLength(3);
+  expect(left).toEqual([]);
+});
+
+const unusable = { sourceCode: "MODEL_ANSWER_INVALID" };
+test.each<[string, string, (fake: Fake) => void]>([
+  [
+    "no facts can be read",
+    "unusable",
+    ({ source }) => (source.extractFacts = () => Promise.reject(failureOf("UPSTREAM_5XX", unusable))),
+  ],
+  ["no card can be read", "unusable", ({ execution }) => putOff(execution, "SCHEMA")],
+  ["no card is answered", "waiting", ({ execution }) => putOff(execution, "TIMEOUT")],
+  ["no card has a new topic", "empty", ({ execution }) => putOff(execution, "NO_NEW_TOPIC")],
+])("when %s, the brief is %s", async (_, status, prepare) => {
+  vi.setSystemTime("2026-05-04T09:00:00Z");
+  const fake = fakeSource();
+  fake.source.composeHarness.mockRejectedValue(failureOf("NO_CARD_CANDIDATE"));
+  prepare(fake);
+  await (await open(fake)).reached(status);
 });
 
 test("a desktop that takes a brief over keeps the cards whose sources only the first can read", async () => {

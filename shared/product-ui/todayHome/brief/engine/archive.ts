@@ -16,6 +16,7 @@ import {
 import type { TodayBriefEditionPort } from "@corvane/client-sdk/todayHome/brief/editions.ts";
 import type { TodayBriefSource } from "@corvane/client-sdk/todayHome/brief/source.ts";
 import { readTodayBriefBatches } from "@corvane/client-sdk/todayHome/briefBatches.ts";
+import { isUnusableTodayBriefAnswer } from "@corvane/client-sdk/todayHome/brief/generationFailure.ts";
 import { classifyTodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
 import type { TodayBriefSchedule } from "@corvane/client-sdk/todayHome/settings.ts";
 import type { TodayBriefStage } from "./compose.ts";
@@ -31,7 +32,8 @@ export type TodayBriefWork = { readonly edition: TodayBriefEditionId } & (
   | { readonly status: "elsewhere" }
   /** It goes on by itself, once the network or the model answers again. */
   | { readonly status: "waiting"; readonly draft?: TodayBriefEdition | undefined }
-  | { readonly status: "stopped" | "failed"; readonly draft?: TodayBriefEdition | undefined }
+  /** "unusable" has failed because of what the model answers. */
+  | { readonly status: "stopped" | "failed" | "unusable"; readonly draft?: TodayBriefEdition | undefined }
   /** There was nothing to write about. */
   | { readonly status: "empty" }
 );
@@ -263,20 +265,24 @@ export function createTodayBriefArchive(
     } catch (failure) {
       if (current.stop === "member") await finish("cancelled").catch(() => undefined);
       if (current.stop) return;
-      const { code, details } = classifyTodayBriefFailure(failure);
-      // That doesn't pass by itself.
+      const classified = classifyTodayBriefFailure(failure);
+      const { code, details } = classified;
+      const isUnusable = isUnusableTodayBriefAnswer(classified);
       const isKeyRefused = details["sourceCode"] === "MODEL_PROVIDER_AUTHENTICATION_FAILED";
+      // These don't pass by themselves.
+      const isPassing = PASSING.includes(code) && !isUnusable && !isKeyRefused;
       if (details["sourceCode"] === "TODAY_BRIEF_LEASE_LOST") {
         settle({ edition, status: "elsewhere" });
         restsUntil = now() + RETRY_MS;
-      } else if (PASSING.includes(code) && !isKeyRefused && (!isOnline() || failures < RETRIES_MS.length)) {
+      } else if (isPassing && (!isOnline() || failures < RETRIES_MS.length)) {
         settle({ edition, status: "waiting", draft });
         restsUntil = now() + (RETRIES_MS[failures] ?? RETRY_MS);
         waitsForConnection = !isOnline();
         if (!waitsForConnection) failures += 1;
       } else {
         failures = 0;
-        settle({ edition, status: code === "NO_CARD_CANDIDATE" ? "empty" : "failed", draft });
+        const status = code === "NO_CARD_CANDIDATE" ? "empty" : isUnusable ? "unusable" : "failed";
+        settle({ edition, status, draft });
         await finish("failed").catch(() => undefined);
       }
     } finally {
@@ -293,10 +299,12 @@ export function createTodayBriefArchive(
     if (!run && work) void write(work.edition, "resume");
   }
 
+  const hasFailed = () => state.work?.status === "failed" || state.work?.status === "unusable";
+
   function modelsChanged(): void {
     restsUntil = 0;
     failures = 0;
-    if (hasModel && state.work?.status === "failed") resume();
+    if (hasModel && hasFailed()) resume();
     else evaluate();
   }
 
@@ -320,7 +328,7 @@ export function createTodayBriefArchive(
       const isNew = next && !hasModel;
       hasModel = next;
       // The list of models may only have been out of reach, so what waits goes on waiting.
-      if (isNew && state.work?.status === "failed") resume();
+      if (isNew && hasFailed()) resume();
       else evaluate();
     },
     modelsChanged,

@@ -2,9 +2,10 @@ import type { TodayBriefExecutionCommand } from "@corvane/client-sdk/controlPlan
 import { citedTodayBriefMaterials } from "@corvane/client-sdk/todayHome/brief/citedMaterials.ts";
 import { wishedTodayBriefDepth } from "@corvane/client-sdk/todayHome/brief/depth.ts";
 import { todayBriefPreferencesForEdition } from "@corvane/client-sdk/todayHome/brief/preferences.ts";
-import type {
-  TodayBriefPlayground,
-  TodayBriefPlaygroundDocument,
+import {
+  createTodayBriefPlaygroundDocument,
+  type TodayBriefPlayground,
+  type TodayBriefPlaygroundDocument,
 } from "@corvane/client-sdk/todayHome/brief/document.ts";
 import { acceptedTodayBriefCards } from "@corvane/client-sdk/todayHome/brief/edition/accept.ts";
 import { extractTodayBriefFacts } from "@corvane/client-sdk/todayHome/brief/edition/extractFacts.ts";
@@ -22,7 +23,10 @@ import {
   type TodayBriefFacts,
 } from "@corvane/client-sdk/todayHome/brief/facts.ts";
 import { todayBriefSourceFingerprint } from "@corvane/client-sdk/todayHome/brief/fingerprint.ts";
-import { todayBriefMustStop } from "@corvane/client-sdk/todayHome/brief/generationFailure.ts";
+import {
+  isUnusableTodayBriefAnswer,
+  todayBriefMustStop,
+} from "@corvane/client-sdk/todayHome/brief/generationFailure.ts";
 import type {
   TodayBriefMaterials,
   TodayBriefPreviousEdition,
@@ -31,10 +35,15 @@ import {
   buildTodayNewsSearchContext,
   selectTodayNewsForProfile,
 } from "@corvane/client-sdk/todayHome/brief/newsSelection.ts";
+import { normalizeTodayBriefHarnessRequest } from "@corvane/client-sdk/todayHome/brief/request.ts";
 import type { TodayBriefSource } from "@corvane/client-sdk/todayHome/brief/source.ts";
 import { todayBriefEvidenceText } from "@corvane/client-sdk/todayHome/brief/sources.ts";
 import { withoutTodayBriefWorkSources } from "@corvane/client-sdk/todayHome/brief/workSources.ts";
-import { classifyTodayBriefFailure, TodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
+import {
+  classifyTodayBriefFailure,
+  TodayBriefFailure,
+  type TodayBriefFailureCode,
+} from "@corvane/client-sdk/todayHome/briefFailure.ts";
 import {
   createTodayBriefRevalidation,
   currentTodayBriefInput,
@@ -53,6 +62,11 @@ interface PreparedBatch {
   readonly generatedAt: string;
   readonly input: TodayBriefMaterials;
   readonly facts: TodayBriefFacts;
+}
+
+/** As the composer records it. */
+interface PutOffCard {
+  readonly failure: { readonly code: TodayBriefFailureCode; readonly stage: string };
 }
 
 export type TodayBriefStage = "collecting" | "reading" | "writing" | "checking";
@@ -86,6 +100,8 @@ function inOrder(facts: readonly TodayBriefFact[], input: TodayBriefMaterials): 
 const NEWS_CARDS = { brief: 1, standard: 2, deep: 4 } as const;
 /** Far more than an edition takes; a composer that never ends must not cost forever. */
 const MAX_CALLS = 60;
+/** How often the last check may be tried: it can't have an answer corrected. */
+const MAX_ASSEMBLIES = 3;
 
 /** Composes one edition under its execution, going on from whatever stages are finished. */
 export async function composeTodayBriefEdition({
@@ -147,12 +163,12 @@ export async function composeTodayBriefEdition({
     onProgress("reading");
     const generatedAt = new Date().toISOString();
     const found = await extractTodayBriefFacts({ source, storage, execution, input, generatedAt });
-    const all = [...found, ...(await readMemories(input))];
+    const all = [...found.facts, ...(await readMemories(input))];
     const known = groundedTodayBriefFacts(all, input).facts;
     const facts = { facts: inOrder(known, input).slice(0, MAX_BRIEF_FACTS) };
     // Statements about the member say whom to write for; by themselves they are no news.
     if (facts.facts.every(({ kind: of }) => of === "profile"))
-      throw new TodayBriefFailure("NO_CARD_CANDIDATE", "prepared-batch");
+      throw found.failure ?? new TodayBriefFailure("NO_CARD_CANDIDATE", "prepared-batch");
     const batch = { desktopId, generatedAt, input: citedTodayBriefMaterials(input, facts), facts };
     const signature = todayBriefSourceFingerprint(batch);
     await update({ action: "checkpoint", stage: "prepared-batch", signature, value: batch });
@@ -161,6 +177,48 @@ export async function composeTodayBriefEdition({
 
   const editionOf = (batch: PreparedBatch, playground: TodayBriefPlayground, ids: readonly string[]) =>
     createTodayBriefEdition(playground, { kind, localDate, locale, ...batch }, ids);
+
+  /** Some cards may have failed, though there was something to write about. */
+  async function whyNothingIsWritten(): Promise<TodayBriefFailure> {
+    const putOff = execution.state.checkpoints["deferred-cards"]?.value as readonly PutOffCard[] | undefined;
+    const failed = putOff?.findLast(({ failure: { code } }) => code !== "NO_NEW_TOPIC")?.failure;
+    if (!failed) return new TodayBriefFailure("NO_CARD_CANDIDATE", "card-round-exhausted");
+    // They have used up their attempts; whoever opens the edition next gets new ones.
+    await update({ action: "finish", status: "failed" });
+    return new TodayBriefFailure(failed.code, failed.stage);
+  }
+
+  /** The finished cards as the composer has kept them, for whoever goes on after a restart. */
+  function keptDocument(request: object): TodayBriefPlaygroundDocument | undefined {
+    const kept = execution.state.checkpoints["card-cache"]?.value as TodayBriefPlayground | undefined;
+    return (
+      kept &&
+      createTodayBriefPlaygroundDocument({ ...kept, version: 1 }, normalizeTodayBriefHarnessRequest(request))
+    );
+  }
+
+  /** Each of the finished cards has passed a check of its own, so they do without a last one that can't be had. */
+  async function assemble(
+    request: object,
+    finished: TodayBriefPlaygroundDocument | undefined,
+  ): Promise<TodayBriefPlaygroundDocument> {
+    for (let count = 1; ; count += 1) {
+      try {
+        return (await source.composeHarness(request as never)) as TodayBriefPlaygroundDocument;
+      } catch (failure) {
+        const classified = classifyTodayBriefFailure(failure);
+        const isFiltered = classified.code === "CONTENT_FILTERED";
+        if (todayBriefMustStop(failure) || !(isFiltered || isUnusableTodayBriefAnswer(classified)))
+          throw failure;
+        if (isFiltered || count === MAX_ASSEMBLIES) {
+          // It has been had, and no card has passed.
+          if (!finished || classified.stage === "assembly-insufficient-material") throw failure;
+          return finished;
+        }
+        await update({ action: "repair", stage: "final-assembly" });
+      }
+    }
+  }
 
   async function compose(batch: PreparedBatch): Promise<TodayBriefPlaygroundDocument> {
     onProgress("writing");
@@ -224,10 +282,11 @@ export async function composeTodayBriefEdition({
       if (((await next(true)) ?? before + 1) <= before) break;
     }
 
-    if (!latest && !isAssembling) throw new TodayBriefFailure("NO_CARD_CANDIDATE", "card-round-exhausted");
+    if (!latest && !isAssembling) throw await whyNothingIsWritten();
     onProgress("checking");
+    const finished = latest ?? keptDocument(request);
     await update({ action: "checkpoint", stage: "final-assembly", signature: "", value: "running" });
-    const assembled = (await source.composeHarness(request)) as TodayBriefPlaygroundDocument;
+    const assembled = await assemble(request, finished);
     const signature = todayBriefSourceFingerprint(batch);
     await update({ action: "checkpoint", stage: "final-assembly", signature, value: assembled });
     return assembled;

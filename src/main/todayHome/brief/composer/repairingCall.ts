@@ -1,21 +1,10 @@
 import type { TodayBriefExecution } from "@corvane/client-sdk/todayHome/brief/execution.ts";
-import {
-  classifyTodayBriefFailure,
-  type TodayBriefFailureCode,
-} from "@corvane/client-sdk/todayHome/briefFailure.ts";
+import { isUnusableTodayBriefAnswer } from "@corvane/client-sdk/todayHome/brief/generationFailure.ts";
+import { classifyTodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { isRecord, isString, present, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { StepRunner } from "./diagnostics.ts";
 import { payload, type BriefMessage, type BriefModel, type BriefModelCall } from "./model.ts";
-
-const REPAIRABLE: readonly TodayBriefFailureCode[] = [
-  "JSON_PARSE",
-  "SCHEMA",
-  "ENUM",
-  "FIELD_TYPE",
-  "SEMANTIC_MISMATCH",
-  "TRUNCATED",
-];
 
 const SHORTER =
   "上一次输出被截断。不要猜测被截掉的部分；请根据原始素材重新写一份更紧凑且完整的 JSON，减少装饰性节点和非关键的展开，但保留事实、数字、否定和条件。";
@@ -67,8 +56,9 @@ export function createRepairingCall({ steps, model, execution, card }: Collabora
       answer = await ask(`${stage}.model`, messages);
       return await steps.run(`${stage}.validate`, () => parse(answer));
     } catch (failure) {
-      const { code, details } = classifyTodayBriefFailure(failure, stage);
-      if (!REPAIRABLE.includes(code)) throw failure;
+      const classified = classifyTodayBriefFailure(failure, stage);
+      const { code, details } = classified;
+      if (!isUnusableTodayBriefAnswer(classified)) throw failure;
       await beforeRepair?.();
       await execution?.update({ action: "repair", stage });
       const request = present({
