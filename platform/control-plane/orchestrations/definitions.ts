@@ -8,11 +8,11 @@ import { requireEditor, requirePresent } from "./access.ts";
 import { removeConfirmationsOf } from "./confirmations.ts";
 import { removeTriggersOf, renameTriggersOf } from "./governance/triggers.ts";
 import { graphFacts } from "./graphEdits.ts";
+import { deleteHistory } from "./history.ts";
 import { deleteRunsOf } from "./runs/store.ts";
 import { orchestrationRemovalObservers } from "./services.ts";
 import {
   deleteGraph,
-  deleteHistory,
   loadGraph,
   orchestrationTable,
   saveGraph,
@@ -65,9 +65,6 @@ export function createOrchestration(
       activeVersion: null,
       enabled: true,
       deletedAt: null,
-      historyPosition: 0,
-      undoCount: 0,
-      redoCount: 0,
       createdBy: caller.actorId,
       updatedBy: caller.actorId,
       systemTemplateId,

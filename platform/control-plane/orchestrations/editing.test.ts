@@ -68,9 +68,7 @@ test("edits from two desktops are in the graph once, though their answers get lo
     versions[at] = first.version;
   }
   const [one, other] = await Promise.all(desktops.map((api) => load(id, api)));
-  // The last step is the other's.
-  expect([one?.undoCount, other?.undoCount]).toEqual([0, 1]);
-  expect(one).toEqual({ ...other, undoCount: 0 });
+  expect(one).toEqual(other);
   expect(one?.nodes.map((each) => each.id)).toEqual(added);
 });
 
@@ -113,27 +111,83 @@ test("undo and redo bring back each step, and a client's graph follows by the ch
   expect(mine).toMatchObject({ edges: before.edges, undoCount: 3, redoCount: 2 });
 });
 
-test("undo and redo reach a member's own steps only, on each of their desktops", async () => {
+test("each member undoes their own steps, unless a colleague has changed the same things since", async () => {
   const { desktop, addMember, create, load, batch } = await setUp();
   const colleague = desktop(addMember("MEMBER"));
   const { id } = await create();
-  const ids = async () => (await load(id)).nodes.map((each) => each.id);
   const apply = async (command: OrchestrationGraphCommand, api?: typeof colleague) =>
     batch(id, (await load(id)).version, [command], api && { api });
-  const [theirs, mine] = [node("start"), node("end")];
-  await apply({ type: "ADD_NODE", node: theirs }, colleague);
-  expect(await apply({ type: "ADD_NODE", node: mine })).toMatchObject({ undoCount: 1 });
-
-  await apply({ type: "UNDO_GRAPH" }, colleague);
-  expect(await ids()).toEqual([theirs.id, mine.id]);
+  const graph = async () => {
+    const { nodes, edges } = await load(id);
+    return [nodes.map((each) => each.config["label"]), edges.map((each) => each.id)];
+  };
+  const label = (target: ReturnType<typeof node>, text: string) =>
+    ({ type: "UPDATE_NODE", nodeId: target.id, config: { ...target.config, label: text } }) as const;
+  const [start, middle, end] = [
+    node("start", { label: "start" }),
+    node("output", { label: "middle" }),
+    node("end", { label: "end" }),
+  ];
+  const connection = edge(start.id, middle.id);
+  await apply({ type: "ADD_NODE", node: start }, colleague);
+  await apply({ type: "ADD_CONNECTED_NODE", node: middle, edge: connection });
+  await apply({ type: "ADD_NODE", node: end }, colleague);
+  // Apart from each other, both go back and forth.
+  await apply(label(middle, "mine"));
+  await apply({ type: "MOVE_NODES", positions: { [middle.id]: { x: 9, y: 9 } } }, colleague);
   expect(await apply({ type: "UNDO_GRAPH" })).toMatchObject({ undoCount: 0, redoCount: 1 });
+  await apply({ type: "UNDO_GRAPH" }, colleague);
+  expect(await apply({ type: "REDO_GRAPH" })).toMatchObject({ undoCount: 2, redoCount: 0 });
+  expect(await graph()).toEqual([["start", "mine", "end"], [connection.id]]);
+
+  await apply(label(middle, "theirs"), colleague);
+  expect(await load(id)).toMatchObject({ undoCount: 0 });
   await apply({ type: "UNDO_GRAPH" });
-  expect(await ids()).toEqual([theirs.id]);
-  expect(await load(id, colleague)).toMatchObject({ undoCount: 1, redoCount: 0 });
-  await apply({ type: "REDO_GRAPH" }, colleague);
-  expect(await ids()).toEqual([theirs.id]);
-  await apply({ type: "REDO_GRAPH" });
-  expect(await ids()).toEqual([theirs.id, mine.id]);
+  expect(await graph()).toEqual([["start", "theirs", "end"], [connection.id]]);
+
+  // What a colleague has connected keeps its node, and an edge comes back only with both of its ends.
+  const added = node("note", { label: "added" });
+  await apply({ type: "ADD_NODE", node: added });
+  const foreign = edge(end.id, added.id);
+  await apply({ type: "ADD_EDGE", edge: foreign }, colleague);
+  await apply({ type: "UNDO_GRAPH" });
+  expect(await graph()).toEqual([
+    ["start", "theirs", "end", "added"],
+    [connection.id, foreign.id],
+  ]);
+  await apply({ type: "DELETE_NODES", nodeIds: [middle.id] });
+  await apply({ type: "DELETE_NODES", nodeIds: [start.id] }, colleague);
+  await apply({ type: "UNDO_GRAPH" });
+  expect(await graph()).toEqual([["end", "added", "theirs"], [foreign.id]]);
+});
+
+test("text typed in one go is one step", async () => {
+  const { create, load, batch, wait } = await setUp();
+  const prompt = node("llm", { user_prompt: "first" });
+  const { id, version } = await create();
+  await batch(id, version, [{ type: "ADD_NODE", node: prompt }]);
+  const type = async (field: string, text: string) => {
+    const { version: now, nodes } = await load(id);
+    const config = { ...nodes[0]?.config, [field]: text };
+    await batch(id, now, [{ type: "UPDATE_NODE", nodeId: prompt.id, config }]);
+  };
+  for (let length = 1; length <= 20; length += 1) {
+    await type("user_prompt", "x".repeat(length));
+    wait(1000);
+  }
+  wait(10_000);
+  await type("user_prompt", "after a pause");
+  await type("label", "another setting");
+  const undo = async () => {
+    const { version: now } = await load(id);
+    const { undoCount } = await batch(id, now, [{ type: "UNDO_GRAPH" }]);
+    return [undoCount, (await load(id)).nodes[0]?.config["user_prompt"]];
+  };
+  expect([await undo(), await undo(), await undo()]).toEqual([
+    [3, "after a pause"],
+    [2, "x".repeat(20)],
+    [1, "first"],
+  ]);
 });
 
 test("the undo history keeps the latest steps, however large they are", async () => {

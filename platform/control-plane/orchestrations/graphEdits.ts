@@ -23,17 +23,13 @@ import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { idempotent } from "../storage/idempotency.ts";
 import { requireEditor, requirePresent } from "./access.ts";
+import { addStep, countOwnSteps, travelHistory } from "./history.ts";
 import { modelsIn } from "./modelUse.ts";
 import {
-  addStep,
-  countOwnSteps,
   loadGraph,
-  loadStep,
   orchestrationTable,
   saveGraph,
   VERSION_CONFLICT,
-  type HistoryChanges,
-  type HistoryStep,
   type StoredOrchestration,
 } from "./store.ts";
 
@@ -47,41 +43,8 @@ const personalCommands: readonly OrchestrationGraphCommand["type"][] = [
 const isPersonal = ({ type }: OrchestrationGraphCommand) => personalCommands.includes(type);
 const isTravel = ({ type }: OrchestrationGraphCommand) => type === "UNDO_GRAPH" || type === "REDO_GRAPH";
 
-type History = Pick<StoredOrchestration, "historyPosition" | "undoCount" | "redoCount">;
-
 const copyBufferId = ({ actorId }: WorkspaceCaller, orchestrationId: string) =>
   `copies:${orchestrationId}:${actorId}`;
-
-const isEmpty = ({ nodes, edges, removedNodeIds, removedEdgeIds }: HistoryChanges) =>
-  [nodes, edges, removedNodeIds, removedEdgeIds].every(({ length }) => length === 0);
-
-const byId = (nodes: EditableGraph["nodes"]) => new Map(nodes.map((node) => [node.id, node]));
-
-/** Configurations are most of a graph, and most steps leave them as they are. */
-function stepBetween(before: EditableGraph, after: EditableGraph): HistoryStep {
-  const [former, latter] = [byId(before.nodes), byId(after.nodes)];
-  const withoutSame = (changes: GraphChanges): HistoryChanges => ({
-    ...changes,
-    nodes: changes.nodes.map(({ config, ...node }) =>
-      former.get(node.id)?.config === latter.get(node.id)?.config ? node : { ...node, config },
-    ),
-  });
-  return { undo: withoutSame(graphChanges(after, before)), redo: withoutSame(graphChanges(before, after)) };
-}
-
-/** A step of the history brings back nodes and edges, and the direction of a layout, but not where somebody looked. */
-function travel(graph: EditableGraph, changes: HistoryChanges): EditableGraph {
-  const known = byId(graph.nodes);
-  const nodes = changes.nodes.map((node) => ({ config: known.get(node.id)?.config ?? {}, ...node }));
-  const next = withGraphChanges(graph, { ...changes, nodes });
-  const ids = new Set(next.nodes.map(({ id }) => id));
-  const { layoutDirection } = changes.viewport;
-  return {
-    ...next,
-    selectedNodeIds: graph.selectedNodeIds.filter((id) => ids.has(id)),
-    viewport: present({ ...graph.viewport, layoutDirection }),
-  };
-}
 
 /** The graph with its history while commands are applied to it. */
 function openGraph(
@@ -91,33 +54,8 @@ function openGraph(
   stored: EditableGraph,
 ) {
   let graph = stored;
-  let { historyPosition, undoCount, redoCount }: History = record;
-
-  function remember(before: EditableGraph): void {
-    const step = stepBetween(before, graph);
-    if (isEmpty(step.redo) && before.viewport.layoutDirection === graph.viewport.layoutDirection) return;
-    historyPosition += 1;
-    undoCount = addStep(plane, caller, record, historyPosition, step);
-    redoCount = 0;
-  }
-
-  function undo(): void {
-    const step = undoCount > 0 ? loadStep(plane, caller, record.id, historyPosition) : undefined;
-    if (!step) return;
-    graph = travel(graph, step.undo);
-    historyPosition -= 1;
-    undoCount -= 1;
-    redoCount += 1;
-  }
-
-  function redo(): void {
-    const step = redoCount > 0 ? loadStep(plane, caller, record.id, historyPosition + 1) : undefined;
-    if (!step) return;
-    graph = travel(graph, step.redo);
-    historyPosition += 1;
-    undoCount += 1;
-    redoCount -= 1;
-  }
+  const remember = (before: EditableGraph, isWhole: boolean) =>
+    addStep(plane, caller, { id: record.id, before, after: graph, isWhole });
 
   function copy(nodeIds: readonly string[]): void {
     const copied = withMembers(graph.nodes, nodeIds);
@@ -173,22 +111,20 @@ function openGraph(
     apply(commands: readonly OrchestrationGraphCommand[], isOneStep: boolean): void {
       for (const command of commands) {
         const former = graph;
-        if (command.type === "UNDO_GRAPH") undo();
-        else if (command.type === "REDO_GRAPH") redo();
-        else {
+        if (command.type === "UNDO_GRAPH" || command.type === "REDO_GRAPH") {
+          const direction = command.type === "UNDO_GRAPH" ? "undo" : "redo";
+          graph = travelHistory(plane, caller, record.id, graph, direction);
+        } else {
           edit(command);
-          if (!isOneStep) remember(former);
+          if (!isOneStep) remember(former, false);
         }
       }
-      if (isOneStep) remember(stored);
+      if (isOneStep) remember(stored, true);
       if (graph.nodes.length > MAX_GRAPH_NODES || graph.edges.length > MAX_GRAPH_EDGES)
         throw new ApiError(422, "ORCHESTRATION_GRAPH_TOO_LARGE");
     },
     get graph() {
       return graph;
-    },
-    get history(): History {
-      return { historyPosition, undoCount, redoCount };
     },
   };
 }
@@ -232,7 +168,6 @@ function editGraph(
     payload: { commandId },
   };
   const updated = orchestrationTable.update(plane, caller, write, ({ version }) => ({
-    ...opened.history,
     ...graphFacts(graph),
     graphVersion: version + 1,
     updatedBy: caller.actorId,
@@ -283,7 +218,7 @@ export function applyBatch(
     const edited = editGraph(plane, caller, record, { commands, isOneStep: atomicHistory, commandId });
     changes = edited.changes;
     const { version, updatedAt } = edited.record;
-    const steps = countOwnSteps(plane, caller, edited.record);
+    const steps = countOwnSteps(plane, caller, id, edited.graph);
     // A caller who hasn't seen the latest edits must not take their version for its own.
     return { version: changesNothing ? expectedVersion : version, ...steps, updatedAt };
   });

@@ -1,10 +1,6 @@
-import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
-import type {
-  ActivePublishedVersion,
-  GraphChanges,
-} from "@corvane/client-sdk/orchestrations/productRecords.ts";
-import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import type { ActivePublishedVersion } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
 import { recordTable, type StoredRecord, type WorkspaceScope } from "../storage/records.ts";
 import { openSecret, sealSecret } from "../storage/sealedSecrets.ts";
 
@@ -31,10 +27,6 @@ export interface OrchestrationFields {
   readonly activeVersion: ActivePublishedVersion | null;
   readonly enabled: boolean;
   readonly deletedAt: string | null;
-  /** The last step of the undo history that is in the graph. */
-  readonly historyPosition: number;
-  readonly undoCount: number;
-  readonly redoCount: number;
   readonly createdBy: string;
   readonly updatedBy: string;
   /** The system template that this is the workspace's own form of. */
@@ -145,6 +137,13 @@ export const orchestrationMigrations = {
         GROUP BY workspace_id HAVING count(*) = 1) AS member
       WHERE orchestration_history.actor_id IS NULL AND member.workspace_id = orchestration_history.workspace_id`;
   },
+  "add-undone-to-orchestration-history": `
+    ALTER TABLE orchestration_history ADD undone INTEGER NOT NULL DEFAULT 0;
+    UPDATE orchestration_history SET undone = 1 WHERE position > (
+      SELECT data ->> '$.historyPosition' FROM orchestrations WHERE id = orchestration_id);
+    DROP INDEX orchestration_history_actors;
+    CREATE INDEX orchestration_history_steps
+      ON orchestration_history (orchestration_id, actor_id, undone, position)`,
 };
 
 const EMPTY_GRAPH: EditableGraph = {
@@ -215,79 +214,4 @@ export function saveGraph(
 
 export function deleteGraph({ sql }: ControlPlane, id: string): void {
   sql.run`DELETE FROM orchestration_graphs WHERE id = ${id}`;
-}
-
-/** A node without a configuration keeps the one that it has. */
-export interface HistoryChanges extends Omit<GraphChanges, "nodes"> {
-  readonly nodes: readonly (Omit<OrchestrationNode, "config"> & Partial<Pick<OrchestrationNode, "config">>)[];
-}
-
-/** One step of the undo history, to go back and to go forth again. */
-export interface HistoryStep {
-  readonly undo: HistoryChanges;
-  readonly redo: HistoryChanges;
-}
-
-/** Only a step of the caller's own. */
-export function loadStep(
-  plane: ControlPlane,
-  { actorId }: WorkspaceCaller,
-  id: string,
-  position: number,
-): HistoryStep | undefined {
-  const row = plane.sql.get`SELECT content FROM orchestration_history
-    WHERE orchestration_id = ${id} AND position = ${position} AND actor_id = ${actorId}`;
-  return row && (JSON.parse(openSecret(plane, id, String(row["content"]))) as HistoryStep);
-}
-
-/** Everybody's steps are one history: the caller can go back and forth in it up to the next step of somebody else. */
-export function countOwnSteps(
-  { sql }: ControlPlane,
-  { actorId }: WorkspaceCaller,
-  { id, historyPosition, undoCount, redoCount }: StoredOrchestration,
-): Pick<StoredOrchestration, "undoCount" | "redoCount"> {
-  const others = sql.get`SELECT max(position) FILTER (WHERE position <= ${historyPosition}) AS former,
-      min(position) FILTER (WHERE position > ${historyPosition}) AS latter
-    FROM orchestration_history INDEXED BY orchestration_history_actors
-    WHERE orchestration_id = ${id} AND actor_id IS NOT ${actorId}`;
-  return {
-    undoCount: Math.min(undoCount, historyPosition - Number(others?.["former"] ?? -Infinity)),
-    redoCount: Math.min(redoCount, Number(others?.["latter"] ?? Infinity) - historyPosition - 1),
-  };
-}
-
-/** As far as the history goes back. */
-export const hasForeignEdits = ({ sql }: ControlPlane, actorId: string, orchestrationId: string): boolean =>
-  sql.get`SELECT 1 FROM orchestration_history
-    WHERE orchestration_id = ${orchestrationId} AND actor_id IS NOT ${actorId}` !== undefined;
-
-const MAX_STEPS = 100;
-/** Steps that change a whole graph are large. */
-const MAX_HISTORY_BYTES = 32 * 1024 * 1024;
-
-/** Forgets what had been undone, and the oldest steps. Returns how many can be undone now. */
-export function addStep(
-  plane: ControlPlane,
-  { actorId }: WorkspaceCaller,
-  { id, workspaceId }: Pick<StoredOrchestration, "id" | "workspaceId">,
-  position: number,
-  step: HistoryStep,
-): number {
-  const { sql } = plane;
-  sql.run`DELETE FROM orchestration_history WHERE orchestration_id = ${id} AND position >= ${position}`;
-  const content = sealSecret(plane, id, JSON.stringify(step));
-  sql.run`INSERT INTO orchestration_history (orchestration_id, position, workspace_id, content, actor_id)
-    VALUES (${id}, ${position}, ${workspaceId}, ${content}, ${actorId})`;
-  sql.run`DELETE FROM orchestration_history WHERE orchestration_id = ${id} AND position IN (
-    SELECT position FROM (
-      SELECT position, sum(octet_length(content)) OVER (ORDER BY position DESC) AS bytes
-      FROM orchestration_history WHERE orchestration_id = ${id})
-    WHERE position < ${position} AND (bytes > ${MAX_HISTORY_BYTES} OR position <= ${position - MAX_STEPS}))`;
-  return Number(
-    sql.get`SELECT count(*) AS steps FROM orchestration_history WHERE orchestration_id = ${id}`?.["steps"],
-  );
-}
-
-export function deleteHistory({ sql }: ControlPlane, id: string): void {
-  sql.run`DELETE FROM orchestration_history WHERE orchestration_id = ${id}`;
 }

@@ -5,7 +5,8 @@ import type { OrchestrationSummary } from "@corvane/client-sdk/orchestrations/pr
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { canEdit } from "./access.ts";
-import { countOwnSteps, loadGraph, type StoredOrchestration } from "./store.ts";
+import { countOwnSteps } from "./history.ts";
+import { loadGraph, type StoredOrchestration } from "./store.ts";
 
 export const masked = <Graph extends Pick<EditableGraph, "nodes">>(graph: Graph): Graph => ({
   ...graph,
@@ -29,7 +30,7 @@ export function presentDefinition(
     description,
     version,
     ...(canEdit(plane, caller) ? graph : masked(graph)),
-    ...countOwnSteps(plane, caller, record),
+    ...countOwnSteps(plane, caller, id, graph),
     createdAt,
     updatedAt,
   };

@@ -4,7 +4,8 @@ import { appendEvent } from "../../events/eventLog.ts";
 import type { ControlPlane } from "../../module.ts";
 import { notifier } from "../../notifications/services.ts";
 import { confirmedVersion } from "../confirmations.ts";
-import { hasForeignEdits, orchestrationTable, versionTable } from "../store.ts";
+import { hasForeignEdits } from "../history.ts";
+import { orchestrationTable, versionTable } from "../store.ts";
 import { runGraph, type StoredRun } from "./store.ts";
 
 /** Calls of tools on the starter's computer, which one of their desktops makes. */
