@@ -261,9 +261,9 @@ test("an agent that may not be used says so, and the next message is answered", 
   expect(shown).toMatchObject({ execution: { failure: "WORKBENCH_AGENT_DELEGATION_SCOPE_DENIED" } });
   ada.delegates.resolve = resolve;
   await say("two");
-  const { agent, end } = await ada.prompts.next();
-  agent.emit({ kind: "agent-message", messageId: "m1", text: "Answer" });
-  end();
+  const prompt = await ada.prompts.next();
+  prompt.agent.emit({ kind: "agent-message", messageId: "m1", text: "Answer" });
+  prompt.end();
   await vi.waitFor(async () => expect(await answers()).toEqual([["Answer"]]));
 });
 
