@@ -1,5 +1,5 @@
 import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
-import { CHECK_STEP_METHOD, readStepVerdict } from "../protocol/steps.ts";
+import { CHECK_STEP_METHOD, readStepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { permissionToolCall, toolUpdate, type ToolKind } from "../protocol/updates.ts";
 import { extensionOf } from "../sessions/prompt.ts";
 import type { Turn } from "../sessions/turn.ts";

@@ -6,6 +6,7 @@ import { createTranslator } from "@corvane/localization/translator.ts";
 import { employeeSchedules, foldText } from "../agents/services.ts";
 import { executionObservers } from "../executions/services.ts";
 import type { OperationAudit } from "../governance/auditedOperations.ts";
+import { hasStepRules } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { strandedWork } from "../memberships/services.ts";
 import { orchestrationRunObservers, unattendedStarts } from "../orchestrations/services.ts";
@@ -247,6 +248,7 @@ export const automations = controlPlaneModule({
       },
       claimAutomationConversationV1: (caller, _tenant, _workspace, id, { desktop }) => ({
         granted: claimConversation(plane, caller, id, desktop),
+        hasStepRules: hasStepRules(plane, caller.workspaceId),
       }),
       reportAutomationConversationV1: (caller, _tenant, _workspace, id, { failure, hasBegun }) =>
         followConversation(plane, caller, id, failure, hasBegun),

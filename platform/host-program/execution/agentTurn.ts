@@ -10,7 +10,7 @@ import {
   RequestFailure,
   type Peer,
 } from "../../agent-runtime/protocol/connection.ts";
-import { CHECK_STEP_METHOD, type StepVerdict } from "../../agent-runtime/protocol/steps.ts";
+import { CHECK_STEP_METHOD, type StepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { extensionOf } from "../../agent-runtime/sessions/prompt.ts";
 import type { AgentProcess, AgentProcesses } from "./agentProcess.ts";
 import type { ExecutionFolder } from "./folder.ts";

@@ -14,6 +14,12 @@ export const executionStatusMessages = defineMessages({
     "このワークスペースのガードレールでは、この操作は許可されていません。",
     "이 워크스페이스의 가드레일에서 허용하지 않는 단계입니다.",
   ],
+  "executionStatus.stepNeedsAdministrator": [
+    "这一步需要管理员审批，而这里没有人可以等待审批。",
+    "This step needs an administrator's approval, and here nobody can wait for one.",
+    "この操作には管理者の承認が必要ですが、ここでは承認を待てません。",
+    "이 단계에는 관리자 승인이 필요하지만 여기서는 승인을 기다릴 수 없습니다.",
+  ],
   "executionStatus.stepHoldsSecret": [
     "这一步包含疑似密码或密钥的内容，无法完整展示，因此无人可以批准。请换成不含这些内容的做法。",
     "Nobody can approve this step: it holds what looks like a password or key, so it can't be shown in full. It has to do without.",

@@ -1,3 +1,4 @@
+import type { CheckedStep, StepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import type { WorkbenchUiCommand } from "@corvane/client-sdk/workbench/ui.ts";
 import type { AvailableCommand, RuntimeCapabilities } from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchGoalControl } from "../../shared/workbench/inputs.ts";
@@ -79,6 +80,8 @@ export interface PromptTurnContext {
   ) => Promise<unknown>;
   /** Sends a screen command to the conversation's screen, and returns its result. */
   readonly workbenchUi?: (command: WorkbenchUiCommand, signal: AbortSignal) => Promise<unknown>;
+  /** Applies the workspace's rules where nobody decides on the agent's steps. */
+  readonly checkStep?: ((step: CheckedStep) => Promise<StepVerdict>) | undefined;
   readonly readConversationArchive?: () => Promise<ConversationArchive>;
   readonly companionMemorySource?: PromptSource;
   /** The folder of notes in which the agent may read without asking. */

@@ -233,12 +233,15 @@ export class AutomationConversations {
         directoryBinding:
           existing?.directoryBinding ?? (isManagedSelection(binding) ? "conversation" : "project"),
       };
-      const { granted } = await scope.api.claimAutomationConversationV1(runId, { desktop: this.#desktop });
+      const { granted, hasStepRules } = await scope.api.claimAutomationConversationV1(runId, {
+        desktop: this.#desktop,
+      });
       if (!granted) {
         if (!background) return undefined;
         throw conversationFailure("AUTOMATION_WORKSPACE_RUN_PENDING");
       }
-      const opened = await this.#open(request, sessionId, expectedActorId, hasLapsed);
+      const order = hasStepRules ? request : { ...request, checkStep: undefined };
+      const opened = await this.#open(order, sessionId, expectedActorId, hasLapsed);
       if (!opened) return undefined;
       if (opened.created) {
         const readState = bindWorkbenchAccess(
@@ -260,13 +263,17 @@ export class AutomationConversations {
     automation: AutomationContext,
     run: AutomationRun,
   ): Promise<Omit<WorkbenchRequest, "directory" | "directoryBookmark">> {
+    const { workspaceId, actorId } = scope;
     return {
-      workspaceId: scope.workspaceId,
+      workspaceId,
       prompt: await this.#promptFor(scope, automation, run),
       automationRunId: run.id,
       mode: "DEFAULT",
       approvalPolicy: "never",
       trustedContext: UNATTENDED_RUN,
+      // The login may have been renewed since.
+      checkStep: async (step) =>
+        (await this.#scopeFor(workspaceId, actorId)).api.checkAgentStepV1({ ...step, runId: run.id }),
       model: (await this.#modelFor(scope, automation.profile)) as NonNullable<WorkbenchRequest["model"]>,
     };
   }

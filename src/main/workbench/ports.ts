@@ -10,7 +10,7 @@ import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/histo
 import type { WorkbenchRunInput } from "../../shared/workbench/inputs.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { StoredWorkbenchSession, WorkbenchExperience } from "@corvane/client-sdk/workbench/sessions.ts";
-import type { WorkbenchRequesterContext } from "../agentRuntime/agentSession.ts";
+import type { PromptTurnContext, WorkbenchRequesterContext } from "../agentRuntime/agentSession.ts";
 import type { AgentDelegate } from "../agentRuntime/delegates.ts";
 import type {
   ResolvedWorkbenchAttachment,
@@ -47,6 +47,7 @@ export interface WorkbenchRequest extends WorkbenchRunInput {
   readonly experience?: WorkbenchExperience;
   /** Idempotency key: a run that the session already holds is not started again. */
   readonly automationRunId?: string;
+  readonly checkStep?: PromptTurnContext["checkStep"];
   readonly todayHomeTurnToken?: string;
   readonly assistantChannel?: "WEIXIN";
   readonly assistantSourceMessageId?: string;

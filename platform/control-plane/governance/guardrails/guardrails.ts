@@ -1,11 +1,13 @@
 import { guardrailOperations } from "@corvane/client-sdk/controlPlane/operations/guardrails.ts";
 import { MAX_LISTED_DECISIONS } from "@corvane/client-sdk/governance/approvals.ts";
 import { MAX_LISTED_POLICIES } from "@corvane/client-sdk/governance/guardrails.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import { executionObservers, executionResources, reviewedApprovals } from "../../executions/services.ts";
 import { ApiError, controlPlaneModule, requireVersion, type WorkspaceCaller } from "../../module.ts";
 import { EXECUTION_LOCATION_POLICY } from "../../runtimeIdentity/locationPolicy.ts";
 import { provide } from "../../services.ts";
-import { guardrailRules, requireAllowed, workspaceFreeze } from "../services.ts";
+import { effectOf, guardrailRules, requireAllowed, workspaceFreeze } from "../services.ts";
 import {
   changeIncident,
   createFreeze,
@@ -84,6 +86,20 @@ export const guardrails = controlPlaneModule({
         changeIncident(plane, caller, true, evidence),
       resolveGovernanceIncidentV1: (caller, _tenantId, _workspaceId, { evidence }) =>
         changeIncident(plane, caller, false, evidence),
+
+      checkAgentStepV1(caller, _tenantId, _workspaceId, { action, target, runId }) {
+        const effect = effectOf(plane, caller, {
+          capability: "agent.step",
+          resourceType: "tool",
+          resourceId: action,
+          text: target,
+          ...(runId !== undefined && { runId }),
+        });
+        if (effect === "ALLOW") return { isAllowed: true };
+        const refusal = effect === "DENY" ? "stepRefused" : "stepNeedsAdministrator";
+        const message = executionStatusMessages[`executionStatus.${refusal}`];
+        return { isAllowed: false, reason: formatMessage(message, caller.locale) };
+      },
 
       // No desktop runs work under the other policy, so nobody's agents would work any more.
       updateCrossComputerExecutionV1(_caller, _tenantId, _workspaceId, mutation) {

@@ -194,7 +194,11 @@ export const automationOperations = {
     ...workspace,
     "runId",
     body(z.lazy(() => z.object({ desktop: trimmed(160) }))),
-  ).returns<{ readonly granted: boolean }>(),
+  ).returns<{
+    readonly granted: boolean;
+    /** The workspace's rules are to be asked about each step of the agent. */
+    readonly hasStepRules?: boolean;
+  }>(),
   /** What has become of the conversation that the run asked for. */
   reportAutomationConversationV1: operation(
     `POST ${RUN}:report-conversation`,

@@ -3,12 +3,18 @@ import type { GovernanceApproval, GovernanceIncident } from "../../governance/ap
 import type { GuardrailPolicy } from "../../governance/guardrails.ts";
 import { decisionSchema, evidenceSchema, policyMutationSchema } from "../../governance/guardrailSchemas.ts";
 import type { ExecutionLocationPolicy } from "../../runtimeIdentity/records.ts";
-import { count } from "../../validation/schemas.ts";
+import { MAX_MESSAGE_LENGTH } from "../../executions/runnerProtocol.ts";
+import type { StepVerdict } from "../../governance/stepChecks.ts";
+import { boundedString, count, line, uuid } from "../../validation/schemas.ts";
 import { body, entityTag, operation, query } from "../operation.ts";
 import { WORKSPACE, workspace } from "./agents.ts";
 
 const GOVERNANCE = `${WORKSPACE}/governance` as const;
 const APPROVAL = `${GOVERNANCE}/approvals/{approvalId}` as const;
+
+const stepSchema = z.lazy(() =>
+  z.object({ action: line(200), target: boundedString(MAX_MESSAGE_LENGTH), runId: z.optional(uuid) }),
+);
 
 const locationMutation = z.lazy(() =>
   z.object({ allowCrossComputerExecution: z.boolean(), expectedVersion: count }),
@@ -74,6 +80,13 @@ export const guardrailOperations = {
   )
     .role("ADMIN")
     .returns<GovernanceIncident>(),
+
+  /** For an agent that works in the member's name where nobody can be asked. */
+  checkAgentStepV1: operation(
+    `POST ${GOVERNANCE}/steps/check`,
+    ...workspace,
+    body(stepSchema),
+  ).returns<StepVerdict>(),
 
   updateCrossComputerExecutionV1: operation(
     `PUT ${GOVERNANCE}/cross-computer-execution`,

@@ -3,6 +3,7 @@ import { receiveAgentDelegateRefreshRequest } from "../delegation/refreshDelegat
 import { receiveAgentRunRequest } from "../delegation/runAgent.ts";
 import { receiveMediaAnalysisRequest } from "./analyzeMedia.ts";
 import { automationTools } from "./automations.ts";
+import { receiveStepCheckRequest } from "./checkStep.ts";
 import { companionMemoryTools } from "./companionMemory.ts";
 import { receiveCloudAttachmentDeliveryRequest } from "./deliverCloudAttachments.ts";
 import { receiveEmployeeScreenshotRequest } from "./employeeScreenshot.ts";
@@ -20,6 +21,7 @@ import { receiveWorkbenchUiRequest } from "./workbenchUi.ts";
 /** Every request that an agent may send to the client, except permissions, which the user answers. */
 export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
   [
+    receiveStepCheckRequest,
     receiveWorkbenchUiRequest,
     receiveSpeechFileRequest,
     receiveMediaAnalysisRequest,

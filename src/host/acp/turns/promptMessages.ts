@@ -64,6 +64,7 @@ export function promptParams(session: AcpSession, call: PromptCall, extension: E
         ...extension,
         mode,
         approval: session.approvalPolicy,
+        checksSteps: turnContext?.checkStep ? true : undefined,
         delegates: toWire(extension.delegates),
         participants: toWire(extension.participants),
         requester: requesterContext,

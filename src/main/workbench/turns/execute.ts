@@ -88,6 +88,7 @@ export function promptOptions(
       displayPrompt,
       goalObjective: mode === "GOAL" ? goalObjective : undefined,
       assistantConversation: request.assistantConversation,
+      checkStep: request.checkStep,
       analyzeMedia: async (given: unknown, signal: AbortSignal) => {
         const input = isRecord(given) ? given : {};
         return requireTool(resident.mediaTools, input["attachmentId"])(input, signal, model);

@@ -1,18 +1,26 @@
-import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { ValueRecord } from "../validation/values.ts";
 
 /**
- * Asks the client what the workspace's rules say of a step that is about to be taken, with its `toolCall` as
- * in a request for permission. Sent during prompts that have `checksSteps`.
+ * With this an agent asks its client what the workspace's rules say of a step that it is about to take. It
+ * brings the `toolCall` as a request for permission does, and comes during prompts that have `checksSteps`.
  */
 export const CHECK_STEP_METHOD = "corvane/session/check_step";
 
-export type StepVerdict = {
+export interface StepVerdict {
   readonly isAllowed: boolean;
   /** A person has agreed to the step. */
   readonly isReviewed?: true;
   /** For the agent, where nobody was asked. */
   readonly reason?: string | undefined;
-};
+}
+
+/** What it is checked by. */
+export interface CheckedStep {
+  /** The tool's name. */
+  readonly action: string;
+  /** All that the tool will do. */
+  readonly target: string;
+}
 
 export const readStepVerdict = ({ isAllowed, isReviewed, reason }: ValueRecord): StepVerdict => ({
   isAllowed: isAllowed === true,
