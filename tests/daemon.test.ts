@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import { existsSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { promisify } from "node:util";
+import type { PersonalTokenScope } from "@corvane/client-sdk/identity/personalTokens.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { executionQueue } from "../platform/control-plane/executions/services.ts";
@@ -100,6 +101,32 @@ test("a computer that its member has set up works without the desktop, also afte
   expect(await port.inspect()).toMatchObject({ state: "running", runtimeId });
   await port.disconnect();
   expect([runtimes(), existsSync(profile)]).toEqual([[], false]);
+});
+
+test("in a terminal with an empty home folder, an API token for it is all that a computer needs", async () => {
+  const { plane, client, scope } = await startTestWorkspace(Object.values(modules));
+  using provider = await startScriptedProvider(() => "Done.");
+  connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
+  const home = await temporaryFolder();
+  const corvane = async (command: string, token = "") => {
+    const env = { HOME: home, PATH: "/usr/bin:/bin", CORVANE_DESKTOP_ACCESS_TOKEN: token };
+    return promisify(execFile)(built("bin/corvane"), ["daemon", ...command.split(" ")], { env });
+  };
+  onTestFinished(() => corvane("stop").then(undefined, () => undefined));
+  const tokenFor = async (scopes: readonly PersonalTokenScope[]) => {
+    const expiresAt = new Date(Date.now() + 60_000).toISOString();
+    const request = { name: "Computer", scopes, expiresAt };
+    return (await client.createPersonalTokenV1(request, scope.accessToken)).token;
+  };
+  const setup = `setup --server-url ${plane.baseUrl()} --workspace-id ${scope.workspaceId}`;
+
+  await expect(corvane(setup, await tokenFor(["REPOSITORY_READ"]))).rejects.toThrow("TOKEN_SCOPE_DENIED");
+  await corvane(setup, await tokenFor(["LOCAL_EXECUTION"]));
+  await corvane("start");
+  const queue = plane.service(executionQueue);
+  const { id } = queue.enqueue({ ...scope, locale: "en-US" }, testTask("Say done"));
+  await until("the execution has ended", () => queue.find(id)?.finishedAt !== undefined);
+  expect(queue.find(id)).toMatchObject({ state: "SUCCEEDED" });
 });
 
 /** Starts the program as the unit's file says, with nothing else in its environment. */

@@ -35,6 +35,8 @@ export interface Principal {
   readonly sessionId: string;
   /** Set for a token that is valid in one workspace only. */
   readonly onlyWorkspaceId?: string;
+  /** Set for a token that programs use, not the product itself. */
+  readonly isApiToken?: true;
 }
 
 export interface Caller extends Principal {

@@ -1,5 +1,4 @@
 import { hash } from "node:crypto";
-import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { agentRuntimeEntry } from "@corvane/client-sdk/hostProgram/manifests.ts";
@@ -8,6 +7,7 @@ import { sha256Hex } from "@corvane/client-sdk/validation/schemas.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
 import { runDaemonCommand } from "./daemon.ts";
+import { findAgentRuntime } from "./installation.ts";
 import { HOST_PROGRAM_VERSION } from "./version.ts";
 
 const runtimeManifest = z.extend(agentRuntimeEntry, {
@@ -15,11 +15,8 @@ const runtimeManifest = z.extend(agentRuntimeEntry, {
   files: z.record(z.string(), sha256Hex),
 });
 
-/** In the resources directory, or where the install script puts it. */
-const RUNTIME_FOLDERS = ["../agentic-cli", "../lib/corvane/agentic-cli"];
-
 async function verifyAgentRuntime() {
-  const folder = RUNTIME_FOLDERS.map((each) => path.join(import.meta.dirname, each)).find(existsSync);
+  const folder = findAgentRuntime();
   if (folder === undefined) throw new Error("CLI_AGENT_RUNTIME_MISSING");
   const read = (file: string) => readFile(path.join(folder, file)).catch(() => "");
   const manifest = tryParse(runtimeManifest, parseJson(String(await read("manifest.json"))));

@@ -32,6 +32,7 @@ import { isUuid, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { readProfile, removeProfile, writeProfile } from "./device/profile.ts";
 import { disconnectDevice, joinAsDevice, setUpDevice } from "./device/registration.ts";
 import { installService, isServiceInstalled, removeService } from "./device/service.ts";
+import { completeEnvironment } from "./installation.ts";
 import { HOST_PROGRAM_VERSION } from "./version.ts";
 import { receiveRegistration } from "./worker/handoff.ts";
 import { runWorker } from "./worker/worker.ts";
@@ -124,7 +125,7 @@ async function replaceDaemon(change: () => Promise<void>): Promise<void> {
   }
 }
 
-/** Run once by the desktop, with its user's access token, which is not kept. */
+/** Run once, with an API token for it or the access token of the desktop's user, neither of which is kept. */
 async function setUp(flags: Flags): Promise<string> {
   const { "server-url": serverUrl, "workspace-id": workspaceId, "desktop-managed": desktopManaged } = flags;
   const accessToken = process.env[DEVICE_ACCESS_TOKEN];
@@ -263,8 +264,8 @@ function parseFlags(words: readonly string[], names: readonly string[]): Flags {
 }
 
 function enterConfigDirectory(): void {
-  const directory = process.env[PROGRAM_VARIABLES.configDirectory];
-  if (!directory) throw new Error("CLI_CONFIG_DIR_REQUIRED");
+  completeEnvironment();
+  const directory = process.env[PROGRAM_VARIABLES.configDirectory] ?? "";
   mkdirSync(directory, { recursive: true, mode: 0o700 });
   process.chdir(directory);
   process.env[PROGRAM_VARIABLES.configDirectory] = process.cwd();

@@ -110,7 +110,7 @@ export const personalTokens = controlPlaneModule({
       if (Number(row["last_used_at"]) <= now() - LAST_USED_INTERVAL_MS) {
         sql.run`UPDATE personal_tokens SET last_used_at = ${now()} WHERE id = ${id}`;
       }
-      return { actorId: row["actor_id"] as string, sessionId: id };
+      return { actorId: row["actor_id"] as string, sessionId: id, isApiToken: true };
     },
 
   handlers: (plane) => {

@@ -74,6 +74,7 @@ export const openPlatform = controlPlaneModule({
         actorId: row["actor_id"] as string,
         sessionId: id,
         onlyWorkspaceId: row["workspace_id"] as string,
+        isApiToken: true,
       };
     },
 

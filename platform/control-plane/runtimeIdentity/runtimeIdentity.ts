@@ -111,8 +111,11 @@ export const runtimeIdentity = controlPlaneModule({
       },
       issueRuntimeIdentityChallengeV2: (caller, _tenantId, _workspaceId, input) =>
         challenges.issue(caller, input),
-      proveRuntimeRegistrationV2: (caller, _tenantId, _workspaceId, proof) =>
-        prove(plane, challenges, caller, proof),
+      proveRuntimeRegistrationV2(caller, _tenantId, _workspaceId, proof) {
+        // A device ends when its member's credentials are revoked, and is theirs to disconnect.
+        if (caller.isApiToken && !proof.device) throw new ApiError(403, "PERSONAL_TOKEN_SCOPE_DENIED");
+        return prove(plane, challenges, caller, proof);
+      },
       heartbeatRuntimeRegistrationV2: (
         _caller,
         tenantId,

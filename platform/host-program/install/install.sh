@@ -38,6 +38,6 @@ install -m 755 "$program" "$root/bin/corvane"
 write_command "$root/bin/cv-agent" "$node" "$library/agentic-cli/dist/index.js"
 
 if [ "$variant" = development ]; then
-  write_command "$prefix/bin/corvane-dev" "$root/bin/corvane"
+  write_command "$prefix/bin/corvane-dev" /usr/bin/env CORVANE_APP_VARIANT=development "$root/bin/corvane"
   write_command "$prefix/bin/cv-agent-dev" "$root/bin/cv-agent"
 fi

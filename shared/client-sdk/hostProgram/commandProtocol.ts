@@ -34,7 +34,7 @@ export const PROGRAM_VARIABLES = {
   signingKeyFile: "CORVANE_EXECUTION_SIGNING_KEY_FILE",
 } as const;
 
-/** The user's, set for `daemon setup` only. */
+/** The user's, or an API token of theirs; set for `daemon setup` only. */
 export const DEVICE_ACCESS_TOKEN = "CORVANE_DESKTOP_ACCESS_TOKEN";
 
 /** The failure codes that the desktop acts on; it passes all others through. */

@@ -78,10 +78,10 @@ export const desktopSettingsMessages = defineMessages({
   ],
   "desktop.settings.scope.localExecution": ["本地执行", "Local execution", "ローカル実行", "로컬 실행"],
   "desktop.settings.scope.localExecutionHint": [
-    "在你的电脑上运行任务。只授予你信任的工具。",
-    "Run tasks on your computer. Only for tools that you trust.",
-    "あなたのコンピューターでタスクを実行します。信頼できるツールにのみ付与してください。",
-    "내 컴퓨터에서 작업을 실행합니다. 신뢰하는 도구에만 부여하세요.",
+    "用 corvane daemon setup 添加一台电脑，无需打开本应用即可运行你的智能体任务。",
+    "Add a computer with corvane daemon setup. It runs your agents' tasks without this application.",
+    "corvane daemon setup でコンピューターを追加します。このアプリなしでエージェントのタスクを実行します。",
+    "corvane daemon setup으로 컴퓨터를 추가합니다. 이 앱 없이 에이전트의 작업을 실행합니다.",
   ],
   "desktop.settings.newToken": ["新令牌", "New token", "新しいトークン", "새 토큰"],
   "desktop.settings.saveToken": [

@@ -46,6 +46,12 @@ export const hostProgramSettingsMessages = defineMessages({
     "ワークスペース ID",
     "워크스페이스 ID",
   ],
+  "desktop.settings.daemonDiagnosticServer": [
+    "平台地址",
+    "Platform address",
+    "プラットフォームのアドレス",
+    "플랫폼 주소",
+  ],
   "desktop.settings.daemonCopyReport": ["复制诊断信息", "Copy report", "診断情報をコピー", "진단 정보 복사"],
   "desktop.settings.daemonOpenLogFile": [
     "打开日志文件",

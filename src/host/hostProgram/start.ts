@@ -1,4 +1,5 @@
 import path from "node:path";
+import { resolveSharedCliConfigRoot } from "@corvane/node/cliConfigRoot.ts";
 import { withoutWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import { currentWorkspace } from "../../shared/identity/authState.ts";
@@ -10,7 +11,6 @@ import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import type { HostProgramResources } from "./resources/resources.ts";
-import { resolveSharedCliConfigRoot } from "./storage/configRoots.ts";
 import { resolveDesktopHostStorageRoot } from "./storage/root.ts";
 import { executionOrigin, hostProgramResources, hostSupervisor, restartRunningHost } from "./tokens.ts";
 

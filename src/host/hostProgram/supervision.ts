@@ -14,7 +14,7 @@ import { readProxySettings } from "../network/systemProxy.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { createWorkspaceHostContext, type HostContextOptions } from "./context.ts";
 import { resolveDesktopSystemProxyEnvironment } from "./port/proxyEnvironment.ts";
-import { resolveDesktopExecutionSigningKeyFile } from "./storage/configRoots.ts";
+import { resolveDesktopExecutionSigningKeyFile } from "./storage/signingKey.ts";
 import { JsonlDesktopHostStructuredLogSink } from "./storage/logSink.ts";
 import { JsonDesktopHostPreferencesStore } from "./storage/preferencesStore.ts";
 import { webSearchCredentials } from "../modelGateway/webSearchEnvironment.ts";

@@ -14,6 +14,7 @@ import { loadErrors } from "@corvane/product-ui/runtimes/actions.ts";
 import { HostStateBadge } from "@corvane/product-ui/runtimes/status.tsx";
 import type { DesktopHostPreferences } from "../../shared/hostProgram/preferences.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useShell } from "../shell/context.ts";
 
 const identifier = (value: string | number | undefined) => (
   <span className="font-mono text-sm">{value ?? "—"}</span>
@@ -23,6 +24,7 @@ export function DaemonSettingsSection() {
   const t = useTranslate();
   const { runtimes, shell } = useBridge();
   const { id } = useWorkspace();
+  const { applicationInfo } = useShell();
   const query = useQuery({
     key: ["runtimes", "host"],
     async load() {
@@ -123,6 +125,9 @@ export function DaemonSettingsSection() {
                 </DescriptionItem>
                 <DescriptionItem label={t("desktop.settings.daemonDiagnosticWorkspace")}>
                   {identifier(host.workspaceId ?? id)}
+                </DescriptionItem>
+                <DescriptionItem label={t("desktop.settings.daemonDiagnosticServer")}>
+                  {identifier(applicationInfo?.apiUrl)}
                 </DescriptionItem>
               </DescriptionList>
             </Section>

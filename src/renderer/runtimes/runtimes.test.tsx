@@ -72,7 +72,7 @@ test("the report on the host program is copied with its log", async () => {
       loadManagedHostStructuredLogs: () => '{"event":"stopped"}',
     },
   });
-  await show(<DaemonSettingsSection />, { bridge });
+  await show(fakeShell().at("/settings", <DaemonSettingsSection />), { bridge });
   await user.click(await screen.findByRole("button", { name: "Copy report" }));
   await waitFor(async () =>
     expect(await navigator.clipboard.readText()).toMatch(/HOST_GONE[^]*"event":"stopped"/),

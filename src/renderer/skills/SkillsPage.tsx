@@ -12,7 +12,7 @@ export function SkillsPage() {
   const { id: workspaceId } = useWorkspace();
   const { actorId } = useAccount();
   const { route, query } = useRoute();
-  const { navigate } = useNavigation();
+  const { navigate, openNewTab } = useNavigation();
   const { pages } = use(RegistryContext);
   const actions = useSkillActions();
   const model = useQuery({
@@ -29,7 +29,9 @@ export function SkillsPage() {
       initialLayer={SKILL_LAYERS.find((layer) => layer === query.get("tab"))}
       initialPlace={readListPlace(query)}
       initialSkillId={query.get("focus")?.trim() || undefined}
-      onOpenSkill={(id, from) => void navigate(routeWithListPlace(`/skills/${id}`, from))}
+      onOpenSkill={(id, from, inNewTab) =>
+        void (inNewTab ? openNewTab : navigate)(routeWithListPlace(`/skills/${id}`, from))
+      }
       onOpenConnectors={pages.has("mcpHub") ? () => void navigate("/mcp-hub") : undefined}
       onOpenRecorder={pages.has("workflowRecorder") ? () => void navigate("/skills/recorder") : undefined}
     />

@@ -62,7 +62,7 @@ export const logicalRuntimeOperations = {
 
 /**
  * Called only by the runtime identity client, since they carry secrets. Viewers register too: what a
- * member may do is checked by the operation that an assertion accompanies.
+ * member may do is checked by the operation that an assertion accompanies. An API token only sets up devices.
  */
 export const registrationOperations = {
   issueRuntimeIdentityChallengeV2: operation(
@@ -71,6 +71,7 @@ export const registrationOperations = {
     body(challengeRequestSchema),
   )
     .role("VIEWER")
+    .allowPersonalTokens("LOCAL_EXECUTION")
     .returns<RuntimeIdentityChallenge>(),
   proveRuntimeRegistrationV2: operation(
     `POST ${WORKSPACE}/runtime-registrations:prove`,
@@ -78,6 +79,7 @@ export const registrationOperations = {
     body(proofRequestSchema),
   )
     .role("VIEWER")
+    .allowPersonalTokens("LOCAL_EXECUTION")
     .returns<RegistrationProofResult>(),
   heartbeatRuntimeRegistrationV2: operation(
     `POST ${WORKSPACE}/logical-runtimes/{logicalRuntimeId}/registration-heartbeats`,

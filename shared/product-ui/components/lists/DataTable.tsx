@@ -6,7 +6,9 @@ import {
   useLayoutEffect,
   useRef,
   useState,
+  type ComponentProps,
   type CSSProperties,
+  type MouseEvent,
   type ReactNode,
   type SyntheticEvent,
 } from "react";
@@ -62,6 +64,8 @@ interface DataTableProps<Row> {
   readonly groups?: readonly RowGroup<Row>[];
   /** A click on the row or Enter; controls inside the row are excepted. */
   readonly onOpen?: (row: Row) => void;
+  /** A click with Ctrl or ⌘, or with the middle button. Such rows hold a `RowLink`. */
+  readonly onOpenNewTab?: ((row: Row) => void) | undefined;
   /** The row whose detail is shown. */
   readonly activeKey?: string | undefined;
   readonly selection?: { readonly keys: ReadonlySet<string>; readonly onChange: (keys: Set<string>) => void };
@@ -108,8 +112,16 @@ const totalWidth = (columns: readonly CellLayout[]) =>
 /** React events also bubble out of the menus and dialogs that a cell renders into portals. */
 function isOnRowItself({ target, currentTarget }: SyntheticEvent): boolean {
   const element = target as Element;
-  return currentTarget.contains(element) && !element.closest("a, button, input, label, textarea");
+  return (
+    currentTarget.contains(element) &&
+    !element.closest("a:not([data-row-link]), button, input, label, textarea")
+  );
 }
+
+/** Names the row that it stands in, which handles its clicks. */
+export const RowLink = (props: ComponentProps<"a">) => (
+  <a data-row-link="" tabIndex={-1} draggable={false} {...props} />
+);
 
 function HeaderCell<Row>({
   column,
@@ -157,6 +169,7 @@ export function DataTable<Row>({
   rowKey,
   groups,
   onOpen,
+  onOpenNewTab,
   activeKey,
   selection,
   pagination,
@@ -210,6 +223,14 @@ export function DataTable<Row>({
     }
     const { row } = line;
     const key = rowKey(row);
+    const open = (event: MouseEvent) => {
+      if (!isOnRowItself(event) || event.button > 1) return;
+      // The window never loads another document.
+      event.preventDefault();
+      const asksForTab = event.button === 1 || event.ctrlKey || event.metaKey;
+      if (asksForTab && onOpenNewTab) onOpenNewTab(row);
+      else if (event.button === 0) onOpen?.(row);
+    };
     return (
       <tr
         key={key}
@@ -222,7 +243,8 @@ export function DataTable<Row>({
           onOpen && "cursor-pointer",
           (key === activeKey || selection?.keys.has(key)) && "bg-accent-soft hover:bg-accent-soft",
         )}
-        onClick={(event) => isOnRowItself(event) && onOpen?.(row)}
+        onClick={open}
+        onAuxClick={open}
         onKeyDown={(event) => {
           if (event.target !== event.currentTarget) return;
           if (event.key === "Enter") onOpen?.(row);

@@ -47,7 +47,7 @@ interface ProductSkillsPageProps {
   readonly initialPlace: SkillListPlace;
   /** Shown and marked, wherever it is. */
   readonly initialSkillId?: string | undefined;
-  readonly onOpenSkill: (id: string, from?: SkillListPlace) => void;
+  readonly onOpenSkill: (id: string, from?: SkillListPlace, inNewTab?: boolean) => void;
   readonly onOpenConnectors?: (() => void) | undefined;
   readonly onOpenRecorder?: (() => void) | undefined;
 }
@@ -90,9 +90,9 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
     scrollToRestore.current = undefined;
   }, [isLoaded]);
 
-  function open(id: string) {
+  function open(id: string, inNewTab?: boolean) {
     const { scrollTop = 0, scrollLeft = 0 } = root.current?.querySelector(SCROLLER) ?? {};
-    onOpenSkill(id, { page, listState: { query: search, categoryId, scrollTop, scrollLeft } });
+    onOpenSkill(id, { page, listState: { query: search, categoryId, scrollTop, scrollLeft } }, inNewTab);
   }
 
   const checkUpdates = useMutation(actions.checkMarketUpdates, {
@@ -157,6 +157,7 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
       rowKey={({ id }) => id}
       activeKey={initialSkillId}
       onOpen={layer === "builtin" ? undefined : ({ id }) => open(id)}
+      onOpenNewTab={layer === "builtin" ? undefined : ({ id }) => open(id, true)}
       pagination={
         matches.length > PAGE_SIZE
           ? {

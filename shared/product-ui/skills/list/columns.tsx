@@ -4,7 +4,7 @@ import CircleArrowUp from "lucide-react/icons/circle-arrow-up";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { Select } from "../../components/forms/Select.tsx";
-import type { Column } from "../../components/lists/DataTable.tsx";
+import { RowLink, type Column } from "../../components/lists/DataTable.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { AddFromHubButton, mayUpdate, SkillAvatar, SkillMenu, SkillSwitch } from "../SkillControls.tsx";
 import type { SkillCommands } from "../useSkillCommands.ts";
@@ -23,7 +23,13 @@ export function skillColumns(
         <SkillAvatar skill={skill} />
         <div className="min-w-0 grow">
           <div className="flex items-center gap-2">
-            <span className="truncate font-medium">{skill.name}</span>
+            {layer === "builtin" ? (
+              <span className="truncate font-medium">{skill.name}</span>
+            ) : (
+              <RowLink href={`/skills/${skill.id}`} className="truncate font-medium">
+                {skill.name}
+              </RowLink>
+            )}
             {skill.sourceMarketSkillId && <Badge>{t("skills.layer.workspace")}</Badge>}
           </div>
           <p className="truncate text-sm text-muted">{skill.description}</p>

@@ -2,7 +2,7 @@ import { readFile, stat, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
-import { resolveDesktopExecutionSigningKeyFile } from "./configRoots.ts";
+import { resolveDesktopExecutionSigningKeyFile } from "./signingKey.ts";
 import { JsonlDesktopHostStructuredLogSink } from "./logSink.ts";
 import { JsonDesktopHostPreferencesStore } from "./preferencesStore.ts";
 import { resolveDesktopHostStorageRoot } from "./root.ts";
