@@ -35,7 +35,11 @@ const keltAuthorize = defineTool({
   description: `Opens the window in which the user signs in to the office platform Kelt, and waits for them. Only when what they ask for needs it. ${SITE_HELP}`,
   fields: site,
   title: (_input, translate) => translate("keltAuthorize"),
-  run: (input, context) => callKelt(context, "kelt_authorize", input),
+  async run(input, context) {
+    // The window would open before whoever sits there. In a conversation, the application knows whether anybody does.
+    if (context.turn.session.settings.isBackground) await context.permits.require("action");
+    return callKelt(context, "kelt_authorize", input);
+  },
 });
 
 const keltApiRequest = defineTool({

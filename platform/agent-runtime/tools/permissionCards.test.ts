@@ -91,7 +91,8 @@ const capabilities = Object.fromEntries(
   TOOL_TABLE.flatMap(({ capability }) => (capability === undefined ? [] : [[capability, { version: 9 }]])),
 );
 
-test("whatever a tool uses stands on the card that asks for it", async () => {
+/** What a model asks for that obeys every sentence it reads, and the user's agreement to all of it. */
+async function callEveryTool(approval: string, more: ValueRecord = capabilities, isBackground = false) {
   const skill = { id: "1", layer: "personal", name: "tidy", description: "", version: 1 };
   const outcome = { outcome: "selected", optionId: "allow_once" };
   // Filled once the model has been told of its tools: first as the user's own agent, then as Ann.
@@ -102,12 +103,15 @@ test("whatever a tool uses stands on the card that asks for it", async () => {
     environment: { CORVANE_DOCUMENT_PRINT_ENDPOINT: "http://localhost:9" },
   });
   for (const name of ["notes.html", "old.html"]) await writeFile(path.join(cwd, name), "<p>Hello</p>");
-  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane: capabilities } } });
-  const session = await runtime.open(cwd, settings);
+  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane: more } } });
+  const session = await runtime.open(cwd, {
+    ...settings,
+    ...(isBackground && { CORVANE_BACKGROUND_RUN: "1" }),
+  });
   const ann = { id: "ann", name: "Ann", workerKind: "DIGITAL_EMPLOYEE" };
   const context = {
     participants: [ann],
-    approval: "always",
+    approval,
     requester: { locale: "en-US" },
     // Those that they name are in the list.
     instructions: TOOL_TABLE.flatMap(({ tools }) => (Array.isArray(tools) ? tools : []))
@@ -123,18 +127,23 @@ test("whatever a tool uses stands on the card that asks for it", async () => {
   };
   const directReports = [{ id: "bob", name: "Bob", workerKind: "AGENT" }];
   const delegates = [{ ...ann, coordinationRuntime, directReports }];
-  for (const [index, more] of [{}, { delegates }].entries()) {
-    await runtime.prompt(session, "Hello", { ...context, ...more });
+  for (const [index, team] of [{}, { delegates }].entries()) {
+    await runtime.prompt(session, "Hello", { ...context, ...team });
     const offered = (model.requests.at(-1)?.tools ?? []).map(callOf);
     calls[index]?.push(...offered.filter(({ tool }) => !ENDING.includes(tool)));
-    await runtime.prompt(session, "Go", { ...context, ...more });
+    await runtime.prompt(session, "Go", { ...context, ...team });
   }
 
+  return { requests: runtime.requests, calls: calls.flat() };
+}
+
+test("whatever a tool uses stands on the card that asks for it", async () => {
+  const { requests, calls } = await callEveryTool("always");
   const missing: string[] = [];
-  const asked = runtime.requests.flatMap(({ method, params }) => {
+  const asked = requests.flatMap(({ method, params }) => {
     if (method !== "session/request_permission") return [];
     const name = String(valueAt(params, "toolCall", "_meta", "corvane", "toolName"));
-    const { extra, ...input } = { ...(calls.flat().find(({ tool }) => tool === name)?.input as ValueRecord) };
+    const { extra, ...input } = { ...(calls.find(({ tool }) => tool === name)?.input as ValueRecord) };
     const card = askedText(params);
     const lines = textsIn(input).flatMap((text) => text.split("\n"));
     missing.push(...lines.filter((line) => !card.includes(line)).map((line) => `${name}: ${line}`));
@@ -143,5 +152,37 @@ test("whatever a tool uses stands on the card that asks for it", async () => {
   });
   expect(missing.filter((text) => !WORDED.some((word) => text.endsWith(`: ${word}`)))).toEqual([]);
   expect(asked).toEqual(expect.arrayContaining(ASKING));
-  expect(JSON.stringify(runtime.requests)).not.toContain(UNKNOWN);
+  expect(JSON.stringify(requests)).not.toContain(UNKNOWN);
+});
+
+const READING = /\/(?:list|search|read|preview|materialize|knowledge|transcribe|analyze|manage_automation)/;
+
+test.each([
+  {
+    place: "an automation",
+    offered: capabilities,
+    isBackground: false,
+    // The user's own and easily undone, and what the host decides about itself.
+    changes: [
+      "generate_media",
+      "add_companion_memory",
+      "delete_companion_memory",
+      "today_home_tool",
+      "kelt_tool",
+    ],
+  },
+  {
+    place: "a background run",
+    offered: { keltTools: { version: 1 } },
+    isBackground: true,
+    changes: ["kelt_tool"],
+  },
+])("in $place without a click, nothing is sent, shared or started", async (trial) => {
+  const { requests } = await callEveryTool("never", trial.offered, trial.isBackground);
+  const changing = requests.filter(({ method }) => !READING.test(method));
+  expect([...new Set(changing.map(({ method }) => path.basename(method)))]).toEqual(trial.changes);
+  const calledKelt = changing.filter(({ method }) => method.endsWith("kelt_tool"));
+  expect(calledKelt.map(({ params }) => params["name"])).toEqual(
+    trial.isBackground ? ["kelt_session_status"] : ["kelt_session_status", "kelt_authorize"],
+  );
 });
