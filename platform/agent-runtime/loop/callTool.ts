@@ -7,7 +7,7 @@ import type { ToolRequest } from "../sessions/conversation.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { Permits, RefusedTurn } from "../tools/permits.ts";
-import { ToolFailure, toToolFailure, type ToolResult } from "../tools/tool.ts";
+import { ToolFailure, toToolFailure, type PreparedTool, type Tool, type ToolResult } from "../tools/tool.ts";
 import { unwrapCall } from "../tools/toolSearch.ts";
 import type { ToolSet } from "../tools/toolTable.ts";
 
@@ -27,6 +27,24 @@ export function failureReport({ locale }: Turn, { code, hostCode }: ToolFailure)
     text: formatMessage(toolFailureMessages[`toolFailure.${code}`], locale),
     output: { errorCode: code, hostCode } satisfies ToolFailureOutput,
   };
+}
+
+/** People see what the tool gets, and not what else the model has written. */
+const stepOf = ({ name, kind }: Tool, { title, input }: PreparedTool) => ({ name, title, kind, input });
+
+/** What people will see of a call before it is carried out; nothing if it can't be. */
+export function describeCall(
+  { callable }: ToolSet,
+  request: Pick<ToolRequest, "id" | "name" | "input">,
+  translate: Translate,
+) {
+  const { name, input } = unwrapCall(request);
+  const tool = callable.find((each) => each.name === name);
+  try {
+    return tool && stepOf(tool, tool.prepare(parseJson(input || "{}"), translate));
+  } catch {
+    return undefined;
+  }
 }
 
 /** Runs one tool call of the model, and reports it to the client from start to end. */
@@ -51,16 +69,15 @@ export async function callTool(
       );
     }
     if (input === undefined) throw new ToolFailure("TOOL_INPUT_INVALID", INCOMPLETE);
-    const { title, run, input: parsed } = tool.prepare(input, translate);
-    // People see what the tool gets, and not what else the model has written.
-    const step = { name: tool.name, title, kind: tool.kind, input: parsed };
+    const prepared = tool.prepare(input, translate);
+    const step = stepOf(tool, prepared);
     turn.update(toolCall(id, { status: "in_progress", ...step }));
     hasStarted = true;
     // The call may just have used up the budget of a sub-agent.
     signal.throwIfAborted();
     const permits = new Permits(turn, translate, { id, ...step });
     if (tool.isStep) await permits.check();
-    const result = await run({
+    const result = await prepared.run({
       turn,
       signal,
       translate,

@@ -39,16 +39,17 @@ test("a message reaches the running turn, and no other", async () => {
   expect(await runtime.call("corvane/session/steer", steer(session, "turn-1", "Blue"))).toEqual(late);
 });
 
-test("a file shows and grows while the model still writes it", async () => {
+test("a file shows and grows while the model still writes it, behind the steps before it", async () => {
   const written = Promise.withResolvers<void>();
   const long = "one ".repeat(200);
-  const piece = (text: string) => {
-    const call = { index: 0, function: { name: "write_file", arguments: text } };
+  const piece = (text: string, name = "write_file") => {
+    const call = { index: Number(name === "write_file"), function: { name, arguments: text } };
     return `data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}\n\n`;
   };
   const { cwd, runtime, prompt } = await startConversation([
     async (response) => {
-      response.writeHead(200, streamHeaders).write(piece('{"path":"report.md","con'));
+      response.writeHead(200, streamHeaders).write(piece("{}", "list_files"));
+      response.write(piece('{"path":"report.md","con'));
       response.write(piece(`tent":"${long}\\ntwo\\`));
       await written.promise;
       response.end(`${piece('nthree"}')}${END_OF_ANSWER}`);
@@ -58,11 +59,13 @@ test("a file shows and grows while the model still writes it", async () => {
   const working = prompt("Write");
   await runtime.until(() => JSON.stringify(runtime.updates).includes('"writtenLines":2'));
   expect(runtime.toolCalls).toMatchObject([
+    { name: "list_files", status: "pending" },
     { name: "write_file", kind: "edit", status: "in_progress", input: { path: "report.md" } },
   ]);
   written.resolve();
   await working;
   expect(runtime.toolCalls).toMatchObject([
+    { status: "completed" },
     { status: "completed", input: { path: "report.md", content: `${long}\ntwo\nthree` } },
   ]);
   expect(await readFile(path.join(cwd, "report.md"), "utf8")).toBe(`${long}\ntwo\nthree`);

@@ -6,7 +6,7 @@ import { agentText, agentThought, toolCall, toolUpdate } from "../protocol/updat
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
-import { FileProgress } from "./fileProgress.ts";
+import { FileProgress, type StepOf } from "./fileProgress.ts";
 import { TextStream } from "./textStream.ts";
 import { waitOut } from "./waiting.ts";
 
@@ -28,11 +28,13 @@ export class ModelStreamer {
   readonly #turn: Turn;
   readonly #settings: ModelSettings;
   readonly #translate: Translate;
+  readonly #stepOf: StepOf;
 
-  constructor(turn: Turn, settings: ModelSettings, translate: Translate) {
+  constructor(turn: Turn, settings: ModelSettings, translate: Translate, stepOf: StepOf) {
     this.#turn = turn;
     this.#settings = settings;
     this.#translate = translate;
+    this.#stepOf = stepOf;
   }
 
   stream(request: ModelRequest): Promise<ModelResponse | PartialResponse> {
@@ -54,7 +56,7 @@ export class ModelStreamer {
       analysis = "ended";
       turn.update(toolUpdate(analysisId, { status: "completed" }));
     };
-    const files = new FileProgress(turn, this.#translate);
+    const files = new FileProgress(turn, this.#translate, this.#stepOf);
     const listener = {
       onText: (delta: string) => {
         endAnalysis();

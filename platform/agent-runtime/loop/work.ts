@@ -18,7 +18,7 @@ import { adviseOn } from "./describeFailure.ts";
 import { currentInstructions } from "./instructions.ts";
 import { offeredTools } from "./offeredTools.ts";
 import { callUsageOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
-import { callTool } from "./callTool.ts";
+import { callTool, describeCall } from "./callTool.ts";
 
 /** After this many identical tool calls and results in a row, the model is considered stuck in a loop. */
 const MAX_REPEATS = 20;
@@ -60,7 +60,9 @@ export class Work {
     this.#turn = turn;
     this.#model = { ...model, contextTokens: turn.session.modelLimits.contextTokens ?? model.contextTokens };
     this.#translate = translate;
-    this.#streamer = new ModelStreamer(turn, model, translate);
+    this.#streamer = new ModelStreamer(turn, model, translate, (call) =>
+      describeCall(this.#tools, call, translate),
+    );
   }
 
   async run(): Promise<TurnEnd> {

@@ -92,7 +92,7 @@ interface ToolDefinition<Shape extends Fields> extends ToolHeader {
   run(input: InputOf<Shape>, context: ToolContext): Promise<ToolResult>;
 }
 
-interface PreparedTool {
+export interface PreparedTool {
   readonly title: string;
   /** All that `run` gets of the model's input. */
   readonly input: unknown;

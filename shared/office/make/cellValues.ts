@@ -22,11 +22,31 @@ function readNumber(text: string): WorkbookCell | undefined {
   return { value, format: `${prefix}${hasGroups ? "#,##0" : "0"}${places}` };
 }
 
+const DATES: readonly (readonly [RegExp, string])[] = [
+  [/^(\d{4})-(\d{2})-(\d{2})$/, "yyyy-mm-dd"],
+  [/^(\d{4})\/(\d{2})\/(\d{2})$/, "yyyy\\/mm\\/dd"],
+  [/^(\d{4})\/(\d{1,2})\/(\d{1,2})$/, "yyyy\\/m\\/d"],
+  [/^(\d{4})年(\d{1,2})月(\d{1,2})日$/, "yyyy\\年m\\月d\\日"],
+];
+/** Before that, spreadsheets count a day that there never was. */
+const FIRST_YEAR = 1901;
+
 /**
- * Numbers and formulas become such. Codes and dates stay as they are written: previews show what is stored,
- * and of a date that would be its number of days.
+ * Previews show what is stored, which of a date would be its number of days. So it is stored as the result of a
+ * formula: every program that calculates has a date to sort, filter and count with.
  */
+function readDate(text: string): WorkbookCell | undefined {
+  for (const [pattern, format] of DATES) {
+    const [year = 0, month = 0, day = 0] = pattern.exec(text)?.slice(1).map(Number) ?? [];
+    const date = new Date(Date.UTC(year, month - 1, day));
+    if (year >= FIRST_YEAR && date.getUTCMonth() === month - 1 && date.getUTCDate() === day)
+      return { formula: `DATE(${year},${month},${day})`, value: text, format };
+  }
+  return undefined;
+}
+
+/** Numbers, dates and formulas become such. Codes stay as they are written. */
 export function readCell(text: string): WorkbookCell {
   if (/^=\s*[^=\s]/.test(text) && !REACHES_OUT.test(text)) return { formula: text.slice(1).trim() };
-  return readNumber(text) ?? { value: text };
+  return readNumber(text) ?? readDate(text) ?? { value: text };
 }

@@ -111,6 +111,11 @@ function evaluate(formula: string, cellsOf: ReadCells): number {
   return result;
 }
 
+const isDate = ({ formula, value }: WorkbookCell) => formula !== undefined && typeof value === "string";
+
+/** What is days before or after a date, or the first or last of dates. */
+const MAKES_DATE = /^(?:[\w$\s+-]+|(?:MAX|MIN)\([\w$:]+\))$/i;
+
 /** An amount's result is an amount, and no format may hide its decimals. */
 function resultFormat(formats: readonly string[], value: number | undefined): string | undefined {
   const [longest] = formats
@@ -127,10 +132,11 @@ export function calculateFormulas(rows: readonly (readonly WorkbookCell[])[]): W
   function calculate(cell: WorkbookCell): WorkbookCell {
     const { formula } = cell;
     const known = results.get(cell);
-    if (known || formula === undefined) return known ?? cell;
+    if (known || formula === undefined || isDate(cell)) return known ?? cell;
     // Whoever comes back here while it is being calculated refers to itself.
     results.set(cell, cell);
     const formats = new Set<string>();
+    const dates: WorkbookCell[] = [];
     const cellsOf: ReadCells = (range) => {
       const [start, end = start] = range.split(":").map((each) => parseCellReference(each));
       if (!start || !end) throw new Error("FORMULA_UNKNOWN");
@@ -141,17 +147,22 @@ export function calculateFormulas(rows: readonly (readonly WorkbookCell[])[]): W
         .flatMap((cells) => cells.slice(start.column - 1, end.column).map(calculate));
       if (found.some((each) => each.formula !== undefined && each.value === undefined))
         throw new Error("FORMULA_UNKNOWN");
+      dates.push(...found.filter(isDate).slice(0, 1));
       for (const { format } of found) if (format) formats.add(format);
       return found;
     };
     let value: number | undefined;
     try {
-      value = Number(evaluate(formula, cellsOf).toPrecision(15));
+      const exact = evaluate(formula, cellsOf);
+      if (dates.length === 0) value = Number(exact.toPrecision(15));
     } catch {
       // The program that opens the workbook knows more.
     }
     const isKnown = value !== undefined && Number.isFinite(value);
-    const result = { ...cell, format: resultFormat([...formats], value), value: isKnown ? value : undefined };
+    const [date, ...others] = dates;
+    const dateFormat = others.length === 0 && MAKES_DATE.test(formula) ? date?.format : undefined;
+    const format = date ? dateFormat : resultFormat([...formats], value);
+    const result = { ...cell, format, value: isKnown ? value : undefined };
     results.set(cell, result);
     return result;
   }

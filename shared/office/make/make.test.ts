@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { documentText } from "../text/documentText.ts";
+import { openParts } from "../text/parts.ts";
 import { wordFromMarkdown } from "./word.ts";
 import { workbookFromMarkdown } from "./workbook.ts";
 
@@ -48,6 +49,21 @@ test("formulas have their results and formats, unless they reach out of the work
   const { readWorkbook } = await import("../text/workbook.ts");
   const cells = [...readWorkbook(bytes)].flatMap(({ rows: read }) => [...read].flatMap((row) => row.cells));
   expect(cells.map(({ formula }) => formula)).toEqual([undefined, undefined]);
+});
+
+test("dates are dates wherever a workbook is calculated", async () => {
+  const rows = ["2026-03-01 | 2026年3月15日 | 2026-02-30", "=A1+30 | =B1-A1 | =MAX(A1:B1) | =YEAR(A1)"];
+  const markdown = rows.map((row) => `| ${row} |`).join("\n");
+  const bytes = await workbookFromMarkdown(markdown);
+  expect(await sheet(...rows)).toEqual([
+    "A1: 2026-03-01 | B1: 2026年3月15日 | C1: 2026-02-30",
+    "A2: =A1+30 | B2: =B1-A1 | C2: =MAX(A1:B1) | D2: =YEAR(A1)",
+  ]);
+  const xml = openParts(bytes)("xl/worksheets/sheet1.xml");
+  expect(xml).toContain("<f>DATE(2026,3,1)</f><v>2026-03-01</v>");
+  const styleOf = (cell: string) => new RegExp(`r="${cell}" s="(\\d+)"`).exec(xml)?.[1];
+  expect([styleOf("A2"), styleOf("C2")]).toEqual([styleOf("A1"), styleOf("A1")]);
+  expect([styleOf("B2"), styleOf("D2")]).not.toContain(styleOf("A1"));
 });
 
 test("sheets are named by headings, as far as Excel takes the names", async () => {

@@ -52,6 +52,9 @@ export interface TextSheet {
   readonly rows: Iterable<TextRow>;
 }
 
+/** Its result says as much. */
+const A_DATE = /^=DATE\(\d+,\d+,\d+\)$/;
+
 const isOn = (flag: string | undefined) => flag === "1" || flag === "true";
 
 /** Without the reading aids above Japanese and Chinese words, which would repeat them. */
@@ -111,7 +114,8 @@ export function* readWorkbook(bytes: Uint8Array): Generator<TextSheet> {
           valueOf(element, attributes),
           formulaOf(scan.formula.first(element.content)),
         ];
-        if (value.text || formula) cells.push({ column, ...value, ...(formula && { formula }) });
+        const saysMore = formula && !(value.text && A_DATE.test(formula));
+        if (value.text || formula) cells.push({ column, ...value, ...(saysMore && { formula }) });
       }
       if (cells.length > 0) yield { number, isHidden: isOn(rowAttributes.get("hidden")), cells };
     }

@@ -25,7 +25,7 @@ export interface ProductAssistantWorkspaceProps {
   readonly localError: boolean;
   readonly cloudError: boolean;
   readonly onRetry: () => void;
-  /** Whose conversation is shown first; by default this computer's. */
+  /** Whose conversation is shown first. Until that is known this computer's is, unless the user begins there. */
   readonly initialHost?: AssistantExecutionHost | undefined;
   /** Undefined once no conversation is shown. */
   readonly onVisibleHostChange?: (host: AssistantExecutionHost | undefined) => void;
@@ -35,14 +35,20 @@ export interface ProductAssistantWorkspaceProps {
 
 /** The assistant that the user also reaches from their phone: its conversations, and its channels. */
 export function ProductAssistantWorkspace(props: ProductAssistantWorkspaceProps) {
-  const { controller, onChannelsChanged, searchRequest, onRetry, onVisibleHostChange } = props;
+  const { controller, initialHost, onChannelsChanged, searchRequest, onRetry, onVisibleHostChange } = props;
   const t = useTranslate();
-  const [host, setHost] = useState<AssistantExecutionHost>(props.initialHost ?? "LOCAL");
+  const [host, setHost] = useState<AssistantExecutionHost>("LOCAL");
   const [toolbar, setToolbar] = useState<Element | null>(null);
   const [showsChannels, setShowsChannels] = useState(true);
   const [lastRequest, setLastRequest] = useState<number>();
+  const [isSettled, setIsSettled] = useState(false);
+  if (!isSettled && initialHost) {
+    setIsSettled(true);
+    setHost(initialHost);
+  }
   if (searchRequest && searchRequest.request !== lastRequest) {
     setLastRequest(searchRequest.request);
+    setIsSettled(true);
     setHost(searchRequest.host);
   }
   useEffect(() => {
@@ -53,8 +59,13 @@ export function ProductAssistantWorkspace(props: ProductAssistantWorkspaceProps)
     host === "LOCAL"
       ? [props.localConversation, props.localError]
       : [props.cloudConversation, props.cloudError];
+  const settle = () => setIsSettled(true);
   return (
-    <div className="flex size-full min-h-0 flex-col bg-surface">
+    <div
+      className="flex size-full min-h-0 flex-col bg-surface"
+      onKeyDownCapture={settle}
+      onPointerDownCapture={settle}
+    >
       <header className="flex h-12 shrink-0 items-center gap-3 border-b border-line px-4">
         <h1 className="font-semibold">{t("assistantChannels.title")}</h1>
         <SegmentedControl

@@ -28,8 +28,8 @@ interface AssistantSectionProps {
   readonly conversations: AssistantConversations;
   readonly actions: WorkbenchActions;
   readonly searchRequest: AssistantSearchRequest | undefined;
-  /** Where the assistant waits for the user. */
-  readonly waitingHost: AssistantExecutionHost | undefined;
+  /** Where the assistant waits for the user; this computer if nowhere, and nothing before that is known. */
+  readonly initialHost: AssistantExecutionHost | undefined;
   readonly onVisibleHostChange: (host: AssistantExecutionHost | undefined) => void;
   /** What both conversations share with the workbench. */
   readonly shared: Omit<ProductLocalWorkbenchPageProps, "actions" | "projectMemoryScope">;
@@ -110,7 +110,7 @@ export function AssistantSection(props: AssistantSectionProps) {
       localError={localError}
       cloudError={cloudError}
       onRetry={retry}
-      initialHost={props.waitingHost}
+      initialHost={props.initialHost}
       onVisibleHostChange={props.onVisibleHostChange}
       searchRequest={searchRequest && host && { request: searchRequest.request, host }}
     />

@@ -73,19 +73,23 @@ export function useRegularActions(
   actions: WorkbenchActions,
   localId: string | undefined,
   cloudId: string | undefined,
-  onAssistantSessions: (sessions: readonly LocalWorkbenchSession[]) => void,
+  /** Only some lists have those that the cloud holds. */
+  onAssistantSessions: (sessions: readonly LocalWorkbenchSession[], hasCloud: boolean) => unknown,
 ): WorkbenchActions {
   return useMemo(() => {
     const { list, listPage } = actions;
     const isAssistants = (id: string) => id === localId || id === cloudId;
-    const report = (listed: readonly LocalWorkbenchSession[]) =>
-      onAssistantSessions(listed.filter(({ id }) => isAssistants(id)));
+    const report = (listed: readonly LocalWorkbenchSession[], hasCloud = false) =>
+      void onAssistantSessions(
+        listed.filter(({ id }) => isAssistants(id)),
+        hasCloud,
+      );
     return {
       ...actions,
       isListed: (id) => !isAssistants(id),
       async list(...request) {
         const listed = await list(...request);
-        report(listed);
+        report(listed, request[0] === undefined);
         return listed;
       },
       ...(listPage && {

@@ -27,22 +27,28 @@ export function useAssistantNavigation(
   permissions: WorkbenchActions["permissions"],
 ) {
   const [states, setStates] = useState<Partial<Record<AssistantExecutionHost, AssistantNavigationState>>>({});
+  const [isKnown, setIsKnown] = useState(false);
   /** Whose conversation is on the screen, and tells by itself. */
   const [visibleHost, onVisibleHostChange] = useState<AssistantExecutionHost>();
   const onSessions = useCallback(
-    (sessions: readonly LocalWorkbenchSession[]) => {
-      for (const session of sessions) {
+    async (sessions: readonly LocalWorkbenchSession[], hasCloud: boolean) => {
+      const reads = sessions.map(async (session) => {
         const host = session.id === localId ? "LOCAL" : session.id === cloudId ? "CLOUD" : undefined;
-        if (host)
-          void stateOf(session, permissions).then((state) =>
-            setStates((current) => (current[host] === state ? current : { ...current, [host]: state })),
-          );
-      }
+        const state = host && (await stateOf(session, permissions));
+        if (host) setStates((current) => (current[host] === state ? current : { ...current, [host]: state }));
+      });
+      await Promise.all(reads);
+      if (hasCloud && cloudId !== undefined) setIsKnown(true);
     },
     [localId, cloudId, permissions],
   );
   const hidden = (["LOCAL", "CLOUD"] as const).filter((host) => host !== visibleHost && states[host]);
   const waitingHost = hidden.find((host) => states[host] !== "running");
   const state = states[waitingHost ?? hidden[0] ?? "LOCAL"];
-  return { state: hidden.length > 0 ? state : undefined, waitingHost, onSessions, onVisibleHostChange };
+  return {
+    state: hidden.length > 0 ? state : undefined,
+    initialHost: waitingHost ?? (isKnown ? ("LOCAL" as const) : undefined),
+    onSessions,
+    onVisibleHostChange,
+  };
 }

@@ -108,7 +108,7 @@ export function WorkbenchPage() {
               actions={actions}
               searchRequest={searchRequest}
               shared={shared}
-              waitingHost={navigation.waitingHost}
+              initialHost={navigation.initialHost}
               onVisibleHostChange={navigation.onVisibleHostChange}
             />
           ),

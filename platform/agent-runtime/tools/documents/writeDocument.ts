@@ -12,7 +12,7 @@ export const writeDocument = defineTool({
   kind: "edit",
   isReadOnly: false,
   description:
-    "Makes a Word (.docx) or Excel (.xlsx) file from Markdown. In a workbook each heading names a sheet, and each line below it is a row, from row 1: numbers become values, and =B2*C2 a formula.",
+    "Makes a Word (.docx) or Excel (.xlsx) file from Markdown. In a workbook each heading names a sheet, and each line below it is a row, from row 1: numbers and dates become values, and =B2*C2 a formula.",
   fields: {
     path: text("The file, from the working folder."),
     content: text("All that is to stand in it."),

@@ -88,10 +88,11 @@ function cellXml(cell: WorkbookCell, reference: string, styles: CellStyles): str
   const { value, formula } = cell;
   if (value === "") return cell.isFramed ? `<c r="${reference}" s="${styles.indexOf(cell)}"/>` : "";
   const start = (format = cell.format) => `<c r="${reference}" s="${styles.indexOf({ ...cell, format })}"`;
-  if (typeof value === "string")
+  if (typeof value === "string" && formula === undefined)
     return `${start(TEXT)} t="inlineStr"><is><t xml:space="preserve">${xmlText(value)}</t></is></c>`;
   const calculation = formula === undefined ? "" : `<f>${xmlText(formula)}</f>`;
-  return `${start()}>${calculation}${value === undefined ? "" : `<v>${value}</v>`}</c>`;
+  const [type, result] = typeof value === "string" ? [' t="str"', xmlText(value)] : ["", value];
+  return `${start()}${type}>${calculation}${result === undefined ? "" : `<v>${result}</v>`}</c>`;
 }
 
 function sheetXml({ columns, rows, merges = [] }: WorkbookSheet, styles: CellStyles): string {
