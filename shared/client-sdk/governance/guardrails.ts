@@ -49,6 +49,7 @@ export const GUARDED_TOOLS = [
   "view_pages",
   "write_file",
   "write_document",
+  "export_pdf",
   "edit_file",
   "copy_file",
   "delete_file",

@@ -1,4 +1,6 @@
-import type { GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
+import path from "node:path";
+import { GUARDED_TOOLS, type GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startScriptedProvider, type Reply } from "../../../agent-runtime/testing/scriptedProvider.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
@@ -29,6 +31,8 @@ async function startAgent() {
     },
     until: (attemptId: string, state: string) =>
       vi.waitFor(() => expect(queue.find(attemptId)?.state).toBe(state)),
+    tools: () =>
+      (provider.requests.at(-1)?.tools ?? []).map((tool) => String(valueAt(tool, "function", "name"))),
     /** What the model was told of its calls. */
     toolResults: () =>
       provider.requests.at(-1)?.messages.flatMap(({ role, content }) => (role === "tool" ? content : [])),
@@ -61,6 +65,12 @@ test("a rule binds steps for which the agent would ask nobody", async () => {
     "It isn't allowed.",
   );
   await agent.until(attemptId, "SUCCEEDED");
+  const isCovered = (tool: string) => GUARDED_TOOLS.some((each) => path.matchesGlob(tool, each));
+  expect(agent.tools().filter((tool) => !isCovered(tool))).toEqual([
+    "update_plan",
+    "request_user_input",
+    "finish",
+  ]);
   const refused = expect.stringContaining("This workspace's guardrails don't allow this step.");
   expect(agent.toolResults()).toEqual([refused, refused, refused, "The plan is shown."]);
   expect(agent.queue.result(attemptId).files).toEqual([]);
