@@ -24,6 +24,7 @@ import { longestTurn, timed } from "./support/longestTurn.ts";
 const FACTS = 2000;
 const ROUNDS = 15;
 const MAX_BLOCKED_MS = 50;
+const MAX_CHARACTERS = 4000;
 const SERVER = path.join(import.meta.dirname, "../platform/control-plane/main.ts");
 
 // Next to the sources, because the system's temporary folder may be in memory.
@@ -102,8 +103,12 @@ const frame = createCompanionFrame({
 const recall = createCompanionRecall(frame);
 const scope = await frame.scope(workspaceId);
 
+async function recalled(): Promise<string> {
+  return recall.runtimeContext(scope, await frame.loadSynchronized(scope), "How does the team work?");
+}
+
 async function prepare(): Promise<void> {
-  await recall.runtimeContext(scope, await frame.loadSynchronized(scope), "How does the team work?");
+  await recalled();
 }
 
 const directory = path.join(root, tenantId, actorId);
@@ -126,7 +131,7 @@ async function bare(): Promise<void> {
 }
 
 await prepare();
-await prepare();
+const { length } = await recalled();
 await bare();
 const [product, yardstick]: [number[], number[]] = [[], []];
 const turns: number[] = [];
@@ -136,6 +141,7 @@ for (let round = 0; round < ROUNDS; round += 1) {
   turns.push(await longestTurn(prepare));
 }
 report(`a prompt's ${FACTS} facts`, median(product), "ms", 2 * median(yardstick));
+report("added to the prompt", length, "characters", MAX_CHARACTERS);
 report("the host held up by them", Math.max(...turns), "ms", MAX_BLOCKED_MS);
 server.kill();
 rmSync(folder, { recursive: true, force: true, maxRetries: 5 });

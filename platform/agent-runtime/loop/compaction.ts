@@ -4,7 +4,7 @@ import { requestCompletion } from "../model/completion.ts";
 import { ModelFailure } from "../model/failure.ts";
 import { chatRequest } from "../model/request.ts";
 import { compactionUpdate, toolCall, toolUpdate } from "../protocol/updates.ts";
-import { isRequest, type Message } from "../sessions/conversation.ts";
+import { isRecalled, isRequest, withoutMemory, type Message } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
@@ -108,7 +108,7 @@ export async function compact(
   { automatic, reactive }: Occasion,
 ): Promise<boolean> {
   const { session, signal } = turn;
-  const { messages } = session.conversation;
+  const messages = session.conversation.messages.filter((message) => !isRecalled(message));
   const keptMessages = countKept(messages, settings.contextTokens);
   if (keptMessages === messages.length) return false;
   const operationId = randomUUID();
@@ -125,7 +125,7 @@ export async function compact(
 
   const kept = messages.slice(messages.length - keptMessages);
   const summarized = messages.slice(0, messages.length - keptMessages);
-  const old = summarized.map(withCalls);
+  const old = withoutMemory(summarized).map(withCalls);
   let summary = "";
   let attempts = 0;
   try {

@@ -1,5 +1,7 @@
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { withRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
+import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ModelWait } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
@@ -284,6 +286,21 @@ test("the user's own words outlive every summary, and the model is told of what 
   expect(condensed).toMatch(/Summary 2[^]*\n\nUser: Never touch the folder Legal\n\n/);
   const [, file = ""] = /whole message is in (.*)\)\nWhy does this fail\?/.exec(condensed) ?? [];
   expect(await readFile(file, "utf8")).toContain(log);
+});
+
+test("what is remembered of the user goes into no summary, and stands beside it", async () => {
+  const { prompt, model } = await startConversation(["Hello.", "Noted.", "All of it.", "Done."]);
+  const recalled = withRecalledFacts("You are Aurora.", {
+    state: "1",
+    facts: ['{"id":"t","fact":"Likes tea"}'],
+  });
+  const say = (text: string) => prompt(`${recalled}\n\n${USER_MESSAGE_MARKER}\n${text}`);
+  await say("Hello");
+  await say("Write a report");
+  await prompt("/compact");
+  expect(userMessages(model.requests.at(-1))?.join()).toMatch(/^(?!.*tea)[^]*Write a report/);
+  await say("Go on");
+  expect(userMessages(model.requests.at(-1))?.join().split("Likes tea")).toHaveLength(2);
 });
 
 test("a conversation that the model finds too long is condensed until it fits", async () => {

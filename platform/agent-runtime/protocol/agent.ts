@@ -18,6 +18,7 @@ import { METHOD_UNKNOWN, PARAMS_INVALID, RequestFailure, type Connection, type P
 
 /** Sent by the client, with or without a session. */
 const END_CONNECTORS_METHOD = "corvane/connectors/end";
+const MEMORY_FORGOTTEN_METHOD = "corvane/memory/forgotten";
 const APPROVAL_OPTION = "_corvane_approval";
 const SESSION_ID = /^[A-Za-z0-9_-]{1,128}$/;
 
@@ -94,9 +95,11 @@ export class Agent implements Peer {
     }
   }
 
-  notify(method: string, { sessionId }: ValueRecord): void {
+  notify(method: string, { sessionId, factIds }: ValueRecord): void {
     if (method === "session/cancel") this.#sessions.get(String(sessionId))?.cancel();
     if (method === END_CONNECTORS_METHOD) this.#endConnectors(sessionId);
+    if (method === MEMORY_FORGOTTEN_METHOD)
+      for (const session of this.#sessions.values()) session.record("memory.forgotten", { factIds });
   }
 
   /** The workspace was left, or the conversation deleted: what its connectors hold is no longer needed. */

@@ -1,3 +1,5 @@
+import { withRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
+import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test } from "vitest";
 import { Conversation } from "./conversation.ts";
 
@@ -40,6 +42,47 @@ test("changed instructions come before the message that they are for, and begin 
   const later = conversationOf([...events, ["conversation.compacted", { summary: "All", keptMessages: 2 }]]);
   expect(later.instructions).toBeUndefined();
   expect(later.messages.map(({ text }) => text)).toEqual(["All", "Go"]);
+});
+
+const fact = (id: string, text: string) => JSON.stringify({ id, fact: text });
+const tea = fact("t", "Likes tea");
+const berlin = fact("b", "Lives in Berlin");
+const asked = (state: string, facts: readonly string[], text = "Hello") =>
+  [
+    "turn.started",
+    { task: `${withRecalledFacts("You are Aurora.", { state, facts })}\n\n${USER_MESSAGE_MARKER}\n${text}` },
+  ] as const;
+const told = (...events: Parameters<typeof conversationOf>[0]) => {
+  const { messages } = conversationOf(events);
+  return messages.map(({ text }) => text).join("\n");
+};
+
+test("what is recalled is told once, and no more once something has been forgotten", () => {
+  const first = [asked("1", [tea]), asked("1", [tea, berlin])] as const;
+  expect(told(...first).split("Likes tea")).toHaveLength(2);
+  expect(told(...first, asked("2", [berlin]))).toMatch(/^(?!.*tea)[^]*Berlin/);
+  // A message that waited has recalled what was forgotten since.
+  const forgotten = ["memory.forgotten", { factIds: ["t"] }] as const;
+  expect(told(...first, forgotten)).toMatch(/^(?!.*tea)[^]*Berlin/);
+  expect(told(...first, forgotten, asked("1", [tea]))).not.toContain("tea");
+  // Nobody can say what holds.
+  expect(told(...first, ["turn.started", { task: "And now?" }])).not.toContain("tea");
+});
+
+test("a summary stands beside what is remembered, and a conversation from before lets go of it", () => {
+  const compacted = ["conversation.compacted", { summary: "All", keptMessages: 1 }] as const;
+  const events = [asked("1", [tea], "One"), asked("1", [tea], "Two"), compacted] as const;
+  const { messages } = conversationOf(events);
+  expect(messages.map(({ text }) => text.replace(/^What you remember[^]*/, "(memory)"))).toEqual([
+    "All",
+    "(memory)",
+    expect.stringContaining("Two"),
+  ]);
+  const [type, { task }] = asked("", [tea]);
+  const old = [type, { task: task.replace(/<!-- corvane:memory.*-->\n/, "") }] as const;
+  expect(old[1].task).toContain("Likes tea");
+  expect(told(old)).toContain("Likes tea");
+  expect(told(old, asked("1", []))).not.toContain("tea");
 });
 
 test.each([

@@ -1,13 +1,20 @@
 import {
+  recalledFactsText,
+  takeRecalledFacts,
+  type RecalledFacts,
+} from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
+import {
   isOneOf,
   isRecord,
   isTextList,
   parseJson,
   recordsIn,
+  valueAt,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import type { PendingDelegation } from "../delegation/assignment.ts";
 import type { ToolDescription } from "../model/request.ts";
+import { unwrapCall } from "../tools/toolSearch.ts";
 import type { LogEvent } from "./log.ts";
 
 export interface ToolRequest {
@@ -57,6 +64,8 @@ export type Message =
       readonly isOwn?: true;
       /** Holds until the next summary, which begins with new instructions. */
       readonly isInstruction?: true;
+      /** What the user's companion remembers of them. */
+      readonly recalled?: readonly string[];
       /** The user's own words with the attached files, where the client has added to them. */
       readonly words?: string | undefined;
     }
@@ -79,13 +88,53 @@ export type Message =
 /** Whether the user wrote this. */
 export const isRequest = (message: Message): boolean => message.role === "user" && !message.isOwn;
 
+const LEFT_OUT = "[What was remembered of the user is left out here.]";
+
+/** The calls whose results hold what the companion remembers. */
+export const MEMORY_SEARCH = "memory_search";
+export const isMemorySearch = (call: ToolRequest): boolean => unwrapCall(call).name === MEMORY_SEARCH;
+
+/**
+ * The same messages without what the companion remembers of the user. Where some facts are named, all that surely is
+ * about others stays.
+ */
+export function withoutMemory(messages: readonly Message[], factIds: readonly string[] = []): Message[] {
+  const searches = new Set(
+    messages.flatMap((message) =>
+      message.role === "assistant" ? message.tools.filter(isMemorySearch).map(({ id }) => id) : [],
+    ),
+  );
+  const isOther = (line: string) => {
+    const id = factIds.length > 0 ? valueAt(parseJson(line), "id") : undefined;
+    return typeof id === "string" && !factIds.includes(id);
+  };
+  return messages.map((message): Message => {
+    if (message.role === "tool" && searches.has(message.id)) {
+      const others = message.text.split("\n").filter(isOther);
+      return { ...message, text: [LEFT_OUT, ...others].join("\n") };
+    }
+    if (message.role !== "user" || !message.recalled?.length) return message;
+    return recalledMessage(message.recalled.filter(isOther));
+  });
+}
+
+const recalledMessage = (recalled: readonly string[]): Message => ({
+  role: "user",
+  text: recalled.length > 0 ? recalledFactsText(recalled) : LEFT_OUT,
+  isOwn: true,
+  recalled,
+});
+
+/** It is told beside a summary, and doesn't count as a message of the conversation. */
+export const isRecalled = (message: Message): boolean => message.role === "user" && !!message.recalled;
+
 /** Half a character, as where a long text was cut, would have every later request refused. */
 const textOf = (value: unknown): string => (typeof value === "string" ? value.toWellFormed() : "");
 
 const isObjectText = (text: string): boolean => isRecord(parseJson(text));
 
 /** Models may write names and inputs that their own providers don't take back. */
-function toolRequestsOf(value: unknown): ToolRequest[] {
+export function toolRequestsOf(value: unknown): ToolRequest[] {
   const items = recordsIn(value);
   return items.map(({ id, callId, name, input, extraContent }) => ({
     id: textOf(id),
@@ -143,6 +192,10 @@ export class Conversation {
   earlierWords: readonly string[] = [];
   /** Whether a model has ever answered here. */
   hasAnswer = false;
+  /** What the latest message came with. */
+  #recalled: RecalledFacts | undefined;
+  /** States of the memory in which there still was what has been forgotten since. */
+  readonly #outdated = new Set<string>();
   readonly #delegates = new Map<string, Conversation>();
   /** The calls that have no result yet. */
   readonly #openCalls = new Set<string>();
@@ -158,16 +211,24 @@ export class Conversation {
     return conversation;
   }
 
-  apply({ type, data }: LogEvent): void {
+  apply({ type, data: given }: LogEvent): void {
+    const { prompt, recalled } = takeRecalledFacts(textOf(given.task));
+    const data = recalled ? { ...given, task: prompt } : given;
     switch (type) {
       case "turn.started":
       case "turn.steered":
         // A message into the running turn finds tools at work.
         if (type === "turn.started") this.#beginTurn(data);
+        this.#recall(recalled);
         this.messages.push({ role: "user", text: textOf(data.task), words: ownWords(data) });
         this.#exchange("User", textOf(data.displayTask));
         if (isTextList(data.attachments)) data.attachments.forEach((uri) => this.attachments.add(uri));
         this.#learnAddresses(data);
+        break;
+      case "memory.forgotten":
+        this.messages = withoutMemory(this.messages, isTextList(data.factIds) ? data.factIds : []);
+        if (this.#recalled) this.#outdated.add(this.#recalled.state);
+        this.#recalled = undefined;
         break;
       case "web.read":
         this.#learnAddresses(data);
@@ -240,6 +301,7 @@ export class Conversation {
         this.offeredTools = undefined;
         this.instructions = undefined;
         this.messages = [];
+        this.#recalled = undefined;
         this.earlierWords = [];
         this.exchanges = [];
         this.pendingDelegation = undefined;
@@ -259,6 +321,17 @@ export class Conversation {
         this.#compact(data);
         break;
     }
+  }
+
+  /** Recalls each fact once. Earlier ones stay only while nothing has been forgotten: the model has read them. */
+  #recall(recalled: RecalledFacts | undefined): void {
+    if (!recalled || recalled.state !== this.#recalled?.state) this.messages = withoutMemory(this.messages);
+    this.#recalled = recalled && !this.#outdated.has(recalled.state) ? recalled : undefined;
+    const known = new Set(
+      this.messages.flatMap((message) => (message.role === "user" ? (message.recalled ?? []) : [])),
+    );
+    const facts = this.#recalled?.facts.filter((fact) => !known.has(fact)) ?? [];
+    if (facts.length > 0) this.messages.push(recalledMessage(facts));
   }
 
   #learnAddresses({ addresses }: ValueRecord): void {
@@ -336,14 +409,17 @@ export class Conversation {
   }
 
   #compact({ summary, retainedHistory, keptMessages }: ValueRecord): void {
-    const kept =
-      typeof keptMessages === "number" && keptMessages > 0 ? this.messages.slice(-keptMessages) : [];
+    const messages = this.messages.filter((message) => !isRecalled(message));
+    const kept = typeof keptMessages === "number" && keptMessages > 0 ? messages.slice(-keptMessages) : [];
     const retained = isTextList(retainedHistory) ? retainedHistory : [];
     this.earlierWords = retained.filter((text) => text.startsWith(USER));
     this.offeredTools = undefined;
     this.instructions = undefined;
+    // It goes into no summary, and the turn that is running still needs it.
+    const recalled = this.#recalled?.facts ?? [];
     this.messages = [
       { role: "user", text: [textOf(summary), ...retained].join("\n\n"), isOwn: true },
+      ...(recalled.length > 0 ? [recalledMessage(recalled)] : []),
       ...kept.filter((message) => !("isInstruction" in message)),
     ];
   }

@@ -1,7 +1,9 @@
 import { createHash } from "node:crypto";
 import { constants, mkdir, open, type FileHandle } from "node:fs/promises";
 import path from "node:path";
+import { takeRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isMemorySearch, MEMORY_SEARCH, toolRequestsOf } from "./conversation.ts";
 
 /**
  * A session's log on disk: one event per line, appended as the session runs, so that a killed runtime resumes
@@ -146,17 +148,26 @@ export class SessionLog {
     }
   }
 
-  /** Returns excerpts of the messages and tool calls that match the query, oldest first. */
+  /**
+   * Returns excerpts of the messages and tool calls that match the query, oldest first. What was remembered of the
+   * user is not among them: it may have been forgotten since.
+   */
   async search(query: string, limit: number, signal: AbortSignal): Promise<string[]> {
     await this.flush();
     const wanted = query.toLowerCase();
     const found: string[] = [];
+    const memorySearches = new Set<unknown>();
     for await (const { line } of readLines(this.#file)) {
       signal.throwIfAborted();
+      if (line.includes(MEMORY_SEARCH)) {
+        const { data } = readEvent(line);
+        for (const call of toolRequestsOf(data.tools)) if (isMemorySearch(call)) memorySearches.add(call.id);
+      }
       if (!line.toLowerCase().includes(JSON.stringify(wanted).slice(1, -1))) continue;
       const { type, data } = readEvent(line);
-      if (type === "tools.offered" || type === "instructions.given") continue;
-      for (const text of textsIn(data)) {
+      if (type === "tools.offered" || type === "instructions.given" || memorySearches.has(data.id)) continue;
+      const { prompt } = takeRecalledFacts(typeof data.task === "string" ? data.task : "");
+      for (const text of textsIn({ ...data, task: prompt })) {
         const position = text.toLowerCase().indexOf(wanted);
         if (position < 0) continue;
         found.push(text.slice(Math.max(position - PASSAGE / 2, 0), position + PASSAGE));

@@ -19,6 +19,7 @@ export const MAX_SESSION_AUTHORIZED_ATTACHMENTS = 20;
 export const CORVANE_LIST_COMMANDS_METHOD = "corvane/commands/list";
 export const CORVANE_STEER_METHOD = "corvane/session/steer";
 export const CORVANE_END_CONNECTORS_METHOD = "corvane/connectors/end";
+export const CORVANE_MEMORY_FORGOTTEN_METHOD = "corvane/memory/forgotten";
 export const ACP_CANCEL_REQUEST_METHOD = "$/cancel_request";
 
 export const APPROVAL_CONFIG_ID = "_corvane_approval";

@@ -20,7 +20,7 @@ test("a preference stated in one conversation shapes the next, in companion and 
 });
 
 test("what was forgotten comes back neither from an old conversation nor from a file", async () => {
-  const { id, companion, say, remembered, importText, saved } = await companionDesktop();
+  const { id, companion, say, remembered, importText, saved, onForgotten } = await companionDesktop();
   await say("请记住：我最喜欢乌龙茶");
   const [tea] = await remembered(1);
   await say("推荐一种乌龙茶", "冻顶乌龙适合你，因为你最喜欢乌龙茶");
@@ -32,7 +32,12 @@ test("what was forgotten comes back neither from an old conversation nor from a 
   expect(await importText(file)).toMatchObject({ importedCount: 0, duplicateCount: 1 });
   expect(await companion.workbenchRuntimeContext(id, "客户会议的地点")).toContain("客户会议在三楼");
 
+  const stateOf = async () =>
+    /corvane:memory (\w+)/.exec((await companion.workbenchRuntimeContext(id)) ?? "")?.[1];
+  const before = await stateOf();
   await companion.deleteMemory(id, tea?.id ?? "");
+  expect(onForgotten.mock.calls).toEqual([[[tea?.id]]]);
+  expect(await stateOf()).not.toBe(before);
   expect(await companion.workbenchRuntimeContext(id, "乌龙茶")).not.toContain("乌龙");
   expect(await companion.searchWorkbenchMemories(id, { query: "乌龙茶" })).toMatchObject({ totalCount: 0 });
   expect(await importText(file)).toMatchObject({
@@ -40,6 +45,26 @@ test("what was forgotten comes back neither from an old conversation nor from a 
     outcome: { candidates: [{ status: "duplicate", reason: "historical" }] },
   });
   expect((await companion.load(id)).memories).toEqual([]);
+});
+
+test("of many similar facts, a question recalls the few that answer it, each once", async () => {
+  const { id, companion, importText } = await companionDesktop();
+  const cities = Array.from({ length: 150 }, (_value, index) => `城市${index + 1}`);
+  await importText(
+    cities.map((city) => `- ${city}的客户希望发票用邮件发送，并抄送财务部的同事。`).join("\n"),
+  );
+  await importText(
+    "- The customer in Bremen gets invoices by post\n- The customer in Hamburg gets invoices by fax\n",
+  );
+  for (const [question, answer] of [
+    ["城市117的客户怎么收发票？", "城市117的"],
+    ["How does the customer in Bremen get invoices?", "Bremen"],
+  ] as const) {
+    const told = (await companion.workbenchRuntimeContext(id, question)) ?? "";
+    expect(told.length).toBeLessThan(4000);
+    expect(told.split(answer)).toHaveLength(2);
+    expect(told.match(/^\{/gm)?.length).toBeLessThan(15);
+  }
 });
 
 test("after a correction, prompts hold the new words and not the old ones", async () => {

@@ -22,7 +22,7 @@ import { installExternalNavigation } from "../window/navigation.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { surfaceWindows } from "../window/surfaceWindow.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
-import { workbenchRuntime } from "../workbench/tokens.ts";
+import { forgetInConversations, workbenchRuntime } from "../workbench/tokens.ts";
 import { createMemoryRefresh } from "./memoryRefresh.ts";
 
 /** For the windows, the home page and the brief. */
@@ -98,6 +98,7 @@ export const digitalCompanion: StartStep = {
         },
         evaluator: createCompanionMemoryEvaluator(client, identity),
         isSilent,
+        onForgotten: (factIds) => host.use(forgetInConversations)(factIds),
         async defaultModel(workspaceId) {
           const [{ conversationModel }, { workspaceScope }] = await Promise.all([
             import("../../main/modelProviders/conversationModel.ts"),

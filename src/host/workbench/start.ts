@@ -15,7 +15,7 @@ import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { legacyProjectLookup } from "./files/start.ts";
 import { endTurnsWithMembership } from "./membershipEnd.ts";
 import type { ShellWorkbenchRuntime } from "./runtime.ts";
-import { agentRuntimeLifecycle, workbenchRuntime } from "./tokens.ts";
+import { agentRuntimeLifecycle, forgetInConversations, workbenchRuntime } from "./tokens.ts";
 
 /** Ties the runtime process to whoever is signed in, and ends it at quit after both engines have saved. */
 function connectLifecycle(host: DesktopHost, runtimeHost: Lazy<ShellAgentRuntimeHost>) {
@@ -150,6 +150,7 @@ export const workbench: StartStep = {
       }),
     );
     host.provide(workbenchRuntime, runtime);
+    host.provide(forgetInConversations, (factIds) => runtimeHost.current?.forgetMemory(factIds));
     host.provide(legacyProjectLookup, async (owner, directory) =>
       (await runtime.load()).findLocalProjectSelection(owner, directory),
     );

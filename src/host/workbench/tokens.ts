@@ -9,3 +9,6 @@ const UNAVAILABLE = "IPC_CAPABILITY_UNAVAILABLE";
 export const workbenchRuntime = serviceToken<Lazy<ShellWorkbenchRuntime>>(UNAVAILABLE);
 
 export const agentRuntimeLifecycle = serviceToken<DesktopAgentRuntimeLifecycle>(UNAVAILABLE);
+
+/** Takes facts that the user's companion has forgotten out of all conversations that are open. */
+export const forgetInConversations = serviceToken<(factIds: readonly string[]) => void>(UNAVAILABLE);

@@ -8,6 +8,7 @@ import {
   parseCompanionMemoryState,
   type CompanionMemoryState,
 } from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
+import { isForgotten } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type { DigitalCompanionSnapshot } from "../../shared/digitalCompanion/types.ts";
 import type {
@@ -118,7 +119,8 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
   readonly listeners: Set<SnapshotListener>;
   readonly setWindowPort: (windows: DigitalCompanionWindowPort) => void;
 } {
-  const { identity, store, preferences, reportFailure, isSilent = () => false } = ports;
+  const { identity, store, preferences, reportFailure } = ports;
+  const { isSilent = () => false, onForgotten = () => undefined } = ports;
   const now = ports.now ?? (() => new Date());
   const createId = ports.createId ?? randomUUID;
   const listeners = new Set<SnapshotListener>();
@@ -130,10 +132,14 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
   const serialize = <Result>({ tenantId, actorId }: CompanionScope, step: () => Promise<Result>) =>
     inOrder(`${tenantId}:${actorId}`, step);
 
-  async function save(scope: CompanionScope, record: StoredDigitalCompanion): Promise<void> {
+  async function save(scope: CompanionScope, record: StoredDigitalCompanion, before = record): Promise<void> {
     // Another member may have signed in while the step waited.
     await scope.verify();
     await store.save(scope, record);
+    if (record.memories === before.memories) return;
+    const known = new Set(before.memories.filter(isForgotten).map(({ id }) => id));
+    const forgotten = record.memories.filter((memory) => isForgotten(memory) && !known.has(memory.id));
+    if (forgotten.length > 0) onForgotten(forgotten.map(({ id }) => id));
   }
 
   /** Only inside the account's queue. */
@@ -173,7 +179,7 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
       if (result === current) return current;
       const hasNewMemories = result.memories !== current.memories;
       const merged = hasNewMemories ? await mergeIntoCloud(preferences, scope, current, result) : result;
-      await save(scope, merged);
+      await save(scope, merged, current);
       if (hasNewMemories) await updateMirror(scope, merged);
       return merged;
     });
@@ -189,7 +195,7 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
     return serialize(scope, async () => {
       const current = await loadCurrent(scope, true);
       const isUnchanged = sameValue(factsOf(current), factsOf(before));
-      if (isUnchanged) await save(scope, { ...current, ...factsOf(synchronized) });
+      if (isUnchanged) await save(scope, { ...current, ...factsOf(synchronized) }, current);
       return isUnchanged;
     });
   }
@@ -264,6 +270,7 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
     defaultModel: async () => undefined,
     ...ports,
     isSilent,
+    onForgotten,
     now,
     createId,
     listeners,

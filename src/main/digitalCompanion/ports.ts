@@ -144,6 +144,8 @@ export interface CompanionPorts {
   readonly evaluator: CompanionMemoryEvaluator;
   /** For messages that the host sends by itself. */
   readonly defaultModel?: (workspaceId: string) => Promise<WorkbenchModelSelection | undefined>;
+  /** Conversations that are open may still hold what prompts have recalled. */
+  readonly onForgotten?: (factIds: readonly string[]) => void;
   /** For background work, whose failures reach nobody else. */
   readonly reportFailure: (code: string, failure: unknown) => void;
   /** Whether the control plane hasn't answered lately. What is stored here then doesn't wait for it. */

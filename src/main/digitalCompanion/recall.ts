@@ -1,11 +1,18 @@
+import { createHash } from "node:crypto";
 import { admitDesktopDigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
 import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
 import {
   digitalPartnerMemoryScore,
   digitalPartnerTerms,
   digitalPartnerTextSearch,
+  digitalPartnerWordSearch,
+  repetitionTest,
 } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
-import { isForgotten } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
+import {
+  comparableMemoryContent,
+  isForgotten,
+  memoryVisibleToScope,
+} from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
 import type { CompanionTranscriptRow } from "@corvane/client-sdk/digitalCompanion/memory/transcript.ts";
 import {
   parseMemoryLibraryPage,
@@ -30,10 +37,14 @@ import type { StoredDigitalCompanion } from "./record.ts";
 type Facts = readonly DigitalCompanionMemory[];
 
 const PAGE_SIZE = 100;
-const MAX_STANDING = 20;
-const MAX_PASSAGES = 20;
-const MAX_SAID = 500;
-const MAX_ANSWERED = 1200;
+const MAX_ANSWERS = 8;
+/** Of the best answer's relevance. */
+const LEAST_RELEVANCE = 0.5;
+const MAX_STANDING = 6;
+const MAX_DOCUMENT = 2000;
+const MAX_PASSAGES = 4;
+const MAX_SAID = 300;
+const MAX_ANSWERED = 700;
 
 const profileSchema = z.lazy(() =>
   z.object({ entries: list(z.object({ factId: filled(500), text: z.string(), confidence: z.string() })) }),
@@ -56,10 +67,50 @@ const isStanding = ({ kind, source, pinned }: DigitalCompanionMemory) =>
 const filterInTurns = async <Item>(items: readonly Item[], test: (item: Item) => boolean): Promise<Item[]> =>
   (await mapInTurns(items, (item) => (test(item) ? [item] : []))).flat();
 
-async function ranked(facts: Facts, query: string, now: Date): Promise<DigitalCompanionMemory[]> {
-  const scoreOf = digitalPartnerMemoryScore(query, now);
-  const scored = await mapInTurns(facts, (fact) => ({ fact, score: scoreOf(fact) }));
-  return scored.sort((one, other) => other.score - one.score).map(({ fact }) => fact);
+/** The few facts that answer a query best. Words that many facts share tell little about any of them. */
+async function answersTo(facts: Facts, query: string, now: Date): Promise<DigitalCompanionMemory[]> {
+  const search = digitalPartnerWordSearch(query);
+  const standingOf = digitalPartnerMemoryScore("", now);
+  const found = await mapInTurns(facts, (fact) => ({
+    fact,
+    standing: standingOf(fact),
+    words: search(`${fact.topicTitle ?? ""} ${fact.summary} ${fact.content}`),
+  }));
+  const counts = new Map<string, number>();
+  for (const word of found.flatMap(({ words }) => words)) counts.set(word, (counts.get(word) ?? 0) + 1);
+  const scored = found.map(({ words, ...each }) => ({
+    ...each,
+    relevance: words.reduce((sum, word) => sum + Math.log(1 + facts.length / (counts.get(word) ?? 1)), 0),
+  }));
+  const best = scored.reduce((most, { relevance }) => Math.max(most, relevance), 0);
+  return scored
+    .filter(({ fact, relevance }) => fact.id === query || (best > 0 && relevance >= best * LEAST_RELEVANCE))
+    .toSorted((one, other) => other.relevance - one.relevance || other.standing - one.standing)
+    .slice(0, MAX_ANSWERS)
+    .map(({ fact }) => fact);
+}
+
+/** Of what holds whatever is asked, the most important facts. */
+async function standingFacts(facts: Facts, now: Date): Promise<DigitalCompanionMemory[]> {
+  const scoreOf = digitalPartnerMemoryScore("", now);
+  const scored = await mapInTurns(facts.filter(isStanding), (fact) => ({
+    fact,
+    score: scoreOf(fact) + (fact.kind === "preference" ? 0.1 : 0),
+  }));
+  return scored
+    .toSorted((one, other) => other.score - one.score)
+    .slice(0, MAX_STANDING)
+    .map(({ fact }) => fact);
+}
+
+/** Most documents only put facts together, and those are told by themselves. */
+function saysMore({ body, sourceFactIds }: CompanionDocument, facts: ReadonlyMap<string, string>): boolean {
+  if (body.length > MAX_DOCUMENT) return false;
+  const rest = sourceFactIds.reduce(
+    (text, id) => text.replace(comparableMemoryContent(facts.get(id) ?? ""), ""),
+    comparableMemoryContent(body),
+  );
+  return /[\p{L}\p{N}]/u.test(rest);
 }
 
 /** The part of a long text in which the query was found. */
@@ -71,22 +122,25 @@ function passage(text: string, terms: readonly string[], maximum: number): strin
   return `…${text.slice(start, start + maximum).toWellFormed()}…`;
 }
 
-const MOST_OF_A_FACT = 0.7;
-
 /**
  * Tells the passages that repeat what the user has made their companion forget. The message from which a fact was
  * learned is left out anyway, but it is rarely the only one that says it.
  */
-async function forgottenTest({ memories }: StoredDigitalCompanion): Promise<(text: string) => boolean> {
-  const facts = await mapInTurns(memories.filter(isForgotten), ({ content }) => digitalPartnerTerms(content));
-  return (text) => {
-    const lower = text.toLowerCase();
-    return facts.some(
-      (terms) =>
-        terms.length > 0 &&
-        terms.filter((term) => lower.includes(term)).length / terms.length >= MOST_OF_A_FACT,
-    );
-  };
+const forgottenTest = async ({ memories }: StoredDigitalCompanion) =>
+  repetitionTest(
+    await mapInTurns(memories.filter(isForgotten), ({ content }) => digitalPartnerTerms(content)),
+  );
+
+/** Changes when something is forgotten, or corrected by the member: until then, what was recalled may stay. */
+function memoryStateOf({ memories }: StoredDigitalCompanion, scope: CompanionScope, facts: Facts): string {
+  const recallable = new Set(facts.map(({ id }) => id));
+  const changes = memories.flatMap((memory) => {
+    if (!memoryVisibleToScope(memory, scope)) return [];
+    const isHeldBack = memory.status === "active" && !recallable.has(memory.id);
+    if (isForgotten(memory) || isHeldBack) return [memory.id];
+    return memory.source === "user-edited" ? [`${memory.id} ${memory.content}`] : [];
+  });
+  return createHash("sha256").update(JSON.stringify(changes.toSorted())).digest("hex").slice(0, 16);
 }
 
 export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
@@ -240,18 +294,31 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
           ? ({ id }: DigitalCompanionMemory) => topicFacts.has(id)
           : ({ id, summary, content }: DigitalCompanionMemory) =>
               id === query || exact.has(id) || search(`${summary} ${content}`) > 0;
-      const memories = await ranked(await filterInTurns(mirror.facts, isMatch), query, now);
-      const known = new Set(memories);
-      const others = mirror.facts.filter((fact) => isStanding(fact) && !known.has(fact));
-      const standing = (await ranked(others, "", now)).slice(0, MAX_STANDING);
-
-      const isUnanswered = query !== "" && topicFacts.size === 0 && memories.length === 0;
+      const answers = await answersTo(await filterInTurns(mirror.facts, isMatch), query, now);
+      const isUnanswered = query !== "" && answers.length === 0;
       const transcript = isUnanswered ? (sole ?? (await searchTranscript())) : [];
+
+      // Each fact once: by itself, or in the document that says more than its facts.
+      const contents = new Map(mirror.facts.map(({ id, content }) => [id, content]));
+      const known = new Set(answers.map(({ id }) => id));
+      const told = new Set<string>();
+      const telling = matched.filter((document) => {
+        const { sourceFactIds } = document;
+        const isTelling =
+          sourceFactIds.some((id) => known.has(id) && !told.has(id)) && saysMore(document, contents);
+        if (isTelling) for (const id of sourceFactIds) told.add(id);
+        return isTelling;
+      });
+      const standing = await standingFacts(
+        mirror.facts.filter(({ id }) => !known.has(id) && !told.has(id)),
+        now,
+      );
       await assertMemoryScope(frame, scope);
       return createPartnerRuntimeContext(record, {
-        memories: [...memories, ...standing],
-        documents: matched,
+        memories: [...answers.filter(({ id }) => !told.has(id)), ...standing],
+        documents: telling,
         transcript,
+        memoryState: memoryStateOf(record, scope, facts),
         memoryToolsAvailable: true,
         memoryLearningAvailable: record.memoryLearningEnabled,
         prompt: query,

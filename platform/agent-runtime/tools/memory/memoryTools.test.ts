@@ -47,3 +47,30 @@ test("what is remembered reaches the model as data, and a file is imported after
     CORVANE_IMPORT_COMPANION_MEMORY_METHOD,
   ]);
 });
+
+test("a forgotten fact goes to no model again, also not out of the conversation's own log", async () => {
+  const memories = ["tea", "trains"].map((word, index) => ({
+    id: `m${index}`,
+    kind: "preference",
+    content: `Likes ${word}`,
+  }));
+  const answers: Readonly<Record<string, object>> = {
+    [CORVANE_SEARCH_COMPANION_MEMORY_METHOD]: { memories, totalCount: 2 },
+    [CORVANE_DELETE_COMPANION_MEMORY_METHOD]: { deleted: true },
+  };
+  const { cwd, model, runtime, settings, toolResults } = await startConversation(
+    [
+      [{ tool: "memory_search", input: {} }],
+      [{ tool: "memory_forget", input: { id: "m0" } }],
+      [{ tool: "search_history", input: { query: "Likes" } }],
+      "Done.",
+    ],
+    { answer: (method) => answers[method] },
+  );
+  const corvane = { companionMemory: { version: 1 } };
+  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane } } });
+  await runtime.prompt(await runtime.open(cwd, settings), "Forget the drink");
+  expect(toolResults()).toHaveLength(3);
+  expect(toolResults()[2]).not.toContain("Failed");
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toMatch(/^(?!.*Likes tea).*Likes trains/);
+});

@@ -79,6 +79,7 @@ export const memoryForget = defineTool({
       { id },
       memoryDeletedSchema,
     );
+    if (deleted) context.turn.session.record("memory.forgotten", { factIds: [id] });
     return deleted
       ? { text: "It is forgotten.", ...(memory && { shown: memory.content }) }
       : { text: "There is no such fact." };

@@ -54,17 +54,40 @@ function namingTerms(phrase: string): readonly string[] {
   });
 }
 
-/** Finds words whole: "tea" is not in "team". */
-function termTest(text: string): (term: string) => boolean {
-  const lower = text.normalize("NFKC").toLowerCase();
-  const words = new Set((lower.match(WORDS) ?? []).map(singular));
-  return (term) => (IN_PAIRS.test(term) ? lower.includes(term) : words.has(singular(term)));
+const LETTER =
+  "[[\\p{L}\\p{N}]--[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}ー]]";
+
+/** Finds a word only as a whole in a text in lower case: "tea" is not in "team". */
+function termTest(term: string): (lower: string) => boolean {
+  if (IN_PAIRS.test(term)) return (lower) => lower.includes(term);
+  const word = singular(term);
+  let whole: RegExp | undefined;
+  return (lower) =>
+    lower.includes(word) && (whole ??= new RegExp(`(?<!${LETTER})${word}s?(?!${LETTER})`, "v")).test(lower);
 }
+
+const comparable = (text: string) => text.normalize("NFKC").toLowerCase();
 
 /** Whether a text speaks of all that a phrase names. One shared word is not enough. */
 export function digitalPartnerTextNames(phrase: string, text: string): boolean {
   const terms = namingTerms(phrase);
-  return terms.length > 0 && terms.every(termTest(text));
+  const lower = comparable(text);
+  return terms.length > 0 && terms.every((term) => termTest(term)(lower));
+}
+
+const MIN_PART_LENGTH = 5;
+
+/** Which of a query's words stand in a text. Long ones may be a part of another, such as "prefer" of "preferred". */
+export function digitalPartnerWordSearch(query: string): (text: string) => readonly string[] {
+  const terms = [...new Set(namingTerms(query))].slice(0, MAX_TERMS);
+  const tests = terms.map((term) => ({
+    term,
+    holds: term.length >= MIN_PART_LENGTH ? (lower: string) => lower.includes(term) : termTest(term),
+  }));
+  return (text) => {
+    const lower = comparable(text);
+    return tests.flatMap(({ term, holds }) => (holds(lower) ? [term] : []));
+  };
 }
 
 const countIn = (text: string, terms: readonly string[]) =>
@@ -82,14 +105,15 @@ export const digitalPartnerTextMatches = (text: string, query: string): boolean 
 const MOST_OF_A_FACT = 0.7;
 
 /** Tells the texts that repeat one of the facts, which are given by their terms, in about the same words. */
-export const repetitionTest =
-  (facts: readonly (readonly string[])[]) =>
-  (text: string): boolean => {
-    const holds = termTest(text);
-    return facts.some(
-      (terms) => terms.length > 0 && terms.filter(holds).length / terms.length >= MOST_OF_A_FACT,
+export function repetitionTest(facts: readonly (readonly string[])[]): (text: string) => boolean {
+  const known = facts.filter(({ length }) => length > 0).map((terms) => terms.map(termTest));
+  return (text) => {
+    const lower = comparable(text);
+    return known.some(
+      (tests) => tests.filter((holds) => holds(lower)).length / tests.length >= MOST_OF_A_FACT,
     );
   };
+}
 
 /** Relevance comes first. Pinned and well-known facts win among equals. */
 export function digitalPartnerMemoryScore(

@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { spawn, type ChildProcess, type SpawnOptions } from "node:child_process";
-import { CORVANE_END_CONNECTORS_METHOD } from "../../acp/protocol.ts";
+import { CORVANE_END_CONNECTORS_METHOD, CORVANE_MEMORY_FORGOTTEN_METHOD } from "../../acp/protocol.ts";
 import { ChannelRouting } from "./channelRouting.ts";
 import { AgentRuntimeProcess, processFailure } from "./runtimeProcess.ts";
 import { VirtualAcpProcess, type ChannelHost } from "./virtualAcpProcess.ts";
@@ -114,9 +114,16 @@ export class ShellAgentRuntimeHost implements ChannelHost {
 
   /** Ends the connectors that conversations hold between their turns: those of one session, or all. */
   endConnectors(sessionId?: string): void {
-    if (!this.#runtime?.isUsable) return;
-    const params = { sessionId };
-    this.#runtime.send(JSON.stringify({ jsonrpc: "2.0", method: CORVANE_END_CONNECTORS_METHOD, params }));
+    this.#notify(CORVANE_END_CONNECTORS_METHOD, { sessionId });
+  }
+
+  /** Takes these facts about the user out of all open conversations. */
+  forgetMemory(factIds: readonly string[]): void {
+    this.#notify(CORVANE_MEMORY_FORGOTTEN_METHOD, { factIds });
+  }
+
+  #notify(method: string, params: object): void {
+    if (this.#runtime?.isUsable) this.#runtime.send(JSON.stringify({ jsonrpc: "2.0", method, params }));
   }
 
   /** Ends the runtime with everything that it has started, and with it every channel. */

@@ -60,6 +60,7 @@ export async function companionDesktop({ isOlder = false } = {}) {
     queue: createCompanionMemoryEditQueue(path.join(folder, "edits")),
   });
   const reportFailure = vi.fn<(code: string, failure: unknown) => void>();
+  const onForgotten = vi.fn<(factIds: readonly string[]) => void>();
   const saved: string[] = [];
   let picked: MemoryFileSelection | undefined;
   const ports: CompanionPorts = {
@@ -81,6 +82,7 @@ export async function companionDesktop({ isOlder = false } = {}) {
       pick: async () => picked,
     },
     reportFailure,
+    onForgotten,
     isSilent: network.isSilent,
     // Facts lapse by the control plane's clock.
     now: () => new Date(plane.now()),
@@ -97,6 +99,7 @@ export async function companionDesktop({ isOlder = false } = {}) {
     workbench,
     companion,
     reportFailure,
+    onForgotten,
     saved,
     prompts,
     /** The companion as it is after a new start of the application. */
