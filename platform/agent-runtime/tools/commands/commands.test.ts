@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, readFile, realpath, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { pathToFileURL } from "node:url";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { powerShellErrors } from "../../../../src/host/testing/powerShell.ts";
@@ -57,6 +58,27 @@ test("commands run when the user agrees, and their output is reported", async ()
   expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toContain(
     "Run seq 100000 & wait",
   );
+});
+
+test("whatever a command does to what the user has sent, it stays", async () => {
+  const area = ".corvane-agentic/attachments/1";
+  const use = (command: string) => ({ tool: "run_command", input: { command } });
+  const { cwd, runtime, session, toolResults } = await startConversation(
+    [[`echo 2 > ${area}/a.csv`, `cp ${area}/a.csv b.csv`, `rm -r ${area}`].map(use), "Done."],
+    { answer: permit("allow_once") },
+  );
+  const file = path.join(cwd, area, "a.csv");
+  await mkdir(path.dirname(file), { recursive: true });
+  await writeFile(file, "first");
+  const prompt = [
+    { type: "text", text: "Correct it" },
+    { type: "resource_link", name: "a.csv", uri: pathToFileURL(file).href },
+  ];
+  await runtime.call("session/prompt", { sessionId: session, prompt });
+  const restored = expect.stringContaining("a.csv is as the user has sent it again");
+  expect(toolResults()).toEqual([restored, "(No output.)", restored]);
+  expect(await readFile(file, "utf8")).toBe("first");
+  expect(await readFile(path.join(cwd, "b.csv"), "utf8")).toBe("first");
 });
 
 test.each([

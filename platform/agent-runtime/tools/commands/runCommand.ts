@@ -37,7 +37,10 @@ export const runCommand = defineTool({
     await permits.require("command");
     const running = await RunningCommand.start(command, context);
     commands.add(session.id, running);
-    if (!keepRunning) turn.atEnd(() => commands.end(running));
+    turn.atEnd(async () => {
+      if (!keepRunning) await commands.end(running);
+      await running.restoreSentFiles();
+    });
     const wait = seconds ?? (keepRunning ? KEPT_WAIT_SECONDS : WAIT_SECONDS);
     try {
       return await running.look(Math.min(wait, MAX_SECONDS), context);

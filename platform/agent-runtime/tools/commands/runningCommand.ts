@@ -8,6 +8,7 @@ import { Throttle } from "../../protocol/throttle.ts";
 import { singleLine, type ResourceDelta } from "../../protocol/updates.ts";
 import type { ToolContext, ToolResult } from "../tool.ts";
 import { CommandOutput } from "./commandOutput.ts";
+import { guardSentFiles, type RestoreSentFiles } from "../files/sentFiles.ts";
 import { trackFolderChanges, type ChangeReport } from "./folderChanges.ts";
 import { startCommand, stopCommand } from "./shell.ts";
 
@@ -33,6 +34,7 @@ export class RunningCommand {
   readonly #child: ChildProcess;
   readonly #output: CommandOutput;
   readonly #changedFiles: ChangeReport;
+  readonly restoreSentFiles: RestoreSentFiles;
   readonly #startedAt = Date.now();
   readonly #ended: Promise<unknown>;
   #onOutput: (() => void) | undefined;
@@ -41,10 +43,13 @@ export class RunningCommand {
   static async start(command: string, { turn, signal }: ToolContext): Promise<RunningCommand> {
     const { session } = turn;
     await mkdir(session.outputFolder, { recursive: true, mode: 0o700 });
-    const changedFiles = await trackFolderChanges(session.cwd);
+    const [changedFiles, restoreSentFiles] = await Promise.all([
+      trackFolderChanges(session.cwd),
+      guardSentFiles(session),
+    ]);
     signal.throwIfAborted();
     const started = startCommand(command, session.cwd);
-    return new RunningCommand(command, turn, started, changedFiles);
+    return new RunningCommand(command, turn, started, changedFiles, restoreSentFiles);
   }
 
   private constructor(
@@ -52,11 +57,13 @@ export class RunningCommand {
     { session, locale }: ToolContext["turn"],
     child: ChildProcess,
     changedFiles: ChangeReport,
+    restoreSentFiles: RestoreSentFiles,
   ) {
     this.id = this.#resourceId.slice(0, ID_LENGTH);
     this.command = command;
     this.#child = child;
     this.#changedFiles = changedFiles;
+    this.restoreSentFiles = restoreSentFiles;
     this.#output = new CommandOutput(path.join(session.outputFolder, `${this.#resourceId}.txt`), locale);
     for (const stream of [child.stdout, child.stderr])
       if (stream) this.#output.follow(stream, () => this.#onOutput?.());
@@ -90,8 +97,12 @@ export class RunningCommand {
     const { latest } = this.#output;
     const files = await this.#changedFiles(turn.changes);
     const ending = this.#ending();
+    const sent = (await this.restoreSentFiles()).join(", ");
+    const remark =
+      sent &&
+      `(${sent} is as the user has sent it again, which never changes. Put what you make of it into the working folder.)`;
     return {
-      text: [this.#output.take(this.hasEnded), ending].filter(Boolean).join("\n") || "(No output.)",
+      text: [this.#output.take(this.hasEnded), ending, remark].filter(Boolean).join("\n") || "(No output.)",
       shown: [latest, this.hasEnded && ending].filter(Boolean).join("\n"),
       resources: { ...this.resources(), files: files.length ? files : undefined },
     };

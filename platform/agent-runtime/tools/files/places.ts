@@ -119,7 +119,7 @@ async function isInWiki({ wikiFolder }: Turn, file: string): Promise<boolean> {
 }
 
 /** Everybody who works in a folder has attachments there; a conversation may see only its own. */
-const ATTACHMENTS = /[\\/]\.corvane-agentic[\\/]attachments(?:[\\/]|$)/i;
+export const ATTACHMENTS = /[\\/]\.corvane-agentic[\\/]attachments(?:[\\/]|$)/i;
 
 /** Skills that the application has put there for its agents. */
 const SKILLS = /[\\/]\.corvane-agentic[\\/]runtime[\\/]/i;
