@@ -31,6 +31,9 @@ export interface BrowserEnd {
 const EXIT_TIMEOUT_MS = 3000;
 const MAX_STDERR_LENGTH = 2000;
 
+/** Where a company's policy forbids what drives the windows, the browser says so, runs on and never answers. */
+const FORBIDDEN = /^.*disallowed by the system admin.*$/m;
+
 /** They serve browsing, and would cost an application window processes at the start and wake-ups ever after. */
 const UNUSED_FEATURES = [
   "EnableHangWatcher",
@@ -107,6 +110,10 @@ export class Browser {
     let stderr = "";
     (errors as Readable).on("data", (text: Buffer) => {
       stderr = (stderr + text.toString("utf8")).slice(-MAX_STDERR_LENGTH);
+      const [reason] = FORBIDDEN.exec(stderr) ?? [];
+      if (reason === undefined) return;
+      stderr = reason;
+      this.kill();
     });
     this.ended = new Promise((resolve) => {
       this.#process.once("error", ({ message }) => resolve({ code: null, signal: null, stderr: message }));

@@ -13,8 +13,10 @@ export interface VerifiedNodeRuntime {
 
 async function sameFile(one: string, other: string): Promise<boolean> {
   try {
-    const [first, second] = await Promise.all([stat(one), stat(other)]);
-    if (first.ino !== 0 && first.dev === second.dev && first.ino === second.ino) return true;
+    // As plain numbers, Windows' are rounded, and two files can have the same.
+    const exact = { bigint: true } as const;
+    const [first, second] = await Promise.all([stat(one, exact), stat(other, exact)]);
+    if (first.ino !== 0n && first.dev === second.dev && first.ino === second.ino) return true;
     return (await realpath(one)) === (await realpath(other));
   } catch {
     return path.resolve(one) === path.resolve(other);

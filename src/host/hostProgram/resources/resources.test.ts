@@ -42,6 +42,15 @@ async function windowsInstallation() {
   return { resources, launch, detect, mirrors: () => readdir(path.join(root, "trusted-runtime-v1")) };
 }
 
+test("after an update the earlier version's mirror goes", async () => {
+  const { resources, detect, mirrors } = await windowsInstallation();
+  const former = await detect();
+  await appendFile(path.join(resources, "agentic-cli/manifest.json"), "\n");
+  const current = await detect();
+  expect(current).not.toBe(former);
+  await vi.waitFor(async () => expect(await mirrors()).toEqual([path.basename(path.join(current, "../.."))]));
+});
+
 test("two launches at once share one mirror, and a tampered one is left alone but never run", async () => {
   const { resources, detect, mirrors } = await windowsInstallation();
   const [mirrored, same] = await Promise.all([detect(), detect()]);

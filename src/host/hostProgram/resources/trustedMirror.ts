@@ -1,12 +1,16 @@
 /** On Windows the host program runs from a verified private copy, not from the installation directory. */
 import { randomUUID } from "node:crypto";
-import { copyFile, cp, lstat, mkdir, rename, rm } from "node:fs/promises";
+import { copyFile, cp, lstat, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import type { DesktopHostManifest } from "@corvane/client-sdk/hostProgram/manifests.ts";
 import { sha256 } from "../../files/digests.ts";
 import { isDirectRegularFile } from "../../processes/programs.ts";
 import { hasDigest } from "../files.ts";
 import { binaryName, readAgenticRuntimeMirrorManifest } from "../manifest.ts";
+
+const STAGING_PREFIX = ".install-";
+/** Older ones are what a kill has left. */
+const MAX_STAGING_MS = 60 * 60_000;
 
 export interface TrustedMirrorInput {
   readonly manifest: DesktopHostManifest;
@@ -82,6 +86,21 @@ async function copyResources(input: TrustedMirrorInput, staging: string): Promis
   if (failed) throw failed.reason;
 }
 
+/** What still runs from a mirror keeps Windows from moving it: then it stays until the next update. */
+async function removeOtherVersions(root: string): Promise<void> {
+  const folder = path.dirname(root);
+  for (const name of await readdir(folder)) {
+    const old = path.join(folder, name);
+    const isBeingMade =
+      name.startsWith(STAGING_PREFIX) && (await stat(old)).mtimeMs > Date.now() - MAX_STAGING_MS;
+    if (old === root || isBeingMade) continue;
+    const removed = path.join(folder, `.removed-${randomUUID()}`);
+    await rename(old, removed)
+      .then(() => rm(removed, { recursive: true }))
+      .catch(() => undefined);
+  }
+}
+
 /** A mirror that exists but fails its check is never repaired, replaced or removed. */
 export async function prepareTrustedDesktopRuntimeMirror(input: TrustedMirrorInput): Promise<void> {
   const root = input.trustedRuntimeRoot;
@@ -90,7 +109,7 @@ export async function prepareTrustedDesktopRuntimeMirror(input: TrustedMirrorInp
     if (await trustedDesktopRuntimeMirrorReady(input, root)) return;
     throw new Error("DESKTOP_TRUSTED_RUNTIME_MIRROR_INVALID");
   }
-  const staging = path.join(path.dirname(root), `.install-${randomUUID()}`);
+  const staging = path.join(path.dirname(root), STAGING_PREFIX + randomUUID());
   try {
     await copyResources(input, staging);
     if (!(await trustedDesktopRuntimeMirrorReady(input, staging))) {
@@ -99,6 +118,7 @@ export async function prepareTrustedDesktopRuntimeMirror(input: TrustedMirrorInp
     await rename(staging, root).catch(async (failure: unknown) => {
       if (!(await trustedDesktopRuntimeMirrorReady(input, root))) throw failure;
     });
+    removeOtherVersions(root).catch(() => undefined);
   } finally {
     await rm(staging, { recursive: true, force: true }).catch(() => undefined);
   }
