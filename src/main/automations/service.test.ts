@@ -157,6 +157,29 @@ test("a manual start opens the run's conversation in the chosen folder, and the 
   });
 });
 
+test("rules for steps bind a conversation in which nobody decides, and cost nothing without any", async () => {
+  const { create, execute, start, owner, workspaceId } = await setUp();
+  const { client, tenantId, accessToken } = owner;
+  const checkOfNextRun = async () => {
+    await execute({ type: "TRIGGER", automationId: await create(), payload: "" });
+    return start.mock.lastCall?.[0].checkStep;
+  };
+  expect(await checkOfNextRun()).toBeUndefined();
+  const rule = { name: "No", capability: "agent.step", resourceType: "tool", resourceId: "write_file" };
+  const policy = {
+    mode: "ENFORCING",
+    defaultEffect: "ALLOW",
+    rules: [{ ...rule, effect: "DENY" }],
+  } as const;
+  await client.configureGuardrailsV1(tenantId, workspaceId, '"0"', policy, accessToken);
+  const check = await checkOfNextRun();
+  expect(await check?.({ action: "read_file", target: "notes.txt" })).toEqual({ isAllowed: true });
+  expect(await check?.({ action: "write_file", target: "notes.txt" })).toEqual({
+    isAllowed: false,
+    reason: expect.stringContaining("安全护栏"),
+  });
+});
+
 test("an agent gets its first release with its first automation; a model serves only the one it was made for", async () => {
   const { create, execute, definition, agent, owner, workspaceId, service } = await setUp();
   const releases = async () => {

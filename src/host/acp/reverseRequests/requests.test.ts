@@ -62,6 +62,25 @@ test("the screen responds to a screen command", async () => {
   expect(await ask({ sessionId: "session-1", command: {} })).toMatchObject(unavailable);
 });
 
+test("a step that nobody watches is checked by all that it will do", async () => {
+  const checkStep = vi.fn(async () => ({ isAllowed: false, reason: "No." }));
+  const rawInput = { path: "notes.txt", content: "All of it" };
+  const toolCall = {
+    toolCallId: "1",
+    title: "Write notes.txt",
+    kind: "edit",
+    rawInput,
+    _meta: { corvane: { toolName: "write_file" } },
+  };
+  const { agent } = await openTurn({ checkStep });
+  const params = { sessionId: "session-1", toolCall };
+  expect(await agent.ask("corvane/session/check_step", params)).toMatchObject({ result: { reason: "No." } });
+  expect(checkStep).toHaveBeenCalledExactlyOnceWith({
+    action: "write_file",
+    target: expect.stringMatching(/notes\.txt[^]*All of it/),
+  });
+});
+
 test.each(["cancel", "end of the turn"])("a %s withdraws a screen command", async (how) => {
   const requested = Promise.withResolvers<void>();
   const workbenchUi: WorkbenchUi = (_command, signal) => {
