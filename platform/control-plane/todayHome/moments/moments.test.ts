@@ -227,6 +227,12 @@ test("the model writes and replies where there is one; one that hangs or lies ho
     authorType: "companion",
     body: expect.stringContaining("waits for your review"),
   });
+
+  replies.push(JSON.stringify({ text: "The offer is accepted and saves 5 million." }));
+  const offer = add("Offer");
+  change(offer.id, { status: "DONE" });
+  await refresh();
+  expect((await newest()).body).toBe(`${offer.identifier} Offer is done.`);
 });
 
 test("work on a moment is reported once, with files that are really there", async () => {

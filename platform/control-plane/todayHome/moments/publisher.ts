@@ -1,4 +1,5 @@
 import { WORK_ITEM_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
+import { createForeignAmountTest } from "@corvane/client-sdk/todayHome/brief/validation/numbers.ts";
 import type { TodayMomentsPolicy } from "@corvane/client-sdk/todayHome/moments/feed.ts";
 import { isRecord, isString, present } from "@corvane/client-sdk/validation/values.ts";
 import { eventsAfter, type PositionedEvent } from "../../events/eventLog.ts";
@@ -248,9 +249,11 @@ export async function publishChange(
   const { kind, milestone, sentence, facts, images, progress } = state;
   const { locale, workspaceId, actorId } = caller;
   const earlier = last && textIn(last.text.locale, last.text);
-  const body = isAttentive(plane, caller)
+  const written = isAttentive(plane, caller)
     ? await writePost(plane, caller, { kind, facts, earlier })
     : undefined;
+  const amounts = createForeignAmountTest(JSON.stringify(facts));
+  const body = written !== undefined && amounts.isInText(written) ? undefined : written;
   if (caller.signal.aborted) return;
   const text: MomentText = body === undefined ? { locale, sentence } : { locale, body };
   const id = newId();

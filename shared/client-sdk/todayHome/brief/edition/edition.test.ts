@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import type { StaticViewSpec } from "../../../structuredViews/catalog.ts";
 import { restrictTodayBriefAnalysis } from "../analysis.ts";
 import type { TodayBriefContentCard } from "../content.ts";
 import type { TodayBriefFact } from "../facts.ts";
@@ -7,8 +8,12 @@ import { parseProfileStageCandidate } from "../profileCandidate.ts";
 import { todayProfileConversationQuotes } from "../userEvidence.ts";
 import { todayNewsLeadSentence, todayNewsSummaryChunks } from "../newsText.ts";
 import { hasConversationGroundedQuote, isTodayBriefScopeClaimBacked } from "../validation/claims.ts";
-import { parseChineseNumeral, todayBriefNumberTokens } from "../validation/numbers.ts";
-import { acceptedTodayBriefCards } from "./accept.ts";
+import {
+  createForeignAmountTest,
+  parseChineseNumeral,
+  todayBriefNumberTokens,
+} from "../validation/numbers.ts";
+import { acceptTodayBriefDocument } from "./accept.ts";
 import {
   countTodayBriefDisplayParts,
   todayBriefBlockFields,
@@ -33,11 +38,16 @@ const fact = (key: string, quote: string): TodayBriefFact => ({
 });
 const facts = { facts: [fact("rise", "The offer rises by 12 %."), fact("praise", said.slice(25))] };
 
-function edition(card: Partial<TodayBriefContentCard>, generatedAt = "2026-05-04T08:30:00Z") {
+function edition(
+  card: Partial<TodayBriefContentCard>,
+  generatedAt = "2026-05-04T08:30:00Z",
+  element?: StaticViewSpec["elements"][string],
+) {
   const content = [{ id: "a", title: "Offer", points: [], factKeys: ["rise"], ...card }];
   const elements = {
     page: { type: "Page", props: {}, children: ["a"] },
-    a: { type: "Card", props: { title: content[0]?.title } },
+    a: { type: "Card", props: { title: content[0]?.title }, ...(element && { children: ["b"] }) },
+    ...(element && { b: element }),
   } as const;
   return createTodayBriefEdition(
     { version: 1, content, spec: { root: "page", elements } },
@@ -52,7 +62,50 @@ test.each([
   ["nothing but an order to the model", { factKeys: ["praise"] }, 0],
 ])("a card with %s", (_, card, count) => {
   const { harness } = edition(card);
-  expect(harness && acceptedTodayBriefCards(harness, { input, facts })).toHaveLength(count);
+  const accepted = harness && acceptTodayBriefDocument(harness, { input, facts });
+  expect(accepted?.analysis.cards ?? []).toHaveLength(count);
+});
+
+const chart = (value: number) =>
+  ({ type: "BarChart", props: { title: "Rise", items: [{ label: "Offer", value }] } }) as const;
+
+test.each<[string, Partial<TodayBriefContentCard>, StaticViewSpec["elements"][string], string]>([
+  ["a chart of the quoted figures", {}, chart(12), "BarChart"],
+  ["an invented chart", {}, chart(5000), "Text"],
+  ["an invented line above the title", { eyebrow: "5000 万元 approved" }, chart(12), "Text"],
+  ["an invented button", { nextStep: { label: "Pay $3m", prompt: "Pay" } }, chart(12), "Text"],
+  ["an invented badge", {}, { type: "Badge", props: { text: "€40 saved" } }, "Text"],
+])("%s keeps the card, and only what its source says", (_, card, element, shown) => {
+  const { harness } = edition({ summary: "It rises by 12 %.", ...card }, undefined, element);
+  const accepted = harness && acceptTodayBriefDocument(harness, { input, facts });
+  expect(accepted?.analysis.cards).toMatchObject([{ summary: "It rises by 12 %." }]);
+  const text = JSON.stringify(accepted);
+  expect(text).toContain(`"type":"${shown}"`);
+  expect(text).not.toMatch(/5000|3m|€40/);
+});
+
+test("a fact's own wording proves no amount", () => {
+  const worded = { facts: [{ ...fact("rise", "The offer rises by 12 %."), text: "It rises to 500 元." }] };
+  const { harness } = edition({ summary: "It rises to 500 元." });
+  expect(harness && acceptTodayBriefDocument(harness, { input, facts: worded })).toBeUndefined();
+});
+
+test.each([
+  ["a budget of 5 million", "预算 500 万", false],
+  ["预算五百万元", "CNY 5,000,000", false],
+  ["金额（万元）：500", "500 万元", false],
+  ["amount: 1486.00", "1,486 元", false],
+  ["3억 5천만 원", "₩350,000,000", false],
+  ["¥300", "300円", false],
+  ["百分之十二", "12 percent", false],
+  ["预算 500 万元", "$5 million", true],
+  ["300 人, 2026-05-04 10:30", "300 元", true],
+  ["10 元", "$10k", true],
+  ["12 months", "12.5%", true],
+  ["", "千万别忘了 3 件事，5 m long（万元），2026 元旦", false],
+  ["500 万", "500 万一年", false],
+])("beside “%s”, “%s” is foreign: %s", (source, text, isForeign) => {
+  expect(createForeignAmountTest(source).isInText(text)).toBe(isForeign);
 });
 
 test("a stored edition keeps no more of a conversation than it quotes, and is refused once it was changed", () => {

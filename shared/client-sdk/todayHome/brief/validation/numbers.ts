@@ -30,24 +30,125 @@ export const todayBriefNumberTokens = (text: string): Set<string> =>
   new Set((text.normalize("NFKC").toLowerCase().match(TOKEN) ?? []).map(withoutSpace));
 
 const DATE_TIME =
-  /20\d\d-\d\d-\d\d(?:T|\s)\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?|20\d\d-\d\d-\d\d/g;
-/** Shares and sums of money: what a model counts or reckons from dates may rightly stand in no source. */
-const AMOUNT = /\d+(?:[.,]\d+)*\s*(?:%|％|万元?|亿元?|元)/g;
-const CHINESE_AMOUNT = /([零〇一二两三四五六七八九十]+)\s*(万元|亿元|元)/g;
+  /20\d\d-\d\d-\d\d(?:t|\s)\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:z|[+-]\d\d:?\d\d)?|20\d\d-\d\d-\d\d|\d\d?:\d\d/g;
 
-/** The amounts that a text states, for comparison with another's. */
-export function todayBriefNumberValues(text: string): Set<string> {
-  const plain = text.replace(DATE_TIME, " ");
-  const values = (plain.match(AMOUNT) ?? []).map((match) =>
-    withoutSpace(match)
-      .replace("％", "%")
-      .replaceAll(",", "")
-      .replace(/([万亿])元/, "$1")
-      .toLowerCase(),
-  );
-  for (const [, numeral = "", unit = ""] of plain.matchAll(CHINESE_AMOUNT)) {
-    const value = parseChineseNumeral(numeral);
-    if (value !== undefined) values.push(`${value}${unit}`.replace(/([万亿])元/, "$1"));
+/** An amount that a text states. */
+export interface StatedAmount {
+  readonly value: number;
+  /** A currency or "%"; "" when the text names none. */
+  readonly unit: string;
+  /** Nothing but a number: as good as any unit in a source, and no amount by itself. */
+  readonly isBare: boolean;
+}
+
+const NUMBER = String.raw`\d[\d,]*(?:\.\d+)?`;
+const DIGIT = "零〇一二两三四五六七八九";
+const SCALES: ReadonlyMap<string, number> = new Map([
+  ...(["十십", "百백", "千천", "万萬만", "亿億억", "兆조"] as const).flatMap((names, index) =>
+    Array.from(names, (name) => [name, [10, 100, 1000, 1e4, 1e8, 1e12][index] ?? 1] as const),
+  ),
+]);
+const SCALE = `[${[...SCALES.keys()].join("")}]`;
+const HAN = `(?:[${DIGIT}]|${SCALE})`;
+const WORDS: ReadonlyMap<string, number> = new Map([
+  ["thousand", 1e3],
+  ["million", 1e6],
+  ["billion", 1e9],
+  ["trillion", 1e12],
+  ["k", 1e3],
+  ["mn", 1e6],
+  ["m", 1e6],
+  ["bn", 1e9],
+  ["b", 1e9],
+]);
+/** By what stands for it; of a sign, other currencies may be meant as well. */
+const UNITS: readonly (readonly [unit: string, before: string, after: string])[] = [
+  ["%", "百分之", "%|percent|per cent|个?百分点|percentage points?|パーセント|퍼센트"],
+  ["hkd", String.raw`hk\$|hkd`, "hkd|港元|港币|香港ドル|홍콩달러"],
+  ["usd", String.raw`us\$|usd`, "usd|美元|美金|ドル|달러"],
+  ["eur", "€|eur", "€|eur|euros?|欧元|ユーロ|유로"],
+  ["gbp", "£|gbp", "£|gbp|英镑|ポンド|파운드"],
+  ["krw", "₩|krw", "krw|韩元|韩币|ウォン|원(?![칙인본])"],
+  ["jpy", "jpy", "jpy|yen|日元|円(?![滑満形])|엔(?!진)"],
+  ["cny", "cny|rmb|人民币", "cny|rmb|yuan|人民币|人民元|元(?![旦宵素件化次论])|块钱|위안"],
+  ["$", String.raw`\$`, String.raw`\$|dollars?`],
+  ["¥", "¥", "¥"],
+];
+const SIGNS = new Map([
+  ["$", ["usd", "hkd"]],
+  ["¥", ["cny", "jpy"]],
+]);
+const unitsOf = (place: 1 | 2) => UNITS.map((unit) => `(${unit[place]})`).join("|");
+const AMOUNT = new RegExp(
+  String.raw`(?<![a-z0-9.])(?:(?:${unitsOf(1)}) *)?(${NUMBER}(?: ?${SCALE}+(?:(?=\d)| (?=\d+[천백만]))${NUMBER}(?= ?${SCALE}))*(?: ?${SCALE}+)?|${HAN}+)` +
+    String.raw`(?: *(${[...WORDS.keys()].join("|")})(?![a-z]))?(?: *(?:${unitsOf(2)})(?![a-z]))?`,
+  "g",
+);
+const HAS_SCALE = new RegExp(SCALE);
+/** "万元" alone is a unit. */
+const HAS_DIGIT = new RegExp(`[\\d${DIGIT}]|^十`);
+const PARTS = new RegExp(`${NUMBER}|${HAN}`, "g");
+/** What is counted is no sum of money. */
+const COUNTED =
+  /^\s*(?:[天人项件份次条个年月日号点页名位]|小时|分钟|days?\b|items?\b|people\b|hours?\b|minutes?\b|tasks?\b)/;
+/** The heading of a form's field, as in "Amount (万元)". */
+const HEADING_SCALE = /[（(](?:单位[:：])?\s*([百千万亿]+)元?[)）]/g;
+
+/** Reads "1亿2000万" and "三百二十万" alike. */
+function valueOf(text: string): number {
+  let [total, section, digit] = [0, 0, 0];
+  for (const [part] of text.matchAll(PARTS)) {
+    const scale = SCALES.get(part);
+    if (scale === undefined) digit = DIGITS.get(part) ?? Number(part.replaceAll(",", ""));
+    else if (scale < 1e4) section += (digit || 1) * scale;
+    else if (scale === 1e4) total += (section + digit || 1) * scale;
+    else total = (total + section + digit || 1) * scale;
+    if (scale !== undefined) digit = 0;
+    if (scale !== undefined && scale >= 1e4) section = 0;
   }
-  return new Set(values);
+  return total + section + digit;
+}
+
+/** The shares and sums of money that a text states, and the bare numbers that may be some. */
+export function todayBriefNumberValues(text: string): StatedAmount[] {
+  const plain = text.normalize("NFKC").toLowerCase().replace(DATE_TIME, " ");
+  return [...plain.matchAll(AMOUNT)].flatMap((match) => {
+    const units = match.slice(1);
+    const [number = "", word = ""] = units.splice(UNITS.length, 2);
+    const unit = UNITS[units.findIndex(Boolean) % UNITS.length]?.[0] ?? "";
+    // Chinese words are full of numerals, and a single letter may be a unit of length.
+    if (!HAS_DIGIT.test(number) || (unit === "" && !/\d/.test(number))) return [];
+    const scale = unit === "" && word.length < 3 ? 1 : (WORDS.get(word) ?? 1);
+    const isBare = unit === "" && scale === 1 && !HAS_SCALE.test(number);
+    if (isBare && COUNTED.test(plain.slice(match.index + match[0].length))) return [];
+    return [{ value: valueOf(number) * scale, unit, isBare }];
+  });
+}
+
+const isSameUnit = (one: string, other: string) =>
+  one === "" ||
+  other === "" ||
+  one === other ||
+  [one, other].some((sign) => SIGNS.get(sign)?.some((unit) => unit === one || unit === other));
+
+const isSameValue = (one: number, other: number) => Math.abs(one - other) <= 1e-9 * Math.max(one, other);
+
+/** Tells what its sources say, in their words or written in another way, from what they don't. */
+export function createForeignAmountTest(source: string) {
+  const known = todayBriefNumberValues(source);
+  const headings = Array.from(source.matchAll(HEADING_SCALE), ([, scale = ""]) => valueOf(scale));
+  const numbers = source.normalize("NFKC").match(new RegExp(NUMBER, "g")) ?? [];
+  const written = new Set(numbers.map((number) => Number(number.replaceAll(",", ""))));
+  const stands = ({ value, unit }: StatedAmount) =>
+    known.some(
+      (each) =>
+        isSameUnit(unit, each.unit) &&
+        [1, ...(each.isBare ? headings : [])].some((scale) => isSameValue(value, each.value * scale)),
+    );
+  return {
+    isInText: (text: string): boolean =>
+      todayBriefNumberValues(text).some((amount) => !amount.isBare && !stands(amount)),
+    /** For the figures of a chart, whose unit stands elsewhere. */
+    isNumber: (value: number): boolean => !written.has(value) && !stands({ value, unit: "", isBare: true }),
+  };
 }

@@ -7,7 +7,7 @@ import {
   type TodayBriefPlayground,
   type TodayBriefPlaygroundDocument,
 } from "@corvane/client-sdk/todayHome/brief/document.ts";
-import { acceptedTodayBriefCards } from "@corvane/client-sdk/todayHome/brief/edition/accept.ts";
+import { acceptTodayBriefDocument } from "@corvane/client-sdk/todayHome/brief/edition/accept.ts";
 import { extractTodayBriefFacts } from "@corvane/client-sdk/todayHome/brief/edition/extractFacts.ts";
 import type { BriefStorage } from "@corvane/client-sdk/todayHome/brief/edition/factsCheckpoint.ts";
 import {
@@ -175,7 +175,7 @@ export async function composeTodayBriefEdition({
     return batch;
   }
 
-  const editionOf = (batch: PreparedBatch, playground: TodayBriefPlayground, ids: readonly string[]) =>
+  const editionOf = (batch: PreparedBatch, playground: TodayBriefPlayground, ids?: readonly string[]) =>
     createTodayBriefEdition(playground, { kind, localDate, locale, ...batch }, ids);
 
   /** Some cards may have failed, though there was something to write about. */
@@ -231,11 +231,8 @@ export async function composeTodayBriefEdition({
       try {
         const asked = { ...request, ...(supplementNews && { supplementNews }) };
         latest = (await source.composeHarness(asked)) as TodayBriefPlaygroundDocument;
-        const accepted = acceptedTodayBriefCards(latest, batch);
-        onProgress(
-          "writing",
-          accepted.length > 0 ? editionOf(batch, latest.playground, accepted) : undefined,
-        );
+        const accepted = acceptTodayBriefDocument(latest, batch);
+        onProgress("writing", accepted && editionOf(batch, accepted.playground));
         return latest.analysis.cards.length;
       } catch (failure) {
         const { code, details } = classifyTodayBriefFailure(failure);
@@ -335,11 +332,11 @@ export async function composeTodayBriefEdition({
     }
     // What a source has withdrawn since takes the cards along that rest on it.
     const current = new Set(groundedTodayBriefFacts(used, input).facts.map(({ key }) => key));
-    const accepted = new Set(acceptedTodayBriefCards(document, batch));
-    const ids = document.analysis.cards
-      .filter(({ id, factKeys }) => accepted.has(id) && factKeys.every((key) => current.has(key)))
+    const accepted = acceptTodayBriefDocument(document, batch);
+    const ids = accepted?.analysis.cards
+      .filter(({ factKeys }) => factKeys.every((key) => current.has(key)))
       .map(({ id }) => id);
-    if (ids.length === 0) throw new TodayBriefFailure("NO_CARD_CANDIDATE", "source-version-changed");
-    return editionOf(batch, document.playground, ids);
+    if (!accepted || !ids?.length) throw new TodayBriefFailure("NO_CARD_CANDIDATE", "source-version-changed");
+    return editionOf(batch, accepted.playground, ids);
   }
 }

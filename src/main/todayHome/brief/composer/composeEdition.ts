@@ -14,6 +14,7 @@ import {
 import type { TodayBriefFact } from "@corvane/client-sdk/todayHome/brief/facts.ts";
 import { todayBriefSourceFingerprint } from "@corvane/client-sdk/todayHome/brief/fingerprint.ts";
 import { todayBriefMustStop } from "@corvane/client-sdk/todayHome/brief/generationFailure.ts";
+import { documentOfCard, joinBriefCards } from "@corvane/client-sdk/todayHome/brief/layout/joinCards.ts";
 import { readableBriefSpec } from "@corvane/client-sdk/todayHome/brief/layout/readable.ts";
 import {
   normalizeTodayBriefHarnessRequest,
@@ -22,13 +23,7 @@ import {
 } from "@corvane/client-sdk/todayHome/brief/request.ts";
 import { todayBriefEvidenceText } from "@corvane/client-sdk/todayHome/brief/sources.ts";
 import { classifyTodayBriefFailure, TodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
-import {
-  briefFactGroups,
-  documentOfCard,
-  joinBriefCards,
-  mergeVerifiedCards,
-  sameCardContent,
-} from "./cards.ts";
+import { briefFactGroups, mergeVerifiedCards, sameCardContent } from "./cards.ts";
 import { save, savedValue } from "./checkpoints.ts";
 import { parseDemoCompletionValue } from "./completion.ts";
 import { composeBriefParts, type CardComposition } from "./composeCard.ts";

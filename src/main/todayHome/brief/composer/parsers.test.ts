@@ -1,10 +1,11 @@
 import type { TodayBriefContentCard } from "@corvane/client-sdk/todayHome/brief/content.ts";
 import { createTodayBriefPlaygroundDocument } from "@corvane/client-sdk/todayHome/brief/document.ts";
+import { joinBriefCards } from "@corvane/client-sdk/todayHome/brief/layout/joinCards.ts";
 import { readableBriefSpec } from "@corvane/client-sdk/todayHome/brief/layout/readable.ts";
 import { classifyTodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
 import { expect, test } from "vitest";
 import { testRequest } from "../testing/composition.ts";
-import { briefFactGroups, joinBriefCards, mergeVerifiedCards } from "./cards.ts";
+import { briefFactGroups, mergeVerifiedCards } from "./cards.ts";
 import { composeTodayBriefCatalogLayout } from "./catalogLayout.ts";
 import { parseDemoCompletionValue } from "./completion.ts";
 import { isTodayBriefExecutionReceipt } from "./receipts.ts";

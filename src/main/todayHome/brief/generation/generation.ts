@@ -8,6 +8,7 @@ import {
 import { readTodayBriefHttpFailure } from "@corvane/client-sdk/todayHome/brief/execution.ts";
 import { validateTodayBriefFactsExtractionContent } from "@corvane/client-sdk/todayHome/brief/extraction.ts";
 import { todayBriefGenerationFailureCode } from "@corvane/client-sdk/todayHome/brief/generationFailure.ts";
+import { withoutWithdrawnCards } from "@corvane/client-sdk/todayHome/brief/layout/joinCards.ts";
 import { readCompanionMemoryFacts } from "@corvane/client-sdk/todayHome/brief/memories.ts";
 import { composeTodayBriefFromFactsWithRepair } from "@corvane/client-sdk/todayHome/brief/narrative.ts";
 import {
@@ -23,7 +24,6 @@ import {
 } from "@corvane/client-sdk/todayHome/diary.ts";
 import { requestTodayDiaryStore } from "@corvane/client-sdk/todayHome/diaryStore.ts";
 import { identityChanged } from "../../../identity/ownerAccess.ts";
-import { withoutWithdrawnCards } from "../composer/cards.ts";
 import { composeTodayBriefPlayground } from "../composer/composeEdition.ts";
 import { DEFERRED } from "../composer/deferrals.ts";
 import type { TodayBriefCore, TodayBriefGeneration } from "../core.ts";
