@@ -38,6 +38,8 @@ function SegmentView({
     ...new Map(entries.flatMap(({ actor }) => (actor ? [[actor.id, actor] as const] : []))).values(),
   ];
   const lastError = entries.findLast(({ kind }) => kind === "error");
+  // What was at work when the answer broke off doesn't go on with the retry. Another agent's failure ends only its own part.
+  const retriedAfter = entries.findLast(({ kind, actor }) => kind === "error" && !actor)?.sequence ?? -1;
   // A retry does not count its time from the message that failed.
   const firstTurn = items.find((item) => item.kind === "turn" || itemEntries(item)[0]?.kind === "error");
 
@@ -72,7 +74,7 @@ function SegmentView({
             key={`turn-${items.slice(0, index).filter(({ kind }) => kind === "turn").length}`}
             turn={item}
             actors={actors}
-            live={live}
+            live={live && (itemEntries(item).at(-1)?.sequence ?? 0) > retriedAfter}
             startedAt={item === firstTurn ? entries[0]?.at : undefined}
             isHandover={isActorHandover(items[index - 1], item)}
             focusedSequence={focusedSequence}

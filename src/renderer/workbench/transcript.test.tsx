@@ -183,16 +183,29 @@ test("a file's name shows in the order in which it is written", async () => {
   expect(pageText()).toContain("invoicefdp.exe");
 });
 
-test("a retried turn counts its time from the retry", async () => {
+test("a retried turn counts its time from the retry, and what it broke off no longer runs", async () => {
   const now = Date.now();
   const failedAt = now - 3 * 3_600_000;
   const { history } = await connect([
     { kind: "user-message", sequence: 1, at: failedAt, text: "Go" },
-    { kind: "error", sequence: 2, at: failedAt, message: "Failed" },
-    { ...answer(3), at: now - 120_000 },
+    {
+      kind: "tool",
+      sequence: 2,
+      at: failedAt,
+      toolCall: {
+        id: "1",
+        title: "Run",
+        kind: "execute",
+        status: "in_progress",
+        input: { command: "sleep 9" },
+      },
+    },
+    { kind: "error", sequence: 3, at: failedAt, message: "Failed" },
+    { ...answer(4), at: now - 120_000 },
   ]);
   await show(<Transcript history={history} running actions={{}} directory={undefined} />);
   expect(document.querySelector("[data-slot=working]")?.textContent).toMatch(/^Working2m/);
+  expect(pageText()).toContain("Not finished");
 });
 
 test("hostile Markdown neither runs nor loads anything", async () => {
