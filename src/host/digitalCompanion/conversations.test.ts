@@ -97,6 +97,24 @@ test("an import adds each fact once, and none that reads like an order", async (
   expect((await companion.load(id)).memories).toHaveLength(1);
 });
 
+test("a long memory comes back from its file as one import", async () => {
+  const { id, companion, importText, saved } = await companionDesktop();
+  const text = Array.from({ length: 450 }, (_value, index) => `- 第${index + 1}位客户住在柏林`).join("\n");
+  const { outcome } = await importText(text);
+  expect(outcome).toMatchObject({ totalCount: 450, importedCount: 450 });
+  expect(outcome.candidates.at(-1)).toMatchObject({ index: 450, content: "第450位客户住在柏林" });
+  expect((await companion.importMemory(id, outcome.importId)).outcome).toEqual(outcome);
+  const { memories } = await companion.load(id);
+  await companion.deleteMemory(id, memories[0]?.id ?? "");
+  await companion.exportMemory(id);
+  expect(await importText(saved[0] ?? "")).toMatchObject({ importedCount: 0, duplicateCount: 449 });
+  expect(await importText(text)).toMatchObject({ importedCount: 0, duplicateCount: 450 });
+  const preview = await companion.pickMemoryImport(id);
+  await expect(companion.importMemory(id, preview?.importId ?? "", [450])).resolves.toMatchObject({
+    outcome: { excludedCount: 1, duplicateCount: 449 },
+  });
+});
+
 test("without a control plane that learns, this computer keeps what it is told, and what a model finds", async () => {
   const { id, actorId, plane, identity, companion, say, remembered } = await companionDesktop({
     isOlder: true,

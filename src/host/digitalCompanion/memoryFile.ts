@@ -4,9 +4,9 @@ import { DIGITAL_COMPANION_MEMORY_IMPORT_MAX_BYTES as MAX_BYTES } from "../../sh
 
 const invalid = () => new Error("DIGITAL_COMPANION_MEMORY_IMPORT_INVALID");
 
-/** At most one byte more than is allowed. */
-async function readBounded(handle: FileHandle): Promise<Uint8Array> {
-  const bytes = new Uint8Array(MAX_BYTES + 1);
+/** At most one byte more than the file is said to have. */
+async function readBounded(handle: FileHandle, size: number): Promise<Uint8Array> {
+  const bytes = new Uint8Array(size + 1);
   let length = 0;
   while (length < bytes.length) {
     const { bytesRead } = await handle.read(bytes, length, bytes.length - length, length);
@@ -26,11 +26,11 @@ export async function readDesktopDigitalCompanionMemoryFile(
     const before = await handle.stat();
     if (!before.isFile() || before.size > MAX_BYTES) throw invalid();
     await check?.(before);
-    const bytes = await readBounded(handle);
+    const bytes = await readBounded(handle, before.size);
     const after = await handle.stat();
     const isSame =
       after.size === before.size && after.mtimeMs === before.mtimeMs && after.ctimeMs === before.ctimeMs;
-    if (bytes.length > MAX_BYTES || !isSame) throw invalid();
+    if (bytes.length > before.size || !isSame) throw invalid();
     try {
       return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
     } catch {

@@ -13,7 +13,8 @@ import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import {
-  DIGITAL_COMPANION_MEMORY_IMPORT_LIMIT,
+  DIGITAL_COMPANION_MEMORY_IMPORT_LIMIT as PART_SIZE,
+  DIGITAL_COMPANION_MEMORY_LIMIT,
   type MemoryImportCandidate,
   type MemoryImportOutcome,
   type MemoryImportPreview,
@@ -22,7 +23,18 @@ import {
 import { beginFileSelectionPhase, type FileSelectionDiagnostic } from "../../shared/files/fileSelection.ts";
 import { assertWorkbenchAuthentication, currentWorkbenchAccess } from "../identity/ownerAccess.ts";
 import type { CompanionFrame } from "./frame.ts";
-import { importedDraft, planMemoryImport, resolveImportCandidates } from "./memoryImport.ts";
+import { mapInTurns } from "./inTurns.ts";
+import {
+  importedDraft,
+  isPartOf,
+  joinedOutcome,
+  outcomesOf,
+  partId,
+  planMemoryImport,
+  resolveImportCandidates,
+  selectionOf,
+  withImported,
+} from "./memoryImport.ts";
 import type { CompanionScope, MemoryFileSelection } from "./ports.ts";
 import { normalizeSingleLine } from "./profile.ts";
 import {
@@ -42,7 +54,6 @@ const SETTINGS = "settings";
 interface PendingMemoryImport {
   readonly scope: CompanionScope;
   readonly drafts: readonly MemoryDraft[];
-  readonly blockedCount: number;
   readonly expiresAt: number;
   /** Who may commit it: the settings, or one agent session. */
   readonly binding: string;
@@ -56,7 +67,7 @@ const identityChanged = () => new Error(IDENTITY_CHANGED);
 function readExclusions(indexes: readonly number[]): ReadonlySet<number> {
   const excluded = new Set(indexes);
   const isIndex = (index: number) =>
-    Number.isSafeInteger(index) && index >= 1 && index <= DIGITAL_COMPANION_MEMORY_IMPORT_LIMIT;
+    Number.isSafeInteger(index) && index >= 1 && index <= DIGITAL_COMPANION_MEMORY_LIMIT;
   if (excluded.size !== indexes.length || !indexes.every(isIndex)) throw new Error(INVALID);
   return excluded;
 }
@@ -101,8 +112,9 @@ export function memoryFiles(frame: CompanionFrame) {
     text: string,
     binding: string,
   ): Promise<MemoryImportPreview> {
-    const { items, totalCount, blockedCount, candidates } = parseDesktopDigitalCompanionMemoryImport(text);
-    const drafts = items.map(importedDraft);
+    const parts = await mapInTurns(parseDesktopDigitalCompanionMemoryImport(text, PART_SIZE), (part) => part);
+    const drafts = parts.flatMap(({ items }) => items.map(importedDraft));
+    const candidates = parts.flatMap((part) => part.candidates);
     const stored = await store.load(scope);
     const memories = stored ? bindCompanionMemoriesToWorkspace(stored, scope.workspaceId).memories : [];
     const plan = planMemoryImport(memories, drafts, scope, frame.now());
@@ -113,7 +125,6 @@ export function memoryFiles(frame: CompanionFrame) {
     keep(importId, {
       scope,
       drafts,
-      blockedCount,
       expiresAt: frame.now().getTime() + PREVIEW_MS,
       binding,
       authSessionId: login.sessionId,
@@ -128,8 +139,8 @@ export function memoryFiles(frame: CompanionFrame) {
     return {
       importId,
       fileName,
-      totalCount,
-      blockedCount,
+      totalCount: candidates.length,
+      blockedCount: candidates.length - drafts.length,
       importableCount,
       duplicateCount: plan.duplicateCount,
       capacitySkippedCount: plan.capacitySkippedCount,
@@ -149,7 +160,6 @@ export function memoryFiles(frame: CompanionFrame) {
     const excluded = readExclusions(excludedIndexes);
     const scope = await frame.scope(workspaceId);
     const item = pending.get(importId);
-    const selection = [...excluded].sort((one, other) => one - other).join(",");
     // Another desktop may have imported the same file. Where it can't be asked, the import itself fails later.
     await frame.loadSynchronized(scope).catch(() => undefined);
 
@@ -160,17 +170,21 @@ export function memoryFiles(frame: CompanionFrame) {
       const now = frame.now();
       const login = await identity.localSessionIdentity();
       const receipts = record.memoryImportReceipts ?? [];
-      const receipt = receipts.find((one) => one.outcome.importId === importId);
-      if (receipt) {
-        const isSame =
-          receipt.binding === binding &&
-          receipt.workspaceId === workspaceId &&
-          receipt.authSessionId === login.sessionId &&
-          receipt.expiresAt > now.getTime() &&
-          receipt.selection === selection;
+      const made = receipts.filter((receipt) => isPartOf(importId, receipt.outcome.importId));
+      if (made.length > 0) {
+        const isSame = made.every(
+          (receipt, part) =>
+            // The oldest receipts go first, and the rest says only a part of what was done.
+            receipt.outcome.importId === partId(importId, part) &&
+            receipt.binding === binding &&
+            receipt.workspaceId === workspaceId &&
+            receipt.authSessionId === login.sessionId &&
+            receipt.expiresAt > now.getTime() &&
+            receipt.selection === selectionOf(excluded, part),
+        );
         if (!isSame) throw new Error(INVALID);
         isReplay = true;
-        ({ outcome } = receipt);
+        outcome = joinedOutcome(made.map((receipt) => receipt.outcome));
         return record;
       }
       const isUsable =
@@ -181,40 +195,36 @@ export function memoryFiles(frame: CompanionFrame) {
         sameWorkbenchOwner(item.scope, scope) &&
         [...excluded].every((index) => item.drafts.some(({ sourceSequence }) => sourceSequence === index));
       if (!isUsable) throw new Error(INVALID);
+      const { expiresAt, authSessionId, origin } = item;
       const drafts = item.drafts.filter(({ sourceSequence }) => !excluded.has(sourceSequence));
       const plan = planMemoryImport(record.memories, drafts, scope, now);
-      outcome = {
-        importId,
-        fileName: item.origin.fileName,
-        totalCount: item.candidates.length,
-        importedCount: plan.importable.length,
-        duplicateCount: plan.duplicateCount,
-        blockedCount: item.blockedCount,
-        capacitySkippedCount: plan.capacitySkippedCount,
-        excludedCount: excluded.size,
-        candidates: resolveImportCandidates(item.candidates, plan, excluded).map((candidate) =>
-          candidate.status === "ready" ? { ...candidate, status: "imported" } : candidate,
-        ),
-      };
-      const { expiresAt, authSessionId } = item;
+      const resolved = resolveImportCandidates(item.candidates, plan, excluded);
+      const outcomes = outcomesOf(importId, origin.fileName, resolved);
+      outcome = joinedOutcome(outcomes);
       return {
         ...record,
-        memories:
-          plan.importable.length === 0
-            ? record.memories
-            : appendImportedMemoryDrafts(
-                record.memories,
-                plan.importable,
-                scope,
-                `memory-import:${importId}`,
-                now,
-                frame.createId,
-                item.origin,
-              ),
+        memories: withImported(record.memories, plan, importId, (memories, own, part) =>
+          appendImportedMemoryDrafts(
+            memories,
+            own,
+            scope,
+            `memory-import:${part}`,
+            now,
+            frame.createId,
+            origin,
+          ),
+        ),
         memoryImportReceipts: [
-          ...receipts.filter((one) => one.expiresAt > now.getTime()).slice(1 - MAX_IMPORT_RECEIPTS),
-          { workspaceId, binding, authSessionId, expiresAt, selection, outcome },
-        ],
+          ...receipts.filter((receipt) => receipt.expiresAt > now.getTime()),
+          ...outcomes.map((made, part) => ({
+            workspaceId,
+            binding,
+            authSessionId,
+            expiresAt,
+            selection: selectionOf(excluded, part),
+            outcome: made,
+          })),
+        ].slice(-MAX_IMPORT_RECEIPTS),
         updatedAt: now.toISOString(),
       };
     };

@@ -43,6 +43,7 @@ import {
   desktopDigitalCompanionAvatars,
   desktopDigitalCompanionPersonalities,
   DIGITAL_COMPANION_MEMORY_IMPORT_LIMIT,
+  DIGITAL_COMPANION_MEMORY_LIMIT,
   type CompanionChatWindowState,
   type CompanionConversationSummary,
   type DigitalCompanionConversation,
@@ -59,10 +60,10 @@ const memoryId = text("memoryId");
 function readExcludedIndexes(value: unknown): readonly number[] {
   const isValid =
     Array.isArray(value) &&
-    value.length <= DIGITAL_COMPANION_MEMORY_IMPORT_LIMIT &&
+    value.length <= DIGITAL_COMPANION_MEMORY_LIMIT &&
     new Set(value).size === value.length &&
     value.every(
-      (index) => Number.isSafeInteger(index) && index >= 1 && index <= DIGITAL_COMPANION_MEMORY_IMPORT_LIMIT,
+      (index) => Number.isSafeInteger(index) && index >= 1 && index <= DIGITAL_COMPANION_MEMORY_LIMIT,
     );
   return isValid ? (value as number[]) : refusePayload();
 }

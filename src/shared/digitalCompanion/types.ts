@@ -29,9 +29,10 @@ export const desktopDigitalCompanionPersonalities = digitalPartnerPersonalities;
 
 /** The most memories that a companion keeps active. */
 export const DIGITAL_COMPANION_MEMORY_LIMIT = 2000;
-/** The most memories that one import brings, and the longest list that belongs to it. */
+/** The most memories that belong together. An import of more comes in parts. */
 export const DIGITAL_COMPANION_MEMORY_IMPORT_LIMIT = 200;
-export const DIGITAL_COMPANION_MEMORY_IMPORT_MAX_BYTES = 1024 * 1024;
+/** Room for the longest list, in any script. */
+export const DIGITAL_COMPANION_MEMORY_IMPORT_MAX_BYTES = 8 * 1024 * 1024;
 
 /** What the user sets; the name and the mission are trimmed and never empty. */
 export interface DigitalCompanionUpdate {

@@ -16,7 +16,8 @@ import { companionMemoryKinds, type CompanionMemoryKind } from "./vocabulary.ts"
  * In files from elsewhere, every list item and every paragraph is a fact.
  */
 
-const MAX_ENTRIES = 200;
+/** All that a companion can remember. */
+const MAX_ENTRIES = 2000;
 const MIN_CONTENT = 4;
 const MAX_CONTENT = 1000;
 const MAX_SUMMARY = 100;
@@ -137,12 +138,23 @@ function blockedReason({ summary, content }: MemoryImportItem): ParsedCandidate[
   return isFit && isPlainText(content) ? blockedMemoryReason(`${summary}\n${content}`) : "unsafe";
 }
 
-/** Whatever the file says is data: what reads like an order or a secret is blocked, and none of it shown. */
-export function parseDesktopDigitalCompanionMemoryImport(text: string): ParsedMemoryImport {
+/**
+ * Whatever the file says is data: what reads like an order or a secret is blocked, and none of it shown. A long file
+ * comes in parts of at most `partSize` entries, whose numbers go on from one to the next.
+ */
+export function* parseDesktopDigitalCompanionMemoryImport(
+  text: string,
+  partSize: number,
+): Generator<ParsedMemoryImport> {
   const found = readEntries(text)
     .flatMap((entry) => readItem(entry, 0) ?? [])
     .map((item, position) => ({ ...item, index: position + 1 }));
   if (found.length === 0 || found.length > MAX_ENTRIES) throw new Error(INVALID);
+  for (let start = 0; start < found.length; start += partSize)
+    yield admitPart(found.slice(start, start + partSize));
+}
+
+function admitPart(found: readonly MemoryImportItem[]): ParsedMemoryImport {
   const candidates = found.map((item): ParsedCandidate => {
     const { index, kind, summary, content } = item;
     const reason = blockedReason(item);

@@ -4,11 +4,15 @@ import type {
   MemoryImportPreview,
 } from "../../../../src/shared/digitalCompanion/types.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { BatchedScrollList } from "../../components/lists/BatchedScrollList.tsx";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { announceMemoryUpdate, MEMORY_KEY, useMemorySource } from "./memoryPort.ts";
+
+/** A whole memory has thousands of entries. */
+const BATCH = 100;
 
 interface MemoryImportDialogProps {
   readonly preview: MemoryImportPreview;
@@ -49,12 +53,13 @@ export function MemoryImportDialog({ preview, onClose }: MemoryImportDialogProps
       onSubmit={() => save.mutate()}
       onClose={onClose}
     >
-      <ul className="divide-y divide-line">
-        {candidates.map((candidate) => {
+      <BatchedScrollList
+        batchSize={candidates.length > BATCH ? BATCH : undefined}
+        items={candidates.map((candidate) => {
           const { index, status, reason, summary, content } = candidate;
           const isReady = status === "ready";
           return (
-            <li key={index} className="py-2">
+            <div key={index} className="border-b border-line py-2 last:border-b-0">
               <Checkbox
                 checked={isReady && !excluded.has(index)}
                 disabled={!isReady}
@@ -63,10 +68,10 @@ export function MemoryImportDialog({ preview, onClose }: MemoryImportDialogProps
               >
                 <span className="wrap-anywhere">{content ?? summary ?? t("memoryHub.importBlocked")}</span>
               </Checkbox>
-            </li>
+            </div>
           );
         })}
-      </ul>
+      />
     </FormDialog>
   );
 }
