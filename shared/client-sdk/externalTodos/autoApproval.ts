@@ -223,6 +223,8 @@ export interface RequirementJudgment {
   readonly reason?: string;
   /** No model has judged it, since none could see the whole request. */
   readonly isPartial?: boolean;
+  /** It depends on what attachments say or show, of which a model sees only the names. */
+  readonly isUnseen?: boolean;
 }
 
 export interface AutoApprovalRun {

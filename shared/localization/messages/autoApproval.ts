@@ -246,6 +246,12 @@ export const autoApprovalMessages = defineMessages({
     "申請または履歴が長すぎるため、モデルは一部しか見られません。",
     "요청이나 이력이 너무 길어 모델이 일부만 볼 수 있습니다.",
   ],
+  "autoApproval.unseenAttachments": [
+    "这要看附件的内容，而模型只能看到附件的名称。",
+    "This depends on what the attachments say. The model sees only their names.",
+    "添付ファイルの内容による要件ですが、モデルには名前しか見えません。",
+    "첨부 파일의 내용에 달려 있지만, 모델은 이름만 볼 수 있습니다.",
+  ],
   "autoApproval.modelSays": [
     "AI 说明：{reason}",
     "AI says: {reason}",

@@ -103,7 +103,8 @@ async function office(judge: (prompt: string) => object) {
   await settings.synchronizeExternalTodos(id);
   const { items } = await settings.listExternalTodos(id, { status: "PENDING" });
   const model = await startScriptedProvider(({ messages }) =>
-    JSON.stringify(judge(messages.map(({ content }) => content).join("\n"))),
+    // No requirement depends on what an attachment says.
+    JSON.stringify({ ids: [], ...judge(messages.map(({ content }) => content).join("\n")) }),
   );
   onTestFinished(model[Symbol.dispose]);
   connectTestModel(plane, member, { baseUrl: model.baseUrl, models: ["m"] });

@@ -4,7 +4,7 @@ import {
   type AutoApprovalRequirement,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import { expect, onTestFinished, test } from "vitest";
-import { startScriptedProvider } from "../../../agent-runtime/testing/scriptedProvider.ts";
+import { startScriptedProvider, type ChatRequest } from "../../../agent-runtime/testing/scriptedProvider.ts";
 import { testAgent } from "../../agents/testing/workers.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { createTranslator } from "@corvane/localization";
@@ -29,6 +29,8 @@ const shortLeave = requirement("days", {
   requirementTree: { combinator: "and", rules: [{ field: "field:days", operator: "<=", value: "3" }] },
 });
 const goodReason = requirement("reason", { text: "The reason is private but plausible." });
+
+const receiptsMatch = requirement("receipts", { text: "The receipts add up to the amount." });
 
 const passes = (...ids: readonly string[]) => ({
   combinator: "and" as const,
@@ -55,12 +57,19 @@ async function start(
   const office = await startOfficeWorkspace();
   const { plane, scope, api, applicationId, shareLogin } = office;
   const left = answers.values();
-  const model = await startScriptedProvider(async () => {
+  const requests: ChatRequest[] = [];
+  const provider = await startScriptedProvider(async (request) => {
+    const asked = JSON.stringify(request.messages);
+    // What it takes to judge is asked apart from the request.
+    if (asked.includes("can't be checked without that"))
+      return JSON.stringify({ ids: asked.includes(receiptsMatch.text) ? [receiptsMatch.id] : [] });
+    requests.push(request);
     const { value: answer } = left.next();
     return JSON.stringify(typeof answer === "function" ? await answer() : answer);
   });
-  onTestFinished(model[Symbol.dispose]);
-  connectTestModel(plane, scope, { baseUrl: model.baseUrl, models: ["m"] });
+  const model = { requests };
+  onTestFinished(provider[Symbol.dispose]);
+  connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["m"] });
   await shareLogin("1001");
   await fetchNewTodos(plane);
   const { id: agentId } = await api.createAgentV1(testAgent("Judge"));
@@ -143,6 +152,18 @@ test.each([
     "CANCELLED undefined",
     "FAILED AUTO_APPROVAL_CHOICE_REQUIRED",
   ]);
+});
+
+test("what only the contents of receipts could settle goes to the member, whatever a model says of the request", async () => {
+  const { api, applicationId, pending } = await start(
+    [entry("31", [receiptsMatch])],
+    [judged("receipts", "PASS")],
+  );
+  const before = await pending();
+  expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ total: 1, approved: 0, unapproved: 1 });
+  expect(await pending()).toBe(before);
+  const { items } = await api.listAutoApprovalHumanRequestsV1(1, 10);
+  expect(items).toMatchObject([{ judgments: [{ result: "UNKNOWN", isUnseen: true }] }]);
 });
 
 test("an action that was under way when the control plane ended is not repeated before the platform has told its outcome", async () => {
@@ -299,6 +320,12 @@ test("nothing is decided, and no to-do shown, while administrators have switched
   plane.sql.run`UPDATE auto_approval_administration SET data = json_set(data, '$.enabled', json('false'))`;
   await expect(answer()).rejects.toMatchObject(off);
   plane.sql.run`UPDATE auto_approval_administration SET data = json_set(data, '$.enabled', json('true'))`;
+
+  const frozen = { code: "GOVERNANCE_WORKSPACE_FROZEN" };
+  await api.freezeGovernanceIncidentV1({ evidence: "Strange approvals" });
+  await expect(answer()).rejects.toMatchObject(frozen);
+  await expect(api.scanAutoApprovalV1(applicationId)).rejects.toMatchObject(frozen);
+  await api.resolveGovernanceIncidentV1({ evidence: "Solved" });
   await answer();
   expect(await activity()).toMatchObject([{ status: "SUCCEEDED", action: "APPROVE" }]);
 });

@@ -67,6 +67,38 @@ const promptOf = (
     `Request:\n${JSON.stringify(context)}`,
   ].join("\n\n");
 
+const unseenSchema = z.lazy(() => z.object({ ids: list(z.string(), 50) }));
+
+/** Whether a requirement depends on what attachments say, by its model and its words, which seldom change. */
+const unseenRequirements = new Map<string, boolean>();
+const MAX_KNOWN_REQUIREMENTS = 1000;
+
+/**
+ * The requirements that nobody can judge who sees only the names of attachments. The model is asked apart from the
+ * request, whose writer could otherwise talk it into a judgment.
+ */
+async function findUnseen(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  model: Offering | undefined,
+  asked: readonly AutoApprovalRequirement[],
+): Promise<ReadonlySet<string>> {
+  const keyOf = ({ text }: AutoApprovalRequirement) =>
+    JSON.stringify([caller.workspaceId, model?.name, text]);
+  const unknown = asked.filter((each) => !unseenRequirements.has(keyOf(each)));
+  if (unknown.length > 0) {
+    const prompt = [
+      "Somebody checks office requests against the requirements below. They see each request's form and the names of the receipts and other files attached to it, but never what such a file says or shows. Which requirements can't be checked without that? That a file is attached can be checked.",
+      'Respond with JSON only: {"ids": [text]}, with the ids of those requirements, and an empty list if there are none.',
+      `Requirements:\n${JSON.stringify(unknown.map(({ id, text }) => ({ id, text })))}`,
+    ].join("\n\n");
+    const { ids } = await askModel(plane, caller, { prompt, schema: unseenSchema, ...(model && { model }) });
+    if (unseenRequirements.size > MAX_KNOWN_REQUIREMENTS) unseenRequirements.clear();
+    for (const each of unknown) unseenRequirements.set(keyOf(each), ids.includes(each.id));
+  }
+  return new Set(asked.filter((each) => unseenRequirements.get(keyOf(each))).map(({ id }) => id));
+}
+
 const keysOf = (tree: RuleGroup): readonly string[] => ruleLeaves(tree).flatMap(leafFields);
 
 /** A value that the form lacks decides nothing, unless that is what the rule asks about. */
@@ -161,11 +193,16 @@ export async function judge(
     asked.length > 0 && !evidence.isPartial
       ? await askModel(plane, caller, { prompt, schema: answerSchema, ...(model && { model }) })
       : undefined;
+  const settled = asked.filter(({ id }) =>
+    answer?.results.some((each) => each.id === id && each.result !== "UNKNOWN"),
+  );
+  const unseen = await findUnseen(plane, caller, model, settled);
   const judgments = entry.requirements.map((requirement): RequirementJudgment => {
     const { id: requirementId, mode, text } = requirement;
     if (mode === "HUMAN") return { requirementId, text, result: "HUMAN" };
     if (mode === "GORULES") return { requirementId, text, result: judgeByRules(requirement, evidence) };
     if (evidence.isPartial) return { requirementId, text, result: "UNKNOWN", isPartial: true };
+    if (unseen.has(requirementId)) return { requirementId, text, result: "UNKNOWN", isUnseen: true };
     const found = answer?.results.find(({ id }) => id === requirementId);
     return {
       requirementId,

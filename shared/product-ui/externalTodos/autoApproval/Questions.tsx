@@ -50,6 +50,9 @@ export function Question({ question, source, onOpenTodo }: QuestionProps) {
         value={response}
         onValueChange={setResponse}
       />
+      {response.trim() !== "" && (
+        <p className="text-sm text-muted">{t("autoApproval.signatureOpinionHint")}</p>
+      )}
       <div className="flex items-center justify-end gap-2">
         <TextButton className="mr-auto" onClick={open.onClick}>
           {open.label}
