@@ -36,6 +36,12 @@ export const groupChatWorkMessages = defineMessages({
     "トークンまたは時間の上限に達したため停止しました",
     "토큰 또는 시간 한도에 도달해 멈췄습니다",
   ],
+  "groupChat.execution.queued": [
+    "前面的请求完成后开始",
+    "Begins once the earlier request is done",
+    "前の依頼が終わりしだい始めます",
+    "앞선 요청이 끝나면 시작합니다",
+  ],
   "groupChat.execution.showSteps": ["查看过程", "Show steps", "手順を表示", "과정 보기"],
   "groupChat.execution.stop": ["停止", "Stop", "停止", "중지"],
   "groupChat.execution.waiting": [

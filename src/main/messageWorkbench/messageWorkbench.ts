@@ -349,8 +349,16 @@ export class DesktopMessageWorkbench {
     // Only the conversation's last turn can be run again.
     const latestOwn = records.find(({ actorId }) => actorId === owner.actorId);
     return Promise.all(
-      records.map(async (record) => {
+      records.map(async (record, index) => {
         const base = executionView(record);
+        // Those under way come first, in the order of their messages.
+        const isQueued =
+          record.state === "starting" &&
+          record.revision === 0 &&
+          records
+            .slice(0, index)
+            .some(({ actorId, state }) => actorId === record.actorId && !isSettledExecution(state));
+        if (isQueued) return { ...base, isQueued };
         if (record.actorId === owner.actorId && this.#queued.has(record.sourceMessageId))
           return { ...base, state: "starting" };
         if (!isSettledExecution(record.state)) return this.#liveView(owner, roomId, record);

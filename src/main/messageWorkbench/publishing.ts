@@ -161,7 +161,7 @@ export class TurnPublisher {
     const { session, history } = turn;
     const drafts = turn.state === "completed" ? messageExecutionReplies(history, binding) : [];
     const isQuiet = binding.unasked && drafts.every(({ content }) => content.includes(NO_ANSWER));
-    const state = turn.state === "completed" && drafts.length === 0 && !isQuiet ? "failed" : turn.state;
+    const state = await this.#shownState(binding, turn, drafts.length === 0 && !isQuiet);
     const failure =
       binding.failure ?? (state === "failed" && turn.state !== "failed" ? EXECUTION_FAILED : undefined);
     const lastSequence = history.at(-1)?.sequence ?? binding.fromSequence;
@@ -194,6 +194,18 @@ export class TurnPublisher {
     binding.deliveryError = undefined;
     // After a restart the control plane tells which revision it has.
     if (binding.state !== previous) await this.save(binding);
+  }
+
+  async #shownState(
+    { sessionId, ended }: MessageExecutionBinding,
+    { state }: Turn,
+    hasNoAnswer: boolean,
+  ): Promise<MessageExecutionState> {
+    if (state === "completed" && hasNoAnswer) return "failed";
+    // The conversation runs on while it wants a permission, yet its sender has to hear of it.
+    const isAsking =
+      state === "running" && !ended && (await this.#setup.host.pendingPermissions(sessionId)).length > 0;
+    return isAsking ? "waiting_input" : state;
   }
 
   /** After a lost response the control plane may have more than we know of. */

@@ -42,6 +42,8 @@ export interface MessageExecutionView {
   readonly actorId: string;
   readonly revision: number;
   readonly state: string;
+  /** It begins once an earlier one of the same sender has ended. */
+  readonly isQueued?: boolean | undefined;
   /** Without its history. */
   readonly session?: StoredWorkbenchSession | undefined;
   /** What belongs to this message. Long results of tools are cut. */

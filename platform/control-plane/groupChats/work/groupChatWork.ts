@@ -114,6 +114,7 @@ function update(
     if (change.state !== execution.state)
       announceRoom(plane, caller, room, "GROUPCHAT_EXECUTION_UPDATED", {
         sourceMessageId: execution.sourceMessageId,
+        actorId: execution.actorId,
         revision: change.revision,
         state: change.state,
       });

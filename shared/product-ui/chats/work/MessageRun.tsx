@@ -173,6 +173,8 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
           )
         ) : isWaiting || request ? (
           t(`groupChat.execution.${isOwn ? "asking" : "waiting"}`)
+        ) : view.isQueued ? (
+          t("groupChat.execution.queued")
         ) : since === undefined ? (
           <span className="flex items-center gap-2">
             <Spinner />

@@ -4,6 +4,7 @@ import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testAgent } from "../../../../platform/control-plane/agents/testing/workers.ts";
+import { latestCursor, readEvents } from "../../../../platform/control-plane/events/eventLog.ts";
 import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
 import { createGroupChatContext } from "../../../main/groupChats/context.ts";
 import { DesktopGroupChatService } from "../../../main/groupChats/service.ts";
@@ -11,7 +12,7 @@ import { DesktopGroupChatWorkService } from "../../../main/groupChats/work/servi
 import { createMessageTransport } from "../../../main/groupChats/work/transport.ts";
 import { DesktopMessageWorkbench } from "../../../main/messageWorkbench/messageWorkbench.ts";
 import { protectWorkbench } from "../../../main/workbench/access/protectWorkbench.ts";
-import { createWorkbench } from "../../../main/workbench/testing/workbench.ts";
+import { createWorkbench, permission } from "../../../main/workbench/testing/workbench.ts";
 import { startTeam } from "../../../main/workItems/testing/team.ts";
 import type { MessageExecutionView } from "../../../shared/groupChats/executions.ts";
 import { lazy } from "../../../shared/async/lazy.ts";
@@ -246,6 +247,31 @@ test("a failed run is run again by its sender, and a coordinator may find that n
   );
   expect(await answers()).toEqual([["Answer"]]);
   await delivered();
+});
+
+test("an agent that wants a permission waits for its sender, and what was asked later waits for it", async () => {
+  const { ada, ben, run, plane, scope, workspaceId, roomId, list, say } = await start();
+  await say("one");
+  const { agent } = await ada.prompts.next();
+  const since = latestCursor(plane);
+  agent.emit({ kind: "permission-request", request: permission() });
+  await say("two");
+  const viewer = await run(ben);
+  await vi.waitFor(async () =>
+    expect(await list(viewer)).toMatchObject([{ state: "waiting_input" }, { isQueued: true }]),
+  );
+  const reader = { tenantId: scope.tenantId, workspaceId, actorId: scope.actorId };
+  const payloads = (readEvents(plane, reader, since, 500) ?? []).map(({ payload }) => payload);
+  expect(payloads).toContainEqual(
+    expect.objectContaining({ state: "waiting_input", actorId: scope.actorId }),
+  );
+
+  const [{ sourceMessageId, permissions = [] } = { sourceMessageId: "" }] = await list(ada);
+  const [{ requestId } = { requestId: "" }] = permissions;
+  const decision = { action: "permission", sourceMessageId, requestId, optionId: "yes" } as const;
+  await ada.work.execution(workspaceId, roomId, decision);
+  agent.emit({ kind: "permission-resolved", requestId, requestedTool: permission().toolCall });
+  await vi.waitFor(async () => expect((await list(viewer))[0]).toMatchObject({ state: "running" }));
 });
 
 test("an agent that may not be used says so, and the next message is answered", async () => {

@@ -15,6 +15,7 @@ import { fakeBridge } from "../../testing/fakeBridge.ts";
 import { NOTIFICATION_READ_EVENT } from "../windowEvents.ts";
 import { createChatNotices } from "./chatMessages.ts";
 import type { NoticeContext } from "./context.ts";
+import { createRoomRunNotices } from "./roomRuns.ts";
 import { createTaskCompletionNotices } from "./taskCompletions.ts";
 import { watchUnread } from "./unread.ts";
 import { watchWorkbench } from "./workbench.ts";
@@ -163,6 +164,35 @@ test("a chat message that arrives by both routes is announced once", async () =>
   handle(direct(messageId.toUpperCase(), "Lunch?"));
   handle(direct(uuid(), "Yes"));
   await expectShown("body", ["Lunch?", "Yes"]);
+});
+
+test("an agent that waits in a room tells its sender what it wants, unless they look at the room", async () => {
+  const [roomId, sourceMessageId] = [uuid(), uuid()];
+  const run = (rest: object) => ({ executions: [{ sourceMessageId, ...rest }] });
+  const execution = vi
+    .fn<() => unknown>(() => run({}))
+    .mockReturnValueOnce(run({ permissions: [{ toolCall: { title: "npm install" } }] }));
+  const { context, expectShown, shown } = setUp({ groupChats: { execution } });
+  const rooms = [{ id: roomId, kind: "GROUP", title: "Team", muted: true }];
+  const handle = createRoomRunNotices(context, async () => ({ messages: [], rooms }));
+  const update = (change: object = {}, seconds = 20) =>
+    handle({
+      ...event("group_chat", "GROUPCHAT_EXECUTION_UPDATED", seconds, {
+        sourceMessageId,
+        actorId,
+        state: "waiting_input",
+        ...change,
+      }),
+      aggregateId: roomId,
+    });
+  update();
+  await expectShown("body", ["The agent asks for your permission\nnpm install"]);
+  expect(shown[0]).toMatchObject({ title: "Team", target: { type: "GROUP_CHAT", id: roomId } });
+  update({ actorId: uuid() });
+  update({ state: "running" });
+  update({}, 5);
+  update();
+  await expectShown("body", [expect.any(String), "Answer the agent"]);
 });
 
 test("inbox news is announced once, and a reported read wins over a load under way", async () => {

@@ -14,6 +14,7 @@ import { createChatNotices } from "./chatMessages.ts";
 import { watchCompanion } from "./companion.ts";
 import type { NoticeContext } from "./context.ts";
 import type { GroupChatView } from "../workMessages.ts";
+import { createRoomRunNotices } from "./roomRuns.ts";
 import { createTaskCompletionNotices } from "./taskCompletions.ts";
 import { watchUnread, type UnreadListener } from "./unread.ts";
 import { watchWorkbench } from "./workbench.ts";
@@ -62,7 +63,12 @@ const announceToday = (names: readonly string[]) => names.forEach((name) => disp
 export function startNotices(context: NoticeContext, listener: UnreadListener): void {
   const { workspaceId, actorId, signal, current } = context;
   const unread = watchUnread(context, listener);
-  const handlers = [createTaskCompletionNotices(context), createChatNotices(context, roomLoader(context))];
+  const loadRoom = roomLoader(context);
+  const handlers = [
+    createTaskCompletionNotices(context),
+    createChatNotices(context, loadRoom),
+    createRoomRunNotices(context, loadRoom),
+  ];
   watchWorkbench(context);
   watchCompanion(context);
   let isOnline = false;

@@ -1,0 +1,57 @@
+import type { NotificationPreferences } from "@corvane/client-sdk/inbox/types.ts";
+import { isSameId } from "@corvane/client-sdk/validation/values.ts";
+import { showActionToast } from "@corvane/product-ui/components/feedback/toasts.tsx";
+import { requestProductWorkMessageOpen } from "@corvane/product-ui/workMessages/openRequest.ts";
+import { fitNotificationText, type DesktopSystemNotification } from "../../../shared/notifications/types.ts";
+import { showNotice, type NoticeContext } from "./context.ts";
+
+/** Whoever has the chat before them sees there what happens. */
+export const isBeingRead = (roomId: string): boolean =>
+  document.hasFocus() &&
+  [...document.querySelectorAll<HTMLElement>("[data-open-room]")].some(
+    (room) => isSameId(room.dataset["openRoom"], roomId) && room.checkVisibility(),
+  );
+
+interface ChatNotice extends Pick<
+  DesktopSystemNotification,
+  "notificationId" | "categoryLabel" | "title" | "body"
+> {
+  readonly kind: "WORK_MESSAGE" | "EXECUTION";
+  /** What has happened, in a few words. */
+  readonly heading: string;
+  readonly channel: "GROUP" | "DIRECT";
+  readonly roomId: string;
+}
+
+/** Tells of something in a chat, in the window and outside as the member wants it. A click opens the chat. */
+export async function showChatNotice(
+  context: NoticeContext,
+  { heading, channel, roomId, ...notice }: ChatNotice,
+  preferences: Pick<NotificationPreferences, "enabledChannels"> & { readonly nativeNotifications: boolean },
+): Promise<void> {
+  const { t } = context.current();
+  const title = fitNotificationText(notice.title, 120);
+  const channels = preferences.enabledChannels[notice.kind];
+  if (channels.includes("IN_APP")) {
+    showActionToast(
+      heading,
+      t("workMessage.toast.preview", { title, body: fitNotificationText(notice.body, 1000) }),
+      { label: t("workMessage.view"), onClick: () => requestProductWorkMessageOpen({ channel, roomId }) },
+      { className: "work-message-toast" },
+    );
+  }
+  if (!preferences.nativeNotifications || !channels.includes("DESKTOP")) return;
+  if ((await context.bridge.shell.notificationPermission()).state !== "granted") return;
+  await showNotice(context, {
+    ...notice,
+    target: { type: channel === "DIRECT" ? "DIRECT_CHAT" : "GROUP_CHAT", id: roomId },
+  });
+}
+
+export async function loadChatNoticePreferences({ bridge, workspaceId }: NoticeContext) {
+  const [{ enabledChannels }, { nativeNotifications }] = await Promise.all([
+    bridge.inbox.getPreferences(workspaceId),
+    bridge.productSettings.getPersonalPreferences(workspaceId),
+  ]);
+  return { enabledChannels, nativeNotifications };
+}

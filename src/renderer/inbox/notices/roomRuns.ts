@@ -1,0 +1,71 @@
+import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
+import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import { isSameId } from "@corvane/client-sdk/validation/values.ts";
+import { workbenchClarificationRounds } from "@corvane/client-sdk/workbench/clarifications.ts";
+import type { MessageExecutionView } from "../../../shared/groupChats/executions.ts";
+import type { GroupChatView } from "../workMessages.ts";
+import { isBeingRead, loadChatNoticePreferences, showChatNotice } from "./chatNotice.ts";
+import { ignore, loadDisplayText, type NoticeContext } from "./context.ts";
+
+/** Returns the handler of the workspace's events that tells members of agents in rooms that wait for them. */
+export function createRoomRunNotices(
+  context: NoticeContext,
+  loadRoom: (roomId: string) => Promise<GroupChatView>,
+): (event: EventEnvelopeV1) => void {
+  const { bridge, workspaceId, actorId, startedAt, signal, current } = context;
+
+  /** What the agent wants, as far as this computer knows it. */
+  async function readRequest(roomId: string, sourceMessageId: string) {
+    const { executions = [] } = (await bridge.groupChats.execution(workspaceId, roomId, {
+      action: "list",
+    })) as { readonly executions?: readonly MessageExecutionView[] };
+    const run = executions.find((each) => isSameId(each.sourceMessageId, sourceMessageId));
+    const [permission] = run?.permissions ?? [];
+    if (permission) {
+      const { card, toolCall } = permission;
+      return { isPermission: true, text: card?.question ?? toolCall.title };
+    }
+    const open = workbenchClarificationRounds(run?.history ?? []).findLast(
+      ({ answerText }) => answerText === undefined,
+    );
+    return { isPermission: false, text: open?.question ?? "" };
+  }
+
+  async function announce({ aggregateId: roomId, eventId }: EventEnvelopeV1, sourceMessageId: string) {
+    const [{ rooms }, request, preferences, displayText] = await Promise.all([
+      loadRoom(roomId),
+      readRequest(roomId, sourceMessageId),
+      loadChatNoticePreferences(context),
+      loadDisplayText(),
+    ]);
+    if (signal.aborted) return;
+    const { t } = current();
+    const heading = t(
+      request.isPermission ? "desktop.workbench.permission.title" : "groupChat.execution.answerAgent",
+    );
+    await showChatNotice(
+      context,
+      {
+        kind: "EXECUTION",
+        notificationId: eventId,
+        categoryLabel: t("settings.notifications.executionCategory"),
+        heading,
+        title: rooms.find(({ id }) => isSameId(id, roomId))?.title ?? "",
+        body: [heading, displayText(request.text)].filter(Boolean).join("\n"),
+        channel: "GROUP",
+        roomId,
+      },
+      preferences,
+    );
+  }
+
+  return (event) => {
+    const isOwnWait =
+      event.eventType === "GROUPCHAT_EXECUTION_UPDATED" &&
+      payloadString(event, "state") === "waiting_input" &&
+      isSameId(payloadString(event, "actorId"), actorId) &&
+      Date.parse(event.occurredAt) > startedAt;
+    if (isOwnWait && !isBeingRead(event.aggregateId))
+      announce(event, payloadString(event, "sourceMessageId") ?? "").catch(ignore);
+  };
+}
