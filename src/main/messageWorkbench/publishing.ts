@@ -22,6 +22,7 @@ import {
   compactHistory,
   executionState,
   messageExecutionReplies,
+  replyAgent,
   turnHistory,
   type ReplyDraft,
 } from "./turns.ts";
@@ -286,12 +287,17 @@ export const replyFileName = ({ path, name }: ReplyFile): string =>
 
 /** Each answer with the files that go with it. */
 export function repliesWithFiles(
-  { fromSequence, ended }: Pick<MessageExecutionBinding, "fromSequence" | "ended">,
+  {
+    fromSequence,
+    ended,
+    replyActors = {},
+  }: Pick<MessageExecutionBinding, "fromSequence" | "ended"> &
+    Partial<Pick<MessageExecutionBinding, "replyActors">>,
   drafts: readonly ReplyDraft[],
-  session: Pick<StoredWorkbenchSession, "outputs"> | undefined,
+  session: Pick<StoredWorkbenchSession, "outputs" | "history"> | undefined,
 ) {
   const until = ended?.throughSequence ?? Infinity;
-  const made: readonly ReplyFile[] = (session?.outputs?.files ?? []).filter(
+  const made = (session?.outputs?.files ?? []).filter(
     ({ path, change, historySequence = 0 }) =>
       change !== "deleted" &&
       change !== "moved" &&
@@ -299,14 +305,20 @@ export function repliesWithFiles(
       historySequence <= until &&
       !isDeliveredCopy(path),
   );
-  return drafts.map(({ agentId, content, messages }, index) => {
+  /** What nobody of them has made goes with the last answer. */
+  function giverOf({ historySequence }: (typeof made)[number]) {
+    const maker = session?.history.find(({ sequence }) => sequence === historySequence)?.actor;
+    const agentId = maker && replyAgent({ replyActors }, maker.id);
+    return drafts.find((draft) => draft.agentId === agentId) ?? drafts.at(-1);
+  }
+  return drafts.map((draft) => {
+    const { agentId, content, messages } = draft;
     const attached = messages.flatMap(({ attachments = [] }) =>
       attachments.flatMap(({ path, name, mediaType }): ReplyFile[] =>
         path === undefined ? [] : [{ path, name, mediaType }],
       ),
     );
-    // What the turn has made goes with its last answer.
-    return { agentId, content, files: index === drafts.length - 1 ? [...attached, ...made] : attached };
+    return { agentId, content, files: [...attached, ...made.filter((file) => giverOf(file) === draft)] };
   });
 }
 

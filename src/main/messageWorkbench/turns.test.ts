@@ -1,5 +1,7 @@
 import type { AgentMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, test } from "vitest";
+import { repliesWithFiles } from "./publishing.ts";
 import { messageExecutionReplies } from "./turns.ts";
 
 type Line = readonly [author: string | undefined, text: string];
@@ -12,7 +14,7 @@ const said = ([author, text]: Line, index: number): AgentMessageEntry => ({
   ...(author !== undefined && { actor: { id: author, name: author, type: "AGENT" } }),
   ...(text === "file" && {
     text: "",
-    attachments: [{ id: "f", name: "plan.md", mediaType: "text/plain", size: 1 }],
+    attachments: [{ id: "f", name: "plan.md", path: "plan.md", mediaType: "text/plain", size: 1 }],
   }),
 });
 
@@ -65,14 +67,23 @@ test.each<[string, Line[], Parameters<typeof messageExecutionReplies>[1], Record
   expect(Object.fromEntries(replies.map(({ agentId, content }) => [agentId, content]))).toEqual(expected);
 });
 
-test("what the leader attaches goes with the last answer", () => {
-  const history = [
+test("files go with their maker's answer, and the leader's with the last one", () => {
+  const lines = [
     ["a", "1"],
     ["b", "2"],
     [undefined, "file"],
   ] as const;
-  const replies = messageExecutionReplies(history.map(said), both);
-  expect(
-    replies.map(({ messages }) => messages.flatMap(({ attachments = [] }) => attachments).length),
-  ).toEqual([0, 1]);
+  const history = lines.map(said);
+  const files = [1, 3].map((historySequence) => ({
+    id: "f",
+    path: `${historySequence}.md`,
+    historySequence,
+  }));
+  const session = { history, outputs: { files } } as unknown as StoredWorkbenchSession;
+  const given = repliesWithFiles(
+    { ...both, fromSequence: 0 },
+    messageExecutionReplies(history, both),
+    session,
+  );
+  expect(given.map((reply) => reply.files.map(({ path }) => path))).toEqual([["1.md"], ["plan.md", "3.md"]]);
 });

@@ -50,19 +50,26 @@ const isAnswer = (entry: StructuredHistoryEntry): entry is AgentMessageEntry =>
 
 type Targets = Pick<MessageExecutionBinding, "targetIds" | "replyActors">;
 
+/** In whose name a room gets what an actor of the conversation has said or made. */
+export const replyAgent = (
+  { replyActors }: Pick<Targets, "replyActors">,
+  actorId: string,
+): string | undefined => replyActors[actorId.toLowerCase()] ?? replyActors["*"];
+
 /**
  * Each agent's last word, in the order in which they first spoke, with the messages that hold its files. What has
  * no author was said by the one who leads them; it stands for the first of those asked who has said nothing.
  */
-export function messageExecutionReplies(history: History, { targetIds, replyActors }: Targets) {
-  const agentOf = (actorId: string) => replyActors[actorId.toLowerCase()] ?? replyActors["*"];
+export function messageExecutionReplies(history: History, targets: Targets) {
+  const { targetIds } = targets;
+  const agentOf = (actorId: string) => replyAgent(targets, actorId);
   const answers = history.filter(isAnswer);
   const answering = new Set(
     answers.flatMap(({ actor, text }) => (actor && text.trim() ? agentOf(actor.id) : [])),
   );
   const leader =
     targetIds.length === 0
-      ? replyActors["*"]
+      ? agentOf("")
       : targetIds.map(agentOf).find((agentId) => agentId !== undefined && !answering.has(agentId));
   const replies = new Map<string, { content: string; readonly messages: AgentMessageEntry[] }>();
   for (const entry of answers) {

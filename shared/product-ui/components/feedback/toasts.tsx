@@ -25,6 +25,8 @@ interface ActionToastOptions {
   readonly className: string;
   readonly titleClassName?: string;
   readonly toasterId?: string;
+  /** Milliseconds, where the usual few seconds are too short. */
+  readonly duration?: number;
 }
 
 /** An information toast with a three-line preview and one button. */
@@ -32,7 +34,7 @@ export function showActionToast(
   title: string,
   description: string,
   action: { readonly label: string; readonly onClick: () => void },
-  { className, titleClassName, toasterId }: ActionToastOptions,
+  { className, titleClassName, toasterId, duration }: ActionToastOptions,
 ): string | number {
   return productToast.info(title, {
     action,
@@ -44,5 +46,6 @@ export function showActionToast(
       </span>
     ),
     toasterId,
+    ...(duration !== undefined && { duration }),
   });
 }

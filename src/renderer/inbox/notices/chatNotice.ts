@@ -12,6 +12,8 @@ export const isBeingRead = (roomId: string): boolean =>
     (room) => isSameId(room.dataset["openRoom"], roomId) && room.checkVisibility(),
   );
 
+const WAITING_MS = 30_000;
+
 interface ChatNotice extends Pick<
   DesktopSystemNotification,
   "notificationId" | "categoryLabel" | "title" | "body"
@@ -30,20 +32,23 @@ export async function showChatNotice(
   preferences: Pick<NotificationPreferences, "enabledChannels"> & { readonly nativeNotifications: boolean },
 ): Promise<void> {
   const { t } = context.current();
-  const title = fitNotificationText(notice.title, 120);
+  const [title, body] = [fitNotificationText(notice.title, 120), fitNotificationText(notice.body, 1000)];
   const channels = preferences.enabledChannels[notice.kind];
   if (channels.includes("IN_APP")) {
     showActionToast(
       heading,
-      t("workMessage.toast.preview", { title, body: fitNotificationText(notice.body, 1000) }),
+      body ? t("workMessage.toast.preview", { title, body }) : title,
       { label: t("workMessage.view"), onClick: () => requestProductWorkMessageOpen({ channel, roomId }) },
-      { className: "work-message-toast" },
+      // An agent that waits for the member does nothing until they have seen this.
+      { className: "work-message-toast", ...(notice.kind === "EXECUTION" && { duration: WAITING_MS }) },
     );
   }
   if (!preferences.nativeNotifications || !channels.includes("DESKTOP")) return;
   if ((await context.bridge.shell.notificationPermission()).state !== "granted") return;
   await showNotice(context, {
     ...notice,
+    // Outside the window it has no heading, and a message needs none.
+    body: notice.kind === "EXECUTION" ? `${heading}\n${body}` : body,
     target: { type: channel === "DIRECT" ? "DIRECT_CHAT" : "GROUP_CHAT", id: roomId },
   });
 }

@@ -51,7 +51,7 @@ export function createRoomRunNotices(
         categoryLabel: t("settings.notifications.executionCategory"),
         heading,
         title: rooms.find(({ id }) => isSameId(id, roomId))?.title ?? "",
-        body: [heading, displayText(request.text)].filter(Boolean).join("\n"),
+        body: displayText(request.text),
         channel: "GROUP",
         roomId,
       },
