@@ -163,6 +163,10 @@ export interface WorkspaceFreeze {
 
 export const workspaceFreeze = serviceKey<WorkspaceFreeze>("workspace freeze");
 
+/** Without freezes in this control plane it never aborts. */
+export const freezeSignal = (plane: ControlPlane, workspaceId: string): AbortSignal =>
+  plane.services(workspaceFreeze)[0]?.signal(workspaceId) ?? new AbortController().signal;
+
 export const WORKSPACE_FROZEN = "GOVERNANCE_WORKSPACE_FROZEN";
 
 export const isFrozen = (plane: ControlPlane, workspaceId: string): boolean =>

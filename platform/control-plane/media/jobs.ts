@@ -1,4 +1,5 @@
 import type { MediaJob } from "@corvane/client-sdk/controlPlane/operations/media.ts";
+import { freezeSignal, WORKSPACE_FROZEN } from "../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 
@@ -72,13 +73,18 @@ export function startJob(
     running.delete(job.id);
     plane.sql.run`UPDATE media_jobs SET job = ${JSON.stringify({ ...job, ...outcome })} WHERE id = ${job.id}`;
   };
-  work(AbortSignal.any([controller.signal, AbortSignal.timeout(JOB_TIMEOUT_MS)]))
+  const freeze = freezeSignal(plane, caller.workspaceId);
+  work(AbortSignal.any([controller.signal, freeze, AbortSignal.timeout(JOB_TIMEOUT_MS)]))
     .then(
       (result) => finish({ ...result, status: "SUCCEEDED" }),
       (failure: unknown) =>
         finish({
           status: "FAILED",
-          errorCode: failure instanceof ApiError ? failure.message : `${kind}_FAILED`,
+          errorCode: freeze.aborted
+            ? WORKSPACE_FROZEN
+            : failure instanceof ApiError
+              ? failure.message
+              : `${kind}_FAILED`,
         }),
     )
     .catch((failure: unknown) =>

@@ -45,6 +45,8 @@ export interface MissedStart extends WorkspaceScope {
   readonly runAsActorId: string;
   readonly locale: Locale;
   readonly times: MissedTimes;
+  /** A code, unless nobody was there to start it. */
+  readonly reason?: string;
 }
 
 /** How other domains start orchestrations. */

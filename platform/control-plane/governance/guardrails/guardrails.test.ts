@@ -4,7 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import type { GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { startTestRunner } from "../../executions/testing/runner.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
@@ -303,7 +303,7 @@ test("a freeze stops all work at once, and its end resumes what it has paused", 
   );
 });
 
-test("a freeze cuts off the answer that a conversation is receiving", async () => {
+test("a freeze cuts off the answer that a conversation is receiving, and a picture in the making", async () => {
   const started = await startTestWorkspace();
   const { plane, scope, client } = started;
   const upstream = createServer((_request, response) => {
@@ -322,8 +322,17 @@ test("a freeze cuts off the answer that a conversation is receiving", async () =
   expect(response.status).toBe(200);
   const answer = response.text();
   const { tenantId, workspaceId, accessToken } = scope;
+  connectTestModel(plane, scope, { baseUrl, models: ["m"], capability: "VISUAL" });
+  const request = { prompt: "A pier", kind: "IMAGE" } as const;
+  const { id } = await client.startMediaGenerationJobV1(tenantId, workspaceId, request, accessToken);
   await Promise.all([
     expect(answer).rejects.toThrow(),
     client.freezeGovernanceIncidentV1(tenantId, workspaceId, { evidence: "Stop" }, accessToken),
   ]);
+  await vi.waitFor(async () =>
+    expect(await client.getMediaGenerationJobV1(tenantId, workspaceId, id, accessToken)).toMatchObject({
+      status: "FAILED",
+      errorCode: "GOVERNANCE_WORKSPACE_FROZEN",
+    }),
+  );
 });

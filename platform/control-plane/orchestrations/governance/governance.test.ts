@@ -166,6 +166,29 @@ test("a schedule starts its orchestration by whoever set it up, and says why it 
   expect(started()).toHaveLength(2);
 });
 
+test("what a schedule would have started during a freeze is listed with the reason", async () => {
+  const { plane, scope, desktop, signIn, publishFlow, started, wait, owner } = await setUp();
+  const { id } = await publishFlow("start");
+  await owner.createOrchestrationTrigger({
+    definitionId: id,
+    type: "CRON",
+    enabled: true,
+    configuration: { expression: "0 0 9 * * *" },
+    timezone: "UTC",
+    misfirePolicy: "CATCH_UP",
+    maxCatchUp: 1,
+  });
+  await owner.freezeGovernanceIncidentV1({ evidence: "Strange e-mails" });
+  wait(2 * 60 * 60_000);
+  fireDueSchedules(plane);
+  expect(started()).toEqual([]);
+  const { accessToken } = signIn("owner@example.com");
+  const { items } = await desktop({ ...scope, accessToken }).loadOrchestrationWorkspaceRunPage({
+    pageSize: 10,
+  });
+  expect(items).toMatchObject([{ status: "CANCELLED", errorMessage: "GOVERNANCE_WORKSPACE_FROZEN" }]);
+});
+
 test("administrators decide who works with orchestrations, and see who decided what", async () => {
   const { owner, desktop, addMember, publishFlow, changePolicy, scope } = await setUp();
   const member = addMember("MEMBER");

@@ -14,7 +14,7 @@ import type { NewNotification } from "../../notifications/services.ts";
 import { isFilledText, isOneOf, parseJson, present } from "@corvane/client-sdk/validation/values.ts";
 import { foldText } from "../../agents/services.ts";
 import { actAs } from "../../executions/queue.ts";
-import { recordAudit } from "../../governance/services.ts";
+import { recordAudit, WORKSPACE_FROZEN } from "../../governance/services.ts";
 import { countAttempt } from "../../login/limits.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import type { StrandedWork } from "../../memberships/services.ts";
@@ -490,6 +490,12 @@ function fire(plane: ControlPlane, { id, ...scope }: Trigger, occasion: Occasion
     const { message: code } = failure;
     const isKnown = triggerStateTable.find(plane, scope, id)?.lastFailureCode === code;
     remember(plane, trigger, { lastRunId: null, lastFailureCode: code });
+    if (code === WORKSPACE_FROZEN) {
+      const { orchestrationId, runAsActorId, locale } = trigger;
+      const times = { first: occasion.dueAt, last: occasion.dueAt, count: 1 };
+      const start = { ...scope, triggerId: id, orchestrationId, runAsActorId, locale };
+      requireLauncher(plane).recordMissed({ ...start, times, reason: code });
+    }
     if (!isKnown)
       tellOwner(plane, trigger, "orchestration.runNotification.notStarted", (translate) =>
         codeText(code, translate),

@@ -12,6 +12,7 @@ import { NodeFailure, type NodeResult } from "./component.ts";
 import { LiveRun, type PendingCall } from "./liveRun.ts";
 import type { RunScheduler } from "./scheduling.ts";
 import { findRun, selectRuns, type StoredRun } from "./store.ts";
+import { announceCall } from "./toolCalls.ts";
 
 /** Timers take no longer delay. */
 const MAX_DELAY_MS = 2 ** 31 - 1;
@@ -43,10 +44,12 @@ export class RunEngine implements RunScheduler {
   start(): () => void {
     this.#isRunning = true;
     const unsubscribe = subscribeToEvents(this.#plane, ({ envelope }) => {
+      // A freeze stops the clocks of the workspace's runs, and after it they go on.
+      if (envelope.aggregateType === "governance_incident") void this.#wakeAll(envelope.aggregateId);
       const runId = envelope.aggregateType === "work_item" && this.#workItems.get(envelope.aggregateId);
       if (runId) this.wake(runId);
     });
-    void this.#resumeAll();
+    void this.#wakeAll();
     return () => {
       this.#isRunning = false;
       unsubscribe();
@@ -56,10 +59,13 @@ export class RunEngine implements RunScheduler {
     };
   }
 
-  async #resumeAll(): Promise<void> {
-    for (const { id } of selectRuns(this.#plane, fragment`is_live = 1 ORDER BY position`)) {
+  async #wakeAll(workspaceId?: string): Promise<void> {
+    const isMeant = workspaceId ? fragment`workspace_id = ${workspaceId}` : fragment`1`;
+    for (const run of selectRuns(this.#plane, fragment`is_live = 1 AND ${isMeant} ORDER BY position`)) {
       if (!this.#isRunning) return;
-      this.wake(id);
+      this.wake(run.id);
+      // Desktops were told of no calls meanwhile.
+      if (workspaceId && run.status === "WAITING") announceCall(this.#plane, run);
       await setImmediate();
     }
   }

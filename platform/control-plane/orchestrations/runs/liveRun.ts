@@ -4,6 +4,7 @@ import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInput
 import type { NodeRunStatus } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import type { OrchestrationRunStatus } from "@corvane/client-sdk/orchestrations/records.ts";
 import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isFrozen, WORKSPACE_FROZEN } from "../../governance/services.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import {
   isWaiting,
@@ -139,7 +140,7 @@ export class LiveRun implements RunSituation {
 
   /** Calls that a kill has cut off. What may have changed something outside isn't done again. */
   recover(): void {
-    if (this.#endsWithStarter()) return;
+    if (this.#endsWithStarter() || this.isFrozen) return;
     for (const { frame, state, node } of this.#states(({ status }) => status === "RUNNING")) {
       const component = runComponent(node);
       if (component?.kind !== "call" || this.calls.has(`${node.id}:${state.attempt}`)) continue;
@@ -155,6 +156,11 @@ export class LiveRun implements RunSituation {
       }
       if (this.isFinished) return;
     }
+  }
+
+  /** An administrator has stopped whatever works for the workspace: nothing begins until that is over. */
+  get isFrozen(): boolean {
+    return isFrozen(this.plane, this.run.workspaceId);
   }
 
   get isFinished(): boolean {
@@ -238,9 +244,10 @@ export class LiveRun implements RunSituation {
     };
     // Whoever debugs a run sits before it.
     const isIdle =
-      status === "PAUSED"
+      this.isFrozen ||
+      (status === "PAUSED"
         ? policyRevision === undefined
-        : status === "WAITING" && this.waiting.every(needsPeople);
+        : status === "WAITING" && this.waiting.every(needsPeople));
     if (isIdle === (idleSince !== undefined)) return;
     const now = this.plane.now();
     this.run = isIdle
@@ -251,7 +258,7 @@ export class LiveRun implements RunSituation {
 
   #advance(): boolean {
     const { status } = this.run;
-    if (this.isFinished || this.#endsWithStarter()) return false;
+    if (this.isFinished || this.#endsWithStarter() || this.isFrozen) return false;
     if (this.endsAt <= this.plane.now()) {
       this.finish("TIMED_OUT", "ORCHESTRATION_RUN_TIMED_OUT");
       return false;
@@ -417,6 +424,8 @@ export class LiveRun implements RunSituation {
   /** By its own way on for errors, or else with its loop, or else with the run. */
   fail(frame: Frame, node: GraphNode, state: NodeState, failure: unknown): void {
     const { code, details } = failureOf(failure);
+    // It starts again after the freeze, as one that was stopped before.
+    if (code === WORKSPACE_FROZEN) return void this.save(frame, { ...state, status: "PAUSED" });
     const isLate = code === "ORCHESTRATION_NODE_TIMED_OUT";
     const outputs = { ...state.outputs, error: { code, message: details || code } };
     const status = isLate ? "TIMED_OUT" : "FAILED";
@@ -479,7 +488,7 @@ export class LiveRun implements RunSituation {
 
   /** Asks those who work on waiting nodes what has become of them. */
   poll(): void {
-    if (this.#endsWithStarter()) return;
+    if (this.#endsWithStarter() || this.isFrozen) return;
     for (const { frame, state, node } of this.waiting) {
       if (this.isFinished || frame.states.get(node.id) !== state) continue;
       const component = runComponent(node);

@@ -6,6 +6,7 @@ import { startModel } from "../../../agent-runtime/testing/model.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { LOCAL_HOSTS_VARIABLE } from "./components/web.ts";
+import { findRun } from "./store.ts";
 import { createFlows, graphOf, nodeId, outputsOf, settled } from "./testing/flows.ts";
 
 async function setUp(handler: RequestHandler) {
@@ -84,6 +85,33 @@ test("runs beyond the policy's number wait for their turn", async () => {
     "COMPLETED",
     "COMPLETED",
   ]);
+});
+
+test("a freeze stops a flow before its next step, and lets nobody start another; then it goes on", async () => {
+  const happened: string[] = [];
+  const { plane, client, own, scope, site, start, view } = await setUp(async ({ url = "" }, response) => {
+    happened.push(url);
+    const evidence = { evidence: "Strange e-mails" };
+    if (url === "/first") await client.freezeGovernanceIncidentV1(...own, evidence, scope.accessToken);
+    response.end("{}");
+  });
+  const call = (path: string) => ["http-request", { url: site + path }] as const;
+  const steps = { begin: ["start"], first: call("/first"), second: call("/second") } as const;
+  const links = [
+    ["begin", "first"],
+    ["first", "second"],
+  ] as const;
+  const flow = await createFlows(client, scope).draw(graphOf(steps, links));
+  const { id } = await start(flow);
+  await vi.waitFor(() =>
+    expect(findRun(plane, id)).toMatchObject({ completedNodeCount: 2, idleSince: plane.now() }),
+  );
+  await expect(start(flow)).rejects.toThrow("GOVERNANCE_WORKSPACE_FROZEN");
+  happened.push("the freeze ends");
+  await client.resolveGovernanceIncidentV1(...own, { evidence: "Solved" }, scope.accessToken);
+  expect(await settled(plane, id)).toBe("COMPLETED");
+  expect(happened).toEqual(["/first", "the freeze ends", "/second"]);
+  expect((await view(id)).nodes.map(({ status }) => status)).toEqual(["COMPLETED", "COMPLETED", "COMPLETED"]);
 });
 
 test("a finished run's failed node is tried again in a new run, which repeats nothing else", async () => {

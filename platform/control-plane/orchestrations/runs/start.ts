@@ -11,7 +11,7 @@ import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/record
 import { isFilledText, ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { foldText } from "../../agents/services.ts";
 import { requireReadableFile } from "../../files/fileStore.ts";
-import { recordAudit, requireAllowed } from "../../governance/services.ts";
+import { recordAudit, requireAllowed, requireNotFrozen } from "../../governance/services.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
@@ -69,6 +69,7 @@ export function createRun(
 ): StoredRun {
   return plane.transaction(() => {
     const id = newId();
+    requireNotFrozen(plane, caller.workspaceId);
     requireAllowed(plane, caller, {
       capability: "orchestration.run",
       resourceType: "orchestration",
@@ -320,7 +321,15 @@ export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: Orch
 /** So that the list of runs shows it. */
 export function recordMissed(
   plane: ControlPlane,
-  { triggerId, orchestrationId, runAsActorId: startedBy, locale, times, ...scope }: MissedStart,
+  {
+    triggerId,
+    orchestrationId,
+    runAsActorId: startedBy,
+    locale,
+    times,
+    reason = "ORCHESTRATION_RUN_MISSED",
+    ...scope
+  }: MissedStart,
 ): void {
   const orchestration = orchestrationTable.find(plane, scope, orchestrationId);
   const { activeVersion, name = "" } = orchestration ?? {};
@@ -338,7 +347,7 @@ export function recordMissed(
     sourceId: triggerId,
     startedBy,
     status: "CANCELLED",
-    errorMessage: "ORCHESTRATION_RUN_MISSED",
+    errorMessage: reason,
     missed: times,
     nodeCount: stepCount(loadGraph(plane, graphId)),
     completedNodeCount: 0,

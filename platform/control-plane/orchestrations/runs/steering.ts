@@ -6,6 +6,7 @@ import type {
   PendingLocalMcpCall,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { isRecord, isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isFrozen } from "../../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { hasOtherDesktop, isLoginSessionOpen } from "../../login/sessions.ts";
 import { findActiveServer, isVisibleTo } from "../../mcpServers/services.ts";
@@ -85,6 +86,7 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
 
   /** Each call is for one desktop: the one that has started the run, or else the first that asks and can make it. */
   function callsFor({ sessionId }: WorkspaceCaller, run: StoredRun) {
+    if (isFrozen(plane, run.workspaceId)) return [];
     const { loginSessionId = "" } = run;
     const isForOther = loginSessionId !== sessionId && isLoginSessionOpen(plane, loginSessionId);
     return waitingCalls(run).filter(({ wait = {} }) => {
