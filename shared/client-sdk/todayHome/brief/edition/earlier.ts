@@ -1,5 +1,8 @@
 import { isRecord, isString, parseJson } from "../../../validation/values.ts";
-import type { TodayBriefPreviousEdition } from "../materials.ts";
+import { wallClock } from "../../nextTime.ts";
+import type { TodayBriefFact } from "../facts.ts";
+import type { TodayBriefEvidence, TodayBriefMaterials, TodayBriefPreviousEdition } from "../materials.ts";
+import { comparableBriefText, todayBriefEvidenceText } from "../sources.ts";
 import type { BriefStorage } from "./factsCheckpoint.ts";
 import type { TodayBriefEdition } from "./stored.ts";
 
@@ -52,6 +55,87 @@ export function previousTodayBriefEdition(
   const cards = [...sameDay, ...recentDays];
   const [latest] = editions.filter((edition) => edition.id !== id);
   return latest && cards.length > 0 ? { id: latest.id, localDate: latest.localDate, cards } : undefined;
+}
+
+/** What tells one version of a source from the next. */
+function sourceVersions(materials: TodayBriefMaterials): ReadonlyMap<string, string> {
+  const { conversations, externalTodoItems = [] } = materials;
+  return new Map([
+    ...todayBriefEvidenceText(materials),
+    // An edition keeps no more of a conversation than it quotes.
+    ...conversations.map(({ id, updatedAt = "" }) => [`conversation:${id}`, updatedAt] as const),
+    // A form that couldn't be read in time is no change.
+    ...externalTodoItems.map(
+      ({ id, title, nodeName, dueAt }) =>
+        [`external-todo:${id}`, JSON.stringify([title, nodeName, dueAt])] as const,
+    ),
+  ]);
+}
+
+/** The ways in which a text may name a day. */
+function dayNames(localDate: string): readonly string[] {
+  const date = new Date(localDate);
+  const [month, day] = [date.getUTCMonth() + 1, date.getUTCDate()];
+  const english = (["long", "short"] as const).flatMap((style) => {
+    const name = new Intl.DateTimeFormat("en-US", { month: style, timeZone: "UTC" }).format(date);
+    return [`${name} ${day}`, `${day} ${name}`];
+  });
+  return [localDate, `${month}月${day}日`, `${month}월 ${day}일`, ...english].map(comparableBriefText);
+}
+
+const namesDay = (text: string, names: readonly string[]) => {
+  const plain = comparableBriefText(text);
+  return names.some((name) => new RegExp(`(?<!\\d)${name}(?!\\d)`).test(plain));
+};
+
+/**
+ * The facts that are worth telling: not those that an edition has told whose sources are the same since, unless they have
+ * come due. What else such a source says stays open for as long as the model knows that edition.
+ */
+export function untoldTodayBriefFacts(
+  facts: readonly TodayBriefFact[],
+  input: TodayBriefMaterials,
+  editions: readonly Pick<TodayBriefEdition, "localDate" | "input" | "harnessFacts">[],
+  { localDate, timeZone }: { readonly localDate: string; readonly timeZone: string },
+): TodayBriefFact[] {
+  const versions = sourceVersions(input);
+  const wallAt = wallClock(timeZone);
+  const dueDays = new Map<string, string>(
+    input.externalTodoItems?.flatMap(({ id, dueAt }) => {
+      const time = Date.parse(dueAt ?? "");
+      const day = Number.isNaN(time) ? "" : new Date(wallAt(time)).toISOString().slice(0, 10);
+      return day === "" ? [] : [[`external-todo:${id}`, day] as const];
+    }),
+  );
+  const today = dayNames(localDate);
+  const told = editions.map((edition) => ({
+    day: edition.localDate,
+    isKnown: Date.parse(localDate) - Date.parse(edition.localDate) <= WINDOW_DAYS * DAY_MS,
+    versions: sourceVersions(edition.input),
+    quotes: Map.groupBy(
+      edition.harnessFacts?.facts.flatMap(({ evidence }) => evidence) ?? [],
+      ({ sourceId }) => sourceId,
+    ),
+  }));
+
+  function isTold({ sourceId, quote }: TodayBriefEvidence): boolean {
+    const text = comparableBriefText(quote);
+    const due = dueDays.get(sourceId) ?? (namesDay(quote, today) ? localDate : "");
+    return told.some(({ day, isKnown, versions: before, quotes }) => {
+      const known = quotes.get(sourceId);
+      const hasComeDue = day < due && due <= localDate;
+      if (!known || before.get(sourceId) !== versions.get(sourceId) || hasComeDue) return false;
+      return (
+        !isKnown ||
+        known.some((each) => {
+          const other = comparableBriefText(each.quote);
+          return other.includes(text) || text.includes(other);
+        })
+      );
+    });
+  }
+  // Statements about the member say whom to write for.
+  return facts.filter(({ kind, evidence }) => kind === "profile" || !evidence.every(isTold));
 }
 
 export interface DisplayedTodayBriefEdition {

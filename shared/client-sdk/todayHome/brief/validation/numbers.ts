@@ -43,11 +43,18 @@ export interface StatedAmount {
 
 const NUMBER = String.raw`\d[\d,]*(?:\.\d+)?`;
 const DIGIT = "零〇一二两三四五六七八九";
-const SCALES: ReadonlyMap<string, number> = new Map([
-  ...(["十십", "百백", "千천", "万萬만", "亿億억", "兆조"] as const).flatMap((names, index) =>
-    Array.from(names, (name) => [name, [10, 100, 1000, 1e4, 1e8, 1e12][index] ?? 1] as const),
-  ),
-]);
+const SCALES: ReadonlyMap<string, number> = new Map(
+  (
+    [
+      ["十십", 10],
+      ["百백", 100],
+      ["千천", 1000],
+      ["万萬만", 1e4],
+      ["亿億억", 1e8],
+      ["兆조", 1e12],
+    ] as const
+  ).flatMap(([names, scale]) => Array.from(names, (name) => [name, scale] as const)),
+);
 const SCALE = `[${[...SCALES.keys()].join("")}]`;
 const HAN = `(?:[${DIGIT}]|${SCALE})`;
 const WORDS: ReadonlyMap<string, number> = new Map([

@@ -150,6 +150,24 @@ test("after the welcome, the page is written ahead, announced at its time, and r
   expect(again.state().editions?.[0]?.narrative.cards.map(({ title }) => title)).toEqual(TODOS);
 });
 
+test("the next day tells what is new, and nothing that was told", async () => {
+  vi.setSystemTime("2026-05-04T09:00:00Z");
+  const fake = fakeSource();
+  const { archive, reached } = await open(fake);
+  await reached(undefined);
+  const titles = () => archive.state().editions?.[0]?.narrative.cards.map(({ title }) => title);
+  expect(titles()).toEqual(TODOS);
+  vi.setSystemTime("2026-05-05T09:00:00Z");
+  fake.source.collect.mockResolvedValue(materials([...TODOS, "Call the factory"]));
+  Object.assign(fake.execution.state, { localDate: "2026-05-05", checkpoints: {} });
+  archive.wake();
+  await vi.waitFor(() => expect(titles()).toEqual(["Call the factory"]));
+  vi.setSystemTime("2026-05-06T09:00:00Z");
+  Object.assign(fake.execution.state, { localDate: "2026-05-06", checkpoints: {} });
+  archive.wake();
+  await reached("empty");
+});
+
 test("a stopped brief keeps its cards and goes on when asked; one of another desktop is left to it", async () => {
   vi.setSystemTime("2026-05-04T09:00:00Z");
   const fake = fakeSource();

@@ -247,6 +247,8 @@ export function createTodayBriefArchive(
         timeZone: state.schedule?.timeZone ?? new Intl.DateTimeFormat().resolvedOptions().timeZone,
         execution,
         previousEdition: previousTodayBriefEdition(edition, state.editions ?? []),
+        // The welcome gives way to the first edition, which tells all of it.
+        earlier: (state.editions ?? []).filter(({ id, kind }) => id !== edition.id && kind !== "welcome"),
         throwIfStopped,
         onProgress(stage, next) {
           draft = next ?? draft;

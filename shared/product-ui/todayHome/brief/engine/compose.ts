@@ -7,6 +7,7 @@ import {
   type TodayBriefPlayground,
   type TodayBriefPlaygroundDocument,
 } from "@corvane/client-sdk/todayHome/brief/document.ts";
+import { untoldTodayBriefFacts } from "@corvane/client-sdk/todayHome/brief/edition/earlier.ts";
 import { acceptTodayBriefDocument } from "@corvane/client-sdk/todayHome/brief/edition/accept.ts";
 import { extractTodayBriefFacts } from "@corvane/client-sdk/todayHome/brief/edition/extractFacts.ts";
 import type { BriefStorage } from "@corvane/client-sdk/todayHome/brief/edition/factsCheckpoint.ts";
@@ -79,6 +80,8 @@ interface CompositionOptions {
   readonly timeZone: string;
   readonly execution: Execution;
   readonly previousEdition: TodayBriefPreviousEdition | undefined;
+  /** All others that have told the member something. */
+  readonly earlier: readonly TodayBriefEdition[];
   /** Fails once the member has stopped the brief or left the workspace. */
   readonly throwIfStopped: () => void;
   /** Called whenever there is more to see. */
@@ -112,6 +115,7 @@ export async function composeTodayBriefEdition({
   timeZone,
   execution,
   previousEdition,
+  earlier,
   throwIfStopped,
   onProgress,
 }: CompositionOptions): Promise<TodayBriefEdition> {
@@ -165,10 +169,13 @@ export async function composeTodayBriefEdition({
     const found = await extractTodayBriefFacts({ source, storage, execution, input, generatedAt });
     const all = [...found.facts, ...(await readMemories(input))];
     const known = groundedTodayBriefFacts(all, input).facts;
-    const facts = { facts: inOrder(known, input).slice(0, MAX_BRIEF_FACTS) };
+    const untold = untoldTodayBriefFacts(known, input, earlier, { localDate, timeZone });
+    const facts = { facts: inOrder(untold, input).slice(0, MAX_BRIEF_FACTS) };
     // Statements about the member say whom to write for; by themselves they are no news.
     if (facts.facts.every(({ kind: of }) => of === "profile"))
-      throw found.failure ?? new TodayBriefFailure("NO_CARD_CANDIDATE", "prepared-batch");
+      throw (
+        (known.length === 0 && found.failure) || new TodayBriefFailure("NO_CARD_CANDIDATE", "prepared-batch")
+      );
     const batch = { desktopId, generatedAt, input: citedTodayBriefMaterials(input, facts), facts };
     const signature = todayBriefSourceFingerprint(batch);
     await update({ action: "checkpoint", stage: "prepared-batch", signature, value: batch });
