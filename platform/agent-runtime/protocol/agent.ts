@@ -88,6 +88,8 @@ export class Agent implements Peer {
         return this.#configure(params);
       case "session/close":
         return this.#close(params);
+      case "corvane/commands/kept":
+        return this.#keptCommands(params);
       case "corvane/commands/list":
         return Promise.resolve({ commands: listCommands() });
       default:
@@ -100,6 +102,15 @@ export class Agent implements Peer {
     if (method === END_CONNECTORS_METHOD) this.#endConnectors(sessionId);
     if (method === MEMORY_FORGOTTEN_METHOD)
       for (const session of this.#sessions.values()) session.record("memory.forgotten", { factIds });
+  }
+
+  /** The commands that go on for a conversation, open or not, after one of them was stopped if that is wanted. */
+  async #keptCommands({ sessionId, stop }: ValueRecord): Promise<unknown> {
+    const kept = () =>
+      this.#commands.of(String(sessionId)).filter(({ isKept, hasEnded }) => isKept && !hasEnded);
+    const stopped = kept().find(({ resourceId }) => resourceId === stop);
+    if (stopped) await this.#commands.end(stopped);
+    return { ids: kept().map(({ resourceId }) => resourceId) };
   }
 
   /** The workspace was left, or the conversation deleted: what its connectors hold is no longer needed. */

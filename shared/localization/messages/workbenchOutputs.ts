@@ -26,6 +26,7 @@ export const workbenchOutputsMessages = defineMessages({
   "desktop.workbench.outputs.subagents": ["协作的智能体", "Agents", "エージェント", "에이전트"],
   "desktop.workbench.outputs.processes": ["命令", "Commands", "コマンド", "명령"],
   "desktop.workbench.outputs.sources": ["来源", "Sources", "参照元", "출처"],
+  "desktop.workbench.outputs.stopCommand": ["停止", "Stop", "停止", "중지"],
   "desktop.workbench.outputs.exitCode": [
     "退出码 {code}",
     "Exit code {code}",

@@ -9,6 +9,7 @@ import PackageOpen from "lucide-react/icons/package-open";
 import type { ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
+import { useMutation } from "../data/useMutation.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { PaneHeader } from "../preview/PaneHeader.tsx";
 import { ResourceScope } from "../preview/resourceScope.tsx";
@@ -67,10 +68,22 @@ function Source({ sourceType, reference, label }: WorkbenchSourceResource) {
 interface OutputsPanelProps extends ResourceProps {
   readonly outputs: WorkbenchOutputSnapshot | undefined;
   readonly onClose?: (() => void) | undefined;
+  /** Ends a command that goes on after its answer; absent while the agent is at work. */
+  readonly onStopCommand?: ((commandId: string) => Promise<unknown>) | undefined;
+}
+
+function RunningCommand({ onStop }: { readonly onStop: () => Promise<unknown> }) {
+  const t = useTranslate();
+  const stop = useMutation(onStop);
+  return (
+    <Button size="compact" busy={stop.isPending} onClick={() => stop.mutate()}>
+      {t("desktop.workbench.outputs.stopCommand")}
+    </Button>
+  );
 }
 
 /** What a conversation has produced and used. It fills its container. */
-export function OutputsPanel({ outputs, onClose, ...resources }: OutputsPanelProps) {
+export function OutputsPanel({ outputs, onClose, onStopCommand, ...resources }: OutputsPanelProps) {
   const t = useTranslate();
   const { files = [], browsers = [], subagents = [], processes = [], sources = [] } = outputs ?? {};
   const [deleted, kept] = [true, false].map((isDeleted) =>
@@ -129,10 +142,15 @@ export function OutputsPanel({ outputs, onClose, ...resources }: OutputsPanelPro
               )}
             </Listing>
             <Listing title={t("desktop.workbench.outputs.processes")} items={processes}>
-              {({ commandSummary, status, exitCode }) => (
+              {({ id, commandSummary, status, exitCode }) => (
                 <>
-                  <ExecutionStatusIcon status={status} />
-                  <code className="grow truncate text-xs">{shellCommandDisplay(commandSummary)}</code>
+                  <ExecutionStatusIcon status={status === "running" && onStopCommand ? "active" : status} />
+                  <code className="grow truncate text-xs" title={commandSummary}>
+                    {shellCommandDisplay(commandSummary)}
+                  </code>
+                  {status === "running" && onStopCommand && (
+                    <RunningCommand onStop={() => onStopCommand(id)} />
+                  )}
                   {exitCode ? (
                     <span className="shrink-0 text-xs text-danger-ink">
                       {t("desktop.workbench.outputs.exitCode", { code: String(exitCode) })}

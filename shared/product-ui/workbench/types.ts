@@ -172,6 +172,8 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
   ) => Promise<SessionPage>;
   readonly search?: (query: string) => Promise<readonly SearchResult[]>;
   readonly outputs?: (sessionId: string) => Promise<WorkbenchOutputSnapshot>;
+  /** One that has gone on after its answer. */
+  readonly stopCommand?: (sessionId: string, commandId: string) => Promise<unknown>;
   readonly permissions?: (sessionId: string) => Promise<readonly WorkbenchPermission[]>;
   readonly resolvePermission?: (decision: {
     sessionId: string;

@@ -17,6 +17,7 @@ export const ACP_END_WAIT_MS = 2000;
 export const MAX_SESSION_AUTHORIZED_ATTACHMENTS = 20;
 
 export const CORVANE_LIST_COMMANDS_METHOD = "corvane/commands/list";
+export const CORVANE_KEPT_COMMANDS_METHOD = "corvane/commands/kept";
 export const CORVANE_STEER_METHOD = "corvane/session/steer";
 export const CORVANE_END_CONNECTORS_METHOD = "corvane/connectors/end";
 export const CORVANE_MEMORY_FORGOTTEN_METHOD = "corvane/memory/forgotten";

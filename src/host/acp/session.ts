@@ -9,7 +9,7 @@ import type { AvailableCommand, RuntimeCapabilities } from "@corvane/client-sdk/
 import type { WorkbenchApprovalPolicy } from "@corvane/client-sdk/workbench/sessions.ts";
 import { setApprovalPolicy } from "./reverseRequests/approvalPolicy.ts";
 import { connect } from "./connection/connect.ts";
-import { initializeAgent, listCommands, openSession } from "./connection/handshake.ts";
+import { initializeAgent, keptCommands, listCommands, openSession } from "./connection/handshake.ts";
 import { resolvePermission } from "./reverseRequests/permissions.ts";
 import {
   boundSessionId,
@@ -89,6 +89,10 @@ export class AcpStdioSession implements AgentSessionHandle {
 
   listCommands(cwd: string): Promise<readonly AvailableCommand[]> {
     return listCommands(this.#session, cwd);
+  }
+
+  keptCommands(sessionId: string, stop?: string): Promise<readonly string[]> {
+    return keptCommands(this.#session, sessionId, stop);
   }
 
   prepareTurn(): Promise<void> {

@@ -45,6 +45,10 @@ export interface AgenticCliPort {
   open(request: AgenticOpenRequest): Promise<AgentSessionHandle>;
   commands(request: AgenticCliRequest): Promise<readonly AvailableCommand[]>;
   capabilities(request: AgenticCliRequest): Promise<RuntimeCapabilities>;
+  /** The ids of what goes on running for a conversation, after one of them was stopped if that is wanted. */
+  keptCommands(
+    request: AgenticCliRequest & { readonly agenticSessionId: string; readonly stop?: string | undefined },
+  ): Promise<readonly string[]>;
   listPersonalSkillCommands(workspaceId: string): Promise<readonly AvailableCommand[]>;
   /** Has the runtime remember a stored conversation, and gives its session to load. */
   restoreSessionContext(session: StoredWorkbenchSession): Promise<string>;

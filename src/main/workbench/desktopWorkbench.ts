@@ -37,7 +37,7 @@ import type { WorkbenchPorts, WorkbenchRequest, WorkbenchStopTimeouts } from "./
 import { readShareAttachment } from "./queries/archive.ts";
 import { authorizeLaunch, listCommands } from "./queries/commands.ts";
 import { history, historyPage } from "./queries/history.ts";
-import { outputs } from "./queries/outputs.ts";
+import { outputs, stopCommand } from "./queries/outputs.ts";
 import { suggestPrompt } from "./queries/promptSuggestion.ts";
 import { callResourcePort, previewResource } from "./queries/resources.ts";
 import {
@@ -388,6 +388,10 @@ export class DesktopWorkbench {
 
   outputs(sessionId: string) {
     return outputs(this.#engine, sessionId);
+  }
+
+  stopCommand(sessionId: string, commandId: string) {
+    return stopCommand(this.#engine, sessionId, commandId);
   }
 
   readShareAttachment(sessionId: string, attachmentId: string) {

@@ -115,6 +115,7 @@ export const workbenchRequests = requestGroup("workbench", {
     ),
   ).returns<WorkbenchHistoryPage>(),
   outputs: request(sessionId).returns<WorkbenchOutputSnapshot>(),
+  stopCommand: request(sessionId, text("commandId")),
   permissions: request(sessionId).returns<readonly WorkbenchPermissionRequest[]>(),
   resolvePermission: request(recordPayload(readWorkbenchPermissionDecision)),
 

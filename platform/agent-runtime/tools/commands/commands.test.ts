@@ -179,7 +179,7 @@ test("what the user is to look at runs on until they have it stopped, or the con
   };
   const { cwd, prompt, runtime, session, settings, toolResults } = await startConversation(
     [
-      [serve, serve],
+      [serve, serve, serve],
       "They run.",
       { tool: "look_at_command", input: {} },
       (response, _, chat) => {
@@ -197,14 +197,21 @@ test("what the user is to look at runs on until they have it stopped, or the con
     cwd,
     _meta: { corvane: { runtimeEnvironment: settings } },
   });
-  const [first = 0, second = 0] = (await readFile(path.join(cwd, "pids"), "utf8")).split("\n").map(Number);
-  expect([isAlive(first), isAlive(second)]).toEqual([true, true]);
+  const [first = 0, second = 0, third = 0] = (await readFile(path.join(cwd, "pids"), "utf8"))
+    .split("\n")
+    .map(Number);
+  expect([first, second, third].map(isAlive)).toEqual([true, true, true]);
   await prompt("Stop the first");
   expect(toolResults().at(-1)).toBe("(Stopped.)");
   await untilDead(first);
-  expect(isAlive(second)).toBe(true);
-  runtime.notify("corvane/connectors/end", { sessionId: session });
+  const { ids } = (await runtime.call("corvane/commands/kept", { sessionId: session })) as { ids: string[] };
+  expect(ids).toHaveLength(2);
+  const left = await runtime.call("corvane/commands/kept", { sessionId: session, stop: ids[0] });
+  expect(left).toEqual({ ids: ids.slice(1) });
   await untilDead(second);
+  expect(isAlive(third)).toBe(true);
+  runtime.notify("corvane/connectors/end", { sessionId: session });
+  await untilDead(third);
 });
 
 test("the files that a command changes become outputs of the session", async () => {

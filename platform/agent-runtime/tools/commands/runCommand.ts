@@ -35,7 +35,7 @@ export const runCommand = defineTool({
     const { session } = turn;
     const { commands } = session;
     await permits.require("command");
-    const running = await RunningCommand.start(command, context);
+    const running = await RunningCommand.start(command, keepRunning, context);
     commands.add(session.id, running);
     turn.atEnd(async () => {
       if (!keepRunning) await commands.end(running);

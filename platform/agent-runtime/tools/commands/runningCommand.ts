@@ -30,7 +30,9 @@ async function lastRounds(): Promise<void> {
 export class RunningCommand {
   readonly id: string;
   readonly command: string;
-  readonly #resourceId = randomUUID();
+  readonly resourceId = randomUUID();
+  /** Until the user has it stopped. */
+  readonly isKept: boolean;
   readonly #child: ChildProcess;
   readonly #output: CommandOutput;
   readonly #changedFiles: ChangeReport;
@@ -40,7 +42,11 @@ export class RunningCommand {
   #onOutput: (() => void) | undefined;
   #isStopped = false;
 
-  static async start(command: string, { turn, signal }: ToolContext): Promise<RunningCommand> {
+  static async start(
+    command: string,
+    isKept: boolean,
+    { turn, signal }: ToolContext,
+  ): Promise<RunningCommand> {
     const { session } = turn;
     await mkdir(session.outputFolder, { recursive: true, mode: 0o700 });
     const [changedFiles, restoreSentFiles] = await Promise.all([
@@ -49,22 +55,24 @@ export class RunningCommand {
     ]);
     signal.throwIfAborted();
     const started = startCommand(command, session.cwd);
-    return new RunningCommand(command, turn, started, changedFiles, restoreSentFiles);
+    return new RunningCommand(command, isKept, turn, started, changedFiles, restoreSentFiles);
   }
 
   private constructor(
     command: string,
+    isKept: boolean,
     { session, locale }: ToolContext["turn"],
     child: ChildProcess,
     changedFiles: ChangeReport,
     restoreSentFiles: RestoreSentFiles,
   ) {
-    this.id = this.#resourceId.slice(0, ID_LENGTH);
+    this.id = this.resourceId.slice(0, ID_LENGTH);
     this.command = command;
+    this.isKept = isKept;
     this.#child = child;
     this.#changedFiles = changedFiles;
     this.restoreSentFiles = restoreSentFiles;
-    this.#output = new CommandOutput(path.join(session.outputFolder, `${this.#resourceId}.txt`), locale);
+    this.#output = new CommandOutput(path.join(session.outputFolder, `${this.resourceId}.txt`), locale);
     for (const stream of [child.stdout, child.stderr])
       if (stream) this.#output.follow(stream, () => this.#onOutput?.());
     const closed = once(child, "close").catch(() => undefined);
@@ -122,16 +130,17 @@ export class RunningCommand {
     return `(It still runs after ${seconds} seconds. To see more, or to stop it, call look_at_command with ${this.id}.)`;
   }
 
-  /** As the conversation's outputs list it. One that goes on counts as done: nobody may hear of its end. */
+  /** As the conversation's outputs list it. One that goes on counts as done, as nobody may hear of its end, unless it is kept: then the client asks. */
   resources(status = this.#status()): ResourceDelta {
     const commandSummary = singleLine(this.command);
     const exitCode = this.#child.exitCode ?? undefined;
-    return { processes: [{ op: "upsert", id: this.#resourceId, commandSummary, status, exitCode }] };
+    return { processes: [{ op: "upsert", id: this.resourceId, commandSummary, status, exitCode }] };
   }
 
   #status(): string {
     if (this.#isStopped) return "stopped";
-    return this.#child.exitCode === 0 || !this.hasEnded ? "completed" : "failed";
+    if (!this.hasEnded) return this.isKept ? "running" : "completed";
+    return this.#child.exitCode === 0 ? "completed" : "failed";
   }
 }
 

@@ -171,6 +171,11 @@ export function Conversation() {
           <OutputsPanel
             {...resources}
             outputs={outputs}
+            onStopCommand={
+              running || sessionId === undefined || !actions.stopCommand
+                ? undefined
+                : (commandId) => actions.stopCommand?.(sessionId, commandId) ?? Promise.resolve()
+            }
             onClose={() => screen.store.set({ outputsOpen: false })}
           />
         </Panel>

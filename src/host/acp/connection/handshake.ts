@@ -1,7 +1,17 @@
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isRecord,
+  isTextList,
+  present,
+  valueAt,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import type { AvailableCommand } from "@corvane/client-sdk/workbench/agent.ts";
 import { clientCapabilities } from "./clientCapabilities.ts";
-import { ACP_PROTOCOL_VERSION, CORVANE_LIST_COMMANDS_METHOD } from "../protocol.ts";
+import {
+  ACP_PROTOCOL_VERSION,
+  CORVANE_KEPT_COMMANDS_METHOD,
+  CORVANE_LIST_COMMANDS_METHOD,
+} from "../protocol.ts";
 import { readSessionId, refuse, requireRecord } from "../readers.ts";
 import type { AcpSession } from "../state.ts";
 import { parseRuntimeCapabilities } from "../updates/capabilities.ts";
@@ -74,4 +84,15 @@ export async function listCommands(session: AcpSession, cwd: string): Promise<re
   const response = await startupRequest(session, CORVANE_LIST_COMMANDS_METHOD, { cwd });
   const isList = isRecord(response) && Object.keys(response).length === 1;
   return parseAvailableCommands(isList ? response["commands"] : undefined);
+}
+
+/** What a conversation's agent keeps running, after one of these was stopped if that is wanted. */
+export async function keptCommands(
+  session: AcpSession,
+  sessionId: string,
+  stop?: string,
+): Promise<readonly string[]> {
+  const response = await startupRequest(session, CORVANE_KEPT_COMMANDS_METHOD, present({ sessionId, stop }));
+  const ids = valueAt(response, "ids");
+  return isTextList(ids) ? ids : refuse("WORKBENCH_ACP_RESPONSE_INVALID");
 }

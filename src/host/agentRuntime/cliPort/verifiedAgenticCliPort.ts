@@ -160,6 +160,11 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
     return this.#query(request, (session) => session.runtimeCapabilities);
   }
 
+  keptCommands(request: Parameters<AgenticCliPort["keptCommands"]>[0]): Promise<readonly string[]> {
+    const { agenticSessionId, stop } = request;
+    return this.#query(request, (session) => session.keptCommands(agenticSessionId, stop));
+  }
+
   /** Queries the runtime without opening a session. */
   async #query<Result>(
     request: AgenticCliRequest,

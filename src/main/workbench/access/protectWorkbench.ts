@@ -69,6 +69,7 @@ const callScopes = new Map([
       "historyPage",
       "readShareAttachment",
       "outputs",
+      "stopCommand",
       "pendingPermissions",
       "pendingUiRequests",
       "resolveUiRequest",

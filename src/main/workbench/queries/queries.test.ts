@@ -78,6 +78,24 @@ test("an output file that has disappeared is dropped, but not what the agent has
   });
 });
 
+test("outputs tell which commands still run, and end one that is no longer wanted", async () => {
+  const processes = ["site", "api", "lost"].map((id) => ({
+    id,
+    commandSummary: id,
+    status: "running" as const,
+    updatedAt: 1,
+  }));
+  const outputs = { revision: 1, capturedAt: 1, freshness: "completed" as const, processes };
+  const lists = { files: [], subagents: [], browsers: [], sources: [] };
+  const w = withStored({ outputs: { ...outputs, ...lists }, agenticSessionId: "agent-1" });
+  for (const id of ["site", "api"]) w.keptCommands.add(id);
+  const statuses = async () => (await w.workbench.outputs("s1")).processes.map(({ status }) => status);
+  expect(await statuses()).toEqual(["running", "running", "stopped"]);
+  await w.workbench.stopCommand("s1", "api");
+  expect([...w.keptCommands]).toEqual(["site"]);
+  expect(await statuses()).toEqual(["running", "stopped", "stopped"]);
+});
+
 test("a suggestion is dropped when the conversation has moved on meanwhile", async () => {
   const w = withStored({ history: messages(1, 2) });
   const suggest = vi.fn(async () => "next?");

@@ -98,6 +98,7 @@ export function createFakeRuntime() {
   const prompts = new Channel<FakePrompt>();
   const agents: FakeAgentSession[] = [];
   const removedContexts: string[] = [];
+  const keptCommands = new Set<string>();
   const cli: AgenticCliPort = {
     detect: async () => ({ kind: "ready", executable: "/agent", version: "1.0.0", trust: "bundled" }),
     async open(request) {
@@ -112,9 +113,13 @@ export function createFakeRuntime() {
     restoreSessionContext: async ({ agenticSessionId = "rebuilt" }) => agenticSessionId,
     removeSessionContext: async ({ id }) => void removedContexts.push(id),
     commands: async () => [],
+    async keptCommands({ stop }) {
+      keptCommands.delete(stop ?? "");
+      return [...keptCommands];
+    },
     capabilities: async () => ({ supportedRunModes: ["DEFAULT"] }),
     listPersonalSkillCommands: async () => [],
     openModelSetup: async () => undefined,
   };
-  return { cli, prompts, agents, removedContexts };
+  return { cli, prompts, agents, removedContexts, keptCommands };
 }

@@ -77,6 +77,7 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
       return { ...page, entries: page.entries.map(mapHistoryEntry), ...(squadContext && { squadContext }) };
     },
     outputs: (sessionId) => workbench.outputs(sessionId).then(mapOutputSnapshot),
+    stopCommand: workbench.stopCommand,
     permissions: async (sessionId) => (await workbench.permissions(sessionId)).map(mapPermission),
     resolvePermission: workbench.resolvePermission,
 
