@@ -79,6 +79,15 @@ export function recordAudit(plane: ControlPlane, caller: AuditedCaller, record: 
   });
 }
 
+/** The texts of a call to a model. */
+export interface ModelReading {
+  /** What people have said. */
+  readonly messages: readonly string[];
+  readonly toolResults: readonly string[];
+  /** The agent's own: its instructions and what it has answered and done so far. */
+  readonly own: readonly string[];
+}
+
 /** In the terms of the guardrail rules. */
 export interface GuardedAction {
   readonly capability: GuardedCapability;
@@ -88,7 +97,7 @@ export interface GuardedAction {
   /** What exactly would happen. */
   readonly text?: string;
   /** What a model would read. Asked only for rules that look into it. */
-  readonly reads?: () => Readonly<Record<"messages" | "toolResults", string>>;
+  readonly reads?: () => ModelReading;
 }
 
 /** Provided by the module that keeps the rules. */

@@ -1,4 +1,10 @@
-import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isRecord,
+  isString,
+  recordsIn,
+  valueAt,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { longPoll } from "../events/longPoll.ts";
 import { executionQueue } from "../executions/services.ts";
 import {
@@ -7,6 +13,7 @@ import {
   requireNotFrozen,
   workspaceFreeze,
   type AuditedCaller,
+  type ModelReading,
 } from "../governance/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 
@@ -19,14 +26,18 @@ function textOf(value: unknown): string {
   return isRecord(value) ? textOf(value["text"] ?? "") : "";
 }
 
-/** What people and tools have said; not the agent's own instructions and answers. */
-function textsOf(messages: unknown) {
-  const said = (isTool: boolean) =>
-    (Array.isArray(messages) ? messages : [])
-      .filter((message) => isRecord(message) && message["role"] === (isTool ? "tool" : "user"))
-      .map((message) => textOf((message as { content?: unknown }).content))
-      .join("\n");
-  return { messages: said(false), toolResults: said(true) };
+/** What an agent has called a tool with comes back to the model too. */
+const callsOf = ({ tool_calls: calls }: ValueRecord): string[] =>
+  recordsIn(calls).map((call) => textOf(valueAt(call, "function", "arguments")));
+
+function readingOf(messages: unknown): ModelReading {
+  const reading = { messages: [] as string[], toolResults: [] as string[], own: [] as string[] };
+  for (const message of recordsIn(messages)) {
+    const { role, content } = message;
+    const place = role === "user" ? "messages" : role === "tool" ? "toolResults" : "own";
+    reading[place].push(textOf(content), ...callsOf(message));
+  }
+  return reading;
 }
 
 /** Throws if a rule refuses the call. Speech is not read before it is sent. */
@@ -41,7 +52,7 @@ export const requireModelAllowed = (
     capability: "model.call",
     resourceType: "model",
     resourceId: `${provider}/${model}`,
-    reads: () => textsOf(messages()),
+    reads: () => readingOf(messages()),
   });
 };
 

@@ -1,7 +1,7 @@
 import { ALL_RESOURCES, type GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
 import { STEERING } from "@corvane/client-sdk/text/steering.ts";
 import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
-import type { GuardedAction } from "../services.ts";
+import type { GuardedAction, ModelReading } from "../services.ts";
 
 /** Whether a rule applies to an action. `GUARDRAIL_OPTIONS` has the words that its settings may hold. */
 
@@ -34,17 +34,28 @@ function isCardNumber(text: string): boolean {
 
 const WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2];
 
-const isIdentityNumber = (text: string) =>
-  "10X98765432"[WEIGHTS.reduce((sum, weight, index) => sum + weight * Number(text[index]), 0) % 11] ===
-  text[17]?.toUpperCase();
+/** Six digits for the place, eight for the date of birth, three more and a check digit. */
+function isIdentityNumber(text: string): boolean {
+  const digits = text.replaceAll(/[ -]/g, "");
+  const sum = WEIGHTS.reduce((total, weight, index) => total + weight * Number(digits[index]), 0);
+  return (
+    /^.{6}(?:18|19|20)\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])/.test(digits) &&
+    "10X98765432"[sum % 11] === digits[17]?.toUpperCase()
+  );
+}
 
 const some = (text: string, pattern: RegExp, isValid: (match: string) => boolean) => {
-  for (const [match] of text.matchAll(pattern)) if (isValid(match)) return true;
+  // A pattern that captures may match again within what it has found.
+  for (const [match, captured = match] of text.matchAll(pattern)) if (isValid(captured)) return true;
   return false;
 };
 
+/** Each is asked with a text whose characters have their ordinary width. */
 const SENSITIVE = new Map<string, (text: string) => boolean>([
-  ["identityCard", (text) => some(text, /(?<!\d)[1-9]\d{16}[\dXx](?![\dA-Za-z])/g, isIdentityNumber)],
+  [
+    "identityCard",
+    (text) => some(text, /(?<!\d)(?=([1-9](?:[ -]?\d){16}[ -]?[\dXx])(?![\dA-Za-z]))/g, isIdentityNumber),
+  ],
   ["phone", (text) => /(?<!\d)(?:\+?86[ -]?)?1[3-9]\d[ -]?\d{4}[ -]?\d{4}(?!\d)/.test(text)],
   [
     "bankCard",
@@ -86,57 +97,68 @@ const listOf = ({ settings }: GuardrailRule, name: string): readonly string[] =>
   return Array.isArray(value) ? value : [];
 };
 
-export type Finder = (kind: "sensitive" | "suspicious", type: string, place: string) => boolean;
+type Place = keyof ModelReading;
+export type Finder = (kind: "sensitive" | "suspicious", type: string, place: Place) => boolean;
 
-const MAX_SEARCHED = 10;
-const MAX_SEARCHED_LENGTH = 1_000_000;
+/** In characters. */
+const MAX_REMEMBERED = 10_000_000;
 /** What was found in the latest texts: an agent sends the same conversation again with each of its steps. */
 const searched = new Map<string, Map<string, boolean>>();
+let remembered = 0;
 
 function findingsIn(text: string): Map<string, boolean> {
-  const findings = searched.get(text) ?? new Map<string, boolean>();
-  if (text.length > MAX_SEARCHED_LENGTH) return findings;
-  searched.delete(text);
+  const known = searched.get(text);
+  const findings = known ?? new Map<string, boolean>();
+  if (known) searched.delete(text);
+  else remembered += text.length;
   searched.set(text, findings);
   for (const oldest of searched.keys()) {
-    if (searched.size <= MAX_SEARCHED) break;
+    if (remembered <= MAX_REMEMBERED) break;
     searched.delete(oldest);
+    remembered -= oldest.length;
   }
   return findings;
 }
 
 /** What a model would read is searched once for all rules. */
 export function createFinder({ reads }: GuardedAction): Finder {
-  const found = new Map<string, Map<string, boolean>>();
-  let texts: Readonly<Record<string, string>> | undefined;
+  let texts: ModelReading | undefined;
+  const plain = new Map<string, string>();
+  const plainTextOf = (text: string): string => {
+    const known = plain.get(text) ?? text.normalize("NFKC");
+    plain.set(text, known);
+    return known;
+  };
   return (kind, type, place) => {
-    texts ??= reads?.() ?? {};
-    const text = texts[place] ?? "";
-    if (text === "") return false;
-    const findings = found.get(place) ?? findingsIn(text);
-    found.set(place, findings);
-    const key = `${kind}:${type}`;
-    const isFound =
-      findings.get(key) ??
-      (kind === "sensitive" ? SENSITIVE.get(type)?.(text) === true : STEERING.get(type)?.test(text) === true);
-    findings.set(key, isFound);
-    return isFound;
+    texts ??= reads?.() ?? { messages: [], toolResults: [], own: [] };
+    return texts[place].some((text) => {
+      if (text === "") return false;
+      const findings = findingsIn(text);
+      const key = `${kind}:${type}`;
+      const isFound =
+        findings.get(key) ??
+        (kind === "sensitive"
+          ? SENSITIVE.get(type)?.(plainTextOf(text)) === true
+          : STEERING.get(type)?.test(text) === true);
+      findings.set(key, isFound);
+      return isFound;
+    });
   };
 }
 
-const PLACES = ["messages", "toolResults"];
+const PLACES = ["messages", "toolResults"] as const;
 
-function finds(
-  rule: GuardrailRule,
-  find: Finder,
-  kind: Parameters<Finder>[0],
-  types: string,
-  places: string,
-) {
+/** Our own instructions speak of what an agent may tell, so only sensitive data is looked for in them too. */
+function placesOf(rule: GuardrailRule, kind: Parameters<Finder>[0]): readonly Place[] {
+  const chosen = listOf(rule, kind === "sensitive" ? "checkpoints" : "sources");
+  const places = PLACES.filter((place) => chosen.length === 0 || chosen.includes(place));
+  return kind === "sensitive" && places.length === PLACES.length ? [...places, "own"] : places;
+}
+
+function finds(rule: GuardrailRule, find: Finder, kind: Parameters<Finder>[0], types: string) {
   const wanted = listOf(rule, types);
-  const chosen = listOf(rule, places);
-  const searched = chosen.length > 0 ? chosen : PLACES;
-  return wanted.length === 0 || wanted.some((type) => searched.some((place) => find(kind, type, place)));
+  const places = placesOf(rule, kind);
+  return wanted.length === 0 || wanted.some((type) => places.some((place) => find(kind, type, place)));
 }
 
 export function applies(rule: GuardrailRule, action: GuardedAction, find: Finder): boolean {
@@ -149,8 +171,8 @@ export function applies(rule: GuardrailRule, action: GuardedAction, find: Finder
     (scopes.length === 0 || scopes.includes(fileScope(resourceId))) &&
     !listOf(rule, "exclusions").some((type) => PROTECTED.get(type)?.test(resourceId)) &&
     (hosts.length === 0 || hosts.some((host) => namesHost(text, host))) &&
-    finds(rule, find, "sensitive", "sensitiveTypes", "checkpoints") &&
-    finds(rule, find, "suspicious", "detections", "sources")
+    finds(rule, find, "sensitive", "sensitiveTypes") &&
+    finds(rule, find, "suspicious", "detections")
   );
 }
 
