@@ -102,6 +102,13 @@ export const todayHomeCompanionMessages = defineMessages({
     "覚えました：{text}",
     "기억함: {text}",
   ],
+  "todayHome.done.forgotten": ["忘掉了：{text}", "Forgotten: {text}", "忘れました：{text}", "잊음: {text}"],
+  "todayHome.done.forgottenMany": [
+    "忘掉了 {count} 件事",
+    "Forgotten: {count} facts",
+    "{count} 件の記憶を忘れました",
+    "기억 {count}개를 잊음",
+  ],
   "todayHome.done.reminderDeleted": [
     "提醒已删除：{title}",
     "Reminder deleted: {title}",

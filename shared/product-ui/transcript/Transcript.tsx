@@ -7,7 +7,18 @@ import {
   isWorkbenchSteeringMessageId,
 } from "@corvane/client-sdk/workbench/messageIds.ts";
 import ArrowDown from "lucide-react/icons/arrow-down";
-import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import {
+  createContext,
+  Fragment,
+  use,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type ReactNode,
+} from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
@@ -74,6 +85,16 @@ function EarlierSpinner() {
   );
 }
 
+interface SegmentPlace {
+  readonly sessionId: string;
+  /** The sequences of a message and of the last entry that followed it. */
+  readonly from: number;
+  readonly to: number;
+}
+
+/** Shown after a message and its answer, for what they have changed. Keep it stable. */
+export const AfterSegmentContext = createContext<((place: SegmentPlace) => ReactNode) | undefined>(undefined);
+
 function TranscriptView(props: TranscriptProps) {
   const { history, running, pendingSubmission, outputs, focus, renderUserText, promptLinkedItems, actions } =
     props;
@@ -83,6 +104,7 @@ function TranscriptView(props: TranscriptProps) {
     history.getSnapshot,
   );
   const { scroller, isFollowing } = useScrolling(history, props);
+  const renderAfter = use(AfterSegmentContext);
   const segments = useMemo(() => splitAtUserMessages(entries), [entries]);
   const [firstSequence, lastSequence] = [entries[0]?.sequence, entries.at(-1)?.sequence];
   useLayoutEffect(() => scroller.settle(), [scroller, firstSequence, lastSequence]);
@@ -128,18 +150,21 @@ function TranscriptView(props: TranscriptProps) {
             const [from = 0, to = 0] = [segment[0]?.sequence, segment.at(-1)?.sequence];
             const holds = (sequence = -1) => sequence >= from && sequence <= to;
             const isLast = index === segments.length - 1 && !pending && !hasMoreAfter;
+            const { sessionId } = history;
             return (
-              <Segment
-                key={from}
-                entries={segment}
-                live={isLive && !pending && index >= turnStart}
-                files={files.filter(({ historySequence }) => holds(historySequence))}
-                linked={linked.get(index)?.[0]?.content}
-                focusedSequence={holds(focus?.sequence) ? focus?.sequence : undefined}
-                renderUserText={renderUserText}
-                onRetry={isLast ? props.onRetry : undefined}
-                onConfigureModels={isLast ? props.onConfigureModels : undefined}
-              />
+              <Fragment key={from}>
+                <Segment
+                  entries={segment}
+                  live={isLive && !pending && index >= turnStart}
+                  files={files.filter(({ historySequence }) => holds(historySequence))}
+                  linked={linked.get(index)?.[0]?.content}
+                  focusedSequence={holds(focus?.sequence) ? focus?.sequence : undefined}
+                  renderUserText={renderUserText}
+                  onRetry={isLast ? props.onRetry : undefined}
+                  onConfigureModels={isLast ? props.onConfigureModels : undefined}
+                />
+                {sessionId !== undefined && renderAfter?.({ sessionId, from, to })}
+              </Fragment>
             );
           })}
           {pending && (

@@ -196,6 +196,27 @@ test("an agent saves and forgets for the message that it answers", async () => {
   expect((await add("Drinks coffee, see https://example.com/coffee")).status).toBe("added");
 });
 
+test("the conversation tells what was remembered and forgotten in it, and both can be taken back", async () => {
+  const { id, companion, say, remembered } = await companionDesktop();
+  const contents = async () => (await companion.load(id)).memories.map(({ content }) => content);
+  const { sessionId } = await say("请记住：我喜欢喝茶");
+  await remembered(1);
+  await say("忘掉关于我的一切");
+  await remembered(0);
+  const tea = [{ id: expect.any(String), content: "我喜欢喝茶" }];
+  const changes = () => companion.memoryChanges(id, sessionId);
+  const [kept, forgotten] = await changes();
+  expect(kept).toMatchObject({ kind: "remembered", memories: tea, isUndone: true });
+  expect(forgotten).toMatchObject({ kind: "forgotten", memories: tea, isUndone: false });
+  expect(forgotten?.sequence).toBeGreaterThan(kept?.sequence ?? Infinity);
+  await companion.restoreMemories(id, forgotten?.memories.map((fact) => fact.id) ?? []);
+  expect(await contents()).toEqual(["我喜欢喝茶"]);
+  expect((await changes()).map(({ kind, isUndone }) => [kind, isUndone])).toEqual([
+    ["remembered", false],
+    ["forgotten", true],
+  ]);
+});
+
 test("the work on a moment is started once, and its results are those of one message", async () => {
   const { id, companion, identity, prompts, workbench } = await companionDesktop();
   const moments = {

@@ -13,6 +13,7 @@ import { createCompanionFrame, personalPreferencesInput, type SnapshotListener }
 import type { CompanionFrame, CompanionLearning, CompanionRecall } from "./frame.ts";
 import { companionConversations } from "./conversations.ts";
 import { memoryEditing } from "./editing.ts";
+import { memoryChanges } from "./memoryChanges.ts";
 import type { HomePorts, HomeTurnTools, MomentWorkPort } from "./homePorts.ts";
 import { createHomeTurns } from "./homeTurns.ts";
 import { createCompanionLearning } from "./learning.ts";
@@ -292,6 +293,7 @@ export function createDesktopDigitalCompanionService(
     ...companionConversations(frame, learning),
     ...turns,
     ...companionTodoAuthorization(frame, home, homeTurns, turns),
+    ...memoryChanges(frame),
     ...memoryEditing(frame),
     ...memoryFiles(frame),
     ...memoryTools(frame),

@@ -1,4 +1,5 @@
 import { HomeOutcomes } from "@corvane/product-ui/todayHome/companion/HomeOutcomes.tsx";
+import { AfterSegmentContext } from "@corvane/product-ui/transcript/Transcript.tsx";
 import { OutcomeContext } from "@corvane/product-ui/transcript/Turn.tsx";
 import type { WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
 import { use } from "react";
@@ -57,4 +58,33 @@ test("a hidden card comes back, and a changed reminder is as before", async () =
   await press("Undo");
   const { id, ...before } = reminder;
   expect(updateTodayReminder.mock.lastCall).toEqual([expect.any(String), id, 2, before]);
+});
+
+const AfterSegment = ({ from, to }: { readonly from: number; readonly to: number }) =>
+  use(AfterSegmentContext)?.({ sessionId: "s", from, to });
+
+function Changes(place: { readonly from: number; readonly to: number }) {
+  return (
+    <HomeOutcomes source={useHomeOutcomes()}>
+      <AfterSegment {...place} />
+    </HomeOutcomes>
+  );
+}
+
+test("what was remembered and forgotten for a message can be taken back under its answer", async () => {
+  const tea = { id: "tea", content: "Likes tea" };
+  const [deleteMemory, restoreMemories] = [vi.fn(async () => ({})), vi.fn(async () => ({}))];
+  const memoryChanges = async () => [
+    { kind: "remembered" as const, sequence: 1, memories: [tea], isUndone: false },
+    { kind: "forgotten" as const, sequence: 5, memories: [tea, { id: "b", content: "b" }], isUndone: false },
+  ];
+  const { bridge } = fakeBridge({ digitalCompanion: { memoryChanges, deleteMemory, restoreMemories } });
+  await show(<Changes from={1} to={4} />, { bridge });
+  await screen.findByText("Remembered: Likes tea");
+  await press("Forget");
+  expect(deleteMemory.mock.lastCall).toEqual([expect.any(String), "tea"]);
+  await show(<Changes from={5} to={9} />, { bridge });
+  await screen.findByText("Forgotten: 2 facts");
+  await press("Undo");
+  expect(restoreMemories.mock.lastCall).toEqual([expect.any(String), ["tea", "b"]]);
 });

@@ -1,21 +1,26 @@
 import type { HomeOutcomeSource } from "@corvane/product-ui/todayHome/companion/HomeOutcomes.tsx";
 import { useMemo } from "react";
-import type { DigitalCompanionSnapshot } from "../../shared/digitalCompanion/types.ts";
-import { useAccount, useWorkspaceBridge } from "../data/pageContext.ts";
+import { useAccount, useBridge, useWorkspaceBridge } from "../data/pageContext.ts";
 import { restoreTodaySetting } from "./restoreSetting.ts";
 import { useReminderSource } from "./sources/useReminderSource.ts";
 
 /** Takes back what agents have changed on the home page, in any conversation. */
-export function useHomeOutcomes(memories?: DigitalCompanionSnapshot["memories"]): HomeOutcomeSource {
+export function useHomeOutcomes(): HomeOutcomeSource {
   const bridge = useWorkspaceBridge();
+  const { onChanged: onCompanionChanged } = useBridge().digitalCompanion;
   const { actorId } = useAccount();
   const reminders = useReminderSource();
   return useMemo(
     () => ({
       reminders,
       restoreSetting: (receipt) => restoreTodaySetting(bridge, actorId, receipt),
-      ...(memories && { memory: { facts: memories, forget: bridge.digitalCompanion.deleteMemory } }),
+      memory: {
+        load: bridge.digitalCompanion.memoryChanges,
+        onChanged: onCompanionChanged,
+        forget: bridge.digitalCompanion.deleteMemory,
+        restore: bridge.digitalCompanion.restoreMemories,
+      },
     }),
-    [reminders, bridge, actorId, memories],
+    [reminders, bridge, actorId, onCompanionChanged],
   );
 }

@@ -46,6 +46,7 @@ import {
   DIGITAL_COMPANION_MEMORY_LIMIT,
   type CompanionChatWindowState,
   type CompanionConversationSummary,
+  type CompanionMemoryChange,
   type DigitalCompanionConversation,
   type DigitalCompanionPreviewRequest,
   type DigitalCompanionSnapshot,
@@ -193,6 +194,14 @@ export const digitalCompanionRequests = requestGroup("digitalCompanion", {
     parsed("changes", readChanges),
   ).returns<DigitalCompanionSnapshot>(),
   deleteMemoryRecord: request(workspaceId, memoryIds).returns<DigitalCompanionSnapshot>(),
+  memoryChanges: request(workspaceId, sessionId).returns<readonly CompanionMemoryChange[]>(),
+  /** Takes back that they were forgotten. */
+  restoreMemories: request(
+    workspaceId,
+    argument<"memoryIds", readonly string[]>("memoryIds", (payload, key) =>
+      readStringArrayMaximum(payload, key, DIGITAL_COMPANION_MEMORY_LIMIT),
+    ),
+  ).returns<DigitalCompanionSnapshot>(),
 
   movePet: request(workspaceId, spread(argument("x", readFiniteNumber), argument("y", readFiniteNumber))),
   openChat: request(workspaceId),

@@ -110,6 +110,16 @@ export interface DigitalCompanionSendOptions {
   readonly homeContext?: unknown;
 }
 
+/** What the companion has remembered or forgotten for one message of a conversation. */
+export interface CompanionMemoryChange {
+  readonly kind: "remembered" | "forgotten";
+  /** The message's. */
+  readonly sequence: number;
+  readonly memories: readonly { readonly id: string; readonly content: string }[];
+  /** Since then it was forgotten, or remembered again. */
+  readonly isUndone: boolean;
+}
+
 export interface DigitalCompanionMemoryEdit {
   readonly summary: string;
   readonly content: string;

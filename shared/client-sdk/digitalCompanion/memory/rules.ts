@@ -111,6 +111,23 @@ export const forgetTodayBriefCompanionMemory = (
   updatedAt: at,
 });
 
+/** The same fact under another id, as it was before it was forgotten. */
+export function rememberAgain(
+  memory: DigitalCompanionMemory,
+  id: string,
+  at: string,
+): DigitalCompanionMemory {
+  const { forgotten: _, forgottenFor: _for, lifecycle, profileOrigin, ...kept } = memory;
+  return {
+    ...kept,
+    ...(lifecycle && { lifecycle: { state: lifecycle.state, updatedAt: at } }),
+    ...(profileOrigin && { profileOrigin: { ...profileOrigin, forgotten: undefined } }),
+    id,
+    updatedAt: at,
+    lastConfirmedAt: at,
+  };
+}
+
 /** What a model concluded loses half of its confidence over its kind's lifetime; what the user said stays. */
 export function digitalPartnerMemoryConfidence(memory: DigitalCompanionMemory, now: Date): number {
   if (memory.source !== "model" || memory.pinned) return memory.confidence;

@@ -6,11 +6,9 @@ import {
   type TodaySettingReceipt,
 } from "@corvane/client-sdk/todayHome/agentTools/receipts.ts";
 import type { TodayReminder } from "@corvane/client-sdk/todayHome/reminders.ts";
-import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
 import BellOff from "lucide-react/icons/bell-off";
 import BellRing from "lucide-react/icons/bell-ring";
-import Bookmark from "lucide-react/icons/bookmark";
 import Newspaper from "lucide-react/icons/newspaper";
 import { useCallback, useState, type ReactNode } from "react";
 import { DoneRow } from "../../components/lists/DoneRow.tsx";
@@ -21,16 +19,13 @@ import { BRIEF_KEY, REMINDERS_KEY, SCHEDULE_KEY } from "../keys.ts";
 import { reminderMutationOf, todayReminderScheduleSummary } from "../reminderText.ts";
 import type { TodayReminderSource } from "../types.ts";
 import { useRemindersOf } from "../useReminders.ts";
+import { MemoryChanges, type MemoryChangeSource } from "./MemoryChanges.tsx";
 
 /** Takes back what agents have changed on the home page, wherever their conversation is held. */
 export interface HomeOutcomeSource {
   readonly reminders: TodayReminderSource;
   readonly restoreSetting: (receipt: TodaySettingReceipt) => Promise<unknown>;
-  /** Where the companion's memory is shown. */
-  readonly memory?: {
-    readonly facts: readonly { readonly id: string; readonly content: string }[];
-    readonly forget: (id: string) => Promise<unknown>;
-  };
+  readonly memory: MemoryChangeSource;
 }
 
 interface RowProps<Receipt> {
@@ -108,41 +103,13 @@ function SettingRow({ source, receipt }: RowProps<TodaySettingReceipt>) {
   );
 }
 
-interface MemoryRowProps {
-  readonly memory: NonNullable<HomeOutcomeSource["memory"]>;
-  readonly content: string;
-}
-
-function MemoryRow({ memory, content }: MemoryRowProps) {
-  const t = useTranslate();
-  const fact = memory.facts.find((each) => each.content === content);
-  const { undone, undo } = useUndo(async () => fact && memory.forget(fact.id));
-  return (
-    <DoneRow
-      icon={Bookmark}
-      note={undone ? t("todayHome.done.undone") : undefined}
-      action={fact && { label: t("todayHome.done.forget"), onPress: undo.mutate, busy: undo.isPending }}
-    >
-      {t("todayHome.done.remembered", { text: content })}
-    </DoneRow>
-  );
-}
-
-function rememberedContent({ name = "", status, input }: WorkbenchToolCall): string | undefined {
-  if (status !== "completed" || !name.endsWith("memory_save") || !isRecord(input)) return undefined;
-  const { content } = input;
-  return isString(content) ? content.trim() : undefined;
-}
-
 function renderOutcome(source: HomeOutcomeSource, call: WorkbenchToolCall): ReactNode {
   const reminder = todayReminderReceipt(call);
   if (reminder) return <ReminderRow source={source} receipt={reminder} />;
   const deleted = todayReminderDeletionReceipt(call);
   if (deleted) return <DeletedReminderRow source={source} receipt={deleted} />;
   const setting = todaySettingReceipt(call);
-  if (setting) return <SettingRow source={source} receipt={setting} />;
-  const content = source.memory && rememberedContent(call);
-  return content && source.memory && <MemoryRow memory={source.memory} content={content} />;
+  return setting && <SettingRow source={source} receipt={setting} />;
 }
 
 interface HomeOutcomesProps {
@@ -154,5 +121,9 @@ interface HomeOutcomesProps {
 /** What an agent did on the home page, or learned, is a row in its answer, which the member can take back. */
 export function HomeOutcomes({ source, children }: HomeOutcomesProps) {
   const render = useCallback((call: WorkbenchToolCall) => renderOutcome(source, call), [source]);
-  return <OutcomeContext value={render}>{children}</OutcomeContext>;
+  return (
+    <OutcomeContext value={render}>
+      <MemoryChanges source={source.memory}>{children}</MemoryChanges>
+    </OutcomeContext>
+  );
 }

@@ -67,7 +67,7 @@ export function DigitalCompanionWorkbench({
   const [starting, setStarting] = useState(false);
   const [known] = useState(() => new Set(conversations.map(({ id }) => id)));
   const context = useCompanionWorkbench(os);
-  const outcomes = useHomeOutcomes(companion.memories);
+  const outcomes = useHomeOutcomes();
 
   const current = conversations.find(({ id }) => id === sessionId);
   const active = current !== undefined && ACTIVE_COMPANION_STATES.includes(current.state);

@@ -42,7 +42,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
   const context = useCompanionWorkbench(useShell().applicationInfo?.os, navigate);
   const onConfigureModels = useConfigureModels();
   const companion = useCompanion();
-  const outcomes = useHomeOutcomes(companion.data?.memories);
+  const outcomes = useHomeOutcomes();
   const page = useHomeConversation(subject?.id);
   const [known] = useState(() => new Set<string>());
 

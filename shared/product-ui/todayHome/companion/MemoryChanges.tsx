@@ -1,0 +1,92 @@
+import Bookmark from "lucide-react/icons/bookmark";
+import BookmarkX from "lucide-react/icons/bookmark-x";
+import { useCallback, type ReactNode } from "react";
+import type { CompanionMemoryChange } from "../../../../src/shared/digitalCompanion/types.ts";
+import { DoneRow } from "../../components/lists/DoneRow.tsx";
+import type { InvalidationSource } from "../../data/invalidation.ts";
+import { useMutation } from "../../data/useMutation.ts";
+import { useQuery } from "../../data/useQuery.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { MEMORY_KEY } from "../../digitalCompanion/memory/memoryPort.ts";
+import { AfterSegmentContext } from "../../transcript/Transcript.tsx";
+
+export interface MemoryChangeSource {
+  readonly load: (sessionId: string) => Promise<readonly CompanionMemoryChange[]>;
+  readonly onChanged: InvalidationSource;
+  readonly forget: (id: string) => Promise<unknown>;
+  readonly restore: (ids: readonly string[]) => Promise<unknown>;
+}
+
+const KEY = [...MEMORY_KEY, "changes"] as const;
+
+interface ChangeRowProps {
+  readonly source: MemoryChangeSource;
+  readonly change: CompanionMemoryChange;
+}
+
+function ChangeRow({ source, change: { kind, memories, isUndone } }: ChangeRowProps) {
+  const t = useTranslate();
+  const [first] = memories;
+  const isRemembered = kind === "remembered";
+  const undo = useMutation(
+    async () =>
+      isRemembered ? first && source.forget(first.id) : source.restore(memories.map(({ id }) => id)),
+    { invalidates: [MEMORY_KEY], errors: { fallback: "todayHome.done.failed" } },
+  );
+  const count = memories.length;
+  const text = first?.content ?? "";
+  return (
+    <DoneRow
+      icon={isRemembered ? Bookmark : BookmarkX}
+      note={isUndone ? t("todayHome.done.undone") : undefined}
+      action={{
+        label: t(isRemembered ? "todayHome.done.forget" : "todayHome.done.undo"),
+        onPress: undo.mutate,
+        busy: undo.isPending,
+      }}
+    >
+      {isRemembered && t("todayHome.done.remembered", { text })}
+      {!isRemembered &&
+        (count > 1 ? t("todayHome.done.forgottenMany", { count }) : t("todayHome.done.forgotten", { text }))}
+    </DoneRow>
+  );
+}
+
+interface SegmentChangesProps {
+  readonly source: MemoryChangeSource;
+  readonly sessionId: string;
+  readonly from: number;
+  readonly to: number;
+}
+
+function SegmentChanges({ source, sessionId, from, to }: SegmentChangesProps) {
+  const { data = [] } = useQuery({
+    key: [...KEY, sessionId],
+    invalidateOn: [source.onChanged],
+    load: () => source.load(sessionId),
+  });
+  return data
+    .filter(({ sequence }) => sequence >= from && sequence <= to)
+    .map((change) => (
+      <ChangeRow
+        key={`${change.sequence} ${change.kind} ${change.memories[0]?.content}`}
+        source={source}
+        change={change}
+      />
+    ));
+}
+
+/** What the companion has remembered or forgotten is a row under the answer, wherever the conversation is held. */
+export function MemoryChanges({
+  source,
+  children,
+}: {
+  readonly source: MemoryChangeSource;
+  readonly children: ReactNode;
+}) {
+  const render = useCallback(
+    (place: Omit<SegmentChangesProps, "source">) => <SegmentChanges source={source} {...place} />,
+    [source],
+  );
+  return <AfterSegmentContext value={render}>{children}</AfterSegmentContext>;
+}
