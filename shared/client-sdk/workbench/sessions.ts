@@ -148,7 +148,8 @@ export interface WorkbenchSessionPage {
 
 const ROOM_CONVERSATION_PREFIX = "message-";
 
-export const roomConversationId = (room: string): string => `${ROOM_CONVERSATION_PREFIX}${room}`;
+/** Rooms don't go on with their first conversations, without the "2": these had read what only their sender may know. */
+export const roomConversationId = (room: string): string => `${ROOM_CONVERSATION_PREFIX}2-${room}`;
 
 /** Whether a conversation answers the messages of a chat room, whose members all read what it says. */
 export const isRoomConversation = (sessionId: string): boolean =>
