@@ -1,3 +1,4 @@
+import { format } from "numfmt";
 import type { WorkbookCell } from "@corvane/client-sdk/documents/spreadsheet/writer.ts";
 import { parseCellReference } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 
@@ -111,7 +112,16 @@ function evaluate(formula: string, cellsOf: ReadCells): number {
   return result;
 }
 
-const isDate = ({ formula, value }: WorkbookCell) => formula !== undefined && typeof value === "string";
+/** Spreadsheets count days from here. */
+const DAY_ZERO = Date.UTC(1899, 11, 30);
+const DAY_MS = 86_400_000;
+
+/** The day that a date's cell stands for. */
+function dayOf({ formula, value }: WorkbookCell): number | undefined {
+  if (typeof value !== "string") return undefined;
+  const [, year, month, day] = /^DATE\((\d+),(\d+),(\d+)\)$/.exec(formula ?? "") ?? [];
+  return year ? (Date.UTC(Number(year), Number(month) - 1, Number(day)) - DAY_ZERO) / DAY_MS : undefined;
+}
 
 /** What is days before or after a date, or the first or last of dates. */
 const MAKES_DATE = /^(?:[\w$\s+-]+|(?:MAX|MIN)\([\w$:]+\))$/i;
@@ -128,11 +138,18 @@ function resultFormat(formats: readonly string[], value: number | undefined): st
 /** Gives formulas their results, in the format of the cells that they name. */
 export function calculateFormulas(rows: readonly (readonly WorkbookCell[])[]): WorkbookCell[][] {
   const results = new Map<WorkbookCell, WorkbookCell>();
+  /** Of the cells that show dates. */
+  const days = new Map(
+    rows.flat().flatMap((cell) => {
+      const day = dayOf(cell);
+      return day === undefined ? [] : [[cell, day] as const];
+    }),
+  );
 
   function calculate(cell: WorkbookCell): WorkbookCell {
     const { formula } = cell;
     const known = results.get(cell);
-    if (known || formula === undefined || isDate(cell)) return known ?? cell;
+    if (known || formula === undefined || days.has(cell)) return known ?? cell;
     // Whoever comes back here while it is being calculated refers to itself.
     results.set(cell, cell);
     const formats = new Set<string>();
@@ -147,22 +164,28 @@ export function calculateFormulas(rows: readonly (readonly WorkbookCell[])[]): W
         .flatMap((cells) => cells.slice(start.column - 1, end.column).map(calculate));
       if (found.some((each) => each.formula !== undefined && each.value === undefined))
         throw new Error("FORMULA_UNKNOWN");
-      dates.push(...found.filter(isDate).slice(0, 1));
+      const date = found.find((each) => days.has(each));
+      if (date) dates.push(date);
       for (const { format } of found) if (format) formats.add(format);
-      return found;
+      return found.map((each) => ({ ...each, value: days.get(each) ?? each.value }));
     };
     let value: number | undefined;
     try {
-      const exact = evaluate(formula, cellsOf);
-      if (dates.length === 0) value = Number(exact.toPrecision(15));
+      value = Number(evaluate(formula, cellsOf).toPrecision(15));
     } catch {
       // The program that opens the workbook knows more.
     }
     const isKnown = value !== undefined && Number.isFinite(value);
     const [date, ...others] = dates;
     const dateFormat = others.length === 0 && MAKES_DATE.test(formula) ? date?.format : undefined;
-    const format = date ? dateFormat : resultFormat([...formats], value);
-    const result = { ...cell, format, value: isKnown ? value : undefined };
+    const shown = date ? dateFormat : resultFormat([...formats], value);
+    const isDate = isKnown && dateFormat !== undefined && value !== undefined && value > 0;
+    const result = {
+      ...cell,
+      format: shown,
+      value: isDate ? format(dateFormat, value) : isKnown ? value : undefined,
+    };
+    if (isDate) days.set(result, value ?? 0);
     results.set(cell, result);
     return result;
   }

@@ -57,7 +57,7 @@ test("dates are dates wherever a workbook is calculated", async () => {
   const bytes = await workbookFromMarkdown(markdown);
   expect(await sheet(...rows)).toEqual([
     "A1: 2026-03-01 | B1: 2026年3月15日 | C1: 2026-02-30",
-    "A2: =A1+30 | B2: =B1-A1 | C2: =MAX(A1:B1) | D2: =YEAR(A1)",
+    "A2: 2026-03-31 (=A1+30) | B2: 14 (=B1-A1) | C2: 2026-03-15 (=MAX(A1:B1)) | D2: =YEAR(A1)",
   ]);
   const xml = openParts(bytes)("xl/worksheets/sheet1.xml");
   expect(xml).toContain("<f>DATE(2026,3,1)</f><v>2026-03-01</v>");
