@@ -1,6 +1,7 @@
 // Installs the packages that a fresh clone lacks. Runs on whatever Node the machine has, so no dependencies here.
+import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import fs, { existsSync, readFileSync, writeFileSync } from "node:fs";
+import fs, { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { during, run } from "./processes.mjs";
@@ -22,9 +23,14 @@ const OLDEST_GLIBC = "2.28";
 
 /** For this user; endless where the system doesn't tell. */
 function freeMegabytes() {
-  // Node 18 has it only since 18.15.
-  const { blocks, bavail, bsize } = fs.statfsSync?.(root) ?? { blocks: 0, bavail: 0, bsize: 0 };
-  return blocks > 0 ? (bavail * bsize) / 1e6 : Infinity;
+  // Since Node 18.15.
+  if (fs.statfsSync) {
+    const { blocks, bavail, bsize } = fs.statfsSync(root);
+    return blocks > 0 ? (bavail * bsize) / 1e6 : Infinity;
+  }
+  const { stdout } = spawnSync("df", ["-Pk", root], { encoding: "utf8" });
+  const [, available] = / (\d+) +\d+% /.exec(stdout ?? "") ?? [];
+  return available === undefined ? Infinity : (Number(available) * 1024) / 1e6;
 }
 
 const gigabytes = (/** @type {number} */ megabytes) => `${(megabytes / 1000).toFixed(1)} GB`;
@@ -98,14 +104,15 @@ export async function installPackages() {
   const wanted = createHash("sha256").update(lock).digest("hex");
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted && existsSync(node)) return;
   // A running application or test needs the packages that are there, which `npm ci` would delete first.
-  const isInstalled = existsSync(path.join(root, "node_modules", ".package-lock.json"));
+  const installed = path.join(root, "node_modules", ".package-lock.json");
+  const isInstalled = existsSync(installed);
   if (!isInstalled) {
     requireGlibc();
     requireSpace();
   }
   // No package needs its own scripts, which would also start the project's Node before it is known to run.
   const options = ["--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error"];
-  // What npm says when the disk is full doesn't always tell, and then it removes what it has written.
+  // When the disk is full, npm doesn't always say so: some versions leave files cut short and report success.
   let free = Infinity;
   const watch = setInterval(() => (free = Math.min(free, freeMegabytes())), 500);
   const title = isInstalled ? "Updating packages" : "Installing packages, which takes a few minutes";
@@ -113,8 +120,10 @@ export async function installPackages() {
     runNpm([...(isInstalled ? ["install", "--no-save"] : ["ci"]), ...options]),
   );
   clearInterval(watch);
-  if (problem !== undefined || !hasPrograms(JSON.parse(lock))) {
-    const cause = free < FULL_MB ? "ENOSPC" : (problem ?? "ENOTFOUND");
+  const isFull = free < FULL_MB;
+  if (isFull) rmSync(installed, { force: true });
+  if (problem !== undefined || isFull || !hasPrograms(JSON.parse(lock))) {
+    const cause = isFull ? "ENOSPC" : (problem ?? "ENOTFOUND");
     const [, reason] = REASONS.find(([pattern]) => pattern.test(cause)) ?? [];
     if (!reason) console.error(problem);
     throw new Error(`The packages could not be installed: ${reason ?? "npm says why above."}`);

@@ -45,7 +45,7 @@ async function apt(prefix, command, say) {
   const { ok, output } = await runToEnd([...prefix, "apt-get", "-qq", ...command]);
   if (ok) return;
   // The system's updates hold it, or what an interrupted start has left running.
-  if (/Could not get lock|Unable to acquire/.test(output)) {
+  if (/Could not get lock/.test(output)) {
     say("Waiting for the system's package manager, which is busy");
     await new Promise((resolve) => setTimeout(resolve, LOCK_RETRY_MS));
     return apt(prefix, command, say);

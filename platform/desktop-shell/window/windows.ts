@@ -89,7 +89,11 @@ export class Windows {
     this.#expected.add(expected);
     const timer = setTimeout(() => {
       this.#expected.delete(expected);
-      expected.window.reject(new Error("The browser opened no window"));
+      expected.window.reject(
+        new Error(
+          "The browser opened no window. If a company's policy disables its developer tools, name another browser in CORVANE_BROWSER.",
+        ),
+      );
     }, OPEN_TIMEOUT_MS);
     return expected.window.promise.finally(() => clearTimeout(timer));
   }
