@@ -149,6 +149,8 @@ export interface AutoApprovalSettings extends AutoApprovalMutation {
   readonly systemName: string;
   readonly version: number;
   readonly unavailableReason?: (typeof autoApprovalUnavailable)[number];
+  /** Questions that wait for the member. */
+  readonly questionCount: number;
   /** What administrators offer to start from. */
   readonly sourceEntries: readonly AutoApprovalEntry[];
   readonly lastScan?: AutoApprovalScanSummary & { readonly finishedAt: string };

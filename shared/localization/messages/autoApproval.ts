@@ -38,6 +38,8 @@ export const autoApprovalMessages = defineMessages({
     "下でオンにしたフローだけが対象です。",
     "아래에서 켠 워크플로만 처리합니다.",
   ],
+  "autoApproval.stopped": ["已停止", "Stopped", "停止中", "중지됨"],
+  "autoApproval.asks": ["{count} 条待回答", "{count} to answer", "未回答 {count} 件", "답변 대기 {count}건"],
   "autoApproval.questions": ["等你回答", "Waiting for your answer", "回答待ち", "답변 대기"],
   "autoApproval.answer": ["回答", "Answer", "回答", "답변"],
   "autoApproval.answerPlaceholder": [

@@ -34,6 +34,15 @@ tour("externalTodos", async (app) => {
       },
     },
     {
+      name: "judging-agent",
+      route: "/settings?tab=unified-todos&judge",
+      async prepare(page) {
+        await page.locator("[data-slot=settings-row] [aria-haspopup=menu]").first().click();
+        await page.locator("[role=menuitem]:has(svg.lucide-bot)").click();
+        await page.locator("[role=dialog] p.whitespace-pre-wrap").waitFor();
+      },
+    },
+    {
       name: "settings",
       route: "/settings?tab=unified-todos",
       prepare: (page) => page.locator("[data-slot=settings-row]").first().waitFor(),

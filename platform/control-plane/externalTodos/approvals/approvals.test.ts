@@ -125,6 +125,7 @@ test.each([
   expect(await pending()).toBe(before);
   const { items } = await api.listAutoApprovalHumanRequestsV1(1, 10);
   expect(items).toHaveLength(2);
+  expect(await api.listAutoApprovalsV1()).toMatchObject({ applications: [{ questionCount: 2 }] });
   const question = items.find(({ title }) => title.includes("耗材"));
   // The amount and what sways are shown whatever the model says of them.
   expect(question).toMatchObject({ amount: "3260" });

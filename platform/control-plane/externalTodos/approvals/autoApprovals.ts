@@ -96,6 +96,9 @@ function settingsOf(
     entries: stored?.entries ?? [],
     sourceEntries: findAdministration(plane, caller, applicationId)?.entries ?? [],
     ...(reason && { unavailableReason: reason }),
+    questionCount: runTable.count(plane, caller, {
+      where: { actorId: caller.actorId, status: "AWAITING_INPUT", applicationId },
+    }),
     ...(stored?.lastScan && { lastScan: stored.lastScan }),
   };
 }
@@ -256,6 +259,7 @@ export const autoApprovals = controlPlaneModule({
     "create-settings": settingsTable.createTable(),
     "create-runs": runTable.createTable(),
     "index-runs": runTable.createIndex("todoId"),
+    "index-runs-of-member": runTable.createIndex("actorId", "status"),
     "index-unknown-runs": `CREATE INDEX auto_approval_runs_unknown ON auto_approval_runs (id)
       WHERE data ->> '$.status' = 'UNKNOWN'`,
   },

@@ -114,8 +114,11 @@ export function JudgingAgentDialog({
       </Field>
       {changed && (
         <Alert tone="warning" title={t("settings.unifiedTodos.agentChanged")} className="mb-4">
-          {changed.model !== undefined && <p>{changed.model}</p>}
-          <p className="max-h-48 overflow-y-auto whitespace-pre-wrap wrap-anywhere">{changed.instructions}</p>
+          {/* Set apart: whoever has written it must not seem to be the product. */}
+          <blockquote className="my-2 max-h-48 overflow-y-auto rounded-md border border-line bg-surface px-3 py-2">
+            {changed.model !== undefined && <p className="font-mono text-sm">{changed.model}</p>}
+            <p className="whitespace-pre-wrap wrap-anywhere">{changed.instructions}</p>
+          </blockquote>
           <Checkbox checked={isConfirmed} onCheckedChange={setConfirmed}>
             {t("settings.unifiedTodos.confirmAgent")}
           </Checkbox>

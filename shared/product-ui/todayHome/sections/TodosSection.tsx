@@ -15,6 +15,7 @@ import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { cn } from "../../components/cn.ts";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { Badge } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
@@ -30,6 +31,7 @@ import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { useTodayHome } from "../context.ts";
 import { TODOS_KEY } from "../keys.ts";
 import { AutoApprovalSheet } from "../../externalTodos/autoApproval/AutoApprovalSheet.tsx";
+import { AUTO_APPROVAL_KEY } from "../../externalTodos/autoApproval/source.ts";
 import { ApprovalDrawer } from "../../externalTodos/drawer/ApprovalDrawer.tsx";
 import { readingErrors } from "../../externalTodos/drawer/useDecision.ts";
 import { LoginNotices } from "../../externalTodos/LoginNotices.tsx";
@@ -128,6 +130,36 @@ function TodoRow({ todo, source }: { readonly todo: ExternalTodo; readonly sourc
   );
 }
 
+/** Says how many questions wait, or that nothing is handled any more, since that happens without the member. */
+function AutoApprovalButton({
+  source,
+  onClick,
+}: {
+  readonly source: UnifiedTodoSource;
+  readonly onClick: () => void;
+}) {
+  const t = useTranslate();
+  const overview = useQuery({
+    key: [AUTO_APPROVAL_KEY, "overview"],
+    enabled: useDocumentTabVisible(),
+    invalidateOn: [source.onChanged],
+    load: source.autoApproval.getAutoApprovals,
+  });
+  const used = overview.data?.applications.filter(({ enabled }) => enabled) ?? [];
+  const isStopped = used.some(({ unavailableReason }) => unavailableReason !== undefined);
+  const count = used.reduce((sum, { questionCount }) => sum + questionCount, 0);
+  return (
+    <Button tone="ghost" icon={Bot} onClick={onClick}>
+      {t("autoApproval.title")}
+      {isStopped ? (
+        <Badge tone="warning">{t("autoApproval.stopped")}</Badge>
+      ) : (
+        count > 0 && <Badge tone="accent">{t("autoApproval.asks", { count })}</Badge>
+      )}
+    </Button>
+  );
+}
+
 function Todos({ source }: { readonly source: UnifiedTodoSource }) {
   const t = useTranslate();
   const [status, setStatus] = useState<ExternalTodoStatus>("PENDING");
@@ -193,9 +225,7 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
         />
         <div className="ml-auto flex items-center gap-2">
           {loaded?.applicationCounts.some(({ providerType }) => providerType === "OSTREL_KELT") && (
-            <Button tone="ghost" icon={Bot} onClick={() => setAutomating(true)}>
-              {t("autoApproval.title")}
-            </Button>
+            <AutoApprovalButton source={source} onClick={() => setAutomating(true)} />
           )}
           {source.synchronize && (
             <IconButton
