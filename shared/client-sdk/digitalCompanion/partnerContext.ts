@@ -49,12 +49,20 @@ export function recalledText(text: string): string {
   return containsCredentialLikeText(masked) ? "" : masked;
 }
 
+/** The user's own: while it is early in Shanghai, UTC has yesterday's date. */
+function localTime(now: Date): string {
+  const minutes = -now.getTimezoneOffset();
+  const local = new Date(now.getTime() + minutes * 60_000).toISOString().slice(0, 16);
+  const twoDigits = (value: number) => String(Math.trunc(Math.abs(value))).padStart(2, "0");
+  return `${local}${minutes < 0 ? "-" : "+"}${twoDigits(minutes / 60)}:${twoDigits(minutes % 60)}`;
+}
+
 function personaOf({ name, mission, personality }: PartnerProfile, recall: PartnerRecall): string {
   const { memoryToolsAvailable, memoryLearningAvailable, now } = recall;
   const lines = [
     `You are ${recalledText(name)}, the user's personal work partner. Your manner is ${STYLES[personality]}.`,
     `What the user wants of you: ${recalledText(mission)}`,
-    `It is ${now.toISOString()}.`,
+    `It is ${localTime(now)}.`,
   ];
   if (memoryToolsAvailable)
     lines.push("Search your memory with its tool when the facts below don't answer what the user refers to.");

@@ -43,7 +43,8 @@ const WRITING_TOOLS = new Set(["copy_file", "write_document", "write_file"]);
 /** Titles are worded in the language of the turn; these follow the screen's. */
 function specificLabel(call: ToolCallHeader, t: Translate): string | undefined {
   const name = toolCallName(call);
-  const named = NAMED_ACTIONS.find((each) => each === name);
+  // A call that was refused for its input has only a title.
+  const named = NAMED_ACTIONS.find((each) => each === (name ?? call.title.trim()));
   if (named) return t(`desktop.workbench.transcript.action.${named}`);
   const path = toolCallTargetPath(call);
   if (name === "list_files")

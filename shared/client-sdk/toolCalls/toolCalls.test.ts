@@ -36,6 +36,7 @@ test.each<[Partial<WorkbenchToolCall>, string | undefined, string]>([
     "edit_file",
     "Edit a.md",
   ],
+  [{ title: "finish" }, undefined, "Wrap up the goal"],
   [{}, undefined, "Use a tool"],
 ])("names and words %j", (fields, name, label) => {
   expect([toolCallName(call(fields)), toolActionLabel(call(fields), t)]).toEqual([name, label]);

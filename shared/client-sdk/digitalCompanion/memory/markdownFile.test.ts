@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createPartnerRuntimeContext } from "../partnerContext.ts";
 import type { DigitalCompanionMemory } from "./items.ts";
 import { formatCompanionMemoryMarkdown, parseDesktopDigitalCompanionMemoryImport } from "./markdownFile.ts";
@@ -63,6 +63,8 @@ test("the companion's context keeps its budget, and a recalled secret to itself"
       ...(maxCharacters !== undefined && { maxCharacters }),
     });
   expect(build()).toContain("Likes tea");
+  vi.spyOn(Date.prototype, "getTimezoneOffset").mockReturnValueOnce(-330);
+  expect(build()).toContain("It is 1970-01-01T05:30+05:30.");
   expect(build()).not.toContain("hunter2");
   expect(build(1000).length).toBeLessThanOrEqual(1000);
   expect(build(1000)).toContain("Likes tea");
