@@ -395,6 +395,8 @@ export async function scan(
       const results = { total: 0, approved: 0, rejected: 0, unapproved: 0, unmatched: 0 };
       for await (const todo of pendingTodos(plane, caller, applicationId)) {
         if (results.total === MAX_SCANNED) break;
+        // Most of thousands have no rule. A new one is tried in a scan of its own.
+        if (entriesFor(settings, todo).length === 0) continue;
         const entries = entriesNow(todo);
         if (entries.length === 0) continue;
         const earlier = findRunOf(plane, caller, { todoId: todo.id, sourceVersion: todo.sourceVersion });
