@@ -1,5 +1,6 @@
 import { readFile, rm } from "node:fs/promises";
 import path from "node:path";
+import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { expect, onTestFinished, test } from "vitest";
 import {
   startScriptedProvider,
@@ -13,7 +14,7 @@ import { startSignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider, openWorkbenchFolder, SCRIPTED_MODEL } from "./support/workbench.ts";
 import { seedWiki } from "./tour/seeds/wiki.ts";
 
-test("without a connection a turn can be stopped, conversations and notes are there, and all comes back alone", async () => {
+test("without a connection a turn can be stopped, conversations and notes are there, edits are kept, and all comes back alone", async () => {
   using connection = await startConnection();
   using provider = await startScriptedProvider(({ messages }) =>
     JSON.stringify(messages).includes("Good morning")
@@ -43,7 +44,14 @@ test("without a connection a turn can be stopped, conversations and notes are th
   const shown = { enabled: true, name, mission, personality, avatar };
   await app.invoke("digitalCompanion.update", workspaceId, shown);
 
+  const flow = await app.invoke<OrchestrationDefinition>("orchestrations.create", workspaceId, "Orders", "");
+  await app.open(`/orchestrations/${flow.id}`);
+  const firstStep = app.page.getByRole("button", { name: "Someone fills in a form" });
+  await firstStep.waitFor();
+
   connection.isLost = true;
+  await firstStep.click();
+  await expect.poll(() => app.invoke("orchestrations.listUnsentEdits", workspaceId)).toEqual([flow.id]);
   await app.invoke("workbench.stop", id);
   await untilState(id, "cancelled");
   await app.quit("SIGKILL");
@@ -66,4 +74,16 @@ test("without a connection a turn can be stopped, conversations and notes are th
   await app.page.getByText("Offline", { exact: true }).waitFor({ state: "detached" });
   await expect.poll(() => app.page.getByText("There is no connection").count()).toBe(0);
   await chat.getByRole("button", { name: SCRIPTED_MODEL.model }).waitFor();
+  // Nobody has opened the flow again.
+  await expect
+    .poll(async () => {
+      const latest = await app.client.loadOrchestrationDetail(
+        app.workspace.tenantId,
+        workspaceId,
+        flow.id,
+        app.accessToken(),
+      );
+      return latest.definition.nodes.length;
+    })
+    .toBe(2);
 });

@@ -39,6 +39,27 @@ journey("a flow is drawn, undone and kept, also when it changes elsewhere meanwh
   await page.getByRole("combobox", { name: "搜索组件" }).fill("LLM");
   await page.keyboard.press("Enter");
   await expect.poll(() => nodes.count()).toBe(3);
+
+  // Undo and redo go past an inserted variable.
+  const prompt = page.getByRole("textbox", { name: "提示词" });
+  await prompt.click();
+  await page.keyboard.type("总结 {{");
+  await page.getByRole("dialog", { name: "变量" }).waitFor();
+  await page.keyboard.press("Enter");
+  await prompt.locator("[data-variable-token]").waitFor();
+  await page.keyboard.type("要点");
+  const written = await prompt.textContent();
+  for (const [key, text] of [
+    ["Control+z", ""],
+    ["Control+Shift+z", written],
+  ] as const)
+    await expect
+      .poll(async () => {
+        await page.keyboard.press(key);
+        return prompt.textContent();
+      })
+      .toBe(text);
+
   await saved.waitFor();
   await page.reload();
   await expect.poll(() => nodes.count()).toBe(3);

@@ -26,7 +26,7 @@ export { meetingsRows } from "./meetings/requests.ts";
 export { membershipsRows } from "./memberships/requests.ts";
 export { modelProvidersRows } from "./modelProviders/requests.ts";
 export { navigationRows } from "./navigation/requests.ts";
-export { orchestrationsRows } from "./orchestrations/requests.ts";
+export { orchestrationsRows, unsentEditsRows } from "./orchestrations/requests.ts";
 export { personalWikiRows } from "./personalWiki/requests.ts";
 export { productSettingsRows } from "./productSettings/requests.ts";
 export { projectsRows } from "./projects/requests.ts";

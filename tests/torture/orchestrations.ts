@@ -22,7 +22,7 @@ interface EditorSession {
 }
 
 interface EditorPorts {
-  readonly drafts: object;
+  readonly storage: { readonly stored: object | undefined; readonly keep: (edits?: object) => void };
   readonly loadLatest: () => Promise<{ readonly definition: OrchestrationDefinition }>;
   readonly send: (batch: GraphBatch) => Promise<GraphBatchResult>;
 }
@@ -88,14 +88,7 @@ function desktopOf({ actorId, accessToken }: typeof ada, role: string) {
       if (isOpen) draft = next;
     };
     const session = new GraphSession(definition, {
-      drafts: {
-        save: store,
-        clear: () => store(undefined),
-        load: () => draft && structuredClone(draft),
-        archive: () => assert.fail("edits were given up"),
-        loadArchived: () => undefined,
-        clearArchived: () => undefined,
-      },
+      storage: { stored: draft && structuredClone(draft), keep: store },
       loadLatest: async () => ({ definition: await load(id) }),
       send: ({ expectedVersion, commandId, commands, atomicHistory }) =>
         isOpen
@@ -140,7 +133,8 @@ async function write(desktop: (typeof desktops)[number]): Promise<string[]> {
 const added = (await Promise.all(desktops.map(write))).flat();
 isReliable = true;
 const [seenByAda, seenByBen] = await Promise.all(desktops.map((desktop) => desktop.load(id)));
-assert.deepEqual(seenByAda, seenByBen);
+// Each has steps of their own.
+assert.deepEqual({ ...seenByAda, undoCount: 0 }, { ...seenByBen, undoCount: 0 });
 assert.deepEqual(seenByAda?.nodes.map((node) => node.id).toSorted(), added.toSorted());
 await plane.close();
 console.log(`${added.length} edits, each in the graph once, after ${losses} cut connections`);

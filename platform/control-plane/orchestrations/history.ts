@@ -241,6 +241,7 @@ export const hasForeignEdits = ({ sql }: ControlPlane, actorId: string, orchestr
   sql.get`SELECT 1 FROM orchestration_history
     WHERE orchestration_id = ${orchestrationId} AND actor_id IS NOT ${actorId}` !== undefined;
 
+/** Of each person. */
 const MAX_STEPS = 100;
 /** Steps that change a whole graph are large. */
 const MAX_HISTORY_BYTES = 32 * 1024 * 1024;
@@ -298,9 +299,10 @@ export function addStep(
   remember(plane, caller, id, { position, content, step, subject, changedAt });
   sql.run`DELETE FROM orchestration_history WHERE orchestration_id = ${id} AND position IN (
     SELECT position FROM (
-      SELECT position, row_number() OVER latest AS number, sum(octet_length(content)) OVER latest AS bytes
-      FROM orchestration_history WHERE orchestration_id = ${id} WINDOW latest AS (ORDER BY position DESC))
-    WHERE number > 1 AND (bytes > ${MAX_HISTORY_BYTES} OR number > ${MAX_STEPS}))`;
+      SELECT position, row_number() OVER (PARTITION BY actor_id ORDER BY position DESC) AS number,
+        sum(octet_length(content)) OVER (ORDER BY position DESC) AS bytes
+      FROM orchestration_history WHERE orchestration_id = ${id})
+    WHERE position < ${position} AND (bytes > ${MAX_HISTORY_BYTES} OR number > ${MAX_STEPS}))`;
 }
 
 export function deleteHistory({ sql }: ControlPlane, id: string): void {

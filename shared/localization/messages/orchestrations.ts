@@ -177,6 +177,12 @@ export const orchestrationsMessages = defineMessages({
     "オフラインです。接続が戻ると保存されます",
     "오프라인입니다. 연결되면 저장됩니다",
   ],
+  "orchestration.save.partly": [
+    "有内容尚未保存",
+    "Not everything is saved",
+    "未保存の内容があります",
+    "저장되지 않은 내용이 있음",
+  ],
   "orchestration.save.blocked": ["无法保存", "Can't be saved", "保存できません", "저장할 수 없음"],
   "orchestration.save.unpublished": [
     "，有修改尚未发布",

@@ -1,6 +1,7 @@
 import path from "node:path";
 import type { OrchestrationRunPorts } from "../../main/orchestrations/service.ts";
 import { lazy } from "../../shared/async/lazy.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
 import { connectorsService, orchestrationLocalMcp } from "../connectors/tokens.ts";
 import { executionOrigin } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
@@ -55,6 +56,19 @@ export const orchestrations: StartStep = {
       );
     });
     host.services.orchestrations = orchestrationService;
+    const unsentEdits = lazy(async () => {
+      const { SealedUnsentEdits } = await import("./unsentEdits.ts");
+      const root = path.join(host.shell.application.paths.userData, "orchestration-unsent-edits");
+      return SealedUnsentEdits.open(root, (failure) =>
+        recordDesktopError("ORCHESTRATION_UNSENT_EDITS_STORAGE_FAILED", failure),
+      );
+    });
+    host.services.unsentEdits = lazy(async () => {
+      const { unsentEditsOperations } = await import("../../main/orchestrations/unsentEdits.ts");
+      return unsentEditsOperations(service, await unsentEdits.load(), () => host.calm);
+    });
+    host.ownerData.push(async (owner) => [await (await unsentEdits.load()).forget(owner)]);
+    host.quit.cleanup.push(() => unsentEdits.ifLoaded((edits) => edits.flush()));
     const toolCalls = lazy(async () => {
       const { serveToolCalls } = await import("./toolCalls.ts");
       return serveToolCalls({

@@ -33,16 +33,14 @@ export async function withEncodedErrors<Result>(call: () => Promise<Result>): Pr
   }
 }
 
+export const ORCHESTRATION_SCOPE = {
+  invalid: "DESKTOP_ORCHESTRATION_WORKSPACE_INVALID",
+  denied: "DESKTOP_ORCHESTRATION_WORKSPACE_SCOPE_DENIED",
+} as const;
+
 /** What every operation begins with. Tenant, member and token come from the signed-in state, never from a page. */
 export function orchestrationScope(client: ControlPlaneClient, identity: ScopeIdentity) {
-  const context = workspaceScope(
-    identity,
-    {
-      invalid: "DESKTOP_ORCHESTRATION_WORKSPACE_INVALID",
-      denied: "DESKTOP_ORCHESTRATION_WORKSPACE_SCOPE_DENIED",
-    },
-    client,
-  );
+  const context = workspaceScope(identity, ORCHESTRATION_SCOPE, client);
   return {
     /** Any member. */
     context,

@@ -51,6 +51,7 @@ export { todayInsightsRequests } from "../todayHome/insightRequests.ts";
 export { todayMomentsRequests } from "../todayHome/momentRequests.ts";
 export { todayRecordsRequests } from "../todayHome/recordRequests.ts";
 export { unifiedTodoRequests } from "../externalTodos/requests.ts";
+export { unsentEditsRequests } from "../orchestrations/unsentEditsRequests.ts";
 export { updatesRequests } from "../updates/requests.ts";
 export { usageRequests } from "../usage/requests.ts";
 export { valueFlowsRequests } from "../valueFlows/requests.ts";

@@ -273,6 +273,7 @@ export class AssistantConversation {
       return;
     }
     this.store.set({ isApplying: true, error: undefined });
+    const { refused } = this.#session.store.get();
     try {
       queue.enqueueTransaction({
         expectedVersion: queue.version,
@@ -283,7 +284,7 @@ export class AssistantConversation {
         assistantProposalRevision: response.proposalRevision,
       });
       await queue.flush();
-      if (this.#session.store.get().refused) {
+      if (this.#session.store.get().refused !== refused) {
         this.store.set({ error: t("orchestration.build.refused") });
         return;
       }

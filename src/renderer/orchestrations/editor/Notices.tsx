@@ -1,11 +1,15 @@
+import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import type { Translate } from "@corvane/localization";
 import X from "lucide-react/icons/x";
+import type { ReactNode } from "react";
 import { useEditor } from "./context.ts";
+import type { ContestedField } from "./session/difference.ts";
 import type { ColleagueChange } from "./session/session.ts";
 import { nodeName } from "./validation/labels.ts";
 
@@ -14,6 +18,18 @@ interface NoticesProps {
   readonly onShow: (nodeIds: readonly string[]) => void;
   readonly problemText: (failure: unknown) => string;
 }
+
+const namesOfNodes = (
+  nodeIds: readonly string[],
+  nodes: ReadonlyMap<string, OrchestrationNode>,
+  t: Translate,
+): string =>
+  [...new Set(nodeIds)]
+    .flatMap((id) => {
+      const node = nodes.get(id);
+      return node ? [nodeName(node, t)] : [];
+    })
+    .join("、");
 
 /** What somebody else did to the graph, with what it means for the user's own edits. */
 function ColleagueNotice({
@@ -27,16 +43,21 @@ function ColleagueNotice({
   const name = (changedBy && memberName(changedBy)) ?? t("orchestration.notice.somebody");
   const dismiss = () => session.dismissColleagueChange();
   const nodes = new Map(session.definition.nodes.map((node) => [node.id, node]));
-  const present = nodeIds.filter((id) => nodes.has(id));
-  const contestedNames = [...new Set(contested.map(({ nodeId }) => nodeId))].flatMap((id) => {
-    const node = nodes.get(id);
-    return node ? [nodeName(node, t)] : [];
-  });
-  const takeTheirs = () => {
+  const changed = nodeIds.filter((id) => nodes.has(id));
+  const present = contested.filter(({ nodeId }) => nodes.has(nodeId));
+  const kept = present.filter(({ isMine }) => isMine);
+  const replaced = present.filter(({ isMine }) => !isMine);
+  const namesOf = (fields: readonly ContestedField[]) =>
+    namesOfNodes(
+      fields.map(({ nodeId }) => nodeId),
+      nodes,
+      t,
+    );
+  const take = (fields: readonly ContestedField[], whose: "mine" | "theirs") => {
     const configs = new Map<string, ValueRecord>();
-    for (const { nodeId, field, theirs } of contested) {
-      const { [field]: _mine, ...rest } = configs.get(nodeId) ?? nodes.get(nodeId)?.config ?? {};
-      configs.set(nodeId, theirs === undefined ? rest : { ...rest, [field]: theirs });
+    for (const { nodeId, field, [whose]: value } of fields) {
+      const { [field]: _present, ...rest } = configs.get(nodeId) ?? nodes.get(nodeId)?.config ?? {};
+      configs.set(nodeId, value === undefined ? rest : { ...rest, [field]: value });
     }
     session.edit(
       ...[...configs].flatMap(([nodeId, config]) =>
@@ -61,13 +82,18 @@ function ColleagueNotice({
       className="shadow-overlay"
       action={
         <span className="flex items-center gap-1">
-          {present.length > 0 && (
-            <Button size="compact" onClick={() => onShow(present)}>
+          {changed.length > 0 && (
+            <Button size="compact" onClick={() => onShow(changed)}>
               {t("orchestration.notice.show")}
             </Button>
           )}
-          {isEditable && contestedNames.length > 0 && (
-            <Button size="compact" onClick={takeTheirs}>
+          {isEditable && replaced.length > 0 && (
+            <Button size="compact" onClick={() => take(replaced, "mine")}>
+              {t("orchestration.notice.takeMine")}
+            </Button>
+          )}
+          {isEditable && kept.length > 0 && (
+            <Button size="compact" onClick={() => take(kept, "theirs")}>
               {t("orchestration.notice.takeTheirs")}
             </Button>
           )}
@@ -80,9 +106,13 @@ function ColleagueNotice({
         </span>
       }
     >
-      <p>{t("orchestration.notice.changed", { name })}</p>
-      {contestedNames.length > 0 && (
-        <p className="text-sm">{t("orchestration.notice.contested", { nodes: contestedNames.join("、") })}</p>
+      <p>
+        {replaced.length > 0
+          ? t("orchestration.notice.replaced", { name, nodes: namesOf(replaced) })
+          : t("orchestration.notice.changed", { name })}
+      </p>
+      {kept.length > 0 && (
+        <p className="text-sm">{t("orchestration.notice.contested", { nodes: namesOf(kept) })}</p>
       )}
       {deletedNodes.length > 0 && (
         <p className="text-sm">
@@ -95,35 +125,97 @@ function ColleagueNotice({
   );
 }
 
+/** Edits that aren't in the graph, and what their user can do about it. */
+const UnsavedNotice = ({
+  children,
+  actions,
+}: {
+  readonly children: ReactNode;
+  readonly actions: ReactNode;
+}) => (
+  <Alert className="shadow-overlay" action={<span className="flex items-center gap-1">{actions}</span>}>
+    {children}
+  </Alert>
+);
+
 /** Over the canvas, which must not move under the pointer: whatever the user has to know of the graph's state. */
 export function Notices({ memberName, onShow, problemText }: NoticesProps) {
   const t = useTranslate();
-  const { session } = useEditor();
+  const { session, isEditable } = useEditor();
   const status = useStore(session.store, (state) => state.status);
   const change = useStore(session.store, (state) => state.colleagueChange);
   const refused = useStore(session.store, (state) => state.refused);
+  const heldNodeIds = useStore(session.store, (state) => state.heldNodeIds);
+  const archived = useStore(session.store, (state) => state.archived);
+  const nodes = new Map(session.definition.nodes.map((node) => [node.id, node]));
   return (
     <div className="absolute bottom-16 left-3 z-20 mr-3 grid max-w-160 gap-2">
-      {status === "blocked" && <Alert className="shadow-overlay">{t("orchestration.notice.blocked")}</Alert>}
-      {refused && (
-        <Alert
-          className="shadow-overlay"
-          action={
-            <span className="flex items-center gap-1">
+      {status === "blocked" && (
+        <UnsavedNotice
+          actions={
+            <>
+              <Button size="compact" onClick={() => void session.queue.flush()}>
+                {t("common.retry")}
+              </Button>
+              <Button size="compact" onClick={() => session.putAside()}>
+                {t("orchestration.notice.putAside")}
+              </Button>
+            </>
+          }
+        >
+          {t("orchestration.notice.blocked")}
+        </UnsavedNotice>
+      )}
+      {isEditable && archived.length > 0 && status !== "blocked" && (
+        <UnsavedNotice
+          actions={
+            <>
+              <Button size="compact" onClick={() => session.bringBackArchived()}>
+                {t("orchestration.notice.bringBackEdits")}
+              </Button>
+              <Button size="compact" onClick={() => session.dismissArchived()}>
+                {t("orchestration.build.discard")}
+              </Button>
+            </>
+          }
+        >
+          {t("orchestration.notice.archived")}
+        </UnsavedNotice>
+      )}
+      {heldNodeIds.length > 0 && (
+        <UnsavedNotice
+          actions={
+            <>
+              <Button size="compact" onClick={() => onShow(heldNodeIds)}>
+                {t("orchestration.notice.show")}
+              </Button>
+              <Button size="compact" onClick={() => session.giveUpHeld()}>
+                {t("orchestration.build.discard")}
+              </Button>
+            </>
+          }
+        >
+          {t("orchestration.notice.held", { nodes: namesOfNodes(heldNodeIds, nodes, t) })}
+        </UnsavedNotice>
+      )}
+      {refused.length > 0 && (
+        <UnsavedNotice
+          actions={
+            <>
               <Button size="compact" onClick={() => session.retryRefused()}>
                 {t("common.retry")}
               </Button>
-              <IconButton
-                size="compact"
-                icon={X}
-                label={t("common.close")}
-                onClick={() => session.dismissRefused()}
-              />
-            </span>
+              <Button size="compact" onClick={() => session.dismissRefused()}>
+                {t("orchestration.build.discard")}
+              </Button>
+            </>
           }
         >
-          {t("orchestration.notice.refused", { reason: problemText(refused.failure) })}
-        </Alert>
+          {t("orchestration.notice.refused", {
+            count: refused.length,
+            reason: problemText(refused.at(-1)?.failure),
+          })}
+        </UnsavedNotice>
       )}
       {change && <ColleagueNotice change={change} memberName={memberName} onShow={onShow} />}
     </div>

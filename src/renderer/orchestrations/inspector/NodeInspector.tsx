@@ -16,8 +16,7 @@ import {
   setOrchestrationConfigurationField,
 } from "@corvane/client-sdk/orchestrations/configurationEdits.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { boundedJsonRecord } from "@corvane/client-sdk/validation/boundedJson.ts";
-import { isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isString, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { RenderBoundary } from "@corvane/product-ui/components/feedback/RenderBoundary.tsx";
@@ -27,6 +26,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from "react";
 import { componentIcon } from "../componentIcons.ts";
+import { storableConfiguration } from "../editor/session/heldSettings.ts";
 import type { InspectorCatalogue } from "./catalogue.ts";
 import { InspectorContext, useInspector, type Inspector, type InspectorCommand } from "./context.ts";
 import { useSettingLabels } from "./fields/labels.ts";
@@ -60,18 +60,6 @@ export interface NodeInspectorProps extends Pick<Inspector, "graph"> {
 }
 
 const NO_ISSUES: readonly InspectorIssue[] = [];
-const MAX_CONFIGURATION_DEPTH = 32;
-
-/** Without the members that have no value; undefined when no command could carry the configuration. */
-function storable(configuration: ValueRecord): ValueRecord | undefined {
-  try {
-    const copy: unknown = JSON.parse(JSON.stringify(configuration));
-    return boundedJsonRecord(copy, "TOO_LARGE", { maxDepth: MAX_CONFIGURATION_DEPTH });
-  } catch {
-    return undefined;
-  }
-}
-
 const MAX_SUMMARY_PARTS = 3;
 
 /** Settings that few change, behind a line that says what they are set to. */
@@ -176,7 +164,6 @@ function Panel({
   const disabled = isReadOnly || node.frozen;
   /** Fields that the user has been in. What a new node lacks isn't a mistake yet. */
   const [touched, setTouched] = useState<ReadonlySet<string>>(new Set());
-  const [isRefused, setRefused] = useState(false);
   /** Answers that come later, such as a new agent's id, belong to the configuration of then. */
   const latest = useRef(config);
   useLayoutEffect(() => void (latest.current = config), [config]);
@@ -187,14 +174,7 @@ function Panel({
     );
     const others = new Map(issues.map(({ fieldPath, message }) => [fieldPath, message]));
     const run = (commands: readonly InspectorCommand[]) => {
-      if (disabled) return;
-      const checked = commands.map((command) => {
-        const stored = command.type === "UPDATE_NODE" ? storable(command.config) : undefined;
-        return command.type === "UPDATE_NODE" ? stored && { ...command, config: stored } : command;
-      });
-      const isStorable = checked.every((command) => command !== undefined);
-      setRefused(!isStorable);
-      if (isStorable) onChange(checked);
+      if (!disabled) onChange(commands);
     };
     const patch = (fields: ValueRecord) => {
       setTouched((known) => new Set([...known, ...Object.keys(fields)]));
@@ -202,7 +182,7 @@ function Panel({
       for (const [field, value] of Object.entries(fields))
         next = setOrchestrationConfigurationField(componentKey, next, field, value);
       latest.current = next;
-      run([{ type: "UPDATE_NODE", nodeId, config: next }]);
+      run([{ type: "UPDATE_NODE", nodeId, config: present(next) }]);
     };
     return {
       graph,
@@ -240,6 +220,7 @@ function Panel({
     onChange,
   ]);
 
+  const isTooLarge = useMemo(() => storableConfiguration(config) === undefined, [config]);
   const component = findComponent(componentKey);
   const { label } = config;
   const general = issues.filter(({ fieldPath }) => fieldPath === undefined);
@@ -265,7 +246,7 @@ function Panel({
           {actions}
         </header>
         <div className="min-h-0 grow overflow-y-auto px-4 pt-4">
-          {isRefused && <Alert className="mb-4">{t("orchestration.value.tooLarge")}</Alert>}
+          {isTooLarge && <Alert className="mb-4">{t("orchestration.value.tooLarge")}</Alert>}
           {general.map(({ id, message }) => (
             <Alert key={id} tone="warning" className="mb-4">
               {message}

@@ -14,6 +14,9 @@ import type { InspectorCatalogue } from "./catalogue.ts";
 import type { InspectorCommand } from "./context.ts";
 import { NodeInspector, type NodeInspectorProps } from "./NodeInspector.tsx";
 
+// This document knows no editing commands.
+Object.assign(document, { execCommand: () => false });
+
 const id = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;
 
 const node = (digit: number, component: string, config: ValueRecord = {}): OrchestrationNode => ({
@@ -208,10 +211,10 @@ test("a number keeps what is typed, and clearing it brings its default back", as
   expect(config()).not.toHaveProperty("limit");
 });
 
-test("a text that no command could carry is refused in words", async () => {
+test("a text that no command can carry stays, and is said to be unsaved", async () => {
   const { config } = await open([node(1, "native.note")]);
   fireEvent.change(screen.getByRole("textbox", { name: "Text" }), { target: { value: "x".repeat(20_001) } });
-  expect(config()["content"]).toBe("");
+  expect(config()["content"]).toHaveLength(20_001);
   expect(screen.getByRole("alert").textContent).toContain("too long");
 });
 

@@ -36,7 +36,7 @@ import { AssistedEditor } from "../assistant/AssistedEditor.tsx";
 import { failureSentence } from "./mutationError.ts";
 import { GraphPreview } from "../editor/GraphPreview.tsx";
 import type { GraphSession } from "../editor/session/session.ts";
-import { graphSession, retainGraphSession } from "../editor/session/sessions.ts";
+import { openGraphSession } from "../editor/session/sessions.ts";
 import { TriggersPanel } from "../governance/TriggersView.tsx";
 import { WaitingVersion } from "../governance/WaitingVersion.tsx";
 import { VariablesPanel } from "../governance/VariablesPanel.tsx";
@@ -62,6 +62,7 @@ const SAVE_STATES = {
   saving: { icon: LoaderCircle, text: "orchestration.save.saving" },
   waiting: { icon: CloudOff, text: "orchestration.save.waiting" },
   blocked: { icon: CircleAlert, text: "orchestration.save.blocked" },
+  partly: { icon: CircleAlert, text: "orchestration.save.partly" },
 } as const;
 
 /** Of the whole workspace: chosen from in panels, and named on the canvas. */
@@ -96,7 +97,9 @@ function SaveState({
   readonly isPublished: boolean;
 }) {
   const t = useTranslate();
-  const status = useStore(session.store, (state) => state.status);
+  const status = useStore(session.store, ({ status: queued, heldNodeIds, refused }) =>
+    queued === "idle" && heldNodeIds.length + refused.length > 0 ? "partly" : queued,
+  );
   const { icon, text } = SAVE_STATES[status];
   return (
     <span role="status" className="flex min-w-0 items-center gap-1.5 text-sm text-muted">
@@ -110,60 +113,40 @@ function SaveState({
 }
 
 /** Shares one session among all pages that show the orchestration, and tells it of changes made elsewhere. */
-function useSharedSession(detail: OrchestrationDetailData): GraphSession {
+function useSharedSession({ definition, summary }: OrchestrationDetailData): GraphSession | undefined {
   const { orchestrations: api } = useWorkspaceBridge();
   const locale = useLocale();
   const { actorId } = useAccount();
   const { id: workspaceId } = useWorkspace();
-  const { id: orchestrationId } = detail.definition;
-  const owner = useMemo(
-    () => ({ actorId, workspaceId, orchestrationId }),
-    [actorId, workspaceId, orchestrationId],
-  );
-  const session = useState(() =>
-    graphSession(owner, detail.definition, {
-      send: ({
-        expectedVersion,
-        commandId,
-        commands,
-        atomicHistory,
-        assistantProposalId,
-        assistantProposalRevision,
-      }) =>
-        api.applyBatch(
-          orchestrationId,
-          expectedVersion,
-          commandId,
-          [...commands],
-          locale,
-          atomicHistory,
-          assistantProposalId,
-          assistantProposalRevision,
-        ),
-      async loadLatest() {
-        const { definition, summary } = await api.loadProductDetail(orchestrationId, locale, undefined, true);
-        return { definition, changedBy: summary.updatedBy };
-      },
-    }),
-  )[0];
-  useEffect(() => retainGraphSession(owner, session), [owner, session]);
-  const catchUp = useEffectEvent(() => void session.queue.flush().then(() => session.refresh()));
-  useEffect(
-    () =>
-      onScopeEvents(
-        workspaceId,
-        { type: "workspace", id: workspaceId },
-        (event) =>
-          event.aggregateType === "orchestration_definition" &&
-          event.aggregateId === orchestrationId &&
-          event.aggregateVersion > session.queue.acceptedVersion &&
-          // The response to the batch that is on its way says as much.
-          !session.queue.inFlight,
-      )(() => catchUp()),
-    [workspaceId, orchestrationId, session],
+  const { id: orchestrationId } = definition;
+  const [session, setSession] = useState<GraphSession>();
+  const open = useEffectEvent(() =>
+    openGraphSession(
+      { actorId, workspaceId, orchestrationId },
+      { api, locale, latest: { definition, changedBy: summary.updatedBy } },
+    ),
   );
   useEffect(() => {
-    const retry = () => void session.queue.flush();
+    const opened = open();
+    void opened.session.then(setSession);
+    return opened.close;
+  }, [actorId, workspaceId, orchestrationId]);
+  const catchUp = useEffectEvent(() => void session?.queue.flush().then(() => session.refresh()));
+  useEffect(() => {
+    if (!session) return undefined;
+    return onScopeEvents(
+      workspaceId,
+      { type: "workspace", id: workspaceId },
+      (event) =>
+        event.aggregateType === "orchestration_definition" &&
+        event.aggregateId === orchestrationId &&
+        event.aggregateVersion > session.queue.acceptedVersion &&
+        // The response to the batch that is on its way says as much.
+        !session.queue.inFlight,
+    )(() => catchUp());
+  }, [workspaceId, orchestrationId, session]);
+  useEffect(() => {
+    const retry = () => void session?.queue.flush();
     addEventListener("online", retry);
     return () => removeEventListener("online", retry);
   }, [session]);
@@ -177,7 +160,12 @@ interface BuilderProps {
 }
 
 /** Draws, configures, publishes and keeps one orchestration. */
-export function ProductOrchestrationBuilderPage({ detail, initialRunId }: BuilderProps) {
+export function ProductOrchestrationBuilderPage(props: BuilderProps) {
+  const session = useSharedSession(props.detail);
+  return session && <Builder {...props} session={session} />;
+}
+
+function Builder({ detail, initialRunId, session }: BuilderProps & { readonly session: GraphSession }) {
   const t = useTranslate();
   const keepClearOfToasts = useTrackedShellElement();
   const { navigate } = useNavigation();
@@ -185,7 +173,6 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
   const { actorId } = useAccount();
   const { id: workspaceId } = useWorkspace();
   const { summary, canEdit } = detail;
-  const session = useSharedSession(detail);
   const definition = useStore(session.store, (state) => state.definition);
   const resources = useResources(summary.id, workspaceId);
   const [webhook, setWebhook] = useState<IssuedWebhook>();

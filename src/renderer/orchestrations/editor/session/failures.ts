@@ -5,7 +5,8 @@ import type { SendFailure } from "./queue.ts";
 
 /** What the host finds before anything is sent. */
 const MALFORMED = /\b(?:IPC_PAYLOAD_INVALID|DESKTOP_ORCHESTRATION_(?:COMMAND|RESPONSE|ID)_INVALID)\b/;
-const DENIED = /\bDESKTOP_ORCHESTRATION_(?:MANAGE|WORKSPACE_SCOPE)_DENIED\b/;
+/** Another workspace's refusal isn't among them: its edits wait until it is the current one again. */
+const DENIED = /\bDESKTOP_ORCHESTRATION_MANAGE_DENIED\b/;
 
 /** What became of a batch that brought no result. */
 export function classifyFailure(failure: unknown): SendFailure {

@@ -2,8 +2,8 @@ import {
   MAX_BATCH_COMMANDS,
   type OrchestrationGraphCommand,
 } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
-import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { GraphBatch, GraphBatchResult } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import type { EditsBase } from "./difference.ts";
 
 /** Commands of one atomic edit share a `clientHistoryGroup`, which never leaves the page. */
 export type QueuedCommand = OrchestrationGraphCommand & { readonly clientHistoryGroup?: string };
@@ -17,8 +17,8 @@ export interface GraphDraft {
   readonly acceptedVersion: number;
   readonly commands: readonly QueuedCommand[];
   readonly updatedAt: string;
-  /** As they were before the edits. */
-  readonly baseNodes?: readonly OrchestrationNode[];
+  /** The graph before the edits. */
+  readonly base?: EditsBase;
   /** Perhaps applied already: it is sent again under its own id. */
   readonly retryBatch?: GraphTransaction;
   readonly transaction?: GraphTransaction;
@@ -101,6 +101,7 @@ export class OrchestrationGraphTransactionQueue {
   #sending: Promise<void> | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #failedAttempts = 0;
+  #isPaused = false;
   /** Until the unsent commands stand on the present version, they stay apart from newer ones. */
   #isRebasing = false;
   /** Below the maximum while the one command of a refused batch is being looked for. */
@@ -142,6 +143,11 @@ export class OrchestrationGraphTransactionQueue {
   /** An undo or redo is on its way, or waits for the edits before it. */
   get isHistoryPending(): boolean {
     return this.unsent.some(isHistoryCommand);
+  }
+
+  /** The last attempt has found no connection. */
+  get isUnreachable(): boolean {
+    return this.#failedAttempts > 0;
   }
 
   get undoableLayoutTransactionId(): string | undefined {
@@ -249,6 +255,20 @@ export class OrchestrationGraphTransactionQueue {
     return true;
   }
 
+  /** Takes back the latest step while nothing of it has been sent. */
+  withdrawStep(): readonly QueuedCommand[] {
+    const last = this.pending.at(-1);
+    if (!last || this.#isRebasing || isHistoryCommand(last)) return [];
+    const { clientHistoryGroup: group } = last;
+    const isOther = (command: QueuedCommand) => command.clientHistoryGroup !== group;
+    const start = group === undefined ? this.pending.length - 1 : this.pending.findLastIndex(isOther) + 1;
+    const step = this.pending.slice(start);
+    this.pending = this.pending.slice(0, start);
+    this.layoutUndo = undefined;
+    this.#changed();
+    return step.map(withoutGroup);
+  }
+
   /** After a write past the queue, or a colleague's, that the page has loaded. */
   adoptVersion(version: number): void {
     if (!this.hasPendingChanges) this.acceptedVersion = version;
@@ -258,19 +278,22 @@ export class OrchestrationGraphTransactionQueue {
   flush(): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;
+    if (this.#isPaused) return Promise.resolve();
     this.#sending ??= this.#sendAll().finally(() => {
       this.#sending = undefined;
     });
     return this.#sending;
   }
 
-  /** Stops trying by itself, as after the page has closed. */
+  /** Sends nothing more, as after the account has been left. */
   pause(): void {
+    this.#isPaused = true;
     clearTimeout(this.#timer);
     this.#timer = undefined;
   }
 
   resume(): void {
+    this.#isPaused = false;
     if (this.hasPendingChanges) this.#schedule(0);
   }
 
@@ -297,7 +320,7 @@ export class OrchestrationGraphTransactionQueue {
 
   /** Doesn't put off what is already planned, so that steady typing is saved too. */
   #schedule(delayMs: number): void {
-    if (this.#sending) return;
+    if (this.#sending || this.#isPaused) return;
     this.#timer ??= setTimeout(() => void this.flush(), delayMs);
   }
 
@@ -340,6 +363,7 @@ export class OrchestrationGraphTransactionQueue {
 
   async #sendAll(): Promise<void> {
     for (;;) {
+      if (this.#isPaused) return;
       const batch = this.retryBatch ?? this.#takeBatch();
       if (!batch) break;
       this.retryBatch = undefined;
@@ -383,12 +407,12 @@ export class OrchestrationGraphTransactionQueue {
   }
 
   #wait(): false {
-    this.persist();
-    this.#report("waiting");
     const delayMs = RETRY_DELAYS_MS[this.#failedAttempts] ?? RETRY_DELAYS_MS.at(-1);
     this.#failedAttempts += 1;
+    this.persist();
+    this.#report("waiting");
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void this.flush(), delayMs);
+    if (!this.#isPaused) this.#timer = setTimeout(() => void this.flush(), delayMs);
     return false;
   }
 

@@ -3,39 +3,15 @@ import {
   type EditableGraph,
 } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
-import { ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { replaceEqualDeep } from "@tanstack/react-query";
+import { withItems } from "@corvane/client-sdk/orchestrations/graphChanges.ts";
+import { bringOver, isEqual, mergeConfiguration, type ContestedField, type EditsBase } from "./difference.ts";
 import { isHistoryCommand, type QueuedCommand } from "./queue.ts";
-
-/** A setting that two people have changed at the same time; the graph now has the user's own value. */
-export interface ContestedField {
-  readonly nodeId: string;
-  readonly field: string;
-  /** Undefined: they removed it. */
-  readonly theirs: unknown;
-}
 
 export interface RebasedEdits {
   readonly commands: readonly QueuedCommand[];
   readonly contested: readonly ContestedField[];
   /** Edited here and deleted elsewhere: with the user's edits, to be put back. */
   readonly deletedNodes: readonly OrchestrationNode[];
-}
-
-export const isEqual = (one: unknown, other: unknown): boolean => replaceEqualDeep(one, other) === one;
-
-/** `theirs` with what `mine` changes in `before`. */
-function mergeConfiguration(before: ValueRecord, mine: ValueRecord, theirs: ValueRecord) {
-  const merged = new Map(Object.entries(theirs));
-  const contested: string[] = [];
-  for (const key of new Set([...Object.keys(before), ...Object.keys(mine)])) {
-    if (isEqual(ownValue(before, key), ownValue(mine, key))) continue;
-    const their = ownValue(theirs, key);
-    if (!isEqual(their, ownValue(before, key)) && !isEqual(their, ownValue(mine, key))) contested.push(key);
-    if (Object.hasOwn(mine, key)) merged.set(key, mine[key]);
-    else merged.delete(key);
-  }
-  return { config: Object.fromEntries(merged), contested };
 }
 
 /** The command as far as its nodes and edges still exist; undefined when nothing of it is left. */
@@ -83,13 +59,12 @@ function stillPossible(command: QueuedCommand, { nodes, edges }: EditableGraph):
       const nodeIds = command.nodeIds.filter(has);
       return nodeIds.length > 0 ? { ...command, nodeIds } : undefined;
     }
-    // An undo would take back what somebody else has done.
-    case "UNDO_GRAPH":
-    case "REDO_GRAPH":
-      return undefined;
     case "SET_VIEWPORT":
     case "PASTE_NODES":
     case "REPLACE_GRAPH":
+    // They reach the user's own steps only.
+    case "UNDO_GRAPH":
+    case "REDO_GRAPH":
       return command;
   }
 }
@@ -105,6 +80,46 @@ export const withEdits = <Graph extends EditableGraph>(
   commands: readonly QueuedCommand[],
 ): Graph => commands.reduce(apply, graph) as Graph;
 
+/**
+ * Whether the step writes whole nodes or graphs, also where it changes little: moving a node into a group deletes it
+ * and adds it again.
+ */
+function writesWhole(step: readonly QueuedCommand[]): boolean {
+  const deleted = new Set(
+    step.flatMap((command) => (command.type === "DELETE_NODES" ? command.nodeIds : [])),
+  );
+  return step.some(
+    (command) =>
+      command.type === "REPLACE_GRAPH" || (command.type === "ADD_NODE" && deleted.has(command.node.id)),
+  );
+}
+
+/** Commands that share a group are one step. */
+function stepsOf(commands: readonly QueuedCommand[]): readonly (readonly QueuedCommand[])[] {
+  const steps: QueuedCommand[][] = [];
+  for (const command of commands) {
+    const last = steps.at(-1);
+    const group = command.clientHistoryGroup;
+    if (last && group !== undefined && last[0]?.clientHistoryGroup === group) last.push(command);
+    else steps.push([command]);
+  }
+  return steps;
+}
+
+/** What `rebaseEdits` has to know of the graph on which the edits were made. */
+export function baseOfEdits(commands: readonly QueuedCommand[], { nodes, edges }: EditableGraph): EditsBase {
+  if (stepsOf(commands).some(writesWhole)) return { nodes, edges };
+  const ids = new Set(
+    commands.flatMap((command) => (command.type === "UPDATE_NODE" ? [command.nodeId] : [])),
+  );
+  return { nodes: nodes.filter(({ id }) => ids.has(id)) };
+}
+
+/** The graph as it was, as far as it is known; the rest is as in `latest`. */
+export function withBase<Graph extends EditableGraph>(latest: Graph, { nodes, edges }: EditsBase): Graph {
+  return edges ? { ...latest, nodes, edges } : { ...latest, nodes: withItems(latest.nodes, nodes, []) };
+}
+
 /** Edits made on `base`, as they apply to `latest`, which somebody else has made of it meanwhile. */
 export function rebaseEdits(
   commands: readonly QueuedCommand[],
@@ -115,30 +130,37 @@ export function rebaseEdits(
   const deletedNodes = new Map<string, OrchestrationNode>();
   const rebased: QueuedCommand[] = [];
   let [mine, theirs] = [base, latest];
-  for (const command of commands) {
+
+  function keep(command: QueuedCommand): void {
+    rebased.push(command);
+    theirs = apply(theirs, command);
+  }
+
+  function bring(command: QueuedCommand): void {
     const before = mine;
     mine = apply(mine, command);
-    let possible = stillPossible(command, theirs);
-    if (command.type === "UPDATE_NODE") {
-      const edited = mine.nodes.find(({ id }) => id === command.nodeId);
-      const former = before.nodes.find(({ id }) => id === command.nodeId);
-      const present = theirs.nodes.find(({ id }) => id === command.nodeId);
-      if (edited && !present) deletedNodes.set(edited.id, edited);
-      if (former && present) {
-        const merged = mergeConfiguration(former.config, command.config, present.config);
-        possible = { ...command, config: merged.config };
-        contested.push(
-          ...merged.contested.map((field) => ({
-            nodeId: command.nodeId,
-            field,
-            theirs: ownValue(present.config, field),
-          })),
-        );
-      }
-    }
-    if (!possible) continue;
-    rebased.push(possible);
-    theirs = apply(theirs, possible);
+    const possible = stillPossible(command, theirs);
+    if (command.type !== "UPDATE_NODE") return possible && keep(possible);
+    const { nodeId, config } = command;
+    const of = ({ nodes }: EditableGraph) => nodes.find(({ id }) => id === nodeId);
+    const [edited, former, present] = [of(mine), of(before), of(theirs)];
+    if (edited && !present) deletedNodes.set(edited.id, edited);
+    if (!possible || !former || !present) return possible && keep(possible);
+    const merged = mergeConfiguration(nodeId, former.config, config, present.config);
+    contested.push(...merged.contested);
+    return keep({ ...command, config: merged.config });
+  }
+
+  for (const step of stepsOf(commands)) {
+    if (writesWhole(step)) {
+      const before = mine;
+      mine = withEdits(mine, step);
+      const brought = bringOver(before, mine, theirs);
+      const { nodes, edges, viewport } = brought.graph;
+      contested.push(...brought.contested);
+      for (const node of brought.deletedNodes) deletedNodes.set(node.id, node);
+      keep({ type: "REPLACE_GRAPH", nodes, edges, viewport });
+    } else for (const command of step) bring(command);
   }
   // What the user has deleted too needs no return.
   const left = new Set(mine.nodes.map(({ id }) => id));

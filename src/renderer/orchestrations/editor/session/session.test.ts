@@ -1,114 +1,21 @@
-import { OrchestrationApiError } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
-import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
-import type { OrchestrationDefinition, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
-import type { GraphBatchResult } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { beforeEach, expect, test, vi } from "vitest";
-import { graphDraftStore } from "./draftStore.ts";
-import { isHistoryCommand, type GraphTransaction } from "./queue.ts";
-import { withEdits } from "./rebase.ts";
+import { add, graphPlane, node, update } from "../../testing/graphPlane.ts";
+import { moveToContainer } from "../edits.ts";
 import { GraphSession } from "./session.ts";
+import type { EditsStorage, StoredEdits } from "./storedEdits.ts";
 
-const node = (id: string, config = {}): OrchestrationNode => ({
-  id,
-  componentKey: "native.output",
-  position: { x: 0, y: 0 },
-  config,
-  frozen: false,
-  minimized: false,
-});
-const add = (id: string) => ({ type: "ADD_NODE", node: node(id) }) as const;
-const update = (nodeId: string, config: Record<string, unknown>) =>
-  ({ type: "UPDATE_NODE", nodeId, config }) as const;
-
-const refusal = (status: number, code: string) =>
-  new OrchestrationApiError({ status, code, message: code, details: {} });
-
-/** Applies each batch once, and can lose a request or its response. */
-function controlPlane(nodes: readonly OrchestrationNode[] = []) {
-  let definition: OrchestrationDefinition = {
-    id: "o",
-    name: "Flow",
-    description: "",
-    version: 1,
-    nodes,
-    edges: [],
-    selectedNodeIds: [],
-    viewport: { x: 0, y: 0, zoom: 1 },
-    undoCount: 0,
-    redoCount: 0,
-    createdAt: "",
-    updatedAt: "",
-  };
-  const history: { readonly before: OrchestrationDefinition; readonly author: string }[] = [];
-  const applied = new Map<string, GraphBatchResult>();
-  const batches: GraphTransaction[] = [];
-  const faults: ("request" | "response")[] = [];
-  const undoCount = () => history.length - 1 - history.findLastIndex(({ author }) => author !== "me");
-  const result = (): GraphBatchResult => ({
-    version: definition.version,
-    undoCount: undoCount(),
-    redoCount: 0,
-    updatedAt: "",
-  });
-  function apply(
-    { commandId, expectedVersion, commands, atomicHistory }: GraphTransaction,
-    author = "me",
-  ): GraphBatchResult {
-    const known = applied.get(commandId);
-    if (known) return known;
-    if (expectedVersion !== definition.version) throw refusal(409, "ORCHESTRATION_VERSION_CONFLICT");
-    if (commands.some((command) => command.type === "UPDATE_NODE" && command.config["bad"]))
-      throw refusal(422, "ORCHESTRATION_CONFIGURATION_INVALID");
-    const version = definition.version + 1;
-    if (commands.some(isHistoryCommand)) definition = history.pop()?.before ?? definition;
-    else {
-      for (const step of atomicHistory ? [commands] : commands.map((command) => [command])) {
-        history.push({ before: definition, author });
-        definition = withEdits(definition, step);
-      }
-    }
-    definition = { ...definition, version };
-    const { nodes: all, edges, selectedNodeIds, viewport } = definition;
-    const removedNodeIds = ["a", "b", "c"].filter((id) => !all.some((each) => each.id === id));
-    applied.set(commandId, result());
-    return {
-      ...result(),
-      changes: { nodes: all, edges, removedNodeIds, removedEdgeIds: [], selectedNodeIds, viewport },
-    };
-  }
+/** What the host keeps, as text. */
+function editsStorage() {
+  let text = "";
   return {
-    batches,
-    faults,
-    get definition() {
-      return definition;
+    get isEmpty() {
+      return text === "";
     },
-    /** As a colleague. */
-    edit: (...commands: OrchestrationGraphCommand[]) =>
-      apply(
-        {
-          commandId: crypto.randomUUID(),
-          expectedVersion: definition.version,
-          commands,
-          atomicHistory: false,
-        },
-        "colleague",
-      ),
-    ports: {
-      async send(batch: GraphTransaction) {
-        batches.push(batch);
-        const fault = faults.shift();
-        await Promise.resolve();
-        if (fault === "request") throw new Error("fetch failed");
-        const answer = apply(batch);
-        if (fault === "response") throw new Error("fetch failed");
-        return answer;
-      },
-      loadLatest: () =>
-        Promise.resolve({
-          definition: { ...definition, undoCount: undoCount() },
-          changedBy: "colleague",
-        }),
-    },
+    open: (): EditsStorage => ({
+      stored: text === "" ? undefined : (JSON.parse(text) as StoredEdits),
+      keep: (edits) => void (text = edits ? JSON.stringify(edits) : ""),
+    }),
   };
 }
 
@@ -123,12 +30,11 @@ async function settle(session: GraphSession): Promise<void> {
 
 beforeEach(() => {
   vi.useFakeTimers();
-  sessionStorage.clear();
   return () => vi.useRealTimers();
 });
 
 test("100 edits made during one round trip need two batches", async () => {
-  const plane = controlPlane();
+  const plane = graphPlane();
   const session = new GraphSession(plane.definition, plane.ports);
   session.edit(add("0"));
   const first = session.queue.flush();
@@ -139,18 +45,15 @@ test("100 edits made during one round trip need two batches", async () => {
 });
 
 test("each edit is applied once, wherever the connection breaks and the page is reloaded", async () => {
-  const plane = controlPlane([node("a", { count: 0 })]);
-  const drafts = graphDraftStore({ actorId: "me", workspaceId: "w", orchestrationId: "o" });
+  const plane = graphPlane([node("a", { count: 0 })]);
+  const kept = editsStorage();
   const never = new Promise<never>(() => undefined);
   /** Once closed, it stores, sends and receives nothing; what it has sent may still arrive. */
   function openPage() {
     let isOpen = true;
+    const storage = kept.open();
     const session = new GraphSession(plane.definition, {
-      drafts: {
-        ...drafts,
-        save: (draft) => isOpen && drafts.save(draft),
-        clear: () => isOpen && drafts.clear(),
-      },
+      storage: { ...storage, keep: (edits) => isOpen && storage.keep(edits) },
       loadLatest: () => (isOpen ? plane.ports.loadLatest() : never),
       async send(batch) {
         const result = isOpen ? await plane.ports.send(batch) : await never;
@@ -177,11 +80,12 @@ test("each edit is applied once, wherever the connection breaks and the page is 
   expect(new Set(ids).size).toBe(ids.length);
   expect(configs(plane.definition)["a"]).toEqual({ count: 200 });
   expect(page.session.definition.nodes.map(({ id }) => id).toSorted()).toEqual(ids.toSorted());
-  expect(drafts.load()).toBeUndefined();
+  page.session.dismissColleagueChange();
+  expect(kept.isEmpty).toBe(true);
 });
 
 test("an edit keeps what a colleague has changed beside it, and names what both have changed", async () => {
-  const plane = controlPlane([node("a", { prompt: "old", model: "old" }), node("b", {})]);
+  const plane = graphPlane([node("a", { prompt: "old", model: "old" }), node("b", {})]);
   const session = new GraphSession(plane.definition, plane.ports);
   plane.edit(update("a", { prompt: "old", model: "theirs", extra: 1 }), {
     type: "DELETE_NODES",
@@ -194,13 +98,13 @@ test("an edit keeps what a colleague has changed beside it, and names what both 
   expect(session.definition.nodes).toEqual(plane.definition.nodes);
   expect(session.store.get().colleagueChange).toMatchObject({
     changedBy: "colleague",
-    contested: [{ nodeId: "a", field: "model", theirs: "theirs" }],
+    contested: [{ nodeId: "a", field: "model", theirs: "theirs", mine: "mine", isMine: true }],
     deletedNodes: [{ id: "b", config: { label: "kept" } }],
   });
 });
 
 test("an edit that can't be saved keeps no other from being saved", async () => {
-  const plane = controlPlane([node("a"), node("b")]);
+  const plane = graphPlane([node("a"), node("b")]);
   const session = new GraphSession(plane.definition, plane.ports);
   session.edit(update("a", { label: "good" }));
   session.edit(update("b", { bad: true }));
@@ -208,11 +112,11 @@ test("an edit that can't be saved keeps no other from being saved", async () => 
   await settle(session);
   expect(configs(plane.definition)).toEqual({ a: { label: "good" }, b: {}, c: {} });
   expect(configs(session.definition)).toEqual(configs(plane.definition));
-  expect(session.store.get().refused?.commands).toEqual([update("b", { bad: true })]);
+  expect(session.store.get().refused).toMatchObject([{ commands: [update("b", { bad: true })] }]);
 });
 
 test("one undo takes back a whole layout, and never what a colleague did after it", async () => {
-  const plane = controlPlane([node("a"), node("b")]);
+  const plane = graphPlane([node("a"), node("b")]);
   const session = new GraphSession(plane.definition, plane.ports);
   session.applyLayout([
     { type: "MOVE_NODES", positions: { a: { x: 100, y: 0 } } },
@@ -229,15 +133,154 @@ test("one undo takes back a whole layout, and never what a colleague did after i
   plane.edit(update("b", { label: "theirs" }));
   session.undo();
   await settle(session);
-  expect(configs(session.definition)).toEqual({ a: {}, b: { label: "theirs" }, c: {} });
-
-  session.undo();
-  await settle(session);
-  expect(configs(session.definition)).toEqual({ a: {}, b: { label: "theirs" }, c: {} });
-  session.edit(update("a", { label: "mine" }));
-  await settle(session);
-  session.undo();
-  await settle(session);
-  expect(configs(session.definition)).toEqual({ a: {}, b: { label: "theirs" }, c: {} });
+  expect(configs(session.definition)).toEqual({ a: {}, b: { label: "theirs" } });
   expect(session.store.get().canUndo).toBe(false);
+});
+
+test("without a connection, steps are undone and redone here, and the canvas stays open", async () => {
+  const plane = graphPlane([node("a")]);
+  const session = new GraphSession(plane.definition, plane.ports);
+  plane.faults.push("request", "request", "request");
+  session.edit(add("first"));
+  await vi.advanceTimersByTimeAsync(300);
+  session.edit(add("b"));
+  session.edit(add("c"), add("d"));
+  session.undo();
+  session.undo();
+  session.redo();
+  expect(Object.keys(configs(session.definition))).toEqual(["a", "first", "b"]);
+  expect(session.store.get()).toMatchObject({ isHistoryPending: false, canUndo: true, canRedo: true });
+  await settle(session);
+  expect(Object.keys(configs(plane.definition))).toEqual(["a", "first", "b"]);
+});
+
+test.each([
+  [
+    "a copy of many nodes",
+    Array.from({ length: 300 }, (_, index) => [
+      add(`n${index}`),
+      {
+        type: "ADD_EDGE",
+        edge: {
+          id: `e${index}`,
+          sourceNodeId: "a",
+          sourcePort: "out",
+          targetNodeId: `n${index}`,
+          targetPort: "in",
+        },
+      } as const,
+    ]).flat(),
+    302,
+  ],
+  ["a move into a group", undefined, 3],
+])("%s keeps what a colleague does meanwhile, and is one step", async (_name, commands, count) => {
+  const plane = graphPlane([
+    node("a", { prompt: "old" }),
+    { ...node("group"), componentKey: "native.group" },
+  ]);
+  const kept = editsStorage();
+  const open = () => new GraphSession(plane.definition, { ...plane.ports, storage: kept.open() });
+  const closed = open();
+  closed.edit(...(commands ?? moveToContainer(closed.definition, ["a"], "group")));
+  closed.queue.pause();
+  plane.edit(update("a", { prompt: "theirs" }), add("theirs"), {
+    type: "ADD_EDGE",
+    edge: {
+      id: "their edge",
+      sourceNodeId: "a",
+      sourcePort: "out",
+      targetNodeId: "theirs",
+      targetPort: "in",
+    },
+  });
+  const session = open();
+  await settle(session);
+  expect(plane.definition.nodes).toHaveLength(count + (commands ? 1 : 0));
+  expect(configs(plane.definition)).toMatchObject({ a: { prompt: "theirs" }, theirs: {} });
+  expect(plane.definition.edges.map(({ id }) => id)).toContain("their edge");
+  expect(plane.definition.nodes.find(({ id }) => id === "a")?.groupId).toBe(commands ? undefined : "group");
+  session.undo();
+  await settle(session);
+  expect(plane.definition.nodes.map(({ id, groupId }) => [id, groupId])).toEqual([
+    ["a", undefined],
+    ["group", undefined],
+    ["theirs", undefined],
+  ]);
+});
+
+test("two people type in one prompt: both read whose text is in use, and can have the other one whole", async () => {
+  const plane = graphPlane([node("a", { prompt: "" })]);
+  const [ada, ben] = ["ada", "ben"].map(
+    (name) => new GraphSession(plane.definition, plane.portsOf(name)),
+  ) as [GraphSession, GraphSession];
+  const [hers, his] = ["Answer in one short sentence.", "List every source that you have used."];
+  for (let length = 1; length <= his.length; length += 1) {
+    if (length <= hers.length) ada.edit(update("a", { prompt: hers.slice(0, length) }));
+    ben.edit(update("a", { prompt: his.slice(0, length) }));
+    await vi.advanceTimersByTimeAsync(130);
+    await Promise.all([ada.refresh(), ben.refresh()]);
+    // Nobody's text changes under their hands.
+    expect(configs(ben.definition)["a"]).toEqual({ prompt: his.slice(0, length) });
+    if (length <= hers.length)
+      expect(configs(ada.definition)["a"]).toEqual({ prompt: hers.slice(0, length) });
+  }
+  await vi.advanceTimersByTimeAsync(5000);
+  await Promise.all([ada.refresh(), ben.refresh()]);
+  expect(configs(plane.definition)["a"]).toEqual({ prompt: his });
+  expect(configs(ada.definition)["a"]).toEqual({ prompt: his });
+  const contested = { nodeId: "a", field: "prompt" };
+  expect(ada.store.get().colleagueChange).toMatchObject({
+    changedBy: "ben",
+    contested: [{ ...contested, mine: hers, theirs: his, isMine: false }],
+  });
+  expect(ben.store.get().colleagueChange).toMatchObject({
+    changedBy: "ada",
+    contested: [{ ...contested, theirs: hers, isMine: true }],
+  });
+});
+
+test("a text that is too long stays over a reload, beside what can be saved, until it fits or is given up", async () => {
+  const plane = graphPlane([node("a", { prompt: "short" })]);
+  const kept = editsStorage();
+  const open = () => new GraphSession(plane.definition, { ...plane.ports, storage: kept.open() });
+  const long = "x".repeat(20_001);
+  const closed = open();
+  closed.edit(update("a", { prompt: long }));
+  closed.edit(update("a", { prompt: long, label: "saved" }));
+  await settle(closed);
+  expect(configs(plane.definition)["a"]).toEqual({ prompt: "short", label: "saved" });
+
+  const session = open();
+  expect(configs(session.definition)["a"]).toEqual({ prompt: long, label: "saved" });
+  expect(session.store.get().heldNodeIds).toEqual(["a"]);
+  session.edit(update("a", { prompt: long.slice(1), label: "saved" }));
+  await settle(session);
+  expect(configs(plane.definition)["a"]).toEqual({ prompt: long.slice(1), label: "saved" });
+  session.edit(update("a", { prompt: long, label: "saved" }));
+  session.giveUpHeld();
+  expect(configs(session.definition)["a"]).toEqual({ prompt: long.slice(1), label: "saved" });
+  await settle(session);
+  expect(kept.isEmpty).toBe(true);
+});
+
+test("edits without the right to save them can be put aside, and are offered again", async () => {
+  const plane = graphPlane([node("a")]);
+  const kept = editsStorage();
+  const open = () => new GraphSession(plane.definition, { ...plane.ports, storage: kept.open() });
+  const closed = open();
+  plane.faults.push("denied");
+  closed.edit(update("a", { label: "mine" }));
+  closed.edit(add("b"));
+  await vi.advanceTimersByTimeAsync(300);
+  expect(closed.store.get().status).toBe("blocked");
+  closed.putAside();
+  expect(configs(closed.definition)).toEqual({ a: {} });
+
+  plane.edit(update("a", { prompt: "theirs" }));
+  const session = open();
+  expect(session.store.get().archived).toHaveLength(1);
+  session.bringBackArchived();
+  await settle(session);
+  expect(configs(plane.definition)).toEqual({ a: { label: "mine", prompt: "theirs" }, b: {} });
+  expect(kept.isEmpty).toBe(true);
 });

@@ -1,22 +1,27 @@
+import type { OrchestrationDefinition, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { withGraphChanges } from "@corvane/client-sdk/orchestrations/graphChanges.ts";
 import {
   MAX_BATCH_COMMANDS,
   type OrchestrationGraphCommand,
 } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
-import { withGraphChanges, withItems } from "@corvane/client-sdk/orchestrations/graphChanges.ts";
-import type { OrchestrationDefinition, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { GraphBatchResult } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createStore, type Store } from "@corvane/product-ui/data/store.ts";
 import { replaceEqualDeep } from "@tanstack/react-query";
-import type { GraphDrafts } from "./draftStore.ts";
+import { isEqual, type ContestedField } from "./difference.ts";
 import { classifyFailure } from "./failures.ts";
+import { divideConfiguration } from "./heldSettings.ts";
 import {
   isHistoryCommand,
   OrchestrationGraphTransactionQueue,
+  type GraphDraft,
   type GraphQueueStatus,
   type GraphTransaction,
   type QueuedCommand,
 } from "./queue.ts";
-import { changedNodeIds, rebaseEdits, withEdits, type ContestedField } from "./rebase.ts";
+import { baseOfEdits, changedNodeIds, rebaseEdits, withBase, withEdits } from "./rebase.ts";
+import type { EditsStorage } from "./storedEdits.ts";
 
 /** What somebody else has done to the graph while it was open here. */
 export interface ColleagueChange {
@@ -42,7 +47,11 @@ export interface GraphSessionState {
   readonly canUndo: boolean;
   readonly canRedo: boolean;
   readonly colleagueChange: ColleagueChange | undefined;
-  readonly refused: RefusedEdits | undefined;
+  readonly refused: readonly RefusedEdits[];
+  /** The nodes with settings that can't be saved as they are. */
+  readonly heldNodeIds: readonly string[];
+  /** Edits that couldn't be saved, and that their user has put aside. */
+  readonly archived: readonly GraphDraft[];
 }
 
 export interface LatestDefinition {
@@ -53,8 +62,20 @@ export interface LatestDefinition {
 export interface GraphSessionPorts {
   readonly send: (batch: GraphTransaction) => Promise<GraphBatchResult>;
   readonly loadLatest: () => Promise<LatestDefinition>;
-  readonly drafts?: GraphDrafts | undefined;
+  readonly storage?: EditsStorage | undefined;
 }
+
+/** For this long after the last key, nobody else's value replaces a setting under its user's hands. */
+const TYPING_MS = 2000;
+
+interface OwnValue {
+  readonly nodeId: string;
+  readonly field: string;
+  readonly value: unknown;
+  readonly setAt: number;
+}
+
+const fieldKey = ({ nodeId, field }: Pick<OwnValue, "nodeId" | "field">) => JSON.stringify([nodeId, field]);
 
 /** Items that equal their former self stay it, wherever they stand, so that only what changed is drawn again. */
 function reuse<Item extends { readonly id: string }>(
@@ -71,6 +92,12 @@ function reuse<Item extends { readonly id: string }>(
   return isSame ? former : reused;
 }
 
+const commandsOf = ({ retryBatch, transaction, commands }: GraphDraft): readonly QueuedCommand[] => [
+  ...(retryBatch?.commands ?? []),
+  ...(transaction?.commands ?? []),
+  ...commands,
+];
+
 /** One orchestration that is open for editing: what the control plane has, and what has been edited since. */
 export class GraphSession {
   readonly store: Store<GraphSessionState>;
@@ -78,43 +105,57 @@ export class GraphSession {
   readonly #ports: GraphSessionPorts;
   /** The definition at the queue's accepted version. */
   #base: OrchestrationDefinition;
+  /** With the unsent edits. What is shown has the held settings, too. */
+  #graph: OrchestrationDefinition;
+  #draft: GraphDraft | undefined;
+  #held: ReadonlyMap<string, ValueRecord>;
+  /** The settings that were last changed here. */
+  readonly #own = new Map<string, OwnValue>();
+  /** Steps that were undone before they were sent. */
+  #withdrawn: readonly (readonly QueuedCommand[])[] = [];
+  #catchingUp: ReturnType<typeof setTimeout> | undefined;
 
   constructor(definition: OrchestrationDefinition, ports: GraphSessionPorts) {
     this.#ports = ports;
-    this.#base = definition;
-    const draft = ports.drafts?.load();
-    // The edits were made on these, which may have changed since.
-    const formerNodes = draft?.baseNodes;
-    if (formerNodes && draft.acceptedVersion !== definition.version)
-      this.#base = { ...definition, nodes: withItems(definition.nodes, formerNodes, []) };
+    const { draft, held = [], refused = [], archived = [], colleagueChange } = ports.storage?.stored ?? {};
+    this.#draft = draft;
+    this.#held = new Map(held);
+    // The edits were made on what was there then.
+    const isOlder = draft?.base && draft.acceptedVersion !== definition.version;
+    this.#base = isOlder ? withBase(definition, draft.base) : definition;
+    this.#graph = definition;
     this.store = createStore<GraphSessionState>({
       definition,
       status: "idle",
       isHistoryPending: false,
       canUndo: false,
       canRedo: false,
-      colleagueChange: undefined,
-      refused: undefined,
+      colleagueChange,
+      refused,
+      heldNodeIds: [],
+      archived,
     });
     this.queue = new OrchestrationGraphTransactionQueue({
       version: definition.version,
       draft,
-      draftStore: ports.drafts && {
-        ...ports.drafts,
-        save: (saved) => ports.drafts?.save({ ...saved, baseNodes: this.#baseNodesOf(this.queue.unsent) }),
+      draftStore: ports.storage && {
+        save: (saved) => this.#keepDraft(saved),
+        clear: () => this.#keepDraft(undefined),
+        archive: (put) => this.#keep({ archived: [...this.store.get().archived, this.#withBase(put)] }),
       },
       send: ports.send,
       classify: classifyFailure,
       onAccepted: (result, batch) => this.#accept(result, batch),
       rebase: (commands) => this.#rebase(commands),
       onRefused: (commands, failure) => {
-        if (!commands.some(isHistoryCommand)) this.store.set({ refused: { commands, failure } });
+        if (!commands.some(isHistoryCommand))
+          this.#keep({ refused: [...this.store.get().refused, { commands, failure }] });
         this.#show();
       },
       onStatusChange: (status) => {
         this.store.set({ status });
         // What is unsent may have been rebased.
-        if (status === "saving" || status === "idle") this.#show();
+        if (status !== "dirty") this.#show();
       },
     });
     this.#show();
@@ -126,32 +167,35 @@ export class GraphSession {
 
   /** Several commands are one step of the undo history. */
   edit(...commands: readonly OrchestrationGraphCommand[]): void {
-    const [first] = commands;
-    if (!first || this.store.get().isHistoryPending) return;
-    const edited = withEdits(this.definition, commands);
-    if (commands.length === 1) this.queue.enqueue(first);
-    else if (commands.length <= MAX_BATCH_COMMANDS) this.queue.enqueueAtomicEdit(commands);
-    else {
-      // Too much for one step otherwise.
-      const { nodes, edges, viewport } = edited;
-      this.queue.enqueue({ type: "REPLACE_GRAPH", nodes, edges, viewport });
-    }
-    this.#set(edited);
+    if (commands.length === 0 || this.store.get().isHistoryPending) return;
+    this.#withdrawn = [];
+    this.#enqueue(this.#sendable(commands));
   }
 
   /** The result of an auto-layout: one undo brings the old picture back. */
   applyLayout(commands: readonly OrchestrationGraphCommand[]): void {
     if (this.store.get().isHistoryPending || commands.length === 0) return;
+    this.#withdrawn = [];
     this.queue.enqueueLayoutCommands(commands);
-    this.#set(withEdits(this.definition, commands));
+    this.#set(withEdits(this.#graph, commands));
   }
 
   undo(): void {
-    if (this.store.get().canUndo) this.#travel("UNDO_GRAPH");
+    const { canUndo, isHistoryPending } = this.store.get();
+    if (!canUndo || isHistoryPending) return;
+    if (!this.queue.isUnreachable) return this.#travel("UNDO_GRAPH");
+    const step = this.queue.withdrawStep();
+    if (step.length > 0) this.#withdrawn = [...this.#withdrawn, step];
+    this.#show();
   }
 
   redo(): void {
-    this.#travel("REDO_GRAPH");
+    const { isHistoryPending } = this.store.get();
+    const step = this.#withdrawn.at(-1);
+    if (isHistoryPending) return;
+    if (!step) return this.#travel("REDO_GRAPH");
+    this.#withdrawn = this.#withdrawn.slice(0, -1);
+    this.#enqueue(step);
   }
 
   /** Writes past the queue, such as a rename, raise the version: nothing may be under way meanwhile. */
@@ -173,39 +217,196 @@ export class GraphSession {
   /** A definition that was loaded anew. With unsent edits, their next batch brings both together. */
   receive({ definition, changedBy }: LatestDefinition, isOwn = false): void {
     if (this.queue.hasPendingChanges || definition.version < this.queue.acceptedVersion) return;
+    const replaced = isOwn ? [] : this.#replacedIn(definition);
+    if (replaced.some(({ setAt }) => Date.now() - setAt < TYPING_MS)) {
+      this.#catchingUp ??= setTimeout(() => {
+        this.#catchingUp = undefined;
+        void this.refresh();
+      }, TYPING_MS);
+      return;
+    }
     const nodeIds = isOwn ? new Set<string>() : changedNodeIds(this.#base, definition);
     const isNewer = definition.version > this.queue.acceptedVersion;
     this.queue.adoptVersion(definition.version);
+    if (isNewer && nodeIds.size > 0)
+      this.#tell({
+        changedBy,
+        nodeIds: [...nodeIds],
+        contested: this.#lost(replaced, definition),
+        deletedNodes: this.#heldNodesMissingIn(definition),
+      });
     this.#base = definition;
-    if (isNewer && nodeIds.size > 0) this.#tell({ changedBy, nodeIds: [...nodeIds] });
     this.#show();
   }
 
   dismissColleagueChange(): void {
-    this.store.set({ colleagueChange: undefined });
+    this.#keep({ colleagueChange: undefined });
   }
 
   retryRefused(): void {
     const { refused } = this.store.get();
     this.dismissRefused();
-    if (refused) this.edit(...refused.commands);
+    for (const { commands } of refused) this.edit(...commands);
   }
 
   dismissRefused(): void {
-    this.store.set({ refused: undefined });
+    this.#keep({ refused: [] });
+  }
+
+  /** Back to what the graph has. */
+  giveUpHeld(): void {
+    this.#held = new Map();
+    this.#keep({});
+    this.#show();
+  }
+
+  /** Shows the graph without the edits that can't be saved any more. */
+  putAside(): void {
+    this.queue.archiveAndDiscard();
+    this.#show();
+  }
+
+  bringBackArchived(): void {
+    const { archived, isHistoryPending } = this.store.get();
+    if (isHistoryPending) return;
+    this.dismissArchived();
+    for (const draft of archived) {
+      const commands = commandsOf(draft).filter((command) => !isHistoryCommand(command));
+      const base = draft.base ? withBase(this.#graph, draft.base) : this.#graph;
+      const rebased = rebaseEdits(commands, base, this.#graph);
+      this.edit(...rebased.commands);
+      if (rebased.contested.length + rebased.deletedNodes.length > 0)
+        this.#tell({ changedBy: undefined, nodeIds: [], ...rebased });
+    }
+  }
+
+  dismissArchived(): void {
+    this.#keep({ archived: [] });
   }
 
   #travel(type: "UNDO_GRAPH" | "REDO_GRAPH"): void {
-    if (this.store.get().isHistoryPending) return;
     this.queue.enqueue({ type });
     this.#show();
   }
 
-  #baseNodesOf(commands: readonly QueuedCommand[]): readonly OrchestrationNode[] {
-    const ids = new Set(
-      commands.flatMap((command) => (command.type === "UPDATE_NODE" ? [command.nodeId] : [])),
+  #enqueue(commands: readonly OrchestrationGraphCommand[]): void {
+    const [first] = commands;
+    const edited = withEdits(this.#graph, commands);
+    this.#remember(edited);
+    if (commands.length > MAX_BATCH_COMMANDS) {
+      // Too much for one step otherwise.
+      const { nodes, edges, viewport } = edited;
+      this.queue.enqueue({ type: "REPLACE_GRAPH", nodes, edges, viewport });
+    } else if (commands.length > 1) this.queue.enqueueAtomicEdit(commands);
+    else if (first) this.queue.enqueue(first);
+    this.#set(edited);
+  }
+
+  /** The commands without the settings that none can carry. Those stay here, and on screen. */
+  #sendable(commands: readonly OrchestrationGraphCommand[]): readonly OrchestrationGraphCommand[] {
+    const held = new Map(this.#held);
+    const divide = (nodeId: string, config: ValueRecord): ValueRecord => {
+      const present = this.#graph.nodes.find(({ id }) => id === nodeId)?.config ?? {};
+      const { sent, held: rest } = divideConfiguration(config, present);
+      if (rest) held.set(nodeId, rest);
+      else held.delete(nodeId);
+      return sent;
+    };
+    const sendable = commands.flatMap((command): OrchestrationGraphCommand[] => {
+      if (command.type === "ADD_NODE" || command.type === "ADD_CONNECTED_NODE") {
+        const { node } = command;
+        return [{ ...command, node: { ...node, config: divide(node.id, node.config) } }];
+      }
+      if (command.type !== "UPDATE_NODE") return [command];
+      const config = divide(command.nodeId, command.config);
+      const present = this.#graph.nodes.find(({ id }) => id === command.nodeId)?.config;
+      return held.has(command.nodeId) && isEqual(present, config) ? [] : [{ ...command, config }];
+    });
+    if (held.size > 0 || this.#held.size > 0) {
+      this.#held = held;
+      this.#keep({});
+    }
+    return sendable;
+  }
+
+  #remember(edited: OrchestrationDefinition): void {
+    const former = new Map(this.#graph.nodes.map((node) => [node.id, node]));
+    const setAt = Date.now();
+    for (const { id: nodeId, config } of edited.nodes) {
+      const before = former.get(nodeId)?.config;
+      if (!before || before === config) continue;
+      for (const [field, value] of Object.entries(config))
+        if (!isEqual(ownValue(before, field), value)) {
+          const own = { nodeId, field, value, setAt };
+          this.#own.set(fieldKey(own), own);
+        }
+    }
+  }
+
+  /** The user's own values that the graph still had, and that are other ones in `latest`. */
+  #replacedIn({ nodes }: Pick<OrchestrationDefinition, "nodes">): readonly OwnValue[] {
+    const [present, latest] = [this.#graph.nodes, nodes].map(
+      (list) => new Map(list.map(({ id, config }) => [id, config])),
     );
-    return this.#base.nodes.filter(({ id }) => ids.has(id));
+    return [...this.#own.values()].filter(({ nodeId, field, value }) => {
+      const [mine, theirs] = [present?.get(nodeId), latest?.get(nodeId)];
+      return (
+        mine && theirs && isEqual(ownValue(mine, field), value) && !isEqual(ownValue(theirs, field), value)
+      );
+    });
+  }
+
+  #lost(
+    replaced: readonly OwnValue[],
+    { nodes }: Pick<OrchestrationDefinition, "nodes">,
+  ): readonly ContestedField[] {
+    return replaced.map((own) => {
+      const { nodeId, field, value: mine } = own;
+      this.#own.delete(fieldKey(own));
+      const theirs = ownValue(nodes.find(({ id }) => id === nodeId)?.config ?? {}, field);
+      return { nodeId, field, mine, theirs, isMine: false };
+    });
+  }
+
+  #heldNodesMissingIn({ nodes }: Pick<OrchestrationDefinition, "nodes">): readonly OrchestrationNode[] {
+    const left = new Set(nodes.map(({ id }) => id));
+    return this.definition.nodes.filter(({ id }) => this.#held.has(id) && !left.has(id));
+  }
+
+  #withBase(draft: GraphDraft): GraphDraft {
+    return { ...draft, base: baseOfEdits(commandsOf(draft), this.#base) };
+  }
+
+  #keepDraft(draft: GraphDraft | undefined): void {
+    if (!draft && !this.#draft) return;
+    this.#draft = draft && this.#withBase(draft);
+    this.#keep({});
+  }
+
+  /** Changes what the user has to know, and stores it with the edits until that is settled. */
+  #keep(change: Partial<Pick<GraphSessionState, "colleagueChange" | "refused" | "archived">>): void {
+    this.store.set(change);
+    const { storage } = this.#ports;
+    if (!storage) return;
+    const { colleagueChange, refused, archived } = this.store.get();
+    const isUnsettled =
+      colleagueChange && colleagueChange.contested.length + colleagueChange.deletedNodes.length > 0;
+    const draft = this.#draft;
+    const isSettled = !draft && !isUnsettled && refused.length + archived.length + this.#held.size === 0;
+    storage.keep(
+      isSettled
+        ? undefined
+        : {
+            ...(draft && { draft }),
+            ...(isUnsettled && { colleagueChange }),
+            held: [...this.#held],
+            refused: refused.map(({ commands, failure }) => ({
+              commands,
+              failure: { message: failureText(failure) },
+            })),
+            archived,
+          },
+    );
   }
 
   #accept({ changes, ...counts }: GraphBatchResult, batch: GraphTransaction): void {
@@ -218,25 +419,28 @@ export class GraphSession {
   async #rebase(commands: readonly QueuedCommand[]) {
     const { definition, changedBy } = await this.#ports.loadLatest();
     const rebased = rebaseEdits(commands, this.#base, definition);
-    const nodeIds = [...changedNodeIds(this.#base, definition)];
+    const newer = this.queue.pending.slice(commands.length);
+    const merged = withEdits(definition, [...rebased.commands, ...newer]);
+    this.#tell({
+      changedBy,
+      nodeIds: [...changedNodeIds(this.#base, definition)],
+      contested: [...rebased.contested, ...this.#lost(this.#replacedIn(merged), merged)],
+      deletedNodes: [...rebased.deletedNodes, ...this.#heldNodesMissingIn(definition)],
+    });
     this.#base = definition;
-    this.#tell({ changedBy, nodeIds, ...rebased });
     return { version: definition.version, commands: rebased.commands };
   }
 
   /** Adds to what the user hasn't read yet. */
-  #tell({
-    changedBy,
-    nodeIds,
-    contested = [],
-    deletedNodes = [],
-  }: Pick<ColleagueChange, "changedBy" | "nodeIds"> & Partial<ColleagueChange>): void {
+  #tell({ changedBy, nodeIds, contested, deletedNodes }: ColleagueChange): void {
     const { colleagueChange: unread } = this.store.get();
-    this.store.set({
+    const fields = [...(unread?.contested ?? []), ...contested];
+    this.#keep({
       colleagueChange: {
         changedBy,
         nodeIds: [...new Set([...(unread?.nodeIds ?? []), ...nodeIds])],
-        contested: [...(unread?.contested ?? []), ...contested],
+        // Of each, what holds now.
+        contested: [...new Map(fields.map((field) => [fieldKey(field), field])).values()],
         deletedNodes: [...(unread?.deletedNodes ?? []), ...deletedNodes],
       },
     });
@@ -247,18 +451,22 @@ export class GraphSession {
   }
 
   #set(next: OrchestrationDefinition): void {
-    const former = this.definition;
-    const definition = {
-      ...next,
-      nodes: reuse(former.nodes, next.nodes),
-      edges: reuse(former.edges, next.edges),
-    };
-    const hasUnsentEdits = this.queue.unsent.some((command) => !isHistoryCommand(command));
+    const nodes = reuse(this.#graph.nodes, next.nodes);
+    this.#graph = { ...next, nodes, edges: reuse(this.#graph.edges, next.edges) };
+    const heldNodeIds = nodes.flatMap(({ id }) => (this.#held.has(id) ? [id] : []));
+    const shown =
+      heldNodeIds.length === 0
+        ? nodes
+        : nodes.map((node) => ({ ...node, config: { ...node.config, ...this.#held.get(node.id) } }));
+    const { unsent, isUnreachable, isHistoryPending, pending } = this.queue;
+    const hasUnsentEdits = unsent.some((command) => !isHistoryCommand(command));
     this.store.set({
-      definition,
-      isHistoryPending: this.queue.isHistoryPending,
-      canUndo: this.#base.undoCount > 0 || hasUnsentEdits,
-      canRedo: this.#base.redoCount > 0 && !hasUnsentEdits,
+      definition: { ...this.#graph, nodes: reuse(this.definition.nodes, shown) },
+      heldNodeIds,
+      isHistoryPending,
+      // Without a connection, an undo that needs the control plane would close the canvas.
+      canUndo: isUnreachable ? pending.length > 0 : this.#base.undoCount > 0 || hasUnsentEdits,
+      canRedo: this.#withdrawn.length > 0 || (this.#base.redoCount > 0 && !hasUnsentEdits && !isUnreachable),
     });
   }
 }

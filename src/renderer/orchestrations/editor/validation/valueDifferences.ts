@@ -1,5 +1,5 @@
 import { isRecord, ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { isEqual } from "../session/rebase.ts";
+import { isEqual } from "../session/difference.ts";
 
 export interface ValueDifference {
   /** The path, such as `config.fields[0].name`. */

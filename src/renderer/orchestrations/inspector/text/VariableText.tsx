@@ -24,9 +24,9 @@ import {
   caretOffset,
   copyVariableTokenSelection,
   findAdjacentVariableToken,
-  placeCaretAtTextOffset,
   readField,
   renderVariableTokenText,
+  selectTextOffsets,
 } from "./document.ts";
 import { caretRect } from "./placement.ts";
 import { VariablePicker } from "./VariablePicker.tsx";
@@ -78,6 +78,7 @@ export function VariableText({
   /** What the document shows. Typing changes it first, and then the value. */
   const shown = useRef({ text: "", names: "" });
   const lastCaret = useRef<number>(undefined);
+  const isInserting = useRef(false);
   /** Typed, but not reported yet. */
   const [waiting, setWaiting] = useState<string>();
   const [menu, setMenu] = useState<{
@@ -109,7 +110,7 @@ export function VariableText({
     const caret = isTyping && ref.current ? caretOffset(ref.current) : undefined;
     shown.current = { text: value, names };
     render(value);
-    if (caret !== undefined && ref.current) placeCaretAtTextOffset(ref.current, caret);
+    if (caret !== undefined && ref.current) selectTextOffsets(ref.current, caret);
   });
   useLayoutEffect(() => sync(), [value, names]);
 
@@ -150,9 +151,16 @@ export function VariableText({
     const current = readField(root);
     const start = current.slice(0, Math.max(0, offset - replaced));
     const next = start + text + current.slice(offset);
-    render(next);
     root.focus();
-    placeCaretAtTextOffset(root, start.length + text.length);
+    selectTextOffsets(root, start.length, offset);
+    const content = root.ownerDocument.createElement("div");
+    renderVariableTokenText(content, text, describe, t("orchestration.variables.title"));
+    // Through the browser's own command, so that its undo goes past this.
+    isInserting.current = true;
+    document.execCommand("insertHTML", false, content.innerHTML);
+    isInserting.current = false;
+    if (readField(root) !== next) render(next);
+    selectTextOffsets(root, start.length + text.length);
     lastCaret.current = start.length + text.length;
     commit(next);
   }
@@ -163,19 +171,20 @@ export function VariableText({
     const caret = menu?.caret ?? lastCaret.current ?? text.length;
     setMenu(undefined);
     if (replaces) {
-      render("");
-      return insertAt(0, reference, 0);
+      return insertAt(text.length, reference, text.length);
     }
     insertAt(caret, reference, text.slice(0, caret).endsWith(TRIGGER) ? TRIGGER.length : 0);
   }
 
-  function read() {
+  function read(inputType = "") {
     const root = ref.current;
-    if (!root) return;
+    if (!root || isInserting.current) return;
     const raw = readField(root);
     const text = multiline ? raw : raw.replaceAll("\n", " ");
     lastCaret.current = caretOffset(root);
     commit(text);
+    // Whoever goes back or forth isn't asking for anything to choose from.
+    if (inputType.startsWith("history")) return setCompletions(undefined);
     const caret = lastCaret.current ?? 0;
     const found = complete?.(text, caret);
     const items = found?.items.slice(0, MAX_COMPLETIONS) ?? [];
@@ -250,8 +259,11 @@ export function VariableText({
             className,
           )}
           onClick={() => replaces && UNWRITTEN.test(shown.current.text) && openMenu()}
-          onInput={({ nativeEvent }) => !(nativeEvent as InputEvent).isComposing && read()}
-          onCompositionEnd={read}
+          onInput={({ nativeEvent }) => {
+            const { isComposing: isUnfinished, inputType } = nativeEvent as InputEvent;
+            if (!isUnfinished) read(inputType);
+          }}
+          onCompositionEnd={() => read()}
           onKeyDown={onKeyDown}
           onSelect={() => {
             const caret = ref.current ? caretOffset(ref.current) : undefined;

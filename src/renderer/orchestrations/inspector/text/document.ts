@@ -71,27 +71,32 @@ export function readField(root: HTMLElement): string {
   return extractVariableTokenText(nodes).replace(/\n$/, "");
 }
 
-export function placeCaretAtTextOffset(root: HTMLElement, offset: number): void {
-  const selection = root.ownerDocument.getSelection();
-  let left = Math.max(0, offset);
-  const range = root.ownerDocument.createRange();
-  function place(node: Node): boolean {
+/** Selects from one offset to another, or places the caret. */
+export function selectTextOffsets(root: HTMLElement, start: number, end = start): void {
+  const { ownerDocument } = root;
+  const range = ownerDocument.createRange();
+  range.selectNodeContents(root);
+  let left: number;
+  function place(node: Node, edge: "Start" | "End"): boolean {
     const length = isText(node) ? node.length : tokenOf(node)?.length;
-    if (length === undefined) return [...node.childNodes].some(place);
+    if (length === undefined) return [...node.childNodes].some((child) => place(child, edge));
     if (left > length) {
       left -= length;
       return false;
     }
-    if (isText(node)) range.setStart(node, left);
-    else if (left === 0) range.setStartBefore(node);
-    else range.setStartAfter(node);
+    if (isText(node)) range[`set${edge}`](node, left);
+    else range[left === 0 ? (`set${edge}Before` as const) : (`set${edge}After` as const)](node);
     return true;
   }
-  if (!place(root)) {
-    range.selectNodeContents(root);
-    range.collapse(false);
+  const points = [
+    ["End", end],
+    ["Start", start],
+  ] as const;
+  for (const [edge, offset] of points) {
+    left = Math.max(0, offset);
+    if (!place(root, edge)) range.collapse(false);
   }
-  range.collapse(true);
+  const selection = ownerDocument.getSelection();
   selection?.removeAllRanges();
   selection?.addRange(range);
 }

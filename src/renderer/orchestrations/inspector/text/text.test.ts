@@ -3,7 +3,7 @@ import {
   caretOffset,
   extractVariableTokenText,
   findAdjacentVariableToken,
-  placeCaretAtTextOffset,
+  selectTextOffsets,
   readField,
   renderVariableTokenText,
 } from "./document.ts";
@@ -30,7 +30,7 @@ test("lines of pasted or typed blocks stay lines", () => {
 test("a chip is one unit: the caret stands before or after it, and one key finds it", () => {
   const root = field("ab{{x.y}}cd");
   const at = (offset: number) => {
-    placeCaretAtTextOffset(root, offset);
+    selectTextOffsets(root, offset);
     return [
       caretOffset(root),
       ...(["backward", "forward"] as const).map(
