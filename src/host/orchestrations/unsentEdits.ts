@@ -72,7 +72,7 @@ export class SealedUnsentEdits implements UnsentEditsStore {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     return this.#inTurn(async () => {
-      for (const [file, edits] of [...this.#waiting]) {
+      for (const [file, edits] of this.#waiting) {
         try {
           if (edits === "") await rm(file, { force: true });
           else await writeFileAtomically(file, this.#storage.encrypt(edits));
@@ -88,8 +88,7 @@ export class SealedUnsentEdits implements UnsentEditsStore {
   /** Returns the folder that is the owner's alone. */
   async forget(owner: WorkbenchOwnerScope): Promise<string> {
     const folder = this.#folderOf(owner);
-    for (const file of [...this.#waiting.keys()])
-      if (path.dirname(file) === folder) this.#waiting.delete(file);
+    for (const file of this.#waiting.keys()) if (path.dirname(file) === folder) this.#waiting.delete(file);
     await this.#inTurn(() => undefined);
     return folder;
   }

@@ -113,7 +113,8 @@ export class GraphSession {
   readonly #own = new Map<string, OwnValue>();
   /** Steps that were undone before they were sent. */
   #withdrawn: readonly (readonly QueuedCommand[])[] = [];
-  #catchingUp: ReturnType<typeof setTimeout> | undefined;
+  /** Somebody else's latest edits wait until the user has stopped typing. */
+  #isBehind = false;
 
   constructor(definition: OrchestrationDefinition, ports: GraphSessionPorts) {
     this.#ports = ports;
@@ -219,10 +220,12 @@ export class GraphSession {
     if (this.queue.hasPendingChanges || definition.version < this.queue.acceptedVersion) return;
     const replaced = isOwn ? [] : this.#replacedIn(definition);
     if (replaced.some(({ setAt }) => Date.now() - setAt < TYPING_MS)) {
-      this.#catchingUp ??= setTimeout(() => {
-        this.#catchingUp = undefined;
-        void this.refresh();
-      }, TYPING_MS);
+      if (!this.#isBehind)
+        setTimeout(() => {
+          this.#isBehind = false;
+          void this.refresh();
+        }, TYPING_MS);
+      this.#isBehind = true;
       return;
     }
     const nodeIds = isOwn ? new Set<string>() : changedNodeIds(this.#base, definition);

@@ -28,8 +28,10 @@ function desktop() {
   const api = {
     listUnsentEdits: async () => [...kept.keys()],
     loadUnsentEdits: async (id: string) => kept.get(id),
-    keepUnsentEdits: async (id: string, _actorId: string, edits: string) =>
-      void (edits ? kept.set(id, edits) : kept.delete(id)),
+    async keepUnsentEdits(id: string, _actorId: string, edits: string) {
+      if (edits) kept.set(id, edits);
+      else kept.delete(id);
+    },
     applyBatch: (
       _id: string,
       expectedVersion: number,

@@ -81,7 +81,7 @@ export function openGraphSession(owner: SessionOwner, { api, locale, latest, sto
   );
   return {
     session: opened.session,
-    close() {
+    close: () => {
       opened.users -= 1;
       void closeWhenSettled(key, opened).catch(() => undefined);
     },
