@@ -13,6 +13,7 @@ import { isForgotten, memoryVisibleToScope } from "@corvane/client-sdk/digitalCo
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { announceTodayChange, memberAudience, type TodayMember } from "../todayHome/changes.ts";
+import { briefSources, withdrawBriefSources } from "../todayHome/services.ts";
 
 /** Facts belong to a member in a tenant. Those of an account, without a workspace, stand in every list. */
 
@@ -110,6 +111,13 @@ function store(plane: ControlPlane, member: Member, before: readonly StoredFact[
       ON CONFLICT DO UPDATE SET workspace_id = excluded.workspace_id, fact = excluded.fact,
         changed_in = excluded.changed_in`;
   }
+  const known = new Set(before.flatMap(({ memory }) => (isForgotten(memory) ? [] : memory.id)));
+  const forgotten = next.filter((memory) => isForgotten(memory) && known.has(memory.id));
+  if (forgotten.length > 0)
+    plane.service(withdrawBriefSources)(
+      { tenantId, actorId },
+      briefSources(forgotten.map(({ id }) => `memory:${id}`)),
+    );
   plane.sql.run`UPDATE companion_memory SET version = ${version}
     WHERE tenant_id = ${tenantId} AND actor_id = ${actorId}`;
   announceMemoryChange(plane, member);

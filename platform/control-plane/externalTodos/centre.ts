@@ -8,6 +8,7 @@ import { newId } from "../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
 import { sealSecret } from "../storage/sealedSecrets.ts";
+import { withdrawBriefSources } from "../todayHome/services.ts";
 import { findAppearance } from "../workspaces/membership.ts";
 import {
   addressesOf,
@@ -82,7 +83,20 @@ function fieldsOf(plane: ControlPlane, id: string, input: UnifiedTodoApplication
 }
 
 /** With all that members have there: to-dos, logins and rules. */
-function forget({ sql }: ControlPlane, { workspaceId }: WorkspaceCaller, id: string): void {
+function forget(plane: ControlPlane, { tenantId, workspaceId }: WorkspaceCaller, id: string): void {
+  const { sql } = plane;
+  const isOf = (todoId: string) =>
+    sql.get`SELECT 1 FROM external_todos WHERE id = ${todoId} AND application_id = ${id}` !== undefined;
+  for (const { actorId } of sql.all`SELECT DISTINCT actor_id AS actorId FROM external_todos
+      WHERE workspace_id = ${workspaceId} AND application_id = ${id}`)
+    plane.service(withdrawBriefSources)(
+      { tenantId, workspaceId, actorId: actorId as string },
+      {
+        mentions: ["external-todo:"],
+        withdrawnOf: ({ externalTodoItems = [] }) =>
+          externalTodoItems.filter((todo) => isOf(todo.id)).map((todo) => `external-todo:${todo.id}`),
+      },
+    );
   sql.run`DELETE FROM external_todos WHERE workspace_id = ${workspaceId} AND application_id = ${id}`;
   sql.run`DELETE FROM kelt_sessions WHERE workspace_id = ${workspaceId} AND application_id = ${id}`;
   sql.run`DELETE FROM auto_approval_settings

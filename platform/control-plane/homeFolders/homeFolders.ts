@@ -1,7 +1,9 @@
 import { homeFolderOperations } from "@corvane/client-sdk/controlPlane/operations/homeFolders.ts";
 import type { TodayFolderConsent } from "@corvane/client-sdk/homeFolders/consent.ts";
+import { todayBriefFileSourceId } from "@corvane/client-sdk/todayHome/brief/sources.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { announceTodayChange } from "../todayHome/changes.ts";
+import { withdrawBriefSources } from "../todayHome/services.ts";
 
 /** One consent for all of a tenant's workspaces, since the folders are the same in each. */
 const migration = `
@@ -34,11 +36,23 @@ export const homeFolders = controlPlaneModule({
 
     updateTodayFolderConsentV1: (caller, _workspaceId, { version: seen, ...consent }) =>
       plane.transaction(() => {
-        const { version = 0 } = readConsent(plane, caller);
+        const { version = 0, kinds } = readConsent(plane, caller);
         if (seen !== undefined && seen !== version) throw new ApiError(409, "VERSION_CONFLICT");
         const { tenantId, actorId } = caller;
         plane.sql.run`INSERT OR REPLACE INTO home_folder_consents
           VALUES (${tenantId}, ${actorId}, ${JSON.stringify(consent)}, ${version + 1})`;
+        const revoked = kinds.filter((kind) => !consent.kinds.includes(kind));
+        if (revoked.length > 0)
+          plane.service(withdrawBriefSources)(
+            { tenantId, actorId },
+            {
+              mentions: revoked.map((kind) => `file:${kind}/`),
+              withdrawnOf: ({ files = [] }) =>
+                files
+                  .filter(({ folder }) => revoked.some((kind) => kind === folder))
+                  .map(todayBriefFileSourceId),
+            },
+          );
         announceTodayChange(plane, { tenantId, targetUserId: actorId }, "folders");
         return { ...consent, version: version + 1 };
       }),

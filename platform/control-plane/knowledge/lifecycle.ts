@@ -91,6 +91,10 @@ export const createDocumentReviews = (plane: ControlPlane): DocumentReviews => (
     const document = documents.find(plane, scope, id);
     return document && (document.submittedBy ?? document.ownerId);
   },
+  isReadable(reader, id) {
+    const document = documents.find(plane, reader, id);
+    return document?.deletedAt === null && documentRights(plane, reader, document).read;
+  },
   find(reader, id) {
     const document = documents.find(plane, reader, id);
     if (!document || document.deletedAt !== null || document.libraryId === PERSONAL_LIBRARY) return undefined;

@@ -20,6 +20,7 @@ export { knowledgeOfEmployee, knownTo, setKnowledgeOfEmployee, type KnowledgeKin
 /** What libraries have decided about documents that members submitted. */
 export interface DocumentReviews {
   authorOf(scope: WorkspaceScope, documentId: string): string | undefined;
+  isReadable(reader: WorkspaceCaller, documentId: string): boolean;
   /** Undefined unless there is a decision and the reader may see the document. */
   find(
     reader: WorkspaceCaller,

@@ -32,7 +32,7 @@ import { controlCapture, requireCapture } from "./recording/control.ts";
 import { LiveRecordings, liveRecordings } from "./recording/liveRecordings.ts";
 import { playMeeting } from "./recording/playback.ts";
 import { MeetingSounds, soundFolder } from "./recording/sound.ts";
-import { meetingMinutes } from "./services.ts";
+import { isOwnMeeting, meetingMinutes } from "./services.ts";
 import {
   createMeeting,
   findMeeting,
@@ -125,10 +125,13 @@ export const meetings = controlPlaneModule({
     provide(liveRecordings, (plane) => new LiveRecordings(plane)),
     provide(transcriptions, (plane) => new Transcriber(plane)),
     provide(minutesWriter, (plane) => new MinutesWriter(plane)),
-    provide(meetingMinutes, (plane) => ({ workspaceId, actorId }, id) => {
+    provide(isOwnMeeting, (plane) => ({ workspaceId, actorId }, id) => {
       const meeting = findMeeting(plane, id);
-      const isOwn = meeting?.workspaceId === workspaceId && meeting.actorId === actorId;
-      const minutes = isOwn && meeting.minutesState === "READY" ? findMinutes(plane, id) : undefined;
+      return meeting?.workspaceId === workspaceId && meeting.actorId === actorId;
+    }),
+    provide(meetingMinutes, (plane) => (owner, id) => {
+      const meeting = plane.service(isOwnMeeting)(owner, id) ? findMeeting(plane, id) : undefined;
+      const minutes = meeting?.minutesState === "READY" ? findMinutes(plane, id) : undefined;
       return minutes && { title: meeting?.title ?? "", excerpt: minutes.summary };
     }),
     provide(runningAnswers, () => new Map()),

@@ -1,6 +1,9 @@
 import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 
+export const isOwnMeeting =
+  serviceKey<(owner: WorkspaceCaller, meetingId: string) => boolean>("own meetings");
+
 /** The finished minutes of the member's own meeting; undefined while there are none. */
 export const meetingMinutes =
   serviceKey<

@@ -1,6 +1,9 @@
 import { MAX_BRIEF_BATCHES, readTodayBriefBatches } from "@corvane/client-sdk/todayHome/briefBatches.ts";
+import { withoutTodayBriefSources } from "@corvane/client-sdk/todayHome/brief/edition/stored.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
+import { forgetCheckpoints } from "./briefs/executions.ts";
 import { announceTodayChange, memberAudience, type TodayMember } from "./changes.ts";
+import type { BriefSourceWithdrawal } from "./services.ts";
 
 export const briefBatchesMigration = `
   CREATE TABLE today_brief_batches (
@@ -44,3 +47,32 @@ export function saveBriefBatch(plane: ControlPlane, caller: TodayMember, locale:
     announceTodayChange(plane, memberAudience(caller), "briefs");
   });
 }
+
+/** Made out of a member's workspaces, as what they withdraw may be quoted in each. */
+export const createBriefSourceWithdrawal =
+  (plane: ControlPlane) =>
+  (
+    { tenantId, actorId, workspaceId }: BriefSourceWithdrawal["member"],
+    change: BriefSourceWithdrawal["change"],
+  ): void =>
+    plane.transaction(() => {
+      const { sql } = plane;
+      const mentions = JSON.stringify(change.mentions);
+      const rows = sql.all`SELECT rowid AS position, workspace_id AS workspaceId, batch FROM today_brief_batches
+        WHERE actor_id = ${actorId} AND workspace_id IN (SELECT id FROM workspaces WHERE tenant_id = ${tenantId})
+          AND ifnull(${workspaceId ?? null}, workspace_id) = workspace_id
+          AND EXISTS (SELECT 1 FROM json_each(${mentions}) WHERE instr(batch, value) > 0)`;
+      const changed = new Set<string>();
+      for (const { position, workspaceId: of, batch: text } of rows) {
+        const [batch] = readTodayBriefBatches(`[${text as string}]`);
+        const next = batch && withoutTodayBriefSources(batch, change.withdrawnOf);
+        if (batch && next === batch) continue;
+        changed.add(of as string);
+        if (next)
+          sql.run`UPDATE today_brief_batches SET batch = ${JSON.stringify(next)} WHERE rowid = ${position as number}`;
+        else sql.run`DELETE FROM today_brief_batches WHERE rowid = ${position as number}`;
+      }
+      for (const of of changed)
+        announceTodayChange(plane, { tenantId, workspaceId: of, targetUserId: actorId }, "briefs");
+      forgetCheckpoints(plane, { tenantId, actorId, workspaceId }, change.mentions);
+    });

@@ -3,7 +3,12 @@ import { todayHomeOperations } from "@corvane/client-sdk/controlPlane/operations
 import { controlPlaneModule } from "../module.ts";
 import { provide } from "../services.ts";
 import { triggerOwners } from "../triggers/services.ts";
-import { briefBatchesMigration, listBriefBatches, saveBriefBatch } from "./briefBatches.ts";
+import {
+  briefBatchesMigration,
+  createBriefSourceWithdrawal,
+  listBriefBatches,
+  saveBriefBatch,
+} from "./briefBatches.ts";
 import {
   companionMessagesMigration,
   createMessagePoster,
@@ -19,7 +24,7 @@ import {
   remindersMigration,
   updateReminder,
 } from "./reminders.ts";
-import { postCompanionMessage } from "./services.ts";
+import { briefSources, postCompanionMessage, withdrawBriefSources } from "./services.ts";
 import {
   briefPreferences,
   cardPreferences,
@@ -42,10 +47,13 @@ export const todayHome = controlPlaneModule({
     "create-companion-messages": companionMessagesMigration,
     "create-reminders": remindersMigration,
     "create-diary": diaryMigration,
+    "index-brief-batches-by-member":
+      "CREATE INDEX today_brief_batches_of_member ON today_brief_batches (actor_id)",
   },
   provides: [
     provide(postCompanionMessage, createMessagePoster),
     provide(triggerOwners, createReminderTrigger),
+    provide(withdrawBriefSources, createBriefSourceWithdrawal),
   ],
   handlers: (plane) => ({
     getTodayCardPreferencesV1: (caller) => readSetting(plane, caller, cardPreferences),
@@ -76,6 +84,9 @@ export const todayHome = controlPlaneModule({
     listTodayBriefBatchesV1: (caller, _workspaceId, locale) => listBriefBatches(plane, caller, locale),
     saveTodayBriefBatchV1: (caller, _workspaceId, { locale, batch }) =>
       saveBriefBatch(plane, caller, locale, batch),
+
+    withdrawTodayBriefSourcesV1: (caller, _workspaceId, { sourceIds }) =>
+      plane.service(withdrawBriefSources)(caller, briefSources(sourceIds)),
 
     listTodayDiaryV1: (caller, _workspaceId, before, limit) => listDiary(plane, caller, before, limit),
     saveTodayDiaryEntryV1: (caller, _workspaceId, date, tag, content) =>

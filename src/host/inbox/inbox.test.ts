@@ -34,6 +34,7 @@ async function startInbox() {
         );
         sent.push(`${event.eventKey} ${event.state}`);
       },
+      async (_owner, sessionId) => void sent.push(`without ${sessionId}`),
       onFailure,
     );
   const notify = (title: NewNotification["title"], rest: Partial<NewNotification> = {}) =>
@@ -172,7 +173,7 @@ test("reports wait while somebody else is signed in", async () => {
   expect(sent).toEqual(["turn DEGRADED"]);
 });
 
-test("the file keeps no title of a delivered report, nor of a deleted conversation's waiting one", async () => {
+test("the file keeps no title of a delivered report, nor of a conversation whose deletion waits to be told", async () => {
   const { owner, network, openOutbox, sent, userData } = await startInbox();
   const outbox = openOutbox();
   outbox.record(owner, { ...report("1", "COMPLETION", "COMPLETED"), sessionTitle: "Merger ".repeat(20) });
@@ -180,11 +181,11 @@ test("the file keeps no title of a delivered report, nor of a deleted conversati
   network.isDown = true;
   outbox.record(owner, { ...report("2", "COMPLETION", "COMPLETED"), sessionTitle: "Merger" });
   await outbox.flush(owner);
-  outbox.forgetTitle(owner, "session");
+  outbox.forgetSession(owner, "session");
   expect(readFileSync(path.join(userData, "outbox.sqlite3")).includes("Merger")).toBe(false);
   network.isDown = false;
   await outbox.flush(owner);
-  expect(sent).toEqual(["1 COMPLETED", "2 COMPLETED"]);
+  expect(sent).toEqual(["1 COMPLETED", "2 COMPLETED", "without session"]);
 });
 
 test("an employee's answer is announced once and an agent's not, and never for another owner", async () => {

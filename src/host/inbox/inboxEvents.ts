@@ -7,6 +7,8 @@ const WAITING = 0;
 /** A delivered permission request whose outcome is still to come. */
 const MARKER = 1;
 const REFUSED = -1;
+/** The conversation is deleted, whatever else is waiting. */
+const DELETION = "DELETION";
 
 // A permission request dies with the runtime that asked, so what is open after a restart is cancelled.
 const OPEN_SQL = `
@@ -32,19 +34,27 @@ const OPEN_SQL = `
     ORDER BY rowid`;
 
 type Send = (owner: WorkbenchOwnerScope, event: WorkbenchInboxEvent) => Promise<void>;
-type WaitingRow = Omit<WorkbenchInboxEvent, "sessionTitle"> & { id: number; title: string | null };
+type Withdraw = (owner: WorkbenchOwnerScope, sessionId: string) => Promise<void>;
+type WaitingRow = Omit<WorkbenchInboxEvent, "sessionTitle" | "kind"> & {
+  kind: WorkbenchInboxEvent["kind"] | typeof DELETION;
+  id: number;
+  title: string | null;
+};
 
 /** The outbox of the workbench's inbox reports. They survive restarts and go out in order, owner by owner. */
 export class WorkbenchInboxEvents {
   readonly #file: string;
   readonly #send: Send;
+  readonly #withdraw: Withdraw;
   readonly #onFailure: (cause: unknown) => void;
   readonly #drains = new Map<string, Promise<void>>();
   #store: SQLTagStore | undefined;
 
-  constructor(file: string, send: Send, onFailure: (cause: unknown) => void) {
+  /** `withdraw` takes a deleted conversation out of what the control plane keeps of it. */
+  constructor(file: string, send: Send, withdraw: Withdraw, onFailure: (cause: unknown) => void) {
     this.#file = file;
     this.#send = send;
+    this.#withdraw = withdraw;
     this.#onFailure = onFailure;
   }
 
@@ -60,11 +70,14 @@ export class WorkbenchInboxEvents {
     }
   }
 
-  /** For a deleted conversation. Its events still go out, so that none stays open in the inbox. Never throws. */
-  forgetTitle(owner: WorkbenchOwnerScope, sessionId: string): void {
+  /** Its events still go out, so that none stays open in the inbox. Never throws. */
+  forgetSession(owner: WorkbenchOwnerScope, sessionId: string): void {
+    const key = workbenchOwnerKey(owner);
     try {
-      this.#sql.run`UPDATE events SET title = NULL
-        WHERE owner = ${workbenchOwnerKey(owner)} AND session = ${sessionId}`;
+      this.#sql.run`UPDATE events SET title = NULL WHERE owner = ${key} AND session = ${sessionId}`;
+      this.#sql.run`INSERT OR IGNORE INTO events (owner, session, kind, event_key, state)
+        VALUES (${key}, ${sessionId}, ${DELETION}, '', 'COMPLETED')`;
+      void this.flush(owner);
     } catch (failure) {
       this.#onFailure(failure);
     }
@@ -116,9 +129,15 @@ export class WorkbenchInboxEvents {
   async #deliver(
     owner: WorkbenchOwnerScope,
     key: string,
-    { id, title, ...event }: WaitingRow,
+    { id, title, kind, ...rest }: WaitingRow,
   ): Promise<void> {
     const sql = this.#sql;
+    if (kind === DELETION) {
+      await this.#withdraw(owner, rest.sessionId);
+      sql.run`DELETE FROM events WHERE rowid = ${id}`;
+      return;
+    }
+    const event = { ...rest, kind };
     try {
       await this.#send(owner, title === null ? event : { ...event, sessionTitle: title });
     } catch (failure) {

@@ -32,6 +32,12 @@ export const inbox: StartStep = {
             event,
             await workbenchInboxBearer(auth, owner),
           ),
+        async (owner, sessionId) =>
+          client.withdrawTodayBriefSourcesV1(
+            owner.workspaceId,
+            { sourceIds: [`conversation:${sessionId}`] },
+            await workbenchInboxBearer(auth, owner),
+          ),
         recordFailure,
       );
     });

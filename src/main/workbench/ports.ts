@@ -156,7 +156,8 @@ export interface WorkbenchInboxEvent {
 /** Records synchronously; delivery is the outbox's job. */
 export interface WorkbenchInboxEventPort {
   record(owner: WorkbenchOwnerScope, event: WorkbenchInboxEvent): void;
-  forgetTitle(owner: WorkbenchOwnerScope, sessionId: string): void;
+  /** For a deleted conversation: nothing that leaves this computer later names or quotes it. */
+  forgetSession(owner: WorkbenchOwnerScope, sessionId: string): void;
 }
 
 export interface WorkbenchShareLinks {

@@ -2,6 +2,7 @@ import type { TodayBriefAgentHistory } from "@corvane/client-sdk/todayHome/brief
 import { requireVersion, type ControlPlane } from "../../module.ts";
 import { announceTodayChange, memberAudience, type TodayMember } from "../changes.ts";
 import { forgetCheckpoints } from "./executions.ts";
+import { withdrawBriefSources, type BriefSourceWithdrawal } from "../services.ts";
 
 export const agentHistoryMigration = `
   CREATE TABLE today_brief_agent_history (
@@ -25,6 +26,15 @@ export function readAgentHistory(
   return { enabled: row["enabled"] === 1, version, conversations };
 }
 
+/** What has come from other programs names its origin. */
+const otherAgentsSources: BriefSourceWithdrawal["change"] = {
+  mentions: ['"origin":'],
+  withdrawnOf: ({ conversations, memories }) => [
+    ...conversations.flatMap(({ id, origin }) => (origin === undefined ? [] : `conversation:${id}`)),
+    ...memories.flatMap(({ id, origin }) => (origin === undefined ? [] : `memory:${id}`)),
+  ],
+};
+
 export const writeAgentConsent = (
   plane: ControlPlane,
   caller: TodayMember,
@@ -38,7 +48,10 @@ export const writeAgentConsent = (
     // Withdrawn conversations go; those of an earlier consent don't come back with a new one.
     plane.sql.run`INSERT OR REPLACE INTO today_brief_agent_history
       VALUES (${workspaceId}, ${actorId}, ${Number(enabled)}, ${version + 1}, '[]')`;
-    if (!enabled) forgetCheckpoints(plane, caller);
+    if (!enabled) {
+      plane.service(withdrawBriefSources)(caller, otherAgentsSources);
+      forgetCheckpoints(plane, caller);
+    }
     announceTodayChange(plane, memberAudience(caller), "settings");
     return readAgentHistory(plane, caller);
   });

@@ -1,17 +1,26 @@
+import { createTodayBriefEdition } from "@corvane/client-sdk/todayHome/brief/edition/stored.ts";
 import type { TodayBriefExecutionOpening } from "@corvane/client-sdk/todayHome/brief/editions.ts";
+import { readableBriefSpec } from "@corvane/client-sdk/todayHome/brief/layout/readable.ts";
+import type { TodayBriefMaterials } from "@corvane/client-sdk/todayHome/brief/materials.ts";
+import { todayBriefEvidenceText } from "@corvane/client-sdk/todayHome/brief/sources.ts";
 import { expect, test } from "vitest";
+import { applicationTable } from "../../externalTodos/applications.ts";
+import { storeTodos } from "../../externalTodos/todos.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 
 const MINUTE = 60_000;
+const AT = "2026-05-04T08:00:00.000Z";
 
 async function setUp() {
-  const { client, scope, wait } = await startTestWorkspace();
+  const { plane, client, scope, wait } = await startTestWorkspace();
   const { workspaceId, accessToken: token } = scope;
   const opening = { kind: "morning", localDate: "2026-05-04", locale: "en-US", desktopId: "one" } as const;
   type Opened = Extract<Awaited<ReturnType<typeof client.openTodayBriefExecutionV1>>, { outcome: "opened" }>;
   const open = (change: Partial<TodayBriefExecutionOpening> = {}) =>
     client.openTodayBriefExecutionV1(workspaceId, { ...opening, ...change }, token);
   return {
+    plane,
+    scope,
     client,
     workspaceId,
     token,
@@ -120,6 +129,118 @@ test("what an edition was written from is gone once it is there, or once the mem
   const { id, leaseToken } = again.ref;
   const { checkpoints } = await client.getTodayBriefExecutionV1(workspaceId, id, leaseToken, token);
   expect(checkpoints).toEqual({});
+});
+
+test("whatever deletes or withdraws a source takes it out of the stored editions", async () => {
+  const { plane, client, scope, workspaceId, token } = await setUp();
+  const { tenantId } = scope;
+  const { id: applicationId, version } = applicationTable.create(plane, scope, "Created", {
+    systemCode: "ERP",
+    systemName: "ERP",
+    mappingRule: "PHONE",
+    providerType: "GENERIC_PUSH",
+    enabled: true,
+  } as never);
+  const todo = {
+    flowId: "f",
+    workflowTypeId: "1",
+    title: "Bill",
+    isRemark: 0,
+    receivedAt: AT,
+    sourceVersion: 1,
+  };
+  storeTodos(plane, scope, applicationId, [todo], AT);
+  const { items } = await client.listExternalTodosV1(
+    tenantId,
+    workspaceId,
+    "ALL",
+    "",
+    "",
+    1,
+    1,
+    "true",
+    "",
+    "",
+    token,
+  );
+  const todoId = items[0]?.id ?? "";
+  const memory = {
+    id: "m1",
+    kind: "preference",
+    status: "active",
+    scope: "workspace",
+    summary: "Tea",
+    content: "Tea",
+  };
+  const rest = {
+    memoryKey: "preference:m1",
+    confidence: 1,
+    reasonCode: "EXPLICIT_REQUEST",
+    source: "user-edited",
+    pinned: false,
+  };
+  const times = { learnedAt: AT, updatedAt: AT, lastConfirmedAt: AT, expiresAt: "2027-06-04T08:00:00.000Z" };
+  const said = { recallCount: 0, sourceSessionId: "s", sourceSequence: 1, workspaceId };
+  const memories = JSON.stringify([{ ...memory, ...rest, ...times, ...said }]);
+  await client.updateTodayCompanionMemoriesV1(workspaceId, '"0"', { memories }, token);
+  const folders = (kinds: readonly "documents"[]) =>
+    client.updateTodayFolderConsentV1(workspaceId, { state: "configured", kinds }, token);
+  const allow = (enabled: boolean, version: number) =>
+    client.updateBriefAgentHistoryV1(workspaceId, `"${version}"`, { enabled }, token);
+  await folders(["documents"]);
+  await allow(true, 0);
+
+  const input: TodayBriefMaterials = {
+    tasks: [],
+    conversations: [
+      { id: "own", title: "Talk", excerpt: "Talk" },
+      { id: "other", title: "Code", excerpt: "Code", origin: "Program" },
+    ],
+    memories: [{ id: "m1", summary: "Tea" }],
+    externalTodoItems: [{ id: todoId, title: "Bill" }],
+    files: [{ name: "Plan", relativePath: "Plan", modifiedAt: AT, folder: "documents" }],
+  };
+  const cited = todayBriefEvidenceText(input).map(([sourceId, text], index) => ({
+    sourceId,
+    quote: text.split("\n")[0] ?? "",
+    id: `card-${index}`,
+  }));
+  const content = cited.map(({ id, quote }) => ({ id, title: quote, points: [], factKeys: [id] }));
+  const edition = createTodayBriefEdition(
+    { version: 1, content, spec: readableBriefSpec(content) },
+    {
+      kind: "morning",
+      localDate: "2026-05-04",
+      locale: "en-US",
+      generatedAt: AT,
+      input,
+      facts: {
+        facts: cited.map(({ id, ...evidence }) => ({
+          key: id,
+          kind: "business",
+          text: evidence.quote,
+          evidence: [evidence],
+        })),
+      },
+    },
+  );
+  await client.saveTodayBriefBatchV1(workspaceId, { locale: "en-US", batch: JSON.stringify(edition) }, token);
+  const left = async () => {
+    const [batch = "{}"] = await client.listTodayBriefBatchesV1(workspaceId, "en-US", token);
+    return ["Talk", "Code", "Tea", "Bill", "Plan"].filter((title) => batch.includes(title));
+  };
+  expect(await left()).toEqual(["Talk", "Code", "Tea", "Bill", "Plan"]);
+  await client.withdrawTodayBriefSourcesV1(workspaceId, { sourceIds: ["conversation:own"] }, token);
+  expect(await left()).toEqual(["Code", "Tea", "Bill", "Plan"]);
+  await allow(false, 1);
+  expect(await left()).toEqual(["Tea", "Bill", "Plan"]);
+  const forget = { operation: "edit", version: 1, edits: [], forgetIds: ["m1"] };
+  await client.requestCompanionMemoryV1(workspaceId, forget as never, token);
+  expect(await left()).toEqual(["Bill", "Plan"]);
+  await client.deleteUnifiedTodoApplicationV1(tenantId, workspaceId, applicationId, `"${version}"`, token);
+  expect(await left()).toEqual(["Plan"]);
+  await folders([]);
+  expect(await left()).toEqual([]);
 });
 
 test("conversations of other agents are stored only under the consent that they were read under", async () => {

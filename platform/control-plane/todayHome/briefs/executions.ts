@@ -11,6 +11,7 @@ import type {
 } from "@corvane/client-sdk/todayHome/brief/editions.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import type { TodayMember } from "../changes.ts";
+import type { BriefSourceWithdrawal } from "../services.ts";
 import { addNotice } from "./notices.ts";
 
 /**
@@ -243,10 +244,18 @@ export const updateExecution = (
     return progressOf({ ...execution, status, attempts, leaseUntil: now + LEASE_MS });
   });
 
-/** For sources that the member has withdrawn: what was made of them may be among it. */
+/**
+ * For sources that the member has withdrawn: an edition whose checkpoints hold one of these texts is written from the
+ * beginning. Without texts, every edition is.
+ */
 export const forgetCheckpoints = (
   { sql }: ControlPlane,
-  { workspaceId, actorId }: Pick<TodayMember, "workspaceId" | "actorId">,
+  { tenantId, workspaceId, actorId }: BriefSourceWithdrawal["member"],
+  mentions: readonly string[] = [""],
 ) =>
   sql.run`DELETE FROM today_brief_checkpoints WHERE execution_id IN (
-    SELECT id FROM today_brief_executions WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId})`;
+    SELECT execution_id FROM today_brief_checkpoints JOIN today_brief_executions ON id = execution_id
+    WHERE actor_id = ${actorId} AND workspace_id IN (SELECT id FROM workspaces WHERE tenant_id = ${tenantId})
+      AND ifnull(${workspaceId ?? null}, workspace_id) = workspace_id
+      AND EXISTS (SELECT 1 FROM json_each(${JSON.stringify(mentions)}) AS text
+        WHERE instr(today_brief_checkpoints.value, text.value) > 0))`;

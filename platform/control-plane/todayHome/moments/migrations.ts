@@ -99,6 +99,8 @@ export const migrations = {
     ) STRICT`,
   "index-moment-changes": `
     CREATE INDEX today_moment_changes_in_order ON today_moment_changes (workspace_id, position)`,
+  "index-moments-by-subject": `
+    CREATE INDEX today_moments_by_subject ON today_moments (workspace_id, subject)`,
   "create-moment-visits": `
     CREATE TABLE today_moment_visits (
       workspace_id TEXT NOT NULL,

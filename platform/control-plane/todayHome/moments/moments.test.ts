@@ -1,3 +1,4 @@
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { parseTodayMomentArtworkContent } from "@corvane/client-sdk/todayHome/moments/artwork.ts";
 import {
   parseTodayMomentContinuityPage,
@@ -102,6 +103,44 @@ test("finished work becomes a moment, once, with its source as evidence; a later
   change(item.id, { title: "Annual report" });
   correction.clientRequestId = createUuidV7();
   await expect(correct()).rejects.toThrow("TODAY_MOMENT_CORRECTION_CHANGED");
+});
+
+test("with a task, or the right to see it, go the moments about it", async () => {
+  const { plane, client, scope, caller, token, addMember, add, change, refresh, list } = await setUp();
+  const { workspaceId } = scope;
+  const bound = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test", workspaceId });
+  const member = addMember("MEMBER");
+  const project = projectTable.create(plane, caller, "ProjectCreated", {
+    name: "Launch",
+    nameKey: "launch",
+    description: "",
+    status: "ACTIVE",
+    priority: "NONE",
+    assigneeId: member.actorId,
+    visibility: "TENANT",
+    sharingTargets: [],
+    createdBy: caller.actorId,
+  });
+  const [offer, report] = ["Secret offer", "Report"].map((title) => add(title, { projectId: project.id }));
+  for (const { id } of [offer, report] as { id: string }[]) change(id, { status: "DONE" });
+  await refresh();
+  const messages = () => client.listTodayCompanionMessagesV1(workspaceId, 1, 10, token());
+  const total = (actorId: string) =>
+    plane.sql.get`SELECT count(*) AS total FROM today_moments WHERE actor_id = ${actorId}`?.["total"];
+  expect([(await list()).total, total(member.actorId)]).toEqual([3, 1]);
+
+  const item = plane.service(workItemRecords).get(caller, offer?.id ?? "");
+  await bound.deleteWorkItem(item.id, item.version, token());
+  projectTable.update(
+    plane,
+    caller,
+    { id: project.id, tag: null, eventType: "ProjectUpdated" },
+    { visibility: "PRIVATE", assigneeId: caller.actorId },
+  );
+  await refresh();
+  expect(total(member.actorId)).toBe(0);
+  expect((await list()).total).toBe(2);
+  expect(JSON.stringify([await list(), await messages()])).not.toContain("Secret offer");
 });
 
 test("members choose what they hear of", async () => {

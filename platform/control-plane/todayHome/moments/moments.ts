@@ -6,7 +6,7 @@ import { contentGrant, findFile, requireReadableFile } from "../../files/fileSto
 import { fileOwnerKinds, fileReferences } from "../../files/owners.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { provide } from "../../services.ts";
-import { fragment } from "../../storage/fragments.ts";
+import { fragment, type Fragment } from "../../storage/fragments.ts";
 import { pageByNumber } from "../../storage/paging.ts";
 import { announceTodayChange, memberAudience } from "../changes.ts";
 import { readSetting, writeSetting } from "../settings.ts";
@@ -28,6 +28,7 @@ import { isFollowing, momentPresenter } from "./presenter.ts";
 import { MomentRunner, momentRunner } from "./runner.ts";
 import { momentNotFound, parseLocale, requireMoment, selectMoments, toMoment } from "./store.ts";
 import { readBody, requestBody } from "./translations.ts";
+import { hasWithdrawnMoments, withdrawMoments } from "./withdrawal.ts";
 import {
   bindWorkAction,
   createWorkAction,
@@ -67,6 +68,22 @@ function noteVisit(
     WHERE seen_at < ${now() - HOUR_MS} OR locale <> excluded.locale`;
 }
 
+/** A page without what the member may not see any more, which no event may have told. */
+function pagePosts(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  condition: Fragment,
+  request: Parameters<typeof pageByNumber>[2],
+) {
+  for (;;) {
+    const page = pageByNumber(plane, selectMoments(fragment`${condition} ORDER BY id DESC`, caller), request);
+    const subjects = new Set(page.items.map((row) => row["subject"] as string));
+    const gone = [...subjects].filter((subject) => hasWithdrawnMoments(plane, caller, subject));
+    if (gone.length === 0) return page;
+    for (const subject of gone) withdrawMoments(plane, caller, subject);
+  }
+}
+
 /** Newest first. */
 function listPosts(plane: ControlPlane, caller: WorkspaceCaller, query: Query): TodayMomentsPage {
   const { locale: wanted = "", view = "all", ...request } = query;
@@ -81,11 +98,7 @@ function listPosts(plane: ControlPlane, caller: WorkspaceCaller, query: Query): 
   if (!Object.hasOwn(views, view)) throw new ApiError(400, "REQUEST_INVALID", { field: "view" });
   noteVisit(plane, caller, locale);
   const condition = views[view as keyof typeof views];
-  const { items, ...page } = pageByNumber(
-    plane,
-    selectMoments(fragment`${condition} ORDER BY id DESC`, caller),
-    request,
-  );
+  const { items, ...page } = pagePosts(plane, caller, condition, request);
   const present = momentPresenter(plane, caller, locale);
   return {
     ...page,

@@ -33,6 +33,7 @@ import {
   type StoredEvidence,
   type StoredMoment,
 } from "./store.ts";
+import { hasWithdrawnMoments, withdrawMoments } from "./withdrawal.ts";
 import { writePost } from "./writer.ts";
 
 /**
@@ -97,6 +98,14 @@ export const noteChanges = (plane: ControlPlane): boolean =>
           SELECT workspace_id, actor_id, ${key}, ${position} FROM memberships
             WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId ?? null}
           ON CONFLICT DO UPDATE SET position = excluded.position`;
+      // What they have read of it may be gone, or hidden from them; so may the items of a project.
+      const projectId =
+        subject.type === "PROJECT" && envelope.aggregateType === "project" ? subject.id : null;
+      sql.run`INSERT INTO today_moment_changes
+        SELECT DISTINCT workspace_id, actor_id, subject, ${position} FROM today_moments
+          WHERE workspace_id = ${workspaceId} AND subject IN (
+            SELECT ${key} UNION ALL SELECT 'WORK_ITEM:' || id FROM work_items WHERE project_id = ${projectId})
+        ON CONFLICT DO UPDATE SET position = excluded.position`;
     }
     const last = events.at(-1);
     if (last) sql.run`UPDATE today_moment_cursor SET position = ${last.position}`;
@@ -219,7 +228,10 @@ export function skipQuietChanges(
   const hasNews = (change: MomentChange): boolean => {
     try {
       const caller = callerOf(plane, change, signal);
-      return caller !== undefined && findNews(plane, caller, change) !== undefined;
+      return (
+        caller !== undefined &&
+        (findNews(plane, caller, change) !== undefined || hasWithdrawnMoments(plane, caller, change.subject))
+      );
     } catch {
       // Whoever writes the post meets the failure again, and deals with it.
       return true;
@@ -235,7 +247,7 @@ export function skipQuietChanges(
   return changes[first];
 }
 
-/** Writes the post that a change deserves, if any. */
+/** Writes the post that a change deserves, if any, or removes those about what is gone. */
 export async function publishChange(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -243,7 +255,10 @@ export async function publishChange(
 ): Promise<void> {
   const { subject } = change;
   const news = findNews(plane, caller, change);
-  if (!news) return settleChange(plane, change);
+  if (!news) {
+    if (hasWithdrawnMoments(plane, caller, subject)) withdrawMoments(plane, caller, subject);
+    return settleChange(plane, change);
+  }
 
   const { state, last } = news;
   const { kind, milestone, sentence, facts, images, progress } = state;

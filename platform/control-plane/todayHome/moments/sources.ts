@@ -10,7 +10,7 @@ import type { MessageKey } from "@corvane/localization";
 import type { Translate } from "@corvane/localization/translator.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { documentReviews } from "../../knowledge/services.ts";
-import { meetingMinutes } from "../../meetings/services.ts";
+import { isOwnMeeting, meetingMinutes } from "../../meetings/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { findProject } from "../../projects/services.ts";
 import { workItemRecords, type WorkItem } from "../../workItems/services.ts";
@@ -198,7 +198,16 @@ function documentState(plane: ControlPlane, caller: WorkspaceCaller, id: string)
   };
 }
 
-/** Undefined for what is gone, or hidden from the member. */
+/** Whether it is deleted, or hidden from the member. Meetings and documents may also be there without news. */
+export function isSubjectGone(plane: ControlPlane, caller: WorkspaceCaller, { type, id }: Subject): boolean {
+  if (type === "PROJECT") return !findProject(plane, caller, id);
+  if (type === "DOCUMENT") return !plane.service(documentReviews).isReadable(caller, id);
+  return type === "MEETING"
+    ? !plane.service(isOwnMeeting)(caller, id)
+    : !plane.service(workItemRecords).find(caller, id);
+}
+
+/** Undefined for what is gone, and where there is nothing to tell. */
 export function readSubject(
   plane: ControlPlane,
   caller: WorkspaceCaller,

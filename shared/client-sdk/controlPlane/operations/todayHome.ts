@@ -19,7 +19,7 @@ import {
   type TodayHomeCardPreferences,
   type TodayInformationPreference,
 } from "../../todayHome/settings.ts";
-import { boundedString } from "../../validation/schemas.ts";
+import { boundedString, list } from "../../validation/schemas.ts";
 import { body, entityTag, idempotencyKey, operation } from "../operation.ts";
 
 const TODAY = "/v1/workspaces/{workspaceId}/today";
@@ -139,6 +139,13 @@ export const todayHomeOperations = {
         }),
       ),
     ),
+  ).role("VIEWER"),
+
+  /** For sources that only a desktop knows: they leave the stored editions. */
+  withdrawTodayBriefSourcesV1: operation(
+    `POST ${TODAY}/brief-sources/withdrawals`,
+    "workspaceId",
+    body(z.lazy(() => z.object({ sourceIds: list(boundedString(500, 1), 100, 1) }))),
   ).role("VIEWER"),
 
   listTodayCompanionMessagesV1: operation(

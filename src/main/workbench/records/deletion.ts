@@ -59,7 +59,7 @@ async function remove(engine: WorkbenchEngine, session: SessionHead): Promise<vo
   engine.records.forget(session.id);
   engine.queuedSubmissions.delete(session.id);
   engine.memoryConsolidations.delete(session.id);
-  if (session.ownerScope) engine.ports.inboxEvents?.forgetTitle(session.ownerScope, session.id);
+  if (session.ownerScope) engine.ports.inboxEvents?.forgetSession(session.ownerScope, session.id);
   await engine.cli
     .removeSessionContext(session)
     .catch((error: unknown) => reportFailure(engine, session.workspaceId, "runtime", error));

@@ -94,7 +94,7 @@ export function createWorkbench(
   const reports: string[] = [];
   workbench.subscribeChanges((change) => notifications.push(change));
   workbench.subscribeHistoryDeltas((delta) => notifications.push(delta));
-  workbench.setInboxEventPort({ record: (_, event) => inbox.push(event), forgetTitle() {} });
+  workbench.setInboxEventPort({ record: (_, event) => inbox.push(event), forgetSession() {} });
   workbench.setErrorReporter({ report: (_, code) => void reports.push(code) });
 
   const submit = (request: Partial<WorkbenchRequest>) =>

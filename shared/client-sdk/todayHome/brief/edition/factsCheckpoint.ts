@@ -66,6 +66,25 @@ export function openTodayBriefFactsCheckpoint(
   let completedChunks = 0;
   let splitBatches = 0;
 
+  function save(): void {
+    const record: z.infer<typeof checkpointSchema> = {
+      version: 1,
+      revision,
+      facts: [...facts.values()],
+      sourceVersions: [...read.values()],
+      updatedAt,
+      completedChunks,
+      splitBatches,
+    };
+    try {
+      storage.setItem(key, JSON.stringify(record));
+    } catch {
+      // A full storage costs a second extraction after a restart, not the brief.
+    }
+  }
+  // The sources of the others may be gone, and their quotes go with them.
+  if (facts.size < (stored?.facts.length ?? 0)) save();
+
   return {
     isRead: (sourceId: string) => read.has(sourceId),
     facts: (): TodayBriefFact[] =>
@@ -79,20 +98,7 @@ export function openTodayBriefFactsCheckpoint(
         });
       completedChunks += Number(isComplete);
       splitBatches += Number(wasSplit);
-      const record: z.infer<typeof checkpointSchema> = {
-        version: 1,
-        revision,
-        facts: [...facts.values()],
-        sourceVersions: [...read.values()],
-        updatedAt,
-        completedChunks,
-        splitBatches,
-      };
-      try {
-        storage.setItem(key, JSON.stringify(record));
-      } catch {
-        // A full storage costs a second extraction after a restart, not the brief.
-      }
+      save();
     },
   };
 }

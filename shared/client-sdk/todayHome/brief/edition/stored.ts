@@ -226,3 +226,36 @@ export function readTodayBriefEdition(batch: TodayBriefBatch): TodayBriefEdition
   const harness = refreshed["harness"] ?? readablePlayground(batch);
   return harness === undefined ? undefined : ({ ...refreshed, harness } as TodayBriefEdition);
 }
+
+/**
+ * The stored edition without all that rests on withdrawn sources: their cards, facts and quotes. Undefined for one that
+ * can't be read any more, as nobody could tell what it quotes.
+ */
+export function withoutTodayBriefSources(
+  batch: TodayBriefBatch,
+  withdrawnOf: (input: TodayBriefMaterials) => readonly string[],
+): TodayBriefBatch | undefined {
+  const edition = readTodayBriefEdition(batch);
+  if (!edition?.harness || !edition.harnessFacts) return undefined;
+  const { kind, localDate, narrativeLocale: locale, generatedAt, input, publication } = edition;
+  const withdrawn = new Set(withdrawnOf(input));
+  const isKept = ({ evidence }: { readonly evidence: readonly TodayBriefEvidence[] }) =>
+    !evidence.some(({ sourceId }) => withdrawn.has(sourceId));
+  const { profile } = input;
+  const entries = profile?.entries.filter(isKept);
+  const facts = { facts: edition.harnessFacts.facts.filter(isKept) };
+  const isUntouched =
+    facts.facts.length === edition.harnessFacts.facts.length && entries?.length === profile?.entries.length;
+  if (isUntouched) return batch;
+  const known = new Set(facts.facts.map(({ key }) => key));
+  const { playground } = edition.harness;
+  const ids = playground.content
+    .filter(({ factKeys }) => factKeys.every((key) => known.has(key)))
+    .map(({ id }) => id);
+  const rest = { ...input, ...(profile && entries && { profile: { ...profile, entries } }) };
+  const content = { kind, localDate, locale, generatedAt, input: rest, facts };
+  return {
+    ...createTodayBriefEdition(playground, content, ids),
+    publication: { version: publication.version + 1 },
+  };
+}

@@ -15,7 +15,7 @@ import {
 } from "@corvane/client-sdk/todayHome/brief/edition/stored.ts";
 import type { TodayBriefEditionPort } from "@corvane/client-sdk/todayHome/brief/editions.ts";
 import type { TodayBriefSource } from "@corvane/client-sdk/todayHome/brief/source.ts";
-import { readTodayBriefBatches } from "@corvane/client-sdk/todayHome/briefBatches.ts";
+import { readTodayBriefBatches, type TodayBriefBatch } from "@corvane/client-sdk/todayHome/briefBatches.ts";
 import { isUnusableTodayBriefAnswer } from "@corvane/client-sdk/todayHome/brief/generationFailure.ts";
 import { classifyTodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
 import type { TodayBriefSchedule } from "@corvane/client-sdk/todayHome/settings.ts";
@@ -161,13 +161,14 @@ export function createTodayBriefArchive(
 
   async function loadEditions(): Promise<void> {
     const batches = await source.loadBatches();
-    const known = new Map(
-      state.editions?.map((edition) => [`${edition.id} ${edition.generatedAt}`, edition]),
-    );
+    // A source that was withdrawn since makes another publication of an edition.
+    const keyOf = ({ id, generatedAt, publication }: TodayBriefBatch) =>
+      JSON.stringify([id, generatedAt, publication]);
+    const known = new Map(state.editions?.map((edition) => [keyOf(edition), edition]));
     // Checking them takes a while: each gets a task of its own, once.
     const editions: TodayBriefEdition[] = [];
     for (const batch of batches) {
-      const seen = known.get(`${batch.id} ${batch.generatedAt}`);
+      const seen = known.get(keyOf(batch));
       if (!seen) await new Promise((resolve) => setTimeout(resolve));
       const edition = seen ?? readTodayBriefEdition(batch);
       if (edition) editions.push(edition);
