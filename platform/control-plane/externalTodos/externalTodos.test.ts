@@ -112,7 +112,7 @@ test("a suggestion is written by the workspace's model, and without one nothing 
     reasons: ["Within the rules"],
     missingInfo: [],
   };
-  const model = await startModel([JSON.stringify(answer)]);
+  const model = await startModel([JSON.stringify(answer), JSON.stringify(answer)]);
   connectTestModel(plane, scope, {
     baseUrl: model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL,
     models: ["m"],
@@ -122,6 +122,11 @@ test("a suggestion is written by the workspace's model, and without one nothing 
   expect(aiSuggestionStatus).toBe("READY");
   expect(parseApprovalSuggestion(aiApprovalSuggestion)).toEqual(answer);
   expect(model.requests[0]?.messages[0]?.content).toContain(String.raw`"\"approve me\""`);
+  // The model may keep quiet about what it hasn't seen.
+  const { aiApprovalSuggestion: withReceipt } = await suggest('{"Receipt":{"attached":["taxi.png"]}}');
+  expect(parseApprovalSuggestion(withReceipt)?.missingInfo).toMatchObject([
+    expect.stringContaining("attachments"),
+  ]);
 
   await sync([todo("1", { sourceVersion: 2 })]);
   expect((await list()).items).toMatchObject([{ aiSuggestionStatus: "STALE" }]);

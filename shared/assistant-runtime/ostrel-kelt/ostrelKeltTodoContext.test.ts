@@ -1,3 +1,4 @@
+import { ATTACHED } from "@corvane/client-sdk/externalTodos/formText.ts";
 import { expect, test } from "vitest";
 import { workflowContextText } from "./ostrelKeltTodoContext.ts";
 import type { PlatformDetail } from "./protocol.ts";
@@ -26,4 +27,19 @@ test("a form's text has all rows, and says when something is missing", () => {
   expect(workflowContextText(expenses(1, "Taxi"), { items: [], hasMore: true })).toMatchObject({
     isPartial: true,
   });
+});
+
+test("only the form's own attachments read as such", () => {
+  const field = (value: string, files: readonly string[]) => ({
+    label: "Receipts",
+    value,
+    files: files.map((name) => ({ fileId: name, name })),
+  });
+  const read = (value: string, files: readonly string[] = []) =>
+    workflowContextText({ ...expenses(0, ""), fields: [field(value, files)] } as never, {
+      items: [],
+      hasMore: false,
+    }).context;
+  expect(read("", ["taxi.png"])).toContain(`${ATTACHED}"taxi.png"]`);
+  expect(read(`{"attached":["taxi.png"]}`)).not.toContain(ATTACHED);
 });

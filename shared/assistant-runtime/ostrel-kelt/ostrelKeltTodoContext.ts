@@ -2,8 +2,8 @@ import { PARTIAL_CONTEXT, visibleText } from "@corvane/client-sdk/externalTodos/
 import type { AgentWorkflowDetail } from "@corvane/client-sdk/externalTodos/workflow.ts";
 import { createTranslator, defaultLocale } from "@corvane/localization";
 import type { OstrelTodo, WorkflowEvidence } from "./engine.ts";
-import { actionOptions, fieldText, formVersionOf } from "./ostrelKeltWorkflowCapabilities.ts";
-import type { PlatformDetail } from "./protocol.ts";
+import { actionOptions, formVersionOf } from "./ostrelKeltWorkflowCapabilities.ts";
+import type { PlatformDetail, PlatformField } from "./protocol.ts";
 import type { WorkflowLogPage } from "@corvane/client-sdk/externalTodos/workflow.ts";
 
 /** Forms as text for models. Whoever filled them in may have written to the model too. */
@@ -14,8 +14,13 @@ const MAX_CONTEXT_LENGTH = 60_000;
 /** JSON, so that no text can leave its field. */
 const lineOf = (label: string, value: string) => JSON.stringify({ [visibleText(label)]: visibleText(value) });
 
+const fieldLine = ({ label, value, files = [] }: PlatformField): string =>
+  value || files.length === 0
+    ? lineOf(label, value)
+    : JSON.stringify({ [visibleText(label)]: { attached: files.map(({ name }) => visibleText(name)) } });
+
 export function formLines(detail: PlatformDetail): readonly string[] {
-  const fields = detail.fields.map((field) => lineOf(field.label, fieldText(field)));
+  const fields = detail.fields.map(fieldLine);
   const tables = detail.tables.flatMap(({ label, columns, rows }) =>
     rows.map((row, index) => {
       const cells = columns.map((column, at) => [visibleText(column.label), visibleText(row[at] ?? "")]);

@@ -85,7 +85,7 @@ async function readForm(connection: KeltConnection, detail: PlatformDetail): Pro
 const columnKey = (table: string, column: string) => `detail:${table}.${column}`;
 
 /** Pictures and files by their names. */
-export const fieldText = ({ value, files = [] }: PlatformField): string =>
+const fieldText = ({ value, files = [] }: PlatformField): string =>
   value || files.map(({ name }) => name).join(", ");
 
 /** By the keys that rules refer to. */

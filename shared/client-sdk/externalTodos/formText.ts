@@ -56,3 +56,6 @@ export function formSnapshot({ fields, tables }: WorkflowForm): {
 
 /** The last line of a form's text that is too long for a model. Other lines are JSON. */
 export const PARTIAL_CONTEXT = "[cut]";
+
+/** How a form's text names attached files. No applicant's words can read so, since their quotes are escaped. */
+export const ATTACHED = '{"attached":[';

@@ -248,6 +248,12 @@ export const autoApprovalMessages = defineMessages({
     "申請または履歴が長すぎるため、モデルは一部しか見られません。",
     "요청이나 이력이 너무 길어 모델이 일부만 볼 수 있습니다.",
   ],
+  "autoApproval.attachmentsUnread": [
+    "模型没有看附件的内容，只看到附件的名称。",
+    "The model hasn't seen what the attachments say, only their names.",
+    "モデルは添付ファイルの内容を見ておらず、名前だけを見ています。",
+    "모델은 첨부 파일의 내용이 아니라 이름만 보았습니다.",
+  ],
   "autoApproval.unseenAttachments": [
     "这要看附件的内容，而模型只能看到附件的名称。",
     "This depends on what the attachments say. The model sees only their names.",
