@@ -1,7 +1,7 @@
 import { memberAccountOperations } from "@corvane/client-sdk/controlPlane/operations/memberAccounts.ts";
 import { PASSWORD_MAXIMUM_LENGTH } from "@corvane/client-sdk/identity/passwordLength.ts";
 import type { MemberAccount } from "@corvane/client-sdk/memberships/accountCommands.ts";
-import { recordAudit } from "../governance/services.ts";
+import { recordAudit, type AuditDetails } from "../governance/services.ts";
 import { revokeInvitationsTo } from "../invitations/services.ts";
 import { createAccount, findAccount, findAccountByEmail, setLoginName } from "../login/accounts.ts";
 import { countAttempt, resetAttempts, rateLimit } from "../login/limits.ts";
@@ -46,7 +46,7 @@ const auditAccount = (
   caller: WorkspaceCaller,
   change: string,
   actorId: string,
-  payload: Readonly<Record<string, string | boolean>>,
+  payload: AuditDetails,
 ): void =>
   recordAudit(plane, caller, {
     action: `account.${change}`,

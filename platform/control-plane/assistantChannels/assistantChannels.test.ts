@@ -1,6 +1,7 @@
 import type { AssistantChannelCommand } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { expect, test, vi } from "vitest";
 import { endLoginSession } from "../login/sessions.ts";
+import { auditTable } from "../governance/store.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { assistantChannelHosting } from "./assistantChannels.ts";
 import { cloudAssistantSessionId } from "./conversation.ts";
@@ -75,6 +76,11 @@ test("two desktops that both claim a free channel never host it together; a disc
   // Its host has stopped already.
   expect(await command(first, claim)).not.toHaveProperty("handoffUntil");
   expect(await read(first)).not.toHaveProperty("released");
+  expect(auditTable.list(plane, scope).map(({ action }) => action)).toEqual([
+    "assistant-channel.enabled",
+    "assistant-channel.disabled",
+    "assistant-channel.enabled",
+  ]);
 });
 
 test("a member who goes on at a desktop stops the cloud's work there, and the phone is told", async () => {

@@ -6,10 +6,12 @@ import {
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { CLOUD_ASSISTANT_ORIGIN } from "@corvane/client-sdk/cloud/sessionRecords.ts";
 import { assistantChannelOperations } from "@corvane/client-sdk/controlPlane/operations/assistantChannels.ts";
+import { createTranslator } from "@corvane/localization/translator.ts";
 import { findSession } from "../cloud/sessions/records.ts";
 import { sessionWriteObservers } from "../cloud/sessions/services.ts";
 import { executionObservers } from "../executions/services.ts";
 import { requireReadableFile } from "../files/fileStore.ts";
+import { recordAudit } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { provide, serviceKey } from "../services.ts";
 import { requireMembership } from "../workspaces/membership.ts";
@@ -68,7 +70,7 @@ async function describe(
   return { ...(answer ?? (await cloud.snapshot(caller, provider))), executionHost: "CLOUD", ...shared };
 }
 
-async function command(
+async function carryOut(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   provider: AssistantChannelProvider,
@@ -101,6 +103,28 @@ async function command(
       ? await cloud.begin(caller, provider)
       : await cloud.verify(caller, provider, request.verificationCode);
   return describe(plane, caller, provider, host, answer);
+}
+
+async function command(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  provider: AssistantChannelProvider,
+  request: AssistantChannelCommand,
+): Promise<AssistantChannelSnapshot> {
+  const { hosts } = plane.service(assistantChannelHosting);
+  const before = hosts.placeOf(caller, provider);
+  const snapshot = await carryOut(plane, caller, provider, request);
+  const after = request.operation === "disconnect" ? null : hosts.placeOf(caller, provider);
+  if (before !== after)
+    recordAudit(plane, caller, {
+      action: `assistant-channel.${after === null ? "disabled" : before === null ? "enabled" : "updated"}`,
+      targetType: "assistant-channel",
+      targetId: provider,
+      targetDisplayName: createTranslator(caller.locale)(`assistantChannels.provider.${provider}`),
+      riskLevel: "MEDIUM",
+      changes: [{ what: "place", before, after }],
+    });
+  return snapshot;
 }
 
 /** Runs the channels of members who want to be answered while their desktops are off. */

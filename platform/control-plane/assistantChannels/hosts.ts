@@ -135,6 +135,13 @@ export class ChannelHosts {
     this.#save(caller, provider, { ...host, sessionId: NO_SESSION, previousId: null });
   }
 
+  /** From where the channel is answered; null while it isn't. */
+  placeOf(owner: WorkbenchOwnerScope, provider: AssistantChannelProvider): "CLOUD" | "LOCAL" | null {
+    const host = this.find(owner, provider);
+    if (!host || host.sessionId === NO_SESSION) return null;
+    return host.sessionId === null ? "CLOUD" : "LOCAL";
+  }
+
   /** Then only the member's own wish makes another desktop the host, whatever it has still stored. */
   isReleased(owner: WorkbenchOwnerScope, provider: AssistantChannelProvider): boolean {
     return this.find(owner, provider)?.sessionId === NO_SESSION;

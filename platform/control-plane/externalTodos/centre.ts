@@ -5,6 +5,7 @@ import type {
 } from "@corvane/client-sdk/externalTodos/centre.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import { newId } from "../ids.ts";
+import type { AuditFieldName } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
 import { sealSecret } from "../storage/sealedSecrets.ts";
@@ -103,7 +104,7 @@ function forget(plane: ControlPlane, { tenantId, workspaceId }: WorkspaceCaller,
     WHERE workspace_id = ${workspaceId} AND data ->> '$.applicationId' = ${id}`;
 }
 
-const audit = (change: string, shows: readonly string[] = []) => ({
+const audit = (change: string, shows: readonly AuditFieldName[] = []) => ({
   action: `todo-application.${change}`,
   targetType: "todo-application",
   shows,
@@ -131,8 +132,16 @@ export const unifiedTodos = controlPlaneModule({
     updateUnifiedTodoApplicationV1: {
       ...audit("updated", ["systemName", "pcBaseUrl", "enabled"]),
       ...ofApplication,
+      was: applicationTable.find,
     },
     deleteUnifiedTodoApplicationV1: { ...audit("deleted"), ...ofApplication },
+    updateUnifiedTodoSettingsV1: {
+      action: "todo-settings.updated",
+      targetType: "todo-settings",
+      shows: ["enabled", "suggestionModel", "logRetentionDays"],
+      was: centreSettings,
+      riskLevel: "MEDIUM",
+    },
     rotateUnifiedTodoCredentialV1: { ...audit("credential-rotated"), ...ofApplication },
   },
   handlers: (plane) => ({

@@ -1,9 +1,9 @@
 import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+import { changedValues, type AuditValue } from "@corvane/client-sdk/governance/auditChanges.ts";
 import type { AuditRiskLevel } from "@corvane/client-sdk/governance/vocabulary.ts";
-import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isString, isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
-import { recordAudit } from "./services.ts";
-import type { AuditFields } from "./store.ts";
+import { recordAudit, type AuditFieldName } from "./services.ts";
 
 /**
  * What the audit log says of an operation that has succeeded. A module lists them as its `audits`; the
@@ -19,9 +19,21 @@ export interface OperationAudit {
   /** How people know the target, asked before the operation. By default the `name` of the result. */
   readonly name?: (plane: ControlPlane, caller: WorkspaceCaller, targetId: string) => string | undefined;
   /** Members of the body that the record holds. */
-  readonly shows?: readonly string[];
+  readonly shows?: readonly AuditFieldName[];
+  /** The target before the operation. Like the result it has these members, and the record says which have changed. */
+  readonly was?: (plane: ControlPlane, caller: WorkspaceCaller, targetId: string) => unknown;
   readonly riskLevel?: AuditRiskLevel;
 }
+
+function detailOf(value: unknown): AuditValue {
+  if (isTextList(value)) return value.join(", ");
+  return typeof value === "object" && value !== null
+    ? JSON.stringify(value)
+    : ((value ?? null) as AuditValue);
+}
+
+const detailsIn = (record: unknown, names: readonly AuditFieldName[]): Record<string, AuditValue> =>
+  Object.fromEntries(names.map((name) => [name, detailOf(valueAt(record, name))]));
 
 type Handler = (caller: never, ...values: readonly unknown[]) => unknown;
 
@@ -29,7 +41,7 @@ export function audited(
   plane: ControlPlane,
   operation: Operation,
   handler: Handler,
-  { action, targetType, target, name, shows = [], riskLevel = "LOW" }: OperationAudit,
+  { action, targetType, target, name, was, shows = [], riskLevel = "LOW" }: OperationAudit,
 ): Handler {
   const targetAt = target === undefined ? -1 : operation.arguments.indexOf(target);
   if (target !== undefined && targetAt === -1) throw new Error(`${action} has no argument ${target}.`);
@@ -39,21 +51,17 @@ export function audited(
     plane.transaction(() => {
       const given = values[targetAt];
       const known = isString(given) ? name?.(plane, caller, given) : undefined;
+      const earlier = was && detailsIn(was(plane, caller, isString(given) ? given : ""), shows);
       const result = handler(caller as never, ...values);
       if (result instanceof Promise) throw new TypeError(`${action}: only a synchronous handler is audited.`);
-      const shown = shows.map((member) => [member, valueAt(values[bodyAt], member) ?? null] as const);
+      const shown = detailsIn(earlier ? result : values[bodyAt], shows);
       recordAudit(plane, caller, {
         action,
         targetType,
         targetId: [given, valueAt(result, "id")].find(isString) ?? caller.workspaceId,
         targetDisplayName: [known, valueAt(result, "name")].find(isString) ?? "",
         riskLevel,
-        payload: Object.fromEntries(
-          shown.map(([member, value]) => [
-            member,
-            typeof value === "object" && value !== null ? JSON.stringify(value) : value,
-          ]),
-        ) as AuditFields["payload"],
+        ...(earlier ? { changes: changedValues(earlier, shown) } : { payload: shown }),
       });
       return { result };
     }).result;

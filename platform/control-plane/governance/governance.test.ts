@@ -16,8 +16,13 @@ const note = { targetType: "note", targetId: "1" };
 
 test("an audit record shares its write's fate, and holds no secret", async () => {
   const { plane, scope } = await startTestWorkspace();
-  const payload = { password: "hunter2", command: "curl -H 'Authorization: Bearer abc123'", attempts: 2 };
-  const record = { action: "note.created", targetDisplayName: " Shopping\nlist ", payload, ...note };
+  const record = {
+    action: "note.created",
+    targetDisplayName: " Shopping\nlist, password: hunter2 ",
+    payload: { effect: "curl -H 'Authorization: Bearer abc123'", version: 2 },
+    changes: [{ what: "password", before: "hunter2", after: "abc123" }],
+    ...note,
+  };
   expect(() =>
     plane.transaction(() => {
       recordAudit(plane, scope, record);
@@ -30,10 +35,10 @@ test("an audit record shares its write's fate, and holds no secret", async () =>
   const [stored] = auditTable.list(plane, scope);
   expect(stored).toMatchObject({
     actorId: scope.actorId,
-    targetDisplayName: "Shopping list",
+    targetDisplayName: "Shopping list, password=[REDACTED]",
     outcome: "SUCCESS",
   });
-  expect(stored?.payload).toMatchObject({ password: "[REDACTED]", attempts: 2 });
+  expect(stored?.payload).toMatchObject({ version: 2, changes: [{ after: "[REDACTED]" }] });
   expect(JSON.stringify(stored)).not.toMatch(/hunter2|abc123/);
 });
 
@@ -124,7 +129,7 @@ test("what people change is found by its filters and words, and readable to the 
   expect(parseAuditDetail(event, scope, changed?.id ?? "")).toMatchObject({
     actorId: scope.actorId,
     verificationStatus: "VALID",
-    rawEvent: { payload: { role: "VIEWER" } },
+    rawEvent: { payload: { changes: [{ what: "role", before: "MEMBER", after: "VIEWER" }] } },
   });
   await expect(client.searchGovernanceAuditV1(tenantId, workspaceId, {}, member.accessToken)).rejects.toThrow(
     "WORKSPACE_ROLE_DENIED",
@@ -151,6 +156,31 @@ test("work, projects and their decisions are audited with what has changed", asy
     ["work-item.updated", name, { description: "…", projectId: "Launch" }],
     ["work-item.deleted", name, {}],
     ["project.deleted", "Launch", {}],
+  ]);
+});
+
+test("a member's own connector is audited with the tools that nobody is asked about", async () => {
+  const { plane, client, scope } = await startTestWorkspace();
+  const { tenantId, workspaceId, accessToken } = scope;
+  const connector = {
+    name: "Mail",
+    transport: "STDIO",
+    command: "npx",
+    arguments: ["mail-server"],
+    environmentReferences: {},
+    timeoutMs: 30_000,
+    autoApprove: ["send"],
+  } as const;
+  const place = [tenantId, workspaceId] as const;
+  const { id, version } = await client.createMcpConnectorV1(...place, "", connector, accessToken);
+  const more = { ...connector, autoApprove: ["send", "delete"] };
+  await client.updateMcpConnectorV1(...place, id, "", `"${version}"`, more, accessToken);
+  expect(auditTable.list(plane, scope)).toMatchObject([
+    { action: "mcp-server.registered", targetDisplayName: "Mail", payload: { autoApprove: "send" } },
+    {
+      action: "mcp-server.updated",
+      payload: { changes: [{ what: "autoApprove", before: "send", after: "send, delete" }] },
+    },
   ]);
 });
 

@@ -1,6 +1,12 @@
+import {
+  MAX_AUDIT_CHANGES,
+  type AuditChange,
+  type AuditValue,
+} from "@corvane/client-sdk/governance/auditChanges.ts";
 import type { GuardedCapability } from "@corvane/client-sdk/governance/guardrails.ts";
 import { RULE_EFFECTS, type RuleEffect } from "@corvane/client-sdk/governance/vocabulary.ts";
 import { isSecretName, logRedaction, redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
+import type { MessageKey } from "@corvane/localization/translator.ts";
 import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import { isUuid, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
@@ -29,20 +35,43 @@ export interface NewAuditRecord {
   readonly runId?: string | undefined;
   readonly approvalId?: string | undefined;
   /** Secrets in it are masked. */
-  readonly payload?: AuditFields["payload"];
+  readonly payload?: AuditDetails;
+  /** What was changed, from what to what; masked alike. */
+  readonly changes?: readonly AuditChange[];
   /** The reasons for a decision; masked alike. */
-  readonly evidence?: AuditFields["payload"];
+  readonly evidence?: AuditDetails;
 }
+
+/** The log names them in the reader's language. */
+export type AuditFieldName = MessageKey extends infer Key
+  ? Key extends `audit.field.${infer Name}`
+    ? Name
+    : never
+  : never;
+export type AuditDetails = Readonly<Partial<Record<AuditFieldName, AuditValue>>>;
 
 const MAX_NAME_LENGTH = 160;
 const MAX_ACTOR_LENGTH = 100;
 const MAX_ID_LENGTH = 512;
 const MAX_VALUE_LENGTH = 1000;
 
-function withoutSecret([name, value]: [string, AuditFields["payload"][string]]) {
-  if (typeof value !== "string") return [name, value];
+function withoutSecret(name: string, value: AuditValue): AuditValue {
+  if (typeof value !== "string") return value;
   const safe = isSecretName(name) ? logRedaction.mask : redactSecrets(value);
-  return [name, safe.replaceAll("\0", "").slice(0, MAX_VALUE_LENGTH).toWellFormed()];
+  return safe.replaceAll("\0", "").slice(0, MAX_VALUE_LENGTH).toWellFormed();
+}
+
+function payloadOf(details: AuditDetails, changes: readonly AuditChange[]): AuditFields["payload"] {
+  const listed = changes.slice(0, MAX_AUDIT_CHANGES).map(({ what, before, after }) => ({
+    what: toLine(redactSecrets(what), MAX_NAME_LENGTH),
+    before: withoutSecret(what, before),
+    after: withoutSecret(what, after),
+  }));
+  return {
+    ...withoutSecrets(details),
+    ...(listed.length > 0 && { changes: listed }),
+    ...(changes.length > listed.length && { moreChanges: changes.length - listed.length }),
+  };
 }
 
 /** What the host would refuse in one record, it would refuse together with the whole page. */
@@ -50,15 +79,21 @@ const toLine = (text: string, max: number) =>
   inWrittenOrder(toPlainText(text)).replace(/\s+/g, " ").trim().slice(0, max).toWellFormed().trimEnd();
 const toToken = (text: string) => text.toLowerCase().replace(/[^a-z0-9._:-]/g, "-");
 
-const withoutSecrets = (details: AuditFields["payload"]) =>
-  Object.fromEntries(Object.entries(details).map(withoutSecret));
+const withoutSecrets = (details: AuditDetails) =>
+  Object.fromEntries(Object.entries(details).map(([name, value]) => [name, withoutSecret(name, value)]));
+
+const withoutSecretName = ({ displayName, ...executor }: AuditExecutor): AuditExecutor => ({
+  ...executor,
+  ...(displayName !== undefined && { displayName: redactSecrets(displayName) }),
+});
 
 /** Call it inside the transaction of the write that it reports: both are stored, or neither. */
 export function recordAudit(plane: ControlPlane, caller: AuditedCaller, record: NewAuditRecord): void {
-  const { targetDisplayName = "", payload = {}, evidence, ...fields } = record;
+  const { targetDisplayName = "", payload = {}, changes = [], evidence, ...fields } = record;
   const { actorId, executedBy: executor } = caller;
   const actor = actorId === undefined ? undefined : findAppearance(plane, caller.workspaceId, actorId);
-  const name = toLine(targetDisplayName, MAX_NAME_LENGTH);
+  // People write passwords into titles too.
+  const name = toLine(redactSecrets(targetDisplayName), MAX_NAME_LENGTH);
   const audited: AuditFields = {
     category: "GOVERNANCE_CHANGE",
     outcome: "SUCCESS",
@@ -70,8 +105,8 @@ export function recordAudit(plane: ControlPlane, caller: AuditedCaller, record: 
     ...(actorId !== undefined && { actorId }),
     ...(actor && { actorDisplayName: toLine(actor.displayName, MAX_ACTOR_LENGTH) }),
     ...(name !== "" && { targetDisplayName: name }),
-    ...(executor && { executor }),
-    payload: withoutSecrets(payload),
+    ...(executor && { executor: withoutSecretName(executor) }),
+    payload: payloadOf(payload, changes),
     ...(evidence && { evidence: withoutSecrets(evidence) }),
   };
   plane.transaction(() => {

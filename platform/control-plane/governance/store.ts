@@ -4,9 +4,10 @@ import type {
   AuditPrincipalType,
   AuditRiskLevel,
 } from "@corvane/client-sdk/governance/vocabulary.ts";
+import type { AuditChange, AuditValue } from "@corvane/client-sdk/governance/auditChanges.ts";
 import { recordTable, type StoredRecord } from "../storage/records.ts";
 
-type Details = Readonly<Record<string, string | number | boolean | null>>;
+type Details = Readonly<Record<string, AuditValue>>;
 
 export interface AuditFields {
   readonly category: AuditCategory;
@@ -24,7 +25,7 @@ export interface AuditFields {
   readonly targetDisplayName?: string;
   readonly runId?: string;
   readonly approvalId?: string;
-  readonly payload: Details;
+  readonly payload: Readonly<Record<string, AuditValue | readonly AuditChange[]>>;
   /** Why somebody decided so. */
   readonly evidence?: Details;
 }

@@ -10,6 +10,7 @@ import { entityTagVersion } from "@corvane/client-sdk/validation/schemas.ts";
 import { requireInvokable, requireWorker } from "../agents/access.ts";
 import { workersWithServers, type Member, type Worker } from "../agents/services.ts";
 import { executionResources } from "../executions/services.ts";
+import type { OperationAudit } from "../governance/auditedOperations.ts";
 import { controlPlaneModule, requireVersion, type ControlPlane } from "../module.ts";
 import { provide } from "../services.ts";
 import { allRows, fragment, runStatement } from "../storage/fragments.ts";
@@ -82,6 +83,13 @@ function invocationOf(
   return squadId ? { squadId: id, squadVersion: version } : { rootWorkerId: id, rootVersion: version };
 }
 
+const auditConnector = (change: string): Omit<OperationAudit, "target"> => ({
+  action: `mcp-server.${change}`,
+  targetType: "mcp-server",
+  name: (plane, caller, id) => findActiveServer(plane, caller, id)?.name,
+  riskLevel: "MEDIUM",
+});
+
 export const mcpConnectors = controlPlaneModule({
   name: "mcpConnectors",
   dependsOn: ["mcpServers"],
@@ -90,6 +98,16 @@ export const mcpConnectors = controlPlaneModule({
     "create-tool-snapshots": snapshotsMigration,
     "create-member-keys": memberKeysMigration,
     "forget-keys-of-former-members": formerMemberKeysMigration,
+  },
+  audits: {
+    createMcpConnectorV1: { ...auditConnector("registered"), shows: ["autoApprove"] },
+    updateMcpConnectorV1: {
+      ...auditConnector("updated"),
+      target: "serverId",
+      shows: ["autoApprove", "disabledTools", "disabled"],
+      was: findActiveServer,
+    },
+    unbindMcpConnectorV1: { ...auditConnector("removed"), target: "serverId" },
   },
   provides: [
     provide(executionResources, (plane) => (execution, worker) => ({

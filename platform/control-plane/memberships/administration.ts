@@ -98,7 +98,11 @@ export const memberAdministration = controlPlaneModule({
   name: "member administration",
   operations: memberAdministrationOperations,
   audits: {
-    changeWorkspaceMemberRoleV1: { ...auditMember("role-changed", "MEDIUM"), shows: ["role"] },
+    changeWorkspaceMemberRoleV1: {
+      ...auditMember("role-changed", "MEDIUM"),
+      shows: ["role"],
+      was: findMember,
+    },
     changeWorkspaceMemberDisplayNameV1: auditMember("renamed"),
     changeWorkspaceMemberPersonalAssistantEnabledV1: {
       ...auditMember("assistant-changed"),

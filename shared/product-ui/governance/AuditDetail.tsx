@@ -1,3 +1,4 @@
+import { isAuditValue, readAuditChanges } from "@corvane/client-sdk/governance/auditChanges.ts";
 import type { GovernanceAuditDetail } from "@corvane/client-sdk/governance/auditRecords.ts";
 import type { ReactNode } from "react";
 import { CopyButton } from "../components/buttons/CopyButton.tsx";
@@ -6,10 +7,13 @@ import { DescriptionItem, DescriptionItems, DescriptionList } from "../component
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import {
   auditActorName,
+  auditChangeText,
+  auditFieldLabel,
   auditPrincipalLabel,
   auditSentence,
   auditSourceLabel,
   auditTargetLabel,
+  auditValueText,
 } from "./auditPresentation.ts";
 import { AlertStateBadge, CategoryBadge, OutcomeBadge, RiskBadge } from "./badges.tsx";
 
@@ -20,11 +24,18 @@ const Part = ({ title, children }: { readonly title: string; readonly children: 
   </section>
 );
 
-const Values = ({ values }: { readonly values: object }) => (
-  <DescriptionList>
-    <DescriptionItems values={values} />
-  </DescriptionList>
-);
+function Values({ values }: { readonly values: object }) {
+  const t = useTranslate();
+  const named = Object.entries(values).map(([name, value]: [string, unknown]) => [
+    auditFieldLabel(t, name),
+    isAuditValue(value) ? auditValueText(t, value) : value,
+  ]);
+  return (
+    <DescriptionList>
+      <DescriptionItems values={Object.fromEntries(named)} />
+    </DescriptionList>
+  );
+}
 
 function Id({ label, value }: { readonly label: string; readonly value: string | undefined }) {
   const t = useTranslate();
@@ -43,7 +54,9 @@ function Id({ label, value }: { readonly label: string; readonly value: string |
 export function AuditDetail({ event }: { readonly event: GovernanceAuditDetail }) {
   const t = useTranslate();
   const format = useFormat();
-  const { payload, evidence } = event.rawEvent;
+  const { payload: given, evidence } = event.rawEvent;
+  const { changes: _changes, moreChanges, ...payload } = given;
+  const changes = readAuditChanges(given);
   return (
     <div>
       <p className="mb-3 font-semibold text-balance">{auditSentence(t, event)}</p>
@@ -83,6 +96,20 @@ export function AuditDetail({ event }: { readonly event: GovernanceAuditDetail }
           </DescriptionItem>
         )}
       </DescriptionList>
+      {changes.length > 0 && (
+        <Part title={t("audit.changes")}>
+          <DescriptionList>
+            {changes.map((change, index) => (
+              <DescriptionItem key={index} label={auditFieldLabel(t, change.what)}>
+                <span className="wrap-anywhere whitespace-pre-wrap">{auditChangeText(t, change)}</span>
+              </DescriptionItem>
+            ))}
+          </DescriptionList>
+          {typeof moreChanges === "number" && (
+            <p className="mt-2.5 text-sm text-muted">{t("audit.change.more", { count: moreChanges })}</p>
+          )}
+        </Part>
+      )}
       {Object.keys(payload).length > 0 && (
         <Part title={t("audit.detail.values")}>
           <Values values={payload} />

@@ -1,4 +1,5 @@
 import type { GovernanceAuditEntry } from "@corvane/client-sdk/governance/auditRecords.ts";
+import type { AuditChange, AuditValue } from "@corvane/client-sdk/governance/auditChanges.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
 
 /** The audit log's vocabulary in the reader's language. */
@@ -20,6 +21,8 @@ const TARGET_TYPES: Readonly<Record<string, MessageKey>> = {
   employee: "audit.target.employee",
   "digital-employee": "audit.target.employee",
   "external-todo": "audit.target.externalTodo",
+  "assistant-channel": "audit.target.channel",
+  "auto-approval": "audit.target.autoApproval",
   "group-chat": "audit.target.groupChat",
   invitation: "audit.target.invitation",
   "knowledge-document": "audit.target.document",
@@ -46,6 +49,7 @@ const TARGET_TYPES: Readonly<Record<string, MessageKey>> = {
   runtime: "audit.target.runtime",
   share: "audit.target.share",
   "todo-application": "audit.target.todoApplication",
+  "todo-settings": "audit.target.todoSettings",
   "runtime-fleet": "audit.target.runtimeFleet",
   skill: "audit.target.skill",
   tool: "audit.target.tool",
@@ -90,6 +94,39 @@ export function auditPrincipalLabel(t: Translate, role = "ACTOR"): string {
 
 export const auditSourceLabel = (t: Translate, source: string): string =>
   labelled(t, SOURCES, source.trim().toLowerCase(), source);
+
+/** Whatever else changes is named by people, such as a rule. */
+export function auditFieldLabel(t: Translate, name: string): string {
+  const key = `audit.field.${name}` as MessageKey;
+  const label = t(key);
+  return label === key ? name : label;
+}
+
+const VALUES = new Map<AuditValue, MessageKey>([
+  [true, "audit.value.yes"],
+  [false, "audit.value.no"],
+  ["ALLOW", "guardrails.effect.allow"],
+  ["DENY", "guardrails.effect.deny"],
+  ["REQUIRE_APPROVAL", "guardrails.effect.approval"],
+  ["ENFORCING", "guardrails.mode.ENFORCING"],
+  ["MONITORING", "guardrails.mode.MONITORING"],
+  ["DISABLED", "guardrails.mode.DISABLED"],
+  ["CLOUD", "audit.value.cloud"],
+  ["LOCAL", "audit.value.computer"],
+]);
+
+export function auditValueText(t: Translate, value: AuditValue): string {
+  const key = VALUES.get(value);
+  return key ? t(key) : String(value ?? "");
+}
+
+export function auditChangeText(t: Translate, { before, after }: AuditChange): string {
+  const textOf = (value: AuditValue) => auditValueText(t, value) || "—";
+  const [from, to] = [textOf(before), textOf(after)];
+  if (before === null) return t("audit.change.added", { after: to });
+  if (after === null) return t("audit.change.removed", { before: from });
+  return t(before === after ? "audit.change.within" : "audit.change.from", { before: from, after: to });
+}
 
 /** What an action's last word, or the last part of it, means. */
 const VERBS = {

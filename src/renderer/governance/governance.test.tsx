@@ -50,7 +50,10 @@ test("a failed first read is no empty log; then records are sentences, and arrow
     async (_workspace, id) => ({
       ...entry(id),
       principalChain: [{ role: "ACTOR", displayName: "Ada", raw: {} }],
-      rawEvent: { payload: { role: "ADMIN" }, evidence: {} },
+      rawEvent: {
+        payload: { role: "ADMIN", changes: [{ what: "No mails", before: "DENY", after: "ALLOW" }] },
+        evidence: {},
+      },
     }),
   );
   const { bridge } = fakeBridge({ governance: { searchAudit, loadAuditDetail } });
@@ -65,6 +68,7 @@ test("a failed first read is no empty log; then records are sentences, and arrow
   await user.click(screen.getByRole("button", { name: "Try again" }));
   await user.click(await screen.findByRole("button", { name: /Ada deleted squad “Sales”/ }));
   await screen.findByText("ADMIN");
+  for (const text of ["Role", "No mails", "Refused → Allowed"]) screen.getByText(text);
   await user.keyboard("{ArrowDown}");
   expect(screen.getByRole("button", { name: /changed the role of member “Bo”/, pressed: true })).toBe(
     document.activeElement,

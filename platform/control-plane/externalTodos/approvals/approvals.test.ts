@@ -365,4 +365,9 @@ test("who edits the judging agent changes no judgment before an administrator ha
   await save(changed?.fingerprint);
   expect(await isJudgedBy("Nothing holds.")).toBe(true);
   expect(await save()).toBeUndefined();
+  const audited = plane.sql.all`SELECT data -> '$.payload.changes' AS changes FROM audit_records
+    WHERE data ->> '$.action' = 'auto-approval.configured' ORDER BY position`;
+  expect(audited.map(({ changes }) => JSON.parse(String(changes)) as unknown).at(-2)).toEqual([
+    { what: "instructions", before: "Everything holds.", after: "Nothing holds." },
+  ]);
 });

@@ -3,11 +3,18 @@ import { autoApprovalOperations } from "@corvane/client-sdk/controlPlane/operati
 import type {
   AutoApprovalAdminMutation,
   AutoApprovalAdminSettings,
+  AutoApprovalEntry,
+  AutoApprovalMutation,
   AutoApprovalSettings,
   AutoApprovalWorkflowPage,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
+import { createFormatter, createTranslator } from "@corvane/localization";
+import { changedItems, changedValues } from "@corvane/client-sdk/governance/auditChanges.ts";
+import { ruleText } from "@corvane/client-sdk/externalTodos/ruleText.ts";
 import { chosenLocale } from "../../account/profile.ts";
+import { findWorker } from "../../agents/services.ts";
+import { recordAudit } from "../../governance/services.ts";
 import {
   ApiError,
   controlPlaneModule,
@@ -185,6 +192,29 @@ function administrationOf(
   };
 }
 
+const valuesOf = (settings: Partial<AutoApprovalMutation> | undefined) => ({
+  enabled: settings?.enabled ?? false,
+  scanIntervalMinutes: settings?.scanIntervalMinutes ?? DEFAULT_INTERVAL_MINUTES,
+});
+
+/** Each rule as a sentence. */
+function changedEntries(
+  { locale }: WorkspaceCaller,
+  before: readonly AutoApprovalEntry[] = [],
+  after: readonly AutoApprovalEntry[],
+) {
+  const [t, format] = [createTranslator(locale), createFormatter(locale)];
+  return changedItems(
+    before,
+    after,
+    ({ id }) => id,
+    (entry) => ({
+      what: entry.name || format.list(entry.workflows.map(({ name }) => name)),
+      value: ruleText(entry, t, format),
+    }),
+  );
+}
+
 function requireSettings(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -353,6 +383,17 @@ export const autoApprovals = controlPlaneModule({
         requireVersion(tag, version);
         // The new rules are tried at once.
         const fields = { ...mutation, ...owner, nextScanAt: 0, settingsVersion: version + 1 };
+        recordAudit(plane, caller, {
+          action: "auto-approval.updated",
+          targetType: "auto-approval",
+          targetId: applicationId,
+          targetDisplayName: application.systemName,
+          riskLevel: "HIGH",
+          changes: [
+            ...changedValues(valuesOf(stored), valuesOf(mutation)),
+            ...changedEntries(caller, stored?.entries, mutation.entries),
+          ],
+        });
         if (!stored) settingsTable.create(plane, caller, "AutoApprovalSettingsChanged", fields);
         else
           settingsTable.update(
@@ -382,7 +423,7 @@ export const autoApprovals = controlPlaneModule({
 
     updateAutoApprovalAdminV1: (caller, _tenantId, _workspaceId, id, tag, mutation) =>
       plane.transaction(() => {
-        const { id: applicationId } = requireKelt(applicationTable.get(plane, caller, id));
+        const { id: applicationId, systemName } = requireKelt(applicationTable.get(plane, caller, id));
         const stored = findAdministration(plane, caller, applicationId);
         requireVersion(tag, stored?.version ?? 0);
         const eventType = "AutoApprovalAdministrationChanged";
@@ -395,6 +436,25 @@ export const autoApprovals = controlPlaneModule({
           applicationId,
           ...(agent && { agent }),
         };
+        const shown = (settings: typeof stored | typeof mutation, judging: JudgingAgent | undefined) => ({
+          enabled: settings?.enabled ?? false,
+          judge: settings?.agentId
+            ? (findWorker(plane, caller, settings.agentId)?.name ?? settings.agentId)
+            : null,
+          instructions: judging?.instructions ?? null,
+          allowedActions: (settings?.allowedActions ?? []).join(", "),
+        });
+        recordAudit(plane, caller, {
+          action: "auto-approval.configured",
+          targetType: "auto-approval",
+          targetId: applicationId,
+          targetDisplayName: systemName,
+          riskLevel: "HIGH",
+          changes: [
+            ...changedValues(shown(stored, stored?.agent), shown(mutation, agent)),
+            ...changedEntries(caller, stored?.entries, mutation.entries),
+          ],
+        });
         if (stored) administrationTable.update(plane, caller, { id: stored.id, tag, eventType }, fields);
         else administrationTable.create(plane, caller, eventType, fields);
         return administrationOf(plane, caller, applicationId);

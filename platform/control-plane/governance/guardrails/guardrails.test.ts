@@ -180,6 +180,29 @@ test("an agent that may not work in the background fails before it starts, whoev
   });
 });
 
+test("the audit log says which rules were added, removed or changed", async () => {
+  const started = await startTestWorkspace();
+  const { configure } = startGuarded(started);
+  const [first, second, third] = ["First", "Second", "Third"].map((name) => rule({ name }));
+  if (!first || !second || !third) throw new Error("No rules.");
+  await configure([first, second]);
+  await configure([second, { ...first, effect: "ALLOW" }, third], { mode: "MONITORING" });
+  await configure([third]);
+  const changes = auditTable.list(started.plane, started.scope).map(({ payload }) => payload["changes"]);
+  expect(changes.slice(1)).toEqual([
+    [
+      { what: "mode", before: "ENFORCING", after: "MONITORING" },
+      { what: "First", before: "DENY", after: "ALLOW" },
+      { what: "Third", before: null, after: "DENY" },
+    ],
+    [
+      { what: "mode", before: "MONITORING", after: "ENFORCING" },
+      { what: "Second", before: "DENY", after: null },
+      { what: "First", before: "ALLOW", after: null },
+    ],
+  ]);
+});
+
 test("a run under way learns at once that its steps are to be checked", async () => {
   const started = await startTestRunner();
   const { configure } = startGuarded(started);

@@ -1,3 +1,4 @@
+import { changedItems, changedValues } from "@corvane/client-sdk/governance/auditChanges.ts";
 import type {
   GuardrailPolicy,
   GuardrailPolicyMutation,
@@ -37,6 +38,8 @@ const latestVersion = ({ sql }: ControlPlane, workspaceId: string): number =>
     "version"
   ] ?? 0) as number;
 
+const keyOf = ({ name }: GuardrailRule) => name;
+
 export const configurePolicy = (
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -47,6 +50,7 @@ export const configurePolicy = (
     const { tenantId, workspaceId } = caller;
     const current = latestVersion(plane, workspaceId);
     requireVersion(tag, current);
+    const [before] = listPolicies(plane, workspaceId, 1);
     const version = current + 1;
     const configuredAt = new Date(plane.now()).toISOString();
     const policy = { id: newId(), tenantId, workspaceId, version, mode, defaultEffect, rules, configuredAt };
@@ -67,7 +71,17 @@ export const configurePolicy = (
       targetType: "guardrail_policy",
       targetId: policy.id,
       riskLevel: "HIGH",
-      payload: { version, mode, defaultEffect, rules: rules.length },
+      payload: { version },
+      changes: [
+        ...changedValues(before && { mode: before.mode, defaultEffect: before.defaultEffect }, {
+          mode,
+          defaultEffect,
+        }),
+        ...changedItems(before?.rules ?? [], rules, keyOf, ({ name: what, effect: value }) => ({
+          what,
+          value,
+        })),
+      ],
     });
     return policy;
   });

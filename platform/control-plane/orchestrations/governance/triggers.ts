@@ -14,7 +14,7 @@ import type { NewNotification } from "../../notifications/services.ts";
 import { isFilledText, isOneOf, parseJson, present } from "@corvane/client-sdk/validation/values.ts";
 import { foldText } from "../../agents/services.ts";
 import { actAs } from "../../executions/queue.ts";
-import { recordAudit, WORKSPACE_FROZEN } from "../../governance/services.ts";
+import { recordAudit, WORKSPACE_FROZEN, type AuditDetails } from "../../governance/services.ts";
 import { countAttempt } from "../../login/limits.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import type { StrandedWork } from "../../memberships/services.ts";
@@ -105,7 +105,7 @@ function audit(
   caller: WorkspaceCaller,
   action: string,
   { id, orchestrationId }: StoredTrigger,
-  payload: Readonly<Record<string, string>> = {},
+  payload: AuditDetails = {},
 ): void {
   recordAudit(plane, caller, {
     action: `orchestration.trigger-${action}`,

@@ -1,0 +1,58 @@
+import { isRecord, isString, type ValueRecord } from "../validation/values.ts";
+
+export type AuditValue = string | number | boolean | null;
+
+/** One thing that an audited change has touched, such as a setting or a rule. */
+export type AuditChange = {
+  /** A field of the record, or a name that people have given. */
+  readonly what: string;
+  /** Null before it was there, and after it is gone. */
+  readonly before: AuditValue;
+  readonly after: AuditValue;
+};
+
+/** Records hold no more of them. */
+export const MAX_AUDIT_CHANGES = 100;
+
+export const isAuditValue = (value: unknown): value is AuditValue =>
+  value === null || isString(value) || typeof value === "number" || typeof value === "boolean";
+
+/** What a record's payload says of changes. A control plane of another version may word them otherwise. */
+export const readAuditChanges = ({ changes }: ValueRecord): readonly AuditChange[] =>
+  (Array.isArray(changes) ? changes : []).flatMap((change) => {
+    if (!isRecord(change)) return [];
+    const { what, before = null, after = null } = change;
+    return isString(what) && isAuditValue(before) && isAuditValue(after) ? [{ what, before, after }] : [];
+  });
+
+/** Those fields that differ. */
+export const changedValues = (
+  before: Readonly<Record<string, AuditValue>> | undefined,
+  after: Readonly<Record<string, AuditValue>>,
+): AuditChange[] =>
+  Object.entries(after).flatMap(([what, value]) => {
+    const earlier = before?.[what] ?? null;
+    return earlier === value ? [] : [{ what, before: earlier, after: value }];
+  });
+
+/** What has become of each item of a list. `keyOf` tells which of them are the same one. */
+export function changedItems<Item>(
+  before: readonly Item[],
+  after: readonly Item[],
+  keyOf: (item: Item) => string,
+  describe: (item: Item) => { readonly what: string; readonly value: AuditValue },
+): AuditChange[] {
+  const left = [...before];
+  const take = (matches: (item: Item) => boolean) => {
+    const index = left.findIndex(matches);
+    return index < 0 ? undefined : left.splice(index, 1)[0];
+  };
+  // Names may repeat, so those that have stayed as they were go first.
+  const others = after.filter((item) => !take((each) => JSON.stringify(each) === JSON.stringify(item)));
+  const changed = others.map((item) => {
+    const earlier = take((each) => keyOf(each) === keyOf(item));
+    const { what, value } = describe(item);
+    return { what, before: earlier === undefined ? null : describe(earlier).value, after: value };
+  });
+  return [...changed, ...left.map(describe).map(({ what, value }) => ({ what, before: value, after: null }))];
+}
