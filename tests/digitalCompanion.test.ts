@@ -55,25 +55,35 @@ journey("the companion keeps its name, and what it has learned reaches this comp
   await expect.poll(async () => (await load()).memories).toHaveLength(1);
 });
 
-journey("what the companion is told to remember, the agent of the workbench knows", async ({ app }) => {
-  const { id } = app.workspace;
-  const replies: Reply[] = [{ tool: "memory_save", input: { content: "周报都用表格写" } }, "记住了。"];
-  using provider = await startScriptedProvider(() => replies.shift() ?? "好的。");
-  await connectProvider(app, provider);
-  const prompt = "以后周报都用表格写";
-  await app.invoke<DigitalCompanionConversation>("digitalCompanion.send", id, prompt, SCRIPTED_MODEL);
-  await vi.waitUntil(async () => {
-    const { state } = await app.invoke<DigitalCompanionConversation>("digitalCompanion.conversation", id);
-    return state === "completed";
-  });
-  const results = provider.requests.at(-1)?.messages.filter(({ role }) => role === "tool") ?? [];
-  expect(results).toMatchObject([{ content: "It is remembered." }]);
+journey(
+  "what the companion is told to remember, the agent of the workbench knows until it is forgotten",
+  async ({ app }) => {
+    const { id } = app.workspace;
+    const replies: Reply[] = [{ tool: "memory_save", input: { content: "周报都用表格写" } }, "记住了。"];
+    using provider = await startScriptedProvider(() => replies.shift() ?? "好的。");
+    await connectProvider(app, provider);
+    const prompt = "以后周报都用表格写";
+    await app.invoke<DigitalCompanionConversation>("digitalCompanion.send", id, prompt, SCRIPTED_MODEL);
+    await vi.waitUntil(async () => {
+      const { state } = await app.invoke<DigitalCompanionConversation>("digitalCompanion.conversation", id);
+      return state === "completed";
+    });
+    const results = provider.requests.at(-1)?.messages.filter(({ role }) => role === "tool") ?? [];
+    expect(results).toMatchObject([{ content: "It is remembered." }]);
 
-  const { run, untilState } = await openWorkbenchFolder(app);
-  const session = await run("写本周的周报");
-  await untilState(session.id, "completed");
-  expect(JSON.stringify(provider.requests.at(-1)?.messages)).toContain("周报都用表格写");
-});
+    const { run, untilState } = await openWorkbenchFolder(app);
+    const session = await run("写本周的周报");
+    await untilState(session.id, "completed");
+    const told = () => JSON.stringify(provider.requests.at(-1)?.messages);
+    expect(told()).toContain("周报都用表格写");
+
+    const { memories } = await app.invoke<DigitalCompanionSnapshot>("digitalCompanion.load", id);
+    await app.invoke("digitalCompanion.deleteMemory", id, memories[0]?.id);
+    await run("再短一点", { resumeSessionId: session.id });
+    await vi.waitUntil(() => told().includes("再短一点"));
+    expect(told()).not.toContain("用表格写");
+  },
+);
 
 journey("a click on the figure opens its chat, and hiding it closes both", async ({ app }) => {
   const { id } = app.workspace;

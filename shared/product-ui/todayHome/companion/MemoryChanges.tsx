@@ -65,15 +65,19 @@ function SegmentChanges({ source, sessionId, from, to }: SegmentChangesProps) {
     invalidateOn: [source.onChanged],
     load: () => source.load(sessionId),
   });
-  return data
-    .filter(({ sequence }) => sequence >= from && sequence <= to)
-    .map((change) => (
-      <ChangeRow
-        key={`${change.sequence} ${change.kind} ${change.memories[0]?.content}`}
-        source={source}
-        change={change}
-      />
-    ));
+  const changes = data.filter(({ sequence }) => sequence >= from && sequence <= to);
+  if (changes.length === 0) return null;
+  return (
+    <div className="mb-4">
+      {changes.map((change) => (
+        <ChangeRow
+          key={`${change.sequence} ${change.kind} ${change.memories[0]?.content}`}
+          source={source}
+          change={change}
+        />
+      ))}
+    </div>
+  );
 }
 
 /** What the companion has remembered or forgotten is a row under the answer, wherever the conversation is held. */
