@@ -104,6 +104,8 @@ export async function runSubagent(
       const end = await child.prompt(promptFor(turn, assignment, text, instructions));
       const { answer } = relay;
       turn.signal.throwIfAborted();
+      // Its answer is cut short, even if the rest came before it could be stopped.
+      flooded.signal.throwIfAborted();
       // The call that used a budget up may have brought the whole answer.
       if (end.stopReason !== "end_turn" || answer === "") stopped.throwIfAborted();
       if (end.stopReason === "refusal")
