@@ -54,6 +54,8 @@ test.skipIf(process.platform === "win32")(
     });
     onTestFinished(() => void worker.kill("SIGKILL"));
     const connection = await accept();
+    // It would give up after ten seconds, which the verifier can take to start on a busy machine.
+    worker.kill("SIGSTOP");
     onTestFinished(() => void connection.destroy());
     expect(await verify(connection, worker.pid)).toEqual({
       schemaVersion: 1,
