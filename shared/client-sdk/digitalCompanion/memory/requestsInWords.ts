@@ -8,9 +8,11 @@ export type MemoryRequestInWords =
   /** Undefined for all that is known of the member. */
   | { readonly forget: string | undefined };
 
-/** Greetings, a name and politeness before the request. */
-const LEAD =
-  /^(?:(?![^,，、!！]*(?:remember|forget|[记忘]|覚え|기억|잊))[\p{L}\p{N}]{1,20}[,，、!！]\s*)?(?:(?:hi|hey|hello|ok(?:ay)?|also)\s+)?(?:(?:please|(?:can|could|would|will) you|i(?:['’]d)? (?:want|like) you to)\s+(?:please\s+)?|(?:请|麻烦|帮我|你|能不能|可以|能)+)?/iu;
+/** A greeting or a name. */
+const ADDRESS =
+  /^(?!remember|forget|[记忘]|覚え|기억|잊|翻|译|translate|summari)(?:\p{Script=Han}{1,3}|[\p{Script=Latin}\p{Script=Katakana}\p{Script=Hangul}]{1,15})[,，、!！]\s*/iu;
+const POLITE =
+  /^(?:(?:hi|hey|hello|ok(?:ay)?|also)\s+)?(?:(?:please|(?:can|could|would|will) you|i(?:['’]d)? (?:want|like) you to)\s+(?:please\s+)?|(?:请|麻烦|帮我|你|能不能|可以|能)+)?/iu;
 const ASKED = /(?:can|could|would|will) you|能|可以/i;
 const END = /(?:[,，]?\s*(?:please|thanks|thank you|谢谢|好吗|好不好|吧))?[\s.。!！~]*$/i;
 const QUESTION = /[?？]\s*$|[吗呢么]$/;
@@ -36,13 +38,17 @@ const CHINESE_REMEMBER =
   /^(?:(?<firm>记住|记下来?|记一下)|记得|别忘(?:了|记)?|不要忘(?:了|记)?)[，,、\s]*(?<fact>.+)$/;
 /** "记住加上图表" is about the work at hand. */
 const CHINESE_TASK =
-  /^(?:要|得|先|再|去|把|将|给|加|添|带|发|写|改|做|用|使用|查|检查|保存|翻译|总结|只|按|在|别|不)/;
+  /^(?:要|得|先|再|去|把|将|给|加(?!班|拿)|添|带|发(?!票|货|布)|写(?!作)|改|做|用(?!户)|使用|查|检查|保存|翻译|总结|只|按|别|不)/;
 const JAPANESE_REMEMBER =
   /^(?:(?<fact>.+?)(?:って|と|を)?覚えて(?:おいて)?(?:ください|下さい|ね|くれ|ほしい)?|覚えて(?:おいて)?(?:ください|下さい|ね)?[、,]\s*(?<later>.+))$/;
 const KOREAN_REMEMBER =
   /^(?:(?<fact>.+?)(?:는\s*(?:것|걸|거|점|사실)을?|고|을|를)?\s*기억해\s*(?:줘|주세요|두세요|둬)|기억해\s*(?:줘|주세요|두세요|둬)[,，]\s*(?<later>.+))$/;
 const JAPANESE_SUBJECT = /[はがも]/;
 const KOREAN_SUBJECT = /[은는이가]\s/;
+
+/** "I don't eat meat. Remember that." */
+const REMEMBER_THAT =
+  /^(?<fact>(?:(?:i|my|we|our)\b|[我咱私僕俺나저내제])[^\r\n。！？!?]+?)[。.，,、]\s*(?:请你?|please\s+)?(?:记住(?:了|这一?点)?|remember (?:that|this|it)|覚えて(?:おいて)?(?:ください|下さい|ね)?|기억해\s*(?:줘|주세요|두세요))$/i;
 
 /** A fact that is meant to be kept for good. "Remember to add charts" and "Remember that table?" name none. */
 function factIn(words: string): string | undefined {
@@ -111,13 +117,18 @@ const MAX_LENGTH = 1200;
 export function memoryRequestIn(message: string): MemoryRequestInWords | undefined {
   const text = message.trim();
   if (text.length > MAX_LENGTH) return undefined;
-  const [lead = ""] = LEAD.exec(text) ?? [];
-  const rest = text.slice(lead.length);
+  const stated = REMEMBER_THAT.exec(text.replace(END, ""))?.groups?.["fact"];
+  if (stated !== undefined && !PASSING.test(stated)) return { remember: stated };
+  const request = text.replace(ADDRESS, "");
+  const [lead = ""] = POLITE.exec(request) ?? [];
+  const rest = request.slice(lead.length);
   const kept = REMEMBER_THIS.exec(rest)?.groups?.["fact"];
   if (kept !== undefined) return { remember: kept };
   // "Can you remember that …?" is no question.
   const words = (ASKED.test(lead) ? rest.replace(/吗?\s*[?？]?\s*$/, "") : rest).replace(END, "");
   if (words === "" || QUESTION.test(words) || SENTENCE_END.test(words)) return undefined;
   const fact = factIn(words);
-  return fact === undefined ? forgottenIn(words, lead !== "") : { remember: fact };
+  if (fact !== undefined) return { remember: fact };
+  // What can wipe the memory has no words before it that might be about something else.
+  return request === text ? forgottenIn(words, lead !== "") : undefined;
 }
