@@ -247,9 +247,9 @@ export function proposalOf(
     const node = id === undefined ? undefined : existing.get(id);
     if (!node) return [];
     const next = readSettings(node.componentKey, given, node.config);
-    const isSentElsewhere = ADDRESS_FIELDS.some((path) => path in next && next[path] !== node.config[path]);
     // The control plane puts the real values back where it finds the mask.
     const kept = withMaskedSecrets(node).config;
+    const isSentElsewhere = ADDRESS_FIELDS.some((path) => path in next && next[path] !== kept[path]);
     const config = { ...(isSentElsewhere ? (withoutMasks(kept) as ValueRecord) : kept), ...next };
     return [{ node, config }];
   });

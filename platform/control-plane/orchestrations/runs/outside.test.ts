@@ -31,15 +31,19 @@ async function setUp(handler: RequestHandler) {
 }
 
 test("a secret that a server sends back reaches the next node, but no page", async () => {
-  const { plane, site, ask } = await setUp(({ headers }, response) => {
+  const { plane, site, ask } = await setUp(({ headers, url = "" }, response) => {
+    const key = new URL(url, "http://host").searchParams.get("api_key");
     response.setHeader("Content-Type", "application/json");
-    response.end(JSON.stringify({ said: headers.authorization }));
+    response.end(JSON.stringify({ said: headers.authorization, key }));
   });
   const auth = { authType: "bearer", authReference: "hush-hush" };
-  const view = await ask("http-request", { url: site, ...auth });
-  expect(outputsOf(view, "ask")).toMatchObject({ status: 200, out: { said: "Bearer [已脱敏]" } });
+  const view = await ask("http-request", { url: `${site}/?page=2&api_key=quiet%2Fkey`, ...auth });
+  expect(outputsOf(view, "ask")).toMatchObject({
+    status: 200,
+    out: { said: "Bearer [已脱敏]", key: "[已脱敏]" },
+  });
   const stored = plane.sql.all`SELECT record, content FROM orchestration_node_runs`;
-  expect(JSON.stringify([view, stored])).not.toContain("hush-hush");
+  expect(JSON.stringify([view, stored])).not.toMatch(/hush-hush|quiet/);
 });
 
 test("a redirect leads neither into the local network nor to a host that the policy leaves out", async () => {

@@ -1,5 +1,6 @@
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
-import { withMaskedSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
+import { decodedPart, replaceAddressSecrets } from "@corvane/client-sdk/orchestrations/addressSecrets.ts";
+import { withMaskedFields } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
 import { referencedVariables } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import { isUnsafeKey } from "@corvane/client-sdk/results/presentation.ts";
 import { MASKED_VALUE } from "@corvane/client-sdk/validation/boundedJson.ts";
@@ -15,8 +16,19 @@ const MAX_DEPTH = 6;
 const MAX_LENGTH = 45_000;
 const MIN_SECRET_LENGTH = 4;
 
+/** Also as a server gets to read them. */
+function secretsInAddresses(text: string): string[] {
+  const secrets = new Set<string>();
+  replaceAddressSecrets(text, (secret) => {
+    secrets.add(secret).add(decodedPart(secret));
+    return "";
+  });
+  return [...secrets];
+}
+
 function secretsOf(value: unknown, masked: unknown): string[] {
-  if (isString(value)) return masked === MASKED_VALUE && value !== masked ? [value] : [];
+  if (isString(value))
+    return masked === MASKED_VALUE && value !== masked ? [value] : secretsInAddresses(value);
   if (typeof value !== "object" || value === null) return [];
   return Object.entries(value).flatMap(([key, inner]) =>
     secretsOf(inner, (masked as ValueRecord | null)?.[key]),
@@ -33,7 +45,7 @@ function knownSecrets(plane: ControlPlane, run: StoredRun, { nodes }: EditableGr
   });
   return [
     ...new Set([
-      ...nodes.flatMap((node) => secretsOf(node.config, withMaskedSecrets(node).config)),
+      ...nodes.flatMap((node) => secretsOf(node.config, withMaskedFields(node.componentKey, node.config))),
       ...variables,
     ]),
   ]
@@ -93,15 +105,7 @@ export function createPresenter(plane: ControlPlane, run: StoredRun, graph: Edit
   }
 
   return (record: ValueRecord, componentKey = "", isCut?: () => void): ValueRecord => {
-    const node = {
-      id: "",
-      componentKey,
-      position: { x: 0, y: 0 },
-      config: record,
-      frozen: false,
-      minimized: false,
-    };
-    const shown = clip(withMaskedSecrets(node).config, 0, { left: MAX_LENGTH, isCut });
+    const shown = clip(withMaskedFields(componentKey, record), 0, { left: MAX_LENGTH, isCut });
     return isRecord(shown) ? shown : {};
   };
 }

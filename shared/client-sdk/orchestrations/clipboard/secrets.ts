@@ -1,5 +1,6 @@
 import { isSecretName, redactKnownForms } from "../../text/redaction.ts";
 import { isRecord, isString, type ValueRecord } from "../../validation/values.ts";
+import { replaceAddressSecrets } from "../addressSecrets.ts";
 import { findComponentSchema } from "../components/registry.ts";
 import { canonicalOrchestrationConfiguration } from "../configuration.ts";
 import { SENSITIVE_KEY } from "../displayValues.ts";
@@ -34,6 +35,19 @@ export const scrubClipboardSecrets = (value: unknown): unknown =>
 /** Limits and switches, such as `maxTokens`, are no secrets. */
 const mayHide = (value: unknown) => typeof value === "object" || isString(value);
 
+/** References stay, also where a password would stand in an address. */
+function withoutSecrets(text: string): string {
+  const references: string[] = [];
+  const marked = replaceAddressSecrets(text, () => "").replace(
+    /\{\{[^{}]*\}\}/g,
+    (reference) => `<\ue000${references.push(reference) - 1}>`,
+  );
+  return redactKnownForms(marked, "").replace(
+    /<\ue000(\d+)>/g,
+    (_mark, index: string) => references[Number(index)] ?? "",
+  );
+}
+
 /**
  * A configuration as every program on the computer may read it. Besides what a paste would drop, it lacks the
  * component's own sensitive fields and whatever else looks like a secret.
@@ -46,6 +60,6 @@ export function clipboardConfiguration(componentKey: string, configuration: Valu
   return scrub(
     Object.fromEntries(shown),
     (key, value) => SENSITIVE_KEY.test(key) || (isSecretName(key) && mayHide(value)),
-    (text) => redactKnownForms(text, ""),
+    withoutSecrets,
   ) as ValueRecord;
 }
