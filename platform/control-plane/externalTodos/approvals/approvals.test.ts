@@ -167,6 +167,17 @@ test("what only the contents of receipts could settle goes to the member, whatev
   expect(items).toMatchObject([{ judgments: [{ result: "UNKNOWN", isUnseen: true }] }]);
 });
 
+test("what no model could judge is judged once one can, and shows as one try", async () => {
+  const { api, applicationId, activity } = await start(
+    [entry("32", [goodReason])],
+    [() => Promise.reject(new Error("The provider is down")), judged("reason", "PASS")],
+  );
+  expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ approved: 0, unapproved: 1 });
+  expect(await activity()).toMatchObject([{ status: "FAILED", code: "MODEL_PROVIDER_UNREACHABLE" }]);
+  expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ approved: 1 });
+  expect(await activity()).toMatchObject([{ status: "SUCCEEDED" }]);
+});
+
 test("an action that was under way when the control plane ended is not repeated before the platform has told its outcome", async () => {
   const { plane, api, applicationId, activity } = await start(
     [entry("32", [goodReason])],

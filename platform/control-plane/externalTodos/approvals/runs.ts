@@ -57,6 +57,14 @@ const PASSING_FAILURES: ReadonlySet<string | undefined> = new Set([
   MODEL_REQUIRED,
 ]);
 
+/** One form may also be too much for a model, so the scan goes on with the others. */
+const MODEL_OUTAGE =
+  /^MODEL_PROVIDER_(?:UNREACHABLE|QUOTA_EXCEEDED|AUTHENTICATION_FAILED|NOT_CONFIGURED|MODEL_NOT_AVAILABLE)$/;
+
+/** Nothing was judged, so the next scan tries it again. */
+const isUnjudged = ({ status, code = "" }: StoredRun) =>
+  status === "FAILED" && (PASSING_FAILURES.has(code) || MODEL_OUTAGE.test(code));
+
 type Decision = "APPROVE" | "REJECT";
 
 const codeOf = (failure: unknown): string =>
@@ -281,9 +289,10 @@ async function runTodo(
   entries: readonly AutoApprovalEntry[],
   todo: ExternalTodo,
   asked: StoredRun | undefined,
+  unjudged: StoredRun | undefined,
   isWanted: () => boolean,
 ): Promise<StoredRun> {
-  const run = runTable.create(plane, caller, "AutoApprovalRunStarted", {
+  const fields: RunFields = {
     actorId: caller.actorId,
     applicationId: todo.applicationId,
     todoId: todo.id,
@@ -297,7 +306,12 @@ async function runTodo(
     startedAt: new Date(plane.now()).toISOString(),
     judgments: [],
     opinion: "",
-  });
+  };
+  // A long outage would otherwise fill the record with tries. What was once sent stays there.
+  const run =
+    unjudged && unjudged.operationId === undefined
+      ? changeRun(plane, unjudged, { ...fields, code: "", finishedAt: "" })
+      : runTable.create(plane, caller, "AutoApprovalRunStarted", fields);
   let judged: JudgedForm;
   try {
     judged = await judgeTodo(plane, caller, member, entries, todo, todo.nodeId);
@@ -400,11 +414,11 @@ export async function scan(
         const entries = entriesNow(todo);
         if (entries.length === 0) continue;
         const earlier = findRunOf(plane, caller, { todoId: todo.id, sourceVersion: todo.sourceVersion });
-        if (earlier && !(earlier.status === "FAILED" && PASSING_FAILURES.has(earlier.code))) continue;
+        if (earlier && !isUnjudged(earlier)) continue;
         const asked = findAsked(plane, caller, todo);
         if (asked?.isMembers) continue;
         const isWanted = () => isDeepStrictEqual(entriesNow(todo), entries);
-        const run = await runTodo(plane, caller, member, entries, todo, asked, isWanted);
+        const run = await runTodo(plane, caller, member, entries, todo, asked, earlier, isWanted);
         results.total += 1;
         if (run.status === "SUCCEEDED") results[run.action === "APPROVE" ? "approved" : "rejected"] += 1;
         else results[run.status === "SKIPPED" ? "unmatched" : "unapproved"] += 1;
