@@ -2,7 +2,7 @@ import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/opti
 import { fireEvent } from "@testing-library/react";
 import { act } from "react";
 import { expect, test, vi } from "vitest";
-import { screen, show, user, waitFor, within } from "../../../src/renderer/testing/page.tsx";
+import { pageText, screen, show, user, waitFor, within } from "../../../src/renderer/testing/page.tsx";
 import { createSignal } from "../data/signal.ts";
 import { DesensitizationPortContext, type DesensitizationPort } from "../desensitization/port.ts";
 import { RECENT_SESSIONS, type ChangeSignal } from "../transcript/types.ts";
@@ -130,6 +130,20 @@ test("what is still being said when a message is sent belongs to it", async () =
   await submit("");
   await waitFor(() => expect(run).toHaveBeenCalledOnce());
   expect(run.mock.lastCall?.[0].prompt).toBe("Sum it up by region");
+});
+
+test("without a connection a task goes on with its model, and nobody is told to set one up", async () => {
+  const model = { provider: "CUSTOM", model: "swift" };
+  const offline = { modelOptions: [], knowsModels: false, onConfigureModels: () => undefined };
+  const { run } = await setUp([task("Ledger", { model })], {}, offline);
+  await submit("Look");
+  await screen.findByText(/^There is no connection/);
+  expect(pageText()).not.toMatch(/Set up a model/);
+  expect(run).not.toHaveBeenCalled();
+  await user.click(within(rows()[0]!).getByText("Ledger"));
+  await submit("Go on");
+  await waitFor(() => expect(run).toHaveBeenCalledOnce());
+  expect(run.mock.lastCall?.[0].model).toEqual(model);
 });
 
 test("a failed send gives back the draft, its files and what was typed meanwhile", async () => {

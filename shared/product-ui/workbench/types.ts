@@ -310,6 +310,8 @@ export interface ProductLocalWorkbenchPageProps {
   /** Under which drafts, projects and preferences are stored. Key the screen by it. */
   readonly projectMemoryScope: string;
   readonly modelOptions: readonly WorkbenchModelOption[];
+  /** False until these could be read, as without a connection. */
+  readonly knowsModels?: boolean | undefined;
   /** Opened whenever it changes. Null starts with a new task; without it the last open task returns. */
   readonly initialSessionId?: string | null | undefined;
   readonly initialMcpServerId?: string | undefined;

@@ -23,6 +23,7 @@ import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 import { useHomeOutcomes } from "../todayHome/useHomeOutcomes.ts";
 import { useWorkbenchActions } from "./actions/workbenchActions.ts";
+import { useWorkbenchInitialization } from "./initialization.ts";
 import { renderDesktopBrowserPage } from "./DesktopBrowserWebview.tsx";
 import { useMemoryConsolidationNotices } from "./memoryNotices.ts";
 import { useDesktopWorkbenchMentions } from "./mentions.ts";
@@ -68,9 +69,11 @@ export function WorkbenchPage() {
     [localId, cloudId],
   );
   const modelOptions = useModelOptions(visible);
+  const knowsModels = useWorkbenchInitialization().models.peek() !== undefined;
   const sendBehavior = useDesktopSendBehavior(productSettings, workspaceId);
   const shared = {
     modelOptions,
+    knowsModels,
     sendBehavior,
     renderBrowserPage: renderDesktopBrowserPage,
     newTaskBrandMark: completeBrandMark,

@@ -138,11 +138,10 @@ const modelKey = (option: WorkbenchModelOption | undefined) => `${option?.provid
 export function ModelMenu() {
   const t = useTranslate();
   const { screen, props } = useScreen();
-  const { modelOptions, onConfigureModels } = props;
-  const current = chosenModel(
-    modelOptions,
-    useScreenState((state) => state.model),
-  );
+  const { modelOptions, knowsModels, onConfigureModels } = props;
+  const choice = useScreenState((state) => state.model);
+  const current = chosenModel(modelOptions, choice);
+  const isUnknown = !current && knowsModels === false;
   const efforts = workbenchReasoningEfforts.filter((each) => current?.reasoningEfforts.includes(each));
   const effort = useScreenState(
     ({ reasoningEffort }) => efforts.find((each) => each === reasoningEffort) ?? "auto",
@@ -162,10 +161,15 @@ export function ModelMenu() {
       data-guide="model"
       align="end"
       label={label}
-      current={(current?.displayName ?? label) + (effort === "auto" ? "" : ` · ${effortLabel}`)}
+      current={
+        (current?.displayName ?? (isUnknown ? choice?.model : undefined) ?? label) +
+        (effort === "auto" ? "" : ` · ${effortLabel}`)
+      }
     >
       <DropdownMenuLabel>
-        {current ? label : t("desktop.workbench.error.modelConfiguration")}
+        {current
+          ? label
+          : t(isUnknown ? "common.error.networkConnection" : "desktop.workbench.error.modelConfiguration")}
       </DropdownMenuLabel>
       <Options
         choices={modelOptions.map((option) => ({ value: modelKey(option), label: option.displayName }))}

@@ -50,9 +50,10 @@ function ExampleTask({ text }: { readonly text: string }) {
 /** While no model is connected, leads to the model settings and says what works without one. */
 export function ModelHint() {
   const t = useTranslate();
-  const { modelOptions, onConfigureModels } = useScreen().props;
+  const { modelOptions, knowsModels, onConfigureModels } = useScreen().props;
   const isOffline = modelOptions.some(({ model }) => model === OFFLINE_ASSISTANT_MODEL);
-  if (modelOptions.length > (isOffline ? 1 : 0)) return <div className="grow basis-0" />;
+  if (modelOptions.length > (isOffline ? 1 : 0) || knowsModels === false)
+    return <div className="grow basis-0" />;
   return (
     <div className="grow basis-0 px-4 pb-12 text-center text-sm text-muted">
       {isOffline && (

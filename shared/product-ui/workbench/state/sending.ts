@@ -27,14 +27,17 @@ export function modelSettings(
   { model, reasoningEffort }: ComposerSettings,
 ): RecoverySettings {
   const option = chosenModel(props.modelOptions, model);
+  // The host knows whether the last choice still holds.
+  const selected = option ?? (props.knowsModels === false ? model : undefined);
   return {
     assistantConversation: props.assistantConversation,
-    model: option && ({ provider: option.provider, model: option.model } as WorkbenchModelSelection),
+    model: selected && ({ provider: selected.provider, model: selected.model } as WorkbenchModelSelection),
     reasoningEffort: option?.reasoningEfforts.includes(reasoningEffort ?? "") ? reasoningEffort : undefined,
   };
 }
 
-function showModelRequired({ t, props: { onConfigureModels } }: Screen): void {
+function showModelRequired({ t, props: { onConfigureModels, knowsModels } }: Screen): void {
+  if (knowsModels === false) return void productToast.error(t("common.error.networkConnection"));
   productToast.error(t("desktop.workbench.error.modelConfiguration"), {
     id: "workbench-model-required",
     action: onConfigureModels && {
