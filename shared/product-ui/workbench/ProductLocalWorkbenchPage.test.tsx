@@ -133,7 +133,7 @@ test("what is still being said when a message is sent belongs to it", async () =
 });
 
 test("without a connection a task goes on with its model, and nobody is told to set one up", async () => {
-  const model = { provider: "CUSTOM", model: "swift" };
+  const model = { provider: "CUSTOM", model: "swift" } as const;
   const offline = { modelOptions: [], knowsModels: false, onConfigureModels: () => undefined };
   const { run } = await setUp([task("Ledger", { model })], {}, offline);
   await submit("Look");
