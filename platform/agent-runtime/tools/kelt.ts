@@ -1,13 +1,23 @@
 import { CLI_PROVIDER, ostrelCliReadOnly } from "@corvane/assistant-runtime/ostrel-kelt/cli.ts";
 import * as z from "zod/mini";
 import { callHost } from "./callHost.ts";
-import { defineTool, type ToolContext, type ToolResult } from "./tool.ts";
+import { defineTool, ToolFailure, type ToolContext, type ToolResult } from "./tool.ts";
 
 const resultSchema = z.lazy(() => z.object({ ok: z.boolean(), output: z.string() }));
 
+/** As where nobody is there to sign in. */
+const NO_LOGIN = "OSTREL_KELT_AUTHORIZATION_UNAVAILABLE";
+
 async function callKelt(context: ToolContext, name: string, input: object): Promise<ToolResult> {
   const params = { name, input, locale: context.turn.locale };
-  const { ok, output } = await callHost(context, "corvane/session/kelt_tool", params, resultSchema);
+  const { ok, output } = await callHost(context, "corvane/session/kelt_tool", params, resultSchema).catch(
+    (failure: unknown) => {
+      if (!(failure instanceof ToolFailure) || failure.hostCode !== NO_LOGIN) throw failure;
+      const advice =
+        'The login can\'t open here. Go on without it, and tell the user that they can sign in under "External to-dos".';
+      throw new ToolFailure("TOOL_FAILED", advice, NO_LOGIN);
+    },
+  );
   return { text: ok ? output : `Failed: ${output}` };
 }
 
