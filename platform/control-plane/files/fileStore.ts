@@ -1,16 +1,22 @@
+import { closeSync, openSync, readSync } from "node:fs";
 import type {
   FileContentRecord,
   FileRecord,
   UploadGrant,
   UploadRequest,
 } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import {
+  CONTENT_START_BYTES,
+  contentScopeOf,
+  fileScopeOf,
+} from "@corvane/client-sdk/governance/fileScopes.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { requireAllowed } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
-import { removeContent, writeContent, type Content } from "./contentStore.ts";
+import { contentPath, removeContent, writeContent, type Content } from "./contentStore.ts";
 import { fileReferences, isFileInUse, ownerKind } from "./owners.ts";
 import { isShownIn } from "./pictures.ts";
 import { SIGNED_URL_LIFETIME_MS, signUrl } from "./signedUrls.ts";
@@ -136,6 +142,32 @@ export function authorizeUpload(
   };
 }
 
+function startOf(plane: ControlPlane, fileId: string): Uint8Array {
+  const file = openSync(contentPath(plane, fileId), "r");
+  try {
+    const start = new Uint8Array(CONTENT_START_BYTES);
+    return start.subarray(0, readSync(file, start));
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** For a stored file that somebody has sent: its name was checked before, but may say anything. */
+export function requireContentAllowed(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { id, fileName }: Pick<FileRecord, "id" | "fileName">,
+): void {
+  const contentScope = contentScopeOf(startOf(plane, id), fileName);
+  if (contentScope === undefined || contentScope === fileScopeOf(fileName)) return;
+  requireAllowed(plane, caller, {
+    capability: "file.upload",
+    resourceType: "file",
+    resourceId: fileName,
+    contentScope,
+  });
+}
+
 /** The response may get lost, so a repeated commit returns the same file. */
 export function commitUpload(
   plane: ControlPlane,
@@ -152,6 +184,7 @@ export function commitUpload(
     sql.run`UPDATE files SET committed = 1 WHERE id = ${uploadId}`;
     const file = findFile(plane, uploadId) as FileRecord;
     if (upload["committed"] === 1) return file;
+    requireContentAllowed(plane, caller, file);
     announce(plane, file, "FileCommitted");
     ownerKind(plane, file.ownerType).onCommit?.(caller, file);
     return file;

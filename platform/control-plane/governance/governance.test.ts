@@ -220,4 +220,12 @@ test("every member's desktop reports failures, without secrets; administrators f
   expect(JSON.stringify(found)).not.toContain("abc123");
   expect(await find({ query: "nothing like it" })).toMatchObject({ total: 0 });
   await expect(find({}, member.accessToken)).rejects.toThrow("WORKSPACE_ROLE_DENIED");
+
+  const flood = Array.from({ length: 250 }, () =>
+    client.reportWorkspaceClientErrorV1(tenantId, workspaceId, report, member.accessToken),
+  );
+  const refused = (await Promise.allSettled(flood)).filter(({ status }) => status === "rejected");
+  expect(refused.length).toBeGreaterThan(0);
+  expect(await find({})).toMatchObject({ total: 251 - refused.length });
+  await client.reportWorkspaceClientErrorV1(tenantId, workspaceId, report, accessToken);
 });

@@ -6,12 +6,21 @@ import type {
 import { PRODUCTION_LOG_PAGE_SIZE, type ProductionLogQuery } from "@corvane/client-sdk/governance/queries.ts";
 import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { countAttempt } from "../login/limits.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import { field, recordTable, type WorkspaceScope } from "../storage/records.ts";
 import { findAppearance } from "../workspaces/membership.ts";
 
 const RETENTION_MS = 90 * 24 * 60 * 60_000;
+
+/** For each member. Far beyond what a failing desktop has to tell; it keeps a log of its own anyway. */
+const REPORT_LIMIT = {
+  name: "production-errors",
+  maximum: 200,
+  withinMs: 10 * 60_000,
+  code: "PRODUCTION_LOG_RATE_LIMITED",
+};
 
 interface LoggedFailure extends Omit<ReceivedProductionError, "diagnostic"> {
   readonly actorId: string;
@@ -40,6 +49,7 @@ export function logClientError(
   { diagnostic, ...report }: ReceivedProductionError,
 ): ProductionErrorReceipt {
   const { actorId, workspaceId } = caller;
+  countAttempt(plane, REPORT_LIMIT, `${workspaceId}:${actorId}`);
   const { id: traceId } = productionLogTable.create(plane, caller, "PRODUCTION_LOG_RECORDED", {
     ...report,
     exceptionType: safeText(report.exceptionType, 512),

@@ -3,6 +3,7 @@ import {
   type AuditChange,
   type AuditValue,
 } from "@corvane/client-sdk/governance/auditChanges.ts";
+import type { FileScope } from "@corvane/client-sdk/governance/fileScopes.ts";
 import type { GuardedCapability } from "@corvane/client-sdk/governance/guardrails.ts";
 import { RULE_EFFECTS, type RuleEffect } from "@corvane/client-sdk/governance/vocabulary.ts";
 import { isSecretName, logRedaction, redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
@@ -129,6 +130,8 @@ export interface GuardedAction {
   readonly resourceType: string;
   readonly resourceId: string;
   readonly runId?: string;
+  /** What a file's first bytes show, where that is something else than its name says. */
+  readonly contentScope?: FileScope;
   /** What exactly would happen. */
   readonly text?: string;
   /** What a model would read. Asked only for rules that look into it. */

@@ -10,7 +10,7 @@ import busboy from "busboy";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { Content } from "../files/contentStore.ts";
-import { deleteFile, findFile, storeFile } from "../files/fileStore.ts";
+import { deleteFile, findFile, requireContentAllowed, storeFile } from "../files/fileStore.ts";
 import { recordAudit, requireAllowed } from "../governance/services.ts";
 import { redactionVersion } from "../desensitization/services.ts";
 import { newId } from "../ids.ts";
@@ -110,6 +110,7 @@ export async function receiveSource(
   );
   const expires = plane.now() + SOURCE_LIFETIME_MS;
   try {
+    requireContentAllowed(plane, caller, file);
     // A large file takes long enough for the right to have gone.
     requireTarget(plane, caller, libraryId, maintenance);
     plane.sql.run`INSERT INTO knowledge_uploads (id, workspace_id, actor_id, library_id, file_id, expires)

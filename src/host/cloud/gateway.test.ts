@@ -208,7 +208,7 @@ test("failures carry a status and a code, and nothing else of the server", async
 });
 
 test("delivered files are lasting copies, registered once for each version", async () => {
-  const { openTask, folder, desktop, plane } = await startSandbox();
+  const { openTask, folder, desktop, plane, client, scope } = await startSandbox();
   const handle = await openTask();
   const deliver = (...paths: string[]) => handle.deliverAttachments(folder, paths);
   const refuse = (status: number) => {
@@ -230,6 +230,16 @@ test("delivered files are lasting copies, registered once for each version", asy
   const [uploaded] = await deliver("out/report.md");
   expect(findFile(plane, uploaded?.cloudFile?.id ?? "")).toMatchObject({ fileName: "report.md", length: 7 });
   expect(await readFile(fileURLToPath(first[0]?.uri ?? ""), "utf8")).toBe("one\n");
+
+  desktop.network = (_, send) => send();
+  const { tenantId, workspaceId, accessToken } = scope;
+  const rule = { name: "No archives", capability: "file.upload", resourceType: "file", resourceId: "*" };
+  const rules = [{ ...rule, effect: "DENY", settings: { fileScopes: ["archive"] } }] as const;
+  const policy = { mode: "ENFORCING", defaultEffect: "ALLOW", rules } as const;
+  await client.configureGuardrailsV1(tenantId, workspaceId, '"0"', policy, accessToken);
+  await run(handle, "tar czf out/data.bin out/report.md");
+  await expect(deliver("out/data.bin")).rejects.toThrow("WORKBENCH_CLOUD_ATTACHMENT_ACCESS_DENIED");
+
   await expect(deliver(" ")).rejects.toThrow("DELIVERY_INPUT_INVALID");
   await expect(deliver(".")).rejects.toThrow("PATH_INVALID");
 });

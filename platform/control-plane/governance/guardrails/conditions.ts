@@ -1,17 +1,10 @@
+import { fileScopeOf } from "@corvane/client-sdk/governance/fileScopes.ts";
 import { ALL_RESOURCES, type GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
 import { STEERING } from "@corvane/client-sdk/text/steering.ts";
 import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
 import type { GuardedAction, ModelReading } from "../services.ts";
 
 /** Whether a rule applies to an action. `GUARDRAIL_OPTIONS` has the words that its settings may hold. */
-
-const EXTENSIONS: Readonly<Record<string, RegExp>> = {
-  document: /\.(?:docx?|odt|pdf|pptx?|odp|rtf|txt|md|pages|key|epub|wps)$/i,
-  spreadsheet: /\.(?:xlsx?|xlsm|xlsb|ods|csv|tsv|numbers|et)$/i,
-  image: /\.(?:png|jpe?g|gif|webp|bmp|tiff?|svg|heic|avif|ico)$/i,
-  code: /\.(?:[cm]?[jt]sx?|py|rb|go|rs|java|kt|swift|cs?|cpp|hp?p?|php|sh|bash|ps1|bat|sql|html?|css|json|ya?ml|toml|xml|ipynb|patch|diff)$/i,
-  archive: /\.(?:zip|tar|t?gz|bz2|xz|7z|rar|zst)$/i,
-};
 
 const PROTECTED = new Map<string, RegExp>([
   [
@@ -20,9 +13,6 @@ const PROTECTED = new Map<string, RegExp>([
   ],
   ["keys", /^(?:id_(?:rsa|dsa|ecdsa|ed25519)|.*\.(?:pem|key|p12|pfx|jks|keystore|ppk|asc|gpg))$/i],
 ]);
-
-const fileScope = (name: string) =>
-  Object.keys(EXTENSIONS).find((scope) => EXTENSIONS[scope]?.test(name)) ?? "other";
 
 function isCardNumber(text: string): boolean {
   const sum = (text.match(/\d/g) ?? []).toReversed().reduce((total, digit, index) => {
@@ -168,7 +158,7 @@ export function applies(rule: GuardrailRule, action: GuardedAction, find: Finder
   const scopes = listOf(rule, "fileScopes");
   const hosts = listOf(rule, "hosts");
   return (
-    (scopes.length === 0 || scopes.includes(fileScope(resourceId))) &&
+    (scopes.length === 0 || scopes.includes(action.contentScope ?? fileScopeOf(resourceId))) &&
     !listOf(rule, "exclusions").some((type) => PROTECTED.get(type)?.test(resourceId)) &&
     (hosts.length === 0 || hosts.some((host) => namesHost(text, host))) &&
     finds(rule, find, "sensitive", "sensitiveTypes") &&

@@ -115,15 +115,19 @@ test("a file that may not be uploaded is named with the reason, and the others a
   await agent.configure({
     capability: "file.upload",
     resourceType: "file",
-    resourceId: "b.*",
+    resourceId: "*",
     effect: "DENY",
+    settings: { fileScopes: ["archive"] },
   });
-  const names = ["a.txt", "b.txt", "c.txt"];
-  const attemptId = agent.start(
-    names.map((path) => ({ tool: "write_file", input: { path, content: path } })),
-  );
+  const make = (tool: string, path: string, content: string) => ({ tool, input: { path, content } });
+  const attemptId = agent.start([
+    make("write_file", "a.txt", "PK"),
+    make("write_file", "b.txt", "PK\u0003\u0004 under another name"),
+    make("write_document", "c.docx", "# A ZIP file as well"),
+    make("write_file", "d.zip", "By its name"),
+  ]);
   await agent.until(attemptId, "SUCCEEDED");
   const { files, response } = agent.queue.result(attemptId);
-  expect(files.map(({ fileName }) => fileName).toSorted()).toEqual(["a.txt", "c.txt"]);
-  expect(response).toMatch(/guardrails don't allow these files to be uploaded.*: b\.txt$/);
+  expect(files.map(({ fileName }) => fileName).toSorted()).toEqual(["a.txt", "c.docx"]);
+  expect(response).toMatch(/guardrails don't allow these files to be uploaded.*: b\.txt, d\.zip$/);
 });
