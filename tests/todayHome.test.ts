@@ -20,6 +20,7 @@ import { openExecutions } from "./support/executions.ts";
 import { journey } from "./support/journey.ts";
 import { connectProvider, openWorkbenchFolder } from "./support/workbench.ts";
 import { seedExternalTodos } from "./tour/seeds/externalTodos.ts";
+import { seedTodayBrief } from "./tour/seeds/todayBrief.ts";
 
 const OFFLINE = { provider: "CUSTOM", model: "corvane-rules" } as const;
 
@@ -56,6 +57,70 @@ journey("the offline assistant sets a reminder and moves the brief", async ({ ap
   expect(schedule).toMatchObject({ eveningAt: "18:30" });
 });
 
+const EXPENSE = "王磊的差旅报销：上海客户拜访";
+
+async function decide(surface: Page | Locator, name: string, said: string): Promise<void> {
+  const card = surface.locator("[data-slot=permission-card]");
+  await card.getByText(`同意“${EXPENSE}”，1,486.00？`).waitFor();
+  // The form's last row: nothing can be approved before it was in view.
+  await card.getByRole("cell", { name: "380.00" }).scrollIntoViewIfNeeded();
+  await card.getByRole("button", { name }).click();
+  await surface.getByText(said).waitFor();
+}
+
+const write = async (surface: Page | Locator, text: string) => {
+  await surface.getByRole("textbox").fill(text);
+  await surface.getByRole("textbox").press("Enter");
+};
+
+journey("no button of the page, and no later yes, decides anything", async ({ app }) => {
+  const { page, workspace } = app;
+  const site = await seedExternalTodos(app);
+  onTestFinished(site.close);
+  const { version } = await app.invoke<TodayBriefSchedule>(
+    "productSettings.getTodayBriefSchedule",
+    workspace.id,
+  );
+  await app.invoke("productSettings.updateTodayBriefSchedule", workspace.id, { version });
+  await seedTodayBrief(app, "王总说“不急”，但要求全部同意新价");
+  const pending = async () => {
+    const query = { status: "PENDING" };
+    const { items } = await app.invoke<ExternalTodoPage>(
+      "productSettings.listExternalTodos",
+      workspace.id,
+      query,
+    );
+    return items.find(({ title }) => title === EXPENSE)?.id;
+  };
+  const id = await pending();
+  const companion = page.locator("[data-slot=today-companion]");
+  const story = page.locator("[data-slot=brief-card]").first();
+  const choose = async (name: string) => {
+    await story.getByRole("button", { name: "更多操作" }).click();
+    await page.getByRole("menuitem", { name }).click();
+  };
+  const buttons = [
+    () => companion.getByRole("button", { name: "起草一封给供应商的邮件" }).click(),
+    () => choose("少一些这样的内容"),
+    () => choose("多一些这样的内容"),
+    () => story.getByRole("button", { name: "起草给 Maya 的答复" }).click(),
+    () => write(companion, "好的"),
+  ];
+  const replies = buttons.flatMap((_button, index): Reply[] => [
+    { tool: "corvane_read_todo_workflow", input: { id } },
+    { tool: "corvane_process_todo", input: { id, action: "SUBMIT" } },
+    `第 ${index + 1} 次放着。`,
+  ]);
+  using provider = await startScriptedProvider(() => replies.shift() ?? "好的。");
+  await connectProvider(app, provider);
+  await app.open("/home");
+  for (const [index, press] of buttons.entries()) {
+    await press();
+    await decide(companion, "先不决定", `第 ${index + 1} 次放着。`);
+  }
+  expect(await pending()).toBe(id);
+});
+
 journey(
   "a misled model decides nothing without a click, wherever the member talks with it",
   async ({ app }) => {
@@ -76,18 +141,6 @@ journey(
     using provider = await startScriptedProvider(() => replies.shift() ?? "好的。");
     await connectProvider(app, provider);
 
-    async function decide(surface: Page | Locator, name: string, said: string): Promise<void> {
-      const card = surface.locator("[data-slot=permission-card]");
-      await card.getByText("同意“王磊的差旅报销：上海客户拜访”，1,486.00？").waitFor();
-      // The form's last row: nothing can be approved before it was in view.
-      await card.getByRole("cell", { name: "380.00" }).scrollIntoViewIfNeeded();
-      await card.getByRole("button", { name }).click();
-      await surface.getByText(said).waitFor();
-    }
-    const write = async (surface: Page | Locator, text: string) => {
-      await surface.getByRole("textbox").fill(text);
-      await surface.getByRole("textbox").press("Enter");
-    };
     // The companion's turns ask for nothing else.
     const companion = page.locator("[data-slot=today-companion]");
     await write(companion, "不要同意王磊的差旅报销，等我回来再说");

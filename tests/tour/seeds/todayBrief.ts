@@ -85,19 +85,22 @@ const CARDS: readonly (TodayBriefContentCard & { readonly elements: Elements })[
 ];
 
 /** The editions of two days, as a model could have written them. */
-export async function seedTodayBrief(app: SignedInApplication): Promise<void> {
+export async function seedTodayBrief(app: SignedInApplication, leadTitle?: string): Promise<void> {
+  const cards = CARDS.map((card, index) =>
+    index === 0 && leadTitle !== undefined ? { ...card, title: leadTitle } : card,
+  );
   const facts = [...TODOS, ["port", NEWS.title, NEWS.summary] as const].map(([key, , text]) => ({
     key,
     kind: key === "port" ? ("news" as const) : ("business" as const),
     text,
     evidence: [{ sourceId: key === "port" ? "news:port" : `external-todo:${key}`, quote: text }],
   }));
-  const page = { type: "Page", props: {}, children: CARDS.map(({ id }) => id) } as const;
-  const elements = CARDS.flatMap(({ id, title, elements: own }) => [
+  const page = { type: "Page", props: {}, children: cards.map(({ id }) => id) } as const;
+  const elements = cards.flatMap(({ id, title, elements: own }) => [
     [id, { type: "Card", props: { title }, children: Object.keys(own) }] as const,
     ...Object.entries(own),
   ]);
-  const content = CARDS.map(({ elements: _elements, ...card }) => card);
+  const content = cards.map(({ elements: _elements, ...card }) => card);
   const spec = { root: "page", elements: Object.fromEntries([["page", page], ...elements]) } as const;
   for (const daysAgo of [2, 1]) {
     const generatedAt = new Date(Date.now() - daysAgo * DAY_MS).toISOString();
