@@ -3,38 +3,17 @@
  * one second: how much of the time between its first and last model call is our own work.
  */
 import { setTimeout as delay } from "node:timers/promises";
-import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { TodayBriefPlaygroundDocument } from "@corvane/client-sdk/todayHome/brief/document.ts";
-import { startControlPlane } from "../platform/control-plane/controlPlane.ts";
-import { createAccount } from "../platform/control-plane/login/accounts.ts";
-import { openLoginSession } from "../platform/control-plane/login/sessions.ts";
-import { connectTestModel } from "../platform/control-plane/models/testing/connectTestModel.ts";
-import {
-  startProviderServer,
-  TEST_PROVIDER_KEY,
-} from "../platform/control-plane/models/testing/providerServer.ts";
-import { createTodayBriefGeneration } from "../src/main/todayHome/brief/generation/generation.ts";
-import { createDesktopTodayBriefService } from "../src/main/todayHome/brief/service.ts";
 import { scriptBrief } from "../src/main/todayHome/brief/testing/briefScript.ts";
-import { testSignedInState, testWorkspace } from "../src/shared/testing/authState.ts";
 import { report } from "./report.ts";
+import { startBriefWorkspace } from "./support/briefWorkspace.ts";
 
 const SOURCES = 30;
 const ANSWER_MS = 1000;
 const MAX_OWN_SHARE = 5;
 
-const plane = await startControlPlane();
-const baseUrl = plane.baseUrl();
-const client = createControlPlaneClient({ baseUrl, surface: "bench" });
-const { actorId, accessToken } = openLoginSession(plane, createAccount(plane, "ada@example.com").id);
-const names = { name: "Team", slug: "team", workItemPrefix: "TEAM", avatar: null };
-const { id: workspaceId, tenantId } = await client.createWorkspaceV1(names, accessToken);
-const provider = await startProviderServer(["swift"]);
-connectTestModel(
-  plane,
-  { tenantId, workspaceId },
-  { baseUrl: provider.baseUrl, models: ["swift"], apiKey: TEST_PROVIDER_KEY },
-);
+const brief = await startBriefWorkspace();
+const { client, service, provider, state, workspaceId, actorId, accessToken } = brief;
 
 const script = scriptBrief();
 let calls = 0;
@@ -51,21 +30,6 @@ provider.answer = async (messages) => {
   answering += last - startedAt;
   return answer;
 };
-
-const state = {
-  ...testSignedInState([workspaceId]),
-  actorId,
-  workspaces: [{ ...testWorkspace(workspaceId), tenantId }],
-};
-const service = createDesktopTodayBriefService({
-  identity: { status: async () => state, loadAccessToken: async () => accessToken },
-  client,
-  baseUrl,
-  fetchImpl: fetch,
-  researchNews: () => Promise.reject(new Error("NOT_ASKED")),
-  weatherUrl: baseUrl,
-  generation: async (core) => createTodayBriefGeneration(core),
-});
 
 const { locale } = state;
 const localDate = "2026-05-04";
@@ -118,5 +82,4 @@ const total = last - first;
 console.log(`${calls} model calls in ${(total / 1000).toFixed(1)} s`);
 report("our own share of a brief's composition", (100 * (total - answering)) / total, "%", MAX_OWN_SHARE);
 
-provider[Symbol.dispose]();
-await plane.close();
+await brief.close();

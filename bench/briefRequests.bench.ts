@@ -1,0 +1,83 @@
+/** What a brief of seven cards asks of the model when nothing fails: how often, and with how much text. */
+import type { TodayBriefMaterials } from "@corvane/client-sdk/todayHome/brief/materials.ts";
+import {
+  executeTodayBriefEditionCall,
+  todayBriefEditionPort,
+} from "@corvane/client-sdk/todayHome/brief/editions.ts";
+import { composeTodayBriefEdition } from "@corvane/product-ui/todayHome/brief/engine/compose.ts";
+import { scriptBrief } from "../src/main/todayHome/brief/testing/briefScript.ts";
+import { report } from "./report.ts";
+import { startBriefWorkspace } from "./support/briefWorkspace.ts";
+
+const CARDS = 7;
+const MAX_REQUESTS = 43;
+const MAX_CHARACTERS = 201_000;
+
+const { client, service, provider, state, workspaceId, actorId, accessToken, close } =
+  await startBriefWorkspace();
+const script = scriptBrief();
+let requests = 0;
+let characters = 0;
+provider.answer = (messages) => {
+  requests += 1;
+  for (const { content } of messages) characters += content.length;
+  return script.answer(messages);
+};
+
+const items = ["Norden", "Atlas", "Ferrum", "Beta", "Harbour"];
+const input: TodayBriefMaterials = {
+  tasks: [],
+  memories: [],
+  conversations: items.map((name) => ({
+    id: name,
+    title: `Project ${name}`,
+    updatedAt: new Date().toISOString(),
+    excerpt: `The offer for ${name} goes out on Friday.\n${`What was said about ${name}, and 项目的讨论记录。`.repeat(20)}`,
+  })),
+};
+const news = ["Ports reopen", "Rail tariffs fall"].map((title, index) => ({
+  id: `${index}`,
+  url: `https://news.example/${index}`,
+  title,
+  summary: `${title} after weeks of talks between carriers and the authorities.`,
+  publisher: "Example",
+  publishedAt: new Date().toISOString(),
+  topics: ["logistics"],
+}));
+
+const { locale } = state;
+const editions = todayBriefEditionPort(
+  (call) => executeTodayBriefEditionCall(client, workspaceId, accessToken, call),
+  actorId,
+);
+const edition = { kind: "morning", localDate: "2026-05-04", id: "morning:2026-05-04" } as const;
+const { kind, localDate } = edition;
+const opened = await editions.open({ kind, localDate, locale, desktopId: "bench" });
+if (opened.outcome !== "opened") throw new Error(opened.outcome);
+const written = await composeTodayBriefEdition({
+  source: {
+    storageKey: "bench",
+    locale,
+    collect: async () => input,
+    searchNews: async () => ({ items: news, unavailable: false }),
+    loadFallbackWeather: async () => undefined,
+    synchronizeMemories: async () => ({ facts: [] }),
+    extractFacts: (request: object, content: string) =>
+      service.extractFacts(workspaceId, request, content, actorId),
+    composeHarness: (request: object) => service.composeHarness(workspaceId, request, actorId),
+  } as never,
+  storage: { getItem: () => null, setItem: () => undefined },
+  desktopId: "bench",
+  edition,
+  timeZone: "UTC",
+  execution: opened.execution,
+  previousEdition: undefined,
+  earlier: [],
+  throwIfStopped: () => undefined,
+  onProgress: () => undefined,
+});
+const { length } = written.narrative.cards;
+if (length !== CARDS) throw new Error(`${length} cards`);
+report("a brief's requests to the model, for seven cards", requests, "", MAX_REQUESTS);
+report("the characters in them", characters, "", MAX_CHARACTERS);
+await close();
