@@ -13,8 +13,8 @@ const CARDS = 7;
 const MAX_REQUESTS = 43;
 const MAX_CHARACTERS = 201_000;
 
-const { client, service, provider, state, workspaceId, actorId, accessToken, close } =
-  await startBriefWorkspace();
+const brief = await startBriefWorkspace();
+const { client, service, provider, state, workspaceId, actorId, accessToken } = brief;
 const script = scriptBrief();
 let requests = 0;
 let characters = 0;
@@ -80,4 +80,4 @@ const { length } = written.narrative.cards;
 if (length !== CARDS) throw new Error(`${length} cards`);
 report("a brief's requests to the model, for seven cards", requests, "", MAX_REQUESTS);
 report("the characters in them", characters, "", MAX_CHARACTERS);
-await close();
+await brief.close();
