@@ -207,6 +207,20 @@ test("says what keeps it from working, and can be tried again after a restart", 
   });
 });
 
+test("a check tells where the graph's problems are", async () => {
+  const { api, request, draw, client, own, scope } = await setUp([
+    { answer: "The address is missing.", isConfigurationCheck: true },
+  ]);
+  const id = await draw(graphOf({ begin: ["start"], call: ["http-request"] }, [["begin", "call"]]));
+  const policy = { availability: "DISABLED", reason: "" } as const;
+  await client.setOrchestrationComponentPolicy(...own, "native.start", policy, scope.accessToken);
+  const built = await api.buildOrchestrationAssistant(id, request("What is missing?", { expectedVersion: 2 }));
+  expect(built.issues).toEqual([
+    { code: "COMPONENT_UNAVAILABLE", nodeId: nodeId("begin") },
+    { code: "REQUIRED", path: `nodeConfigurations.${nodeId("call")}.url` },
+  ]);
+});
+
 test("test suites run case by case against one version", async () => {
   const { api, draw, plane } = await setUp([
     {

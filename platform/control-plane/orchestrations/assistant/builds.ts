@@ -1,5 +1,6 @@
 import {
   ORCHESTRATION_CONTRACT_DIGEST,
+  type AssistantIssue,
   type ConfigurationDiff,
   type ConfigurationDiffRequest,
   type GraphDiff,
@@ -25,7 +26,7 @@ import { serviceKey } from "../../services.ts";
 import { requireEditor, requirePresent } from "../access.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import { loadGraph, VERSION_CONFLICT } from "../store.ts";
-import { restrictedComponents } from "../validation.ts";
+import { graphErrors, restrictedComponents } from "../validation.ts";
 import { buildInstruction, describeComponents, diffInstruction } from "./instructions.ts";
 import { changeFields, describeGraph, proposalOf, type Proposal, type ProposalContext } from "./proposal.ts";
 import { assistantResources } from "./resources.ts";
@@ -34,6 +35,7 @@ import { buildTable, ownId, type StoredBuild } from "./store.ts";
 
 const MAX_ATTEMPTS = 4;
 const MAX_EXCHANGES = 8;
+const MAX_ISSUES = 100;
 const MAX_SETTINGS_LENGTH = 80_000;
 
 export function requireAssistant(plane: ControlPlane, caller: WorkspaceCaller): void {
@@ -136,6 +138,12 @@ function askedText(
   });
   return [...told, prompt.trim()].filter(Boolean).join("\n");
 }
+
+const issuesOf = (errors: ReturnType<typeof graphErrors>): AssistantIssue[] =>
+  errors.slice(0, MAX_ISSUES).map(({ code, nodeId, path }) => {
+    if (nodeId === undefined) return { code, path: "graph" };
+    return path === undefined ? { code, nodeId } : { code, path: `nodeConfigurations.${nodeId}.${path}` };
+  });
 
 interface Job {
   readonly controller: AbortController;
@@ -501,7 +509,7 @@ export class AssistantBuilds {
       });
       const exchange = { asked: told.request ?? "", answered: answer };
       save(
-        { generationProgress: undefined, ...this.#told(answer, proposal) },
+        { generationProgress: undefined, ...this.#told(context, answer, proposal) },
         [...exchanges, exchange].slice(-MAX_EXCHANGES),
       );
     } catch (failure) {
@@ -513,7 +521,11 @@ export class AssistantBuilds {
     }
   }
 
-  #told(answer: Answer, proposal: Proposal | undefined): Partial<OrchestrationBuildResponse> {
+  #told(
+    { plane, caller, graph }: ProposalContext,
+    answer: Answer,
+    proposal: Proposal | undefined,
+  ): Partial<OrchestrationBuildResponse> {
     const { summary, questions, plan, answer: text } = answer;
     if (questions.length > 0)
       return {
@@ -531,6 +543,7 @@ export class AssistantBuilds {
       return {
         status: "ANSWERED",
         consultation: { intent: answer.isConfigurationCheck ? "CONFIGURATION_CHECK" : "QUESTION", text },
+        issues: answer.isConfigurationCheck ? issuesOf(graphErrors(plane, caller, graph)) : undefined,
       };
     if (!proposal) return { status: "PLAN_REVIEW", summary, plan: { nodes: [], steps: plan } };
     const { commands, nodes, requiredBindings } = proposal;

@@ -5,6 +5,7 @@ import { boundedString, count, filled, integer, list, trimmed, uuid } from "../.
 import type { ValueRecord } from "../../validation/values.ts";
 import type { ComponentResource } from "../components/component.ts";
 import type { OrchestrationGraphCommand } from "../graphCommands.ts";
+import type { GraphProblem } from "../graphValidation.ts";
 import type { BuildProgress, ClarificationQuestion } from "./clarifications.ts";
 
 /** Of one file that describes a process. */
@@ -145,7 +146,16 @@ export interface OrchestrationBuildResponse {
   readonly commands: readonly OrchestrationGraphCommand[];
   readonly requiredBindings: readonly BindingSlot[];
   readonly consultation?: { readonly intent: ConsultationIntent; readonly text: string } | undefined;
+  /** What a check has found in the graph as it is. */
+  readonly issues?: readonly AssistantIssue[] | undefined;
   readonly failure?: string | undefined;
+}
+
+export interface AssistantIssue {
+  readonly code: GraphProblem | "COMPONENT_UNAVAILABLE";
+  readonly nodeId?: string | undefined;
+  /** "nodeConfigurations", the node's id and the setting; "graph" for what concerns no single node. */
+  readonly path?: string | undefined;
 }
 
 export const CONSULTATION_INTENTS = ["QUESTION", "CONFIGURATION_CHECK"] as const;

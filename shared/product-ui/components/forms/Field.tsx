@@ -30,6 +30,8 @@ export function FieldMessage({
 
 interface FieldProps {
   readonly label: string;
+  /** By which a page finds the field again. */
+  readonly name?: string;
   /** Beside the label, like a link for those who forgot what belongs here. */
   readonly aside?: ReactNode;
   readonly description?: ReactNode;
@@ -43,12 +45,13 @@ interface FieldProps {
  * A control with its label, and a line below for its description or error. The line is there also when
  * empty: it is the room between two fields, and nothing moves when an error comes.
  */
-export function Field({ label, aside, description, error, className, children }: FieldProps) {
+export function Field({ label, name, aside, description, error, className, children }: FieldProps) {
   const id = useId();
   const control = { id, "aria-describedby": `${id}-text`, "aria-invalid": error !== undefined };
   return (
     <div
       data-slot="field"
+      data-name={name}
       data-invalid={error !== undefined || undefined}
       className={cn("grid grid-cols-[1fr_auto] gap-x-4", className)}
     >

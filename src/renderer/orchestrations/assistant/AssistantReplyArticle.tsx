@@ -27,7 +27,7 @@ export function ReplyBlocks({
 }: {
   readonly reply: AssistantReply;
   readonly withSteps: boolean;
-  readonly onShow: (nodeId: string) => void;
+  readonly onShow: (nodeId: string, field?: string) => void;
 }) {
   const t = useTranslate();
   const steps = withSteps ? blocks.filter(({ kind }) => kind === "STEP") : [];
@@ -49,17 +49,18 @@ export function ReplyBlocks({
       )}
       {bindings.length > 0 && (
         <ul className="-mx-1.5">
-          {bindings.map(({ id, kind, text, nodeId }) => (
+          {bindings.map(({ id, kind, text, nodeId, fields = [] }) => (
             <li key={id}>
               <button
                 type="button"
-                className="flex min-h-8 w-full items-center gap-2 rounded-md px-1.5 text-left hover:bg-fill"
-                onClick={() => nodeId !== undefined && onShow(nodeId)}
+                disabled={nodeId === undefined}
+                className="flex min-h-8 w-full items-center gap-2 rounded-md px-1.5 py-1 text-left enabled:hover:bg-fill"
+                onClick={() => nodeId !== undefined && onShow(nodeId, fields[0])}
               >
                 {kind === "PENDING"
                   ? decorativeIcon(CircleDashed, "size-3.5 text-warning-ink")
                   : decorativeIcon(CircleCheck, "size-3.5 text-success-ink")}
-                <span className="min-w-0 grow truncate">{text}</span>
+                <span className="min-w-0 grow wrap-anywhere">{text}</span>
                 <span className="text-sm text-muted">
                   {t(kind === "PENDING" ? "orchestration.build.pending" : "orchestration.build.configured")}
                 </span>

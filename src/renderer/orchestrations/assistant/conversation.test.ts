@@ -161,3 +161,29 @@ test("a conversation that went on elsewhere is neither overwritten nor cleared",
   await here.clear();
   expect(here.store.get().turns).toHaveLength(1);
 });
+
+test("a check leads to each node and setting, also to what only the server knows", async () => {
+  const { open, ports, answer, session } = setUp();
+  const id = "0c0e5a00-0001-4000-8000-000000000001";
+  session.edit({ type: "ADD_NODE", node: { ...node(id), componentKey: "native.http-request" } });
+  await session.queue.flush();
+  ports.build.mockImplementationOnce(async (request) => ({
+    ...answer(request, "ANSWERED"),
+    summary: "",
+    consultation: { intent: "CONFIGURATION_CHECK", text: "" },
+    issues: [
+      { code: "REQUIRED", path: `nodeConfigurations.${id}.url` },
+      { code: "COMPONENT_UNAVAILABLE", nodeId: id },
+      { code: "ENTRY_MISSING", path: "graph" },
+    ],
+  }));
+  const conversation = open();
+  await conversation.ask({ prompt: "What is missing?" });
+  await settled(conversation, "answered");
+  const blocks = conversation.store.get().turns.at(-1)?.reply?.blocks ?? [];
+  expect(blocks.filter(({ kind }) => kind === "PENDING")).toMatchObject([
+    { nodeId: id, fields: ["url"] },
+    { nodeId: id, text: expect.stringContaining("administrator") },
+    { nodeId: undefined, text: expect.stringMatching(/\w/) },
+  ]);
+});

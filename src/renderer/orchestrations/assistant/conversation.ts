@@ -20,7 +20,6 @@ import {
 } from "@corvane/client-sdk/orchestrations/assistant/generation.ts";
 import {
   assistantStorageErrorMessage,
-  bindingBlocks,
   consultationReply,
   type AssistantTurn,
 } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
@@ -33,6 +32,7 @@ import { createStore, type Store } from "@corvane/product-ui/data/store.ts";
 import { classifyFailure } from "../editor/session/failures.ts";
 import type { GraphSession } from "../editor/session/session.ts";
 import { codeText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
+import { checkedBlocks } from "./issueBlocks.ts";
 import { layoutProposal } from "./layout.ts";
 import { previewProposal } from "./preview.ts";
 
@@ -414,8 +414,8 @@ export class AssistantConversation {
   }
 
   #receive(response: OrchestrationBuildResponse, isCurrent: boolean): void {
-    const { t } = this.#ports();
-    const { status, clientRequestId, questions, consultation, failure, summary, plan } = response;
+    const { t, locale } = this.#ports();
+    const { status, clientRequestId, questions, consultation, issues, failure, summary, plan } = response;
     const { nodes } = this.#session.definition;
     const steps = plan.nodes.length > 0 ? plan.nodes.map(({ label }) => label) : plan.steps;
     const blocks: ReplyBlock[] = [
@@ -429,7 +429,7 @@ export class AssistantConversation {
       failure,
       buildTask: isBuild,
       reply: consultation
-        ? consultationReply(consultation, bindingBlocks(nodes, [], t), t)
+        ? consultationReply(consultation, checkedBlocks(nodes, issues ?? [], t, locale), t)
         : { phase: isBuild ? "CONFIGURATION" : "PLAN", state: "READY", blocks },
     });
     if (isBuild || status === "PLAN_REVIEW") this.#propose(response, isCurrent);

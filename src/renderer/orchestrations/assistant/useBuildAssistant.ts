@@ -50,10 +50,15 @@ export function useBuildAssistant(session: GraphSession) {
     };
   }, [commands, definition]);
 
-  const inspect = (nodeId: string, incompleteNodeId?: string) => {
+  const inspect = (nodeId: string, incompleteNodeId?: string, focusField?: string) => {
     const { canvas, view } = tools.current ?? {};
     canvas?.select([nodeId]);
-    view?.set({ isInspecting: true, incompleteNodeId, focusRequest: view.get().focusRequest + 1 });
+    view?.set({
+      isInspecting: true,
+      incompleteNodeId,
+      focusField,
+      focusRequest: view.get().focusRequest + 1,
+    });
   };
   return {
     conversation,
@@ -63,7 +68,7 @@ export function useBuildAssistant(session: GraphSession) {
     tools,
     showNode: (nodeId: string) => inspect(nodeId),
     /** Also says at each setting what it lacks. */
-    setUpNode: (nodeId: string) => inspect(nodeId, nodeId),
+    setUpNode: (nodeId: string, field?: string) => inspect(nodeId, nodeId, field),
     selectedNodeIds: () => tools.current?.canvas.store.get().selectedNodeIds ?? [],
     shown: {
       /** Another session needs another editor. */

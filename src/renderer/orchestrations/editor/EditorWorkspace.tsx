@@ -108,15 +108,19 @@ export function EditorWorkspace({
   useEffect(() => {
     if (focusRequest === 0) return;
     const content = panelContent.current;
+    const { focusField } = view.get();
+    if (focusField !== undefined) view.set({ focusField: undefined });
     const first =
-      content?.querySelector(`${FIRST_FIELD}[aria-invalid=true]`) ?? content?.querySelector(FIRST_FIELD);
+      (focusField !== undefined &&
+        content?.querySelector(`[data-name="${CSS.escape(focusField)}"]`)?.querySelector(FIRST_FIELD)) ||
+      (content?.querySelector(`${FIRST_FIELD}[aria-invalid=true]`) ?? content?.querySelector(FIRST_FIELD));
     // Whoever types an address at once must not choose another method with it.
     const beside = first?.matches("[data-slot=select-trigger]")
       ? first.closest("[data-slot=field]")?.querySelector("[role=textbox]")
       : undefined;
     const field = beside ?? first;
     if (field instanceof HTMLElement) field.focus();
-  }, [focusRequest]);
+  }, [view, focusRequest]);
 
   const addFrom = ({ left, bottom }: Pick<DOMRect, "left" | "bottom">) => {
     const node = nodeById(selectedId);

@@ -25,6 +25,8 @@ export interface EditorView {
   readonly isInspecting: boolean;
   /** Counts the times that the focus has to go to these settings. */
   readonly focusRequest: number;
+  /** The setting that the next request is about; otherwise the first that is wrong, or the first. */
+  readonly focusField?: string | undefined;
   /** The node that the user has been sent to, to fill in what it lacks. */
   readonly incompleteNodeId?: string | undefined;
   /** Called orchestrations that are being looked into, by their preview's id. */

@@ -48,6 +48,7 @@ export function SettingRow({ field, label, aside, description, error, children }
   );
   return (
     <Field
+      name={field}
       label={label ?? fieldLabel(field)}
       aside={mend || aside}
       description={problem?.isQuiet ? problem.text : description}
