@@ -2,6 +2,7 @@ import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { Locator, Page } from "playwright-core";
 import { expect, vi } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { graphOf } from "../platform/control-plane/orchestrations/runs/testing/flows.ts";
@@ -82,6 +83,56 @@ journey(
     await run("再短一点", { resumeSessionId: session.id });
     await vi.waitUntil(() => told().includes("再短一点"));
     expect(told()).not.toContain("用表格写");
+  },
+);
+
+journey(
+  "a failed answer is repeated as the companion's, in its window and after a restart",
+  async ({ app }) => {
+    const { id } = app.workspace;
+    let isDown = true;
+    using provider = await startScriptedProvider(() =>
+      isDown ? (response) => response.writeHead(400).end("{}") : "好了。",
+    );
+    await connectProvider(app, provider);
+    const { enabled: _, ...profile } = await app.invoke<DigitalCompanionSnapshot>(
+      "digitalCompanion.load",
+      id,
+    );
+    const { mission, personality, avatar } = profile;
+    const update = { enabled: true, name: "阿澄", mission, personality, avatar };
+    await app.invoke("digitalCompanion.update", id, update);
+
+    async function ask(surface: Locator | Page, prompt: string): Promise<void> {
+      await surface.getByRole("textbox").fill(prompt);
+      await surface.getByRole("textbox").press("Enter");
+      await surface.getByRole("button", { name: "重试" }).waitFor();
+    }
+    async function retry(surface: Locator | Page, prompt: string): Promise<void> {
+      isDown = false;
+      await surface.getByRole("button", { name: "重试" }).click();
+      await surface.getByText("好了。").waitFor();
+      const { messages, tools } = provider.requests.at(-1) ?? {};
+      const told = JSON.stringify(messages);
+      expect(told).toContain(prompt);
+      expect(told).toContain("阿澄");
+      expect(JSON.stringify(tools)).toContain("reminder");
+    }
+
+    const pages = app.page.context();
+    const windowOf = (surface: string) =>
+      vi.waitUntil(() => pages.pages().find((page) => page.url().includes(surface)));
+    await (await windowOf("digital-companion-pet")).getByRole("button").click();
+    const chat = await windowOf("digital-companion-chat");
+    await ask(chat, "订一间会议室");
+    await retry(chat, "订一间会议室");
+    await app.invoke("digitalCompanion.update", id, { ...update, enabled: false });
+
+    isDown = true;
+    const home = () => app.page.locator("[data-slot=today-companion]");
+    await ask(home(), "今天先做什么？");
+    await app.restart();
+    await retry(home(), "今天先做什么？");
   },
 );
 

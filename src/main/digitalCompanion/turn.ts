@@ -19,11 +19,12 @@ import { WORKBENCH_TRUSTED_CONTEXT_MAX_CHARACTERS } from "@corvane/client-sdk/wo
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type {
   DigitalCompanionConversation,
+  DigitalCompanionRecoveryOptions,
   DigitalCompanionSendOptions,
 } from "../../shared/digitalCompanion/types.ts";
 import type { WorkbenchDirectoryRequest } from "../../shared/workbench/inputs.ts";
 import { identityChanged, runWithWorkbenchAccess, sameWorkbenchAccess } from "../identity/ownerAccess.ts";
-import type { WorkbenchRequest } from "../workbench/ports.ts";
+import type { TurnEquipment } from "../workbench/run/recover.ts";
 import { conversationFromSession, messageKey } from "./conversationView.ts";
 import type { CompanionFrame, CompanionLearning, CompanionRecall, RecalledCompanion } from "./frame.ts";
 import type { HomePorts, KeltSetup } from "./homePorts.ts";
@@ -70,6 +71,17 @@ interface Previous {
   /** Nothing for one that is gone, or isn't the companion's. */
   readonly session: StoredWorkbenchSession | undefined;
   readonly isContinuing: boolean;
+}
+
+interface Turn {
+  readonly scope: CompanionScope;
+  readonly place: WorkbenchDirectoryRequest;
+  readonly prompt: string;
+  readonly subject: Subject;
+  readonly previous: Previous | undefined;
+  readonly companion: RecalledCompanion;
+  readonly options: DigitalCompanionSendOptions;
+  readonly keltSetup?: KeltSetup | undefined;
 }
 
 function readPrompt(prompt: string, attachmentIds: readonly string[] = []): string {
@@ -317,6 +329,54 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
     return [persona, text].filter(Boolean).join("\n");
   }
 
+  /** Runs a turn with the companion's persona and the home page's tools. */
+  async function startTurn(
+    { scope, place, prompt, subject, previous, companion, options, keltSetup }: Turn,
+    run: (own: TurnEquipment) => Promise<StoredWorkbenchSession>,
+  ) {
+    const { workbench } = await frame.workbench();
+    const { momentScope } = subject;
+    const session = previous?.session;
+    const isPersonal =
+      !momentScope &&
+      !hasExplicitWorkbenchDelegate(prompt) &&
+      (!session || (!session.legacyWorkerId && !namesWorker(await workbench.history(session.id))));
+    const { delivery } = options;
+    const { token, instructed, material } = await prepareHomeTools(
+      scope,
+      place,
+      prompt,
+      subject,
+      previous,
+      delivery,
+      keltSetup,
+    );
+    try {
+      const compose = async () => {
+        const text = await composeContext(
+          scope,
+          companion,
+          prompt,
+          subject,
+          instructed,
+          isPersonal,
+          options,
+          keltSetup,
+        );
+        if (momentScope) await assertMoment(scope, momentScope);
+        return text.trim() === "" ? undefined : text;
+      };
+      const trustedContextTask = compose();
+      // The workbench awaits it, unless it refuses the message before that.
+      trustedContextTask.catch(() => undefined);
+      const own = present({ attachmentContext: material, todayHomeTurnToken: token });
+      return { session: await run({ ...own, trustedContextTask }), token };
+    } catch (failure) {
+      if (token !== undefined) homeTurns.clear(scope.workspaceId, token);
+      throw failure;
+    }
+  }
+
   async function sendTurn(
     workspaceId: string,
     text: string,
@@ -342,48 +402,17 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
       : selection && normalizeModelSelection(selection);
 
     async function submit(before: Previous | undefined) {
-      const session = before?.session;
-      const isPersonal =
-        !momentScope &&
-        !hasExplicitWorkbenchDelegate(prompt) &&
-        (!session || (!session.legacyWorkerId && !namesWorker(await workbench.history(session.id))));
-      const companion = session ? { record: await frame.load(scope) } : synchronized;
-      const { token, instructed, material } = await prepareHomeTools(
-        scope,
-        place,
-        prompt,
-        subject,
-        before,
-        delivery,
-        keltSetup,
-      );
-      try {
-        const compose = async () => {
-          const text = await composeContext(
-            scope,
-            companion,
-            prompt,
-            subject,
-            instructed,
-            isPersonal,
-            options,
-            keltSetup,
-          );
-          if (momentScope) await assertMoment(scope, momentScope);
-          return text.trim() === "" ? undefined : text;
-        };
-        const trustedContextTask = compose();
-        // The workbench awaits it, unless it refuses the message before that.
-        trustedContextTask.catch(() => undefined);
-        const request: WorkbenchRequest = {
+      const companion = before?.session ? { record: await frame.load(scope) } : synchronized;
+      const turn = { scope, place, prompt, subject, previous: before, companion, options, keltSetup };
+      const started = await startTurn(turn, (own) =>
+        workbench.createSession({
           ...place,
+          ...own,
           prompt,
           mode: options.mode ?? "DEFAULT",
           approvalPolicy: options.approvalPolicy ?? "never",
           experience: "digital-companion",
-          trustedContextTask,
           ...present({
-            attachmentContext: material,
             attachmentIds: attachmentIds.length > 0 ? attachmentIds : undefined,
             mcpServerIds: options.mcpServerIds,
             reasoningEffort: options.reasoningEffort,
@@ -395,14 +424,10 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
             sessionId: isAnalysis || before ? undefined : options.sessionId,
             resumeSessionId: before?.id,
             model,
-            todayHomeTurnToken: token,
           }),
-        };
-        return { session: await workbench.createSession(request), token, before };
-      } catch (failure) {
-        if (token !== undefined) homeTurns.clear(workspaceId, token);
-        throw failure;
-      }
+        }),
+      );
+      return { ...started, before };
     }
 
     const submitted = await submit(previous).catch((failure: unknown) => {
@@ -459,8 +484,59 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
     };
   }
 
+  /** What the message was about stays noted with it, whatever the page shows by now. */
+  async function recoverTurn(
+    workspaceId: string,
+    sessionId: string,
+    options: DigitalCompanionRecoveryOptions,
+  ): Promise<StoredWorkbenchSession> {
+    const scope = await frame.scope(workspaceId);
+    const { workbench } = await frame.workbench();
+    const session = requireCompanionSession(await workbench.getSession(sessionId), scope);
+    const companion = await frame.loadSynchronized(scope);
+    const message = (await workbench.history(sessionId)).findLast(({ kind }) => kind === "user-message");
+    const key = messageKey(sessionId, message?.sequence ?? 0);
+    const { messageReferences, messageReferenceGroups } = companion.record;
+    const selected = messageReferences[key];
+    const page =
+      readHomeContext(options.homeContext) ?? (selected && { version: 1, section: "unified", cards: [] });
+    const homeContext = page && present({ ...page, selected, references: messageReferenceGroups[key] });
+    const subject = await readSubject(scope, homeContext);
+
+    const place = await frame.attachmentRequest(scope);
+    const { prompt } = session;
+    const previous = { id: sessionId, session, isContinuing: false };
+    const turn = { scope, place, prompt, subject, previous, companion, options };
+    const recovered = await startTurn(turn, (own) =>
+      workbench.recover({ ...place, sessionId }, undefined, own),
+    );
+    if (recovered.token !== undefined)
+      homeTurns.accept(sessionId, { workspaceId, token: recovered.token, prompt }, false);
+    frame.knownSessions.set(sessionId, scope);
+    if (subject.momentScope && isMomentAction(selected) && message) {
+      const { loginSessionId } = subject.momentScope;
+      await frame.mutate(scope, (record) => ({
+        ...record,
+        momentWorkLogins: withMessage(record.momentWorkLogins, key, loginSessionId),
+      }));
+      await moments.connectMomentWork(subject.momentScope, selected, sessionId, message.sequence);
+    }
+    return { ...recovered.session, history: [] };
+  }
+
   return {
     sendTurn,
+
+    /** Answers the last message again after a failure, with all that belongs to its turn. */
+    async recover(
+      workspaceId: string,
+      sessionId: string,
+      options: DigitalCompanionRecoveryOptions = {},
+    ): Promise<StoredWorkbenchSession> {
+      requireScopeIdentifier(sessionId, "DIGITAL_COMPANION_SESSION_INVALID");
+      const scope = await moments.currentMomentScope(workspaceId);
+      return runWithWorkbenchAccess(scope, () => recoverTurn(workspaceId, sessionId, options));
+    },
 
     /** Asking for the same work on a moment twice starts it once. */
     async send(

@@ -61,7 +61,7 @@ import {
 import { reconcileOrphanedSession } from "./records/orphans.ts";
 import { sessionNotFound, SessionRecords } from "./records/sessionRecords.ts";
 import { returnQueuedMessages } from "./run/queue.ts";
-import { recover, restore } from "./run/recover.ts";
+import { recover, restore, type TurnEquipment } from "./run/recover.ts";
 import { createSessionInternal } from "./run/submit.ts";
 import type { WorkbenchMemorySource, WorkbenchSessionStore } from "./sessionStore.ts";
 import { retryDigitalEmployeeMemory } from "./turns/employeeFollowups.ts";
@@ -277,8 +277,12 @@ export class DesktopWorkbench {
     return this.#engine.submit({ request });
   }
 
-  recover(request: WorkbenchRecoveryRequest, resolvedModel?: WorkbenchModelSelection) {
-    return recover(this.#engine, request, resolvedModel);
+  recover(
+    request: WorkbenchRecoveryRequest,
+    resolvedModel?: WorkbenchModelSelection,
+    equipment?: TurnEquipment,
+  ) {
+    return recover(this.#engine, request, resolvedModel, equipment);
   }
 
   restore(sessionId: string) {

@@ -7,6 +7,7 @@ import {
   companionMemoryKinds,
   type CompanionMatterLifecycle,
 } from "@corvane/client-sdk/digitalCompanion/memory/vocabulary.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import {
   argument,
   flag,
@@ -169,6 +170,14 @@ export const digitalCompanionRequests = requestGroup("digitalCompanion", {
       optional(parsed("homeContext", (value) => value)),
     ),
   ).returns<DigitalCompanionConversation>(),
+  recover: request(
+    workspaceId,
+    sessionId,
+    spread(
+      optional(argument("responseStyle", readResponseStyle)),
+      optional(parsed("homeContext", (value) => value)),
+    ),
+  ).returns<StoredWorkbenchSession>(),
   stop: request(workspaceId, optional(sessionId)),
 
   /** False when the user cancels. */

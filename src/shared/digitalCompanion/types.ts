@@ -110,6 +110,12 @@ export interface DigitalCompanionSendOptions {
   readonly homeContext?: unknown;
 }
 
+/** A turn that is repeated takes everything else from the first one. */
+export type DigitalCompanionRecoveryOptions = Pick<
+  DigitalCompanionSendOptions,
+  "homeContext" | "responseStyle"
+>;
+
 /** What the companion has remembered or forgotten for one message of a conversation. */
 export interface CompanionMemoryChange {
   readonly kind: "remembered" | "forgotten";

@@ -2,6 +2,7 @@ import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchRecoveryRequest } from "../../../shared/workbench/inputs.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import type { WorkbenchRequest } from "../ports.ts";
 import { authorizeSessionDirectory, detectCli } from "../engine/resolvers.ts";
 import { hasTurn, sessionRunning, update, type WorkbenchEngine } from "../engine/state.ts";
 import { sameWorkbenchModel } from "../records/changeFeed.ts";
@@ -9,11 +10,18 @@ import { latestWorkbenchTurnUserMessage, nonEmpty } from "../records/history.ts"
 import { closeResidentSession } from "../turns/residents.ts";
 import { resumeScopeDenied } from "./cloud.ts";
 
+/** What a service of the host adds to each turn, and no session stores. */
+export type TurnEquipment = Pick<
+  WorkbenchRequest,
+  "attachmentContext" | "todayHomeTurnToken" | "trustedContextTask"
+>;
+
 /** Runs the stored turn again. `resolvedModel` is one that a host service has already verified. */
 export async function recover(
   engine: WorkbenchEngine,
   request: WorkbenchRecoveryRequest,
   resolvedModel?: WorkbenchModelSelection,
+  equipment: TurnEquipment = {},
 ): Promise<StoredWorkbenchSession> {
   const session = await engine.records.require(request.sessionId);
   const resident = engine.active.get(request.sessionId);
@@ -32,6 +40,8 @@ export async function recover(
   const storedEffort = sameWorkbenchModel(known, stored.model) ? stored.reasoningEffort : undefined;
   return engine.submit({
     request: present({
+      ...equipment,
+      experience: stored.experience,
       assistantConversation: request.assistantConversation,
       workspaceId,
       directory,

@@ -88,13 +88,7 @@ export function companionPlaceActions(context: CompanionPlace) {
     resourceRevealTarget: own.resourceRevealTarget,
 
     recover: async (sessionId) =>
-      mapWorkbenchSession(
-        await workbench.recover({
-          sessionId,
-          directory: directory.path,
-          directoryBookmark: directory.authorizationId,
-        }),
-      ),
+      mapWorkbenchSession(await digitalCompanion.recover(workspaceId, sessionId, {})),
 
     pickDirectory: async () => directory,
     pickAttachments: () => digitalCompanion.pickAttachments(workspaceId),

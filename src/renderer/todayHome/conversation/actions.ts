@@ -12,6 +12,7 @@ import {
   companionSendOptions,
   type CompanionPlace,
 } from "../../digitalCompanion/chat/actions.ts";
+import { mapWorkbenchSession } from "../../workbench/mapping.ts";
 import { homeIdentityCheck } from "../homeIdentity.ts";
 
 export interface HomeConversationContext extends CompanionPlace {
@@ -137,6 +138,13 @@ export function createHomeConversationActions(context: HomeConversationContext):
         for (const listener of listeners) listener({ sessionId: session.id, areas: ["history"] });
       return session;
     },
+    recover: async (sessionId) =>
+      mapWorkbenchSession(
+        await digitalCompanion.recover(workspaceId, sessionId, {
+          responseStyle: "concise",
+          homeContext: context.homeContext(),
+        }),
+      ),
     stop: (sessionId) => digitalCompanion.stop(workspaceId, sessionId),
   };
 }
