@@ -15,6 +15,12 @@ export const orchestrationImportMessages = defineMessages({
     "현재 노드와 연결이 바뀝니다. 실행 취소할 수 있습니다.",
   ],
   "orchestration.import.replace": ["导入文件…", "Import a file…", "ファイルをインポート…", "파일 가져오기…"],
+  "orchestration.import.several": [
+    "文件包含多个编排。请在编排列表中导入。",
+    "The file holds several orchestrations. Import it from their list.",
+    "ファイルに複数のオーケストレーションが含まれています。一覧からインポートしてください。",
+    "파일에 오케스트레이션이 여러 개 있습니다. 목록에서 가져오세요.",
+  ],
   "orchestration.import.fieldNameInvalid": [
     "节点“{node}”中有名为“{name}”的字段，系统无法保存此名称。请在文件中改名后重试。",
     "“{node}” has a field named “{name}”, which can't be stored. Rename it in the file and try again.",

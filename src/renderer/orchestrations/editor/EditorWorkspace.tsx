@@ -16,6 +16,7 @@ import { useGraphClipboard } from "./clipboard.ts";
 import { useEditor, type PaletteRequest } from "./context.ts";
 import { EmptyGraph } from "./EmptyGraph.tsx";
 import { handleCanvasKey } from "./keyboard.ts";
+import { useLanding } from "./landing.ts";
 import { useNodeActions } from "./nodeActions.ts";
 import { NodeFinder } from "./NodeFinder.tsx";
 import { Notices } from "./Notices.tsx";
@@ -66,26 +67,31 @@ export function EditorWorkspace({
   const inspectedId = isInspecting ? selectedId : undefined;
   const hasPanel = inspectedId !== undefined || panel !== undefined;
   const runs = use(RunsContext);
-  const actions = useNodeActions();
-  const clipboard = useGraphClipboard();
   const { isTidying, tidy } = useTidy();
 
   const nodeById = (id: string | undefined) => session.definition.nodes.find((node) => node.id === id);
   const focusCanvas = () => root.current?.focus({ preventScroll: true });
 
   /** Pans as little as it takes. */
-  const keepInSight = (nodeId: string | undefined) => {
-    const node = canvas.store.get().nodes.find(({ id }) => id === nodeId);
+  const keepInSight = (nodeIds: readonly string[]) => {
+    const { sizes } = canvas;
+    const bounds = boundsOf(
+      session.definition.nodes.flatMap(({ id, position }) =>
+        nodeIds.includes(id) ? [{ ...position, ...(sizes[id] ?? NODE_SIZE) }] : [],
+      ),
+    );
     // Measuring takes long while a large graph is being drawn for the first time.
-    const box = node && root.current?.getBoundingClientRect();
+    const box = bounds && root.current?.getBoundingClientRect();
     if (!box) return;
     const viewport = flow.getViewport();
-    const { x, y } = node.position;
-    const { width, height } = canvas.sizes[node.id] ?? NODE_SIZE;
     const covered = TOOLBAR_HEIGHT / viewport.zoom;
-    const next = panIntoView(viewport, { x, y: y - covered, width, height: height + covered }, box);
+    const content = { ...bounds, y: bounds.y - covered, height: bounds.height + covered };
+    const next = panIntoView(viewport, content, box);
     if (next.x !== viewport.x || next.y !== viewport.y) void flow.setViewport(next, MOVE);
   };
+  const landing = useLanding(keepInSight);
+  const actions = useNodeActions(landing);
+  const clipboard = useGraphClipboard(landing);
 
   const showNodes = (nodeIds: readonly string[]) => {
     canvas.select(nodeIds);
@@ -102,7 +108,7 @@ export function EditorWorkspace({
   };
 
   // The panel takes room from the canvas, perhaps where the node was.
-  const keepSelectedInSight = useEffectEvent(() => keepInSight(selectedId));
+  const keepSelectedInSight = useEffectEvent(() => keepInSight(selectedId === undefined ? [] : [selectedId]));
   useLayoutEffect(() => keepSelectedInSight(), [hasPanel, selectedId]);
 
   useEffect(() => {
@@ -179,6 +185,7 @@ export function EditorWorkspace({
           className="relative min-h-0 grow outline-none focus-visible:ring-2 focus-visible:ring-accent-ink focus-visible:ring-inset"
           onKeyDown={(event) => handleCanvasKey(event, keys)}
           {...clipboard.events}
+          {...landing.pointerEvents}
         >
           <EditorCanvas
             viewportKey={viewportKey}

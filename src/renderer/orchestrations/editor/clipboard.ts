@@ -2,7 +2,6 @@ import {
   clipboardRefusal,
   copyNodes,
   originalsOf,
-  pasteNodes,
 } from "@corvane/client-sdk/orchestrations/clipboard/copies.ts";
 import { readOrchestrationClipboardPayload } from "@corvane/client-sdk/orchestrations/clipboard/payload.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
@@ -13,11 +12,10 @@ import { useClipboardScope } from "../clipboard/scope.ts";
 import { selectNodesForCopy } from "./canvas/placement.ts";
 import { useEditor } from "./context.ts";
 import { isTextField } from "./keyboard.ts";
-
-const OFFSET = 36;
+import type { Landing } from "./landing.ts";
 
 /** Copies and pastes nodes. Secrets never reach the system's clipboard. */
-export function useGraphClipboard() {
+export function useGraphClipboard({ land }: Pick<Landing, "land">) {
   const scope = useClipboardScope();
   const t = useTranslate();
   const { session, canvas, isEditable } = useEditor();
@@ -45,14 +43,7 @@ export function useGraphClipboard() {
   const paste = (text: string): boolean => {
     const graph = read(text);
     if (!graph || !isEditable || graph.nodes.length === 0) return false;
-    const left = Math.min(...graph.nodes.map(({ position }) => position.x));
-    const top = Math.min(...graph.nodes.map(({ position }) => position.y));
-    const { nodeIds, commands } = pasteNodes(graph, session.definition, {
-      x: left + OFFSET,
-      y: top + OFFSET,
-    });
-    session.edit(...commands);
-    canvas.select(nodeIds);
+    land(graph);
     return true;
   };
 

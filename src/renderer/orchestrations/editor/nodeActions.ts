@@ -1,9 +1,9 @@
 import { withMembers } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
-import { pasteNodes } from "@corvane/client-sdk/orchestrations/clipboard/copies.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { selectNodesForCopy } from "./canvas/placement.ts";
 import { useEditor } from "./context.ts";
 import { deleteSelection } from "./edits.ts";
+import type { Landing } from "./landing.ts";
 
 export interface NodeActions {
   readonly group: () => void;
@@ -12,10 +12,8 @@ export interface NodeActions {
   readonly remove: () => void;
 }
 
-const OFFSET = 36;
-
 /** On whatever is selected. */
-export function useNodeActions(): NodeActions {
+export function useNodeActions({ land }: Pick<Landing, "land">): NodeActions {
   const t = useTranslate();
   const { session, canvas, isEditable } = useEditor();
   const act = (perform: (nodeIds: readonly string[], edgeIds: readonly string[]) => void) => () => {
@@ -42,12 +40,7 @@ export function useNodeActions(): NodeActions {
     duplicate: act((nodeIds) => {
       const { definition } = session;
       const copied = selectNodesForCopy(definition.nodes, definition.edges, nodeIds);
-      if (copied.nodes.length === 0) return;
-      const left = Math.min(...copied.nodes.map(({ position }) => position.x));
-      const top = Math.min(...copied.nodes.map(({ position }) => position.y));
-      const copies = pasteNodes(copied, definition, { x: left + OFFSET, y: top + OFFSET });
-      session.edit(...copies.commands);
-      canvas.select(copies.nodeIds);
+      if (copied.nodes.length > 0) land(copied);
     }),
     remove: act((nodeIds, edgeIds) => session.edit(...deleteSelection(nodeIds, edgeIds))),
   };

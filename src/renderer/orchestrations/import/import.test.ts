@@ -62,7 +62,43 @@ it("reads a flow file, with new ids where they are needed", async () => {
   expect(command.viewport).toEqual({ x: 5, y: 0, zoom: 1 });
 });
 
+const exported = (count: number) => ({
+  format: "corvane.orchestrations.v1",
+  items: Array.from({ length: count }, () => ({
+    sourceId: uuid(9),
+    name: "Orders",
+    description: "",
+    nodes: [
+      {
+        id: uuid(1),
+        componentKey: "native.note",
+        position: { x: 1, y: 2 },
+        config: { content: "Hello" },
+        frozen: false,
+        minimized: false,
+      },
+    ],
+    edges: [],
+    viewport: { x: 5, y: 0, zoom: 1 },
+  })),
+  variables: [
+    { name: "HOST", kind: "VALUE", description: "", value: "db" },
+    { name: "KEY", kind: "SECRET", description: "" },
+  ],
+});
+
+it("reads what the export of one orchestration has written", async () => {
+  const { command, message, saved } = await run(fileOf(exported(1)));
+  expect(command).toMatchObject({
+    nodes: [{ id: uuid(1), config: { content: "Hello" } }],
+    viewport: { x: 5 },
+  });
+  expect(saved).toEqual(["HOST"]);
+  expect(message).toContain("1 secret variable");
+});
+
 it.each([
+  ["several orchestrations", fileOf(exported(2)), /several orchestrations/],
   ["an empty file", new File([], "x"), /at most 2 MB/],
   ["too large a file", new File([new Uint8Array(2_000_001)], "x"), /at most 2 MB/],
   ["a list", fileOf([]), /holds no graph/],

@@ -96,7 +96,8 @@ export function findFreePositionNear(
       const position = { x: x + right * steps * STEP, y: y + down * steps * STEP };
       if (isFree(position)) return position;
     }
-  return { x, y };
+  // Beside everything there is always room.
+  return { x: Math.max(...others.map((other) => other.x + other.width)) + CROSS_SPACING, y };
 }
 
 /** Straight after the anchor if there is room, else at the nearest free place beside it. */
