@@ -18,7 +18,7 @@ import type {
   GraphChanges,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
-import { present } from "@corvane/client-sdk/validation/values.ts";
+import { present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { idempotent } from "../storage/idempotency.ts";
@@ -143,7 +143,8 @@ export const graphFacts = ({ nodes }: Pick<EditableGraph, "nodes">) => ({
 interface Edit {
   readonly commands: readonly OrchestrationGraphCommand[];
   readonly isOneStep: boolean;
-  readonly commandId?: string;
+  /** Of the event. */
+  readonly payload?: ValueRecord;
 }
 
 /** Call it inside a transaction. Returns the record after the edit and what the graph was before. */
@@ -151,7 +152,7 @@ function editGraph(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   record: StoredOrchestration,
-  { commands, isOneStep, commandId }: Edit,
+  { commands, isOneStep, payload = {} }: Edit,
 ) {
   const before = loadGraph(plane, record.id);
   const opened = openGraph(plane, caller, record, before);
@@ -165,7 +166,7 @@ function editGraph(
     id: record.id,
     tag: null,
     eventType: "OrchestrationGraphChanged",
-    payload: { commandId },
+    payload,
   };
   const updated = orchestrationTable.update(plane, caller, write, ({ version }) => ({
     ...graphFacts(graph),
@@ -200,7 +201,7 @@ export function applyBatch(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   id: string,
-  { expectedVersion, commandId, commands, atomicHistory }: GraphBatch,
+  { expectedVersion, commandId, commands, atomicHistory, ...proposal }: GraphBatch,
 ): GraphBatchResult {
   requireEditor(plane, caller);
   if (atomicHistory && commands.some(isTravel)) throw new ApiError(422, "ORCHESTRATION_COMMAND_INVALID");
@@ -215,7 +216,11 @@ export function applyBatch(
     const record = requirePresent(plane, caller, id);
     const changesNothing = commands.every(isPersonal);
     if (!changesNothing) requireCurrent(record, expectedVersion);
-    const edited = editGraph(plane, caller, record, { commands, isOneStep: atomicHistory, commandId });
+    const edited = editGraph(plane, caller, record, {
+      commands,
+      isOneStep: atomicHistory,
+      payload: { commandId, ...proposal },
+    });
     changes = edited.changes;
     const { version, updatedAt } = edited.record;
     const steps = countOwnSteps(plane, caller, id, edited.graph);

@@ -243,6 +243,9 @@ export interface GraphBatch {
   readonly commands: readonly OrchestrationGraphCommand[];
   /** One step of the undo history for all commands together. */
   readonly atomicHistory: boolean;
+  /** The build assistant's proposal that the commands come from. */
+  readonly assistantProposalId?: string | undefined;
+  readonly assistantProposalRevision?: number | undefined;
 }
 
 /**

@@ -165,13 +165,22 @@ export function definitionOperations({ context, accessContext, current }: Orches
       commands: readonly OrchestrationGraphCommand[],
       _locale: Locale,
       atomicHistory = false,
+      assistantProposalId = "",
+      assistantProposalRevision?: number,
     ): Promise<GraphBatchResult> {
       requireOrchestrationId(orchestrationId);
       requireUuid(commandId, COMMAND_INVALID);
       const isBatch = commands.length >= 1 && commands.length <= MAX_BATCH_COMMANDS;
       if (!isCount(expectedVersion) || !isBatch) throw new Error(COMMAND_INVALID);
       const { api } = await accessContext(workspaceId);
-      const batch = { expectedVersion, commandId, commands: commands.map(graphCommand), atomicHistory };
+      const proposal = assistantProposalId !== "" && { assistantProposalId, assistantProposalRevision };
+      const batch = {
+        expectedVersion,
+        commandId,
+        commands: commands.map(graphCommand),
+        atomicHistory,
+        ...proposal,
+      };
       return withEncodedErrors(() => api.applyOrchestrationGraphMutationBatch(orchestrationId, batch));
     },
 

@@ -73,7 +73,7 @@ const node = (component: string, config = {}) => ({
 });
 
 test("a graph is edited, published and duplicated with what pages get", async () => {
-  const { call } = await setUp();
+  const { call, plane } = await setUp();
   await expect(call("create", "  ", "")).rejects.toThrow("DESKTOP_ORCHESTRATION_NAME_INVALID");
   const { id, version } = await call("create", " Orders ", "");
   const [start, http] = [
@@ -92,8 +92,10 @@ test("a graph is edited, published and duplicated with what pages get", async ()
     { type: "ADD_CONNECTED_NODE", node: http, edge: { ...edge, mapping: undefined } },
   ];
   const commandId = newId();
-  const first = await call("applyBatch", id, version, commandId, commands, "en-US");
+  const first = await call("applyBatch", id, version, commandId, commands, "en-US", false, "plan-1", 3);
   expect(first).toMatchObject({ version: 2, undoCount: 2 });
+  const events = plane.sql.all`SELECT envelope FROM events`.map(({ envelope }) => String(envelope));
+  expect(events.at(-1)).toContain('"assistantProposalId":"plan-1","assistantProposalRevision":3');
   await expect(call("applyBatch", id, version, newId(), commands, "en-US")).rejects.toSatisfy(
     (failure) =>
       deserializeOrchestrationApiError(failure)?.code === "ORCHESTRATION_VERSION_CONFLICT" &&

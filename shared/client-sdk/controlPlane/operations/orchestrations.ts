@@ -49,6 +49,8 @@ const batch = z.lazy(() =>
     commandId: uuid,
     commands: list(command, MAX_BATCH_COMMANDS, 1),
     atomicHistory: z.boolean(),
+    assistantProposalId: z.optional(filled(200)),
+    assistantProposalRevision: z.optional(count),
   }),
 );
 const templateInput = () => ({

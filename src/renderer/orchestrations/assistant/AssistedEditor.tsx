@@ -30,6 +30,7 @@ function EditorWithAssistant({ resources, ...editor }: AssistedEditorProps) {
   const isPlanHidden = preview !== undefined && columns["plan"] === true;
   const isFlowHidden = preview !== undefined && columns["flow"] === true && !isPlanHidden;
   const hasProposal = useStore(conversation.store, (state) => state.proposal !== undefined);
+  const addedNodeIds = useStore(conversation.store, (state) => state.addedNodeIds);
   useEffect(() => {
     const prompt = takeDescription(editor.session.definition.id);
     if (prompt === undefined) return;
@@ -46,6 +47,7 @@ function EditorWithAssistant({ resources, ...editor }: AssistedEditorProps) {
           session={shown.session}
           tools={tools}
           isEditable={!preview}
+          newNodeIds={preview ? undefined : addedNodeIds}
           viewportKey={editor.viewportKey + (shown.viewport ?? "")}
           overlay={
             !isOpen && (

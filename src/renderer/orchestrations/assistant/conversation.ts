@@ -63,6 +63,8 @@ export interface ConversationState {
   readonly draft: AssistantReply | undefined;
   readonly proposal: Proposal | undefined;
   readonly isApplying: boolean;
+  /** What the last accepted proposal has added. */
+  readonly addedNodeIds: readonly string[];
   /** Of what the user has just done; a turn has its own. */
   readonly error: string | undefined;
   readonly storageError: string | undefined;
@@ -104,6 +106,7 @@ export class AssistantConversation {
     draft: undefined,
     proposal: undefined,
     isApplying: false,
+    addedNodeIds: [],
     error: undefined,
     storageError: undefined,
   });
@@ -289,7 +292,10 @@ export class AssistantConversation {
         return;
       }
       this.#change(turn.id, { status: "applied" });
-      this.store.set({ proposal: undefined });
+      const addedNodeIds = response.commands.flatMap((command) =>
+        command.type === "ADD_NODE" ? [command.node.id] : [],
+      );
+      this.store.set({ proposal: undefined, addedNodeIds });
       this.#save();
     } catch {
       this.store.set({ error: t("orchestration.build.stale") });

@@ -43,6 +43,7 @@ export function EditorWorkspace({
   panelRequest,
   onPanelClose,
   onShowProblems,
+  newNodeIds = [],
   templates,
   footer,
   overlay,
@@ -189,6 +190,7 @@ export function EditorWorkspace({
         >
           <EditorCanvas
             viewportKey={viewportKey}
+            onReady={() => keepInSight(newNodeIds)}
             isWaiting={isWaiting}
             onOpenNode={() => view.set({ isInspecting: true })}
           >

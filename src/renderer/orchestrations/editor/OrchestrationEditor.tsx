@@ -39,6 +39,8 @@ export interface OrchestrationEditorProps {
   readonly panelRequest?: object | undefined;
   readonly onPanelClose: () => void;
   readonly onShowProblems: () => void;
+  /** In sight from the beginning, wherever the canvas was left. */
+  readonly newNodeIds?: readonly string[] | undefined;
   /** In an empty graph, beside the ways to begin one. */
   readonly templates?: ReactNode;
   /** Below the canvas. */

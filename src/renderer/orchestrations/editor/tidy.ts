@@ -1,8 +1,10 @@
+import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
-import { useShowAll } from "@corvane/product-ui/components/graphs/GraphCanvas.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useReactFlow, useReactFlowStoreApi } from "@xyflow/react";
 import { useEffect, useRef, useState } from "react";
 import { OrchestrationLayoutError, tidyGraph } from "../layout/tidyGraph.ts";
+import { NODE_SIZE } from "./canvas/geometry.ts";
 import { waitForStableLayoutMeasurements } from "./canvas/measurements.ts";
 import { useEditor } from "./context.ts";
 import { flowDirection } from "./edits.ts";
@@ -13,10 +15,35 @@ const nextFrame = () => new Promise<void>((resolve) => requestAnimationFrame(() 
 export function useTidy() {
   const t = useTranslate();
   const { session, canvas, isEditable } = useEditor();
-  const showAll = useShowAll();
+  const flow = useReactFlow();
+  const { viewportStore } = useReactFlowStoreApi();
   const running = useRef<AbortController>(undefined);
   const [isTidying, setTidying] = useState(false);
   useEffect(() => () => running.current?.abort(), []);
+
+  /** Call it before the nodes move, and the result afterwards: what is in the middle stays there. */
+  function holdMiddle(): () => void {
+    const { x, y, zoom } = flow.getViewport();
+    const { width, height } = viewportStore.getState();
+    const { sizes } = canvas;
+    const distance = ({ id, position }: OrchestrationNode) => {
+      const size = sizes[id] ?? NODE_SIZE;
+      return Math.hypot(
+        (position.x + size.width / 2) * zoom + x - width / 2,
+        (position.y + size.height / 2) * zoom + y - height / 2,
+      );
+    };
+    const [middle] = session.definition.nodes.toSorted((one, other) => distance(one) - distance(other));
+    return () => {
+      const { position } = session.definition.nodes.find(({ id }) => id === middle?.id) ?? {};
+      if (!middle || !position) return;
+      void flow.setViewport({
+        x: x - (position.x - middle.position.x) * zoom,
+        y: y - (position.y - middle.position.y) * zoom,
+        zoom,
+      });
+    };
+  }
 
   async function tidy() {
     if (!isEditable || running.current) return;
@@ -57,11 +84,9 @@ export function useTidy() {
       const commands = await tidyGraph(request.definition, request.options, controller.signal);
       if (session.definition.nodes !== nodes || session.definition.edges !== edges)
         throw new Error("ORCHESTRATION_LAYOUT_STALE");
+      const keepMiddle = holdMiddle();
       session.applyLayout(commands);
-      // The canvas draws the new places in the first frame, and knows them from the second on.
-      await nextFrame();
-      await nextFrame();
-      if (selectedNodeIds.length <= 1) showAll();
+      if (selectedNodeIds.length <= 1) keepMiddle();
     } catch (failure) {
       if (controller.signal.aborted) return;
       if (failure instanceof OrchestrationLayoutError) {

@@ -54,6 +54,8 @@ const map: Pick<MiniMapProps<EditorNode>, "nodeColor"> = {
 interface EditorCanvasProps {
   /** Remembers where the canvas was left. */
   readonly viewportKey: string;
+  /** The canvas shows its beginning, or what was last looked at. */
+  readonly onReady?: () => void;
   readonly isWaiting: boolean;
   readonly onOpenNode: (nodeId: string) => void;
   readonly children?: ReactNode;
@@ -62,7 +64,7 @@ interface EditorCanvasProps {
 /** Toolbar and grid need some room above the first node. */
 const HEADROOM = 48;
 
-export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: EditorCanvasProps) {
+export function EditorCanvas({ viewportKey, onReady, isWaiting, onOpenNode, children }: EditorCanvasProps) {
   const t = useTranslate();
   const { session, canvas, isEditable, openPalette, addComponent } = useEditor();
   const nodes = useStore(canvas.store, (state) => state.nodes);
@@ -239,7 +241,10 @@ export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: E
           nodeTypes={nodeTypes}
           edgeTypes={edgeTypes}
           {...(saved && { defaultViewport: saved })}
-          onInit={(instance) => (saved && showsNodes(saved)) || showBeginning(instance)}
+          onInit={(instance) => {
+            if (!saved || !showsNodes(saved)) showBeginning(instance);
+            onReady?.();
+          }}
           onlyRenderVisibleElements
           snapToGrid
           snapGrid={SNAP}

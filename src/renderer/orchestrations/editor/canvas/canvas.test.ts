@@ -10,6 +10,7 @@ import { computeBranchEdgeRouting } from "../../layout/edgeRouting.ts";
 import { edgePath } from "./edgePath.ts";
 import { findScopeEntryNode } from "./flow.ts";
 import { frameAround, propagateGroupMoves } from "./groups.ts";
+import { nodeSummary } from "./nodeSummary.ts";
 import { passNodes } from "./passing.ts";
 import { collectDownstreamNodeIds, findFreePositionAfterNode, selectNodesForCopy } from "./placement.ts";
 import { excludeOwnScopeEntries, subflowPreviewId } from "./scopes.ts";
@@ -225,6 +226,14 @@ test("problems are found once each, with the setting that they concern", () => {
     collectGraphIssues({ nodes, edges }, { squads }, t).map(({ nodeId, code }) => `${nodeId}: ${code}`);
   expect(found()).toEqual(["m: missing-llm-model", "o: missing-output-variable"]);
   expect(found([])).toContain("q: unknown-squad");
+});
+
+test.each([
+  ["https://me:pw@host/a/{{ upstream.x.outputs.id }}?api_key=k", "host/a/{id}"],
+  ["{{variables.base}}/v1/", "{base}/v1"],
+  ["https://host/", "host"],
+])("the address %s is summed up as %s", (url, summary) => {
+  expect(nodeSummary(node("a", "web-crawler", { config: { url } }))).toBe(summary);
 });
 
 test("an imported node says whether it has a counterpart here", () => {

@@ -24,10 +24,11 @@ const names = (value: unknown, ...keys: string[]) =>
         .join("、")
     : "";
 
-function address(value: unknown): string {
-  const url = isString(value) && URL.canParse(value) ? new URL(value) : undefined;
-  return url ? `${url.host}${url.pathname === "/" ? "" : url.pathname}` : textOf(value);
-}
+/** Host and path, without what may be secret. */
+const address = (value: unknown): string =>
+  textOf(value)
+    .replace(/^[a-z][a-z\d+.-]*:\/\/(?:[^/?#]*@)?/i, "")
+    .replace(/[?#].*$|\/$/, "");
 
 const OPERATORS = new Map<string, string>([
   ["eq", "="],

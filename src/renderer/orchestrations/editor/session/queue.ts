@@ -8,10 +8,7 @@ import type { EditsBase } from "./difference.ts";
 /** Commands of one atomic edit share a `clientHistoryGroup`, which never leaves the page. */
 export type QueuedCommand = OrchestrationGraphCommand & { readonly clientHistoryGroup?: string };
 
-export interface GraphTransaction extends GraphBatch {
-  readonly assistantProposalId?: string;
-  readonly assistantProposalRevision?: number;
-}
+export type GraphTransaction = GraphBatch;
 
 export interface GraphDraft {
   readonly acceptedVersion: number;
