@@ -8,11 +8,17 @@ export const isBareFileName = (name: string): boolean =>
 export const isRefusedOnWindows = (name: string): boolean =>
   /[<>:"|?*]|[. ]$|^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?:\.|$)/i.test(name);
 
-/** The path below a folder with slashes between its parts, or nothing for one that leads out of it. */
-export function relativeFilePath(given: string): string | undefined {
-  const path = given.replaceAll("\\", "/");
-  const isInside = !/^[a-z]:\//i.test(path) && path.split("/").every((part) => !/^\.{0,2}$/.test(part));
-  return isInside ? path : undefined;
+/** Whether a path leads to something below a folder, on every system. */
+export const isRelativeFilePath = (path: string): boolean =>
+  !/^[a-z]:[\\/]/i.test(path) && path.split(/[\\/]/).every((part) => !/^\.{0,2}$/.test(part));
+
+/**
+ * The path below a folder with slashes between its parts, or nothing for one that leads out of it. Only on
+ * Windows does a backslash part folders; elsewhere it belongs to a name.
+ */
+export function relativeFilePath(path: string, platform: string): string | undefined {
+  if (!isRelativeFilePath(path)) return undefined;
+  return platform === "win32" ? path.replaceAll("\\", "/") : path;
 }
 
 export const isMediaType = textOf(/^[a-z\d][\w!#$&^.+-]*\/[a-z\d][\w!#$&^.+-]*$/i);

@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import { relativeFilePath } from "../files/paths.ts";
+import { isRelativeFilePath } from "../files/paths.ts";
 import { parse } from "../validation/parse.ts";
 import { boundedString, count, integer, sha256Hex, uuid } from "../validation/schemas.ts";
 import { hasControlCharacter } from "../validation/values.ts";
@@ -19,7 +19,7 @@ const MAX_PATH_LENGTH = 2048;
 export const WIKI_READ_CHUNK_CHARS = 32_000;
 
 const isWikiPath = (path: string) =>
-  path.length <= MAX_PATH_LENGTH && !hasControlCharacter(path) && relativeFilePath(path) !== undefined;
+  path.length <= MAX_PATH_LENGTH && !hasControlCharacter(path) && isRelativeFilePath(path);
 
 const pageFields = () => ({
   search: z.optional(boundedString(512)),

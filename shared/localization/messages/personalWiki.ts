@@ -280,6 +280,12 @@ export const personalWikiMessages = defineMessages({
     "このファイルは移動または削除されました。文章はここに残っています。",
     "이 파일은 이동되었거나 삭제되었습니다. 글은 여기 그대로 있습니다.",
   ],
+  "personalWiki.lostNotes": [
+    "文件已不在，文字未保存",
+    "Unsaved text, file gone",
+    "未保存・ファイルなし",
+    "저장 안 됨 · 파일 없음",
+  ],
   "personalWiki.saveAsNewNote": [
     "存为新笔记",
     "Save as a new note",

@@ -1,6 +1,6 @@
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
-import { useSyncExternalStore } from "react";
+import { useMemo, useSyncExternalStore } from "react";
 import type * as z from "zod/mini";
 import { createSignal, onWindowEvent } from "./signal.ts";
 
@@ -42,6 +42,15 @@ export function writeDraft(key: string, draft: object | undefined): void {
   emit();
 }
 
+/** The keys that begin so and have a draft. */
+export function draftKeys(prefix: string): readonly string[] {
+  const stored = Object.keys(localStorage).flatMap((key) =>
+    key.startsWith(PREFIX) ? [key.slice(PREFIX.length)] : [],
+  );
+  const isKept = (key: string) => key.startsWith(prefix) && (!drafts.has(key) || drafts.get(key) !== undefined);
+  return [...new Set([...drafts.keys(), ...stored])].filter(isKept).toSorted();
+}
+
 /** For drafts that were kept under keys without their workspace, with which they have to go. */
 export function moveDrafts(from: string, to: string): void {
   for (const key of Object.keys(localStorage).filter((each) => each.startsWith(PREFIX + from))) {
@@ -57,6 +66,12 @@ export function moveDrafts(from: string, to: string): void {
     }
   }
 }
+
+/** Changes only with the keys, not with each draft. */
+export const useDraftKeys = (prefix: string): readonly string[] => {
+  const keys = useSyncExternalStore(subscribe, () => draftKeys(prefix).join("\n"));
+  return useMemo(() => (keys === "" ? [] : keys.split("\n")), [keys]);
+};
 
 /** The key names the account and the workspace. */
 export const useDraft = <Draft extends object>(key: string, schema: DraftSchema<Draft>): Draft | undefined =>

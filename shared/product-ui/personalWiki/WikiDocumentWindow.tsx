@@ -110,6 +110,7 @@ function OpenDocument(props: OpenDocumentProps) {
         takesFocus={always}
         onFollow={documents.followLink}
         onSaveCopy={onSaveCopy}
+        onSaveAsNewNote={documents.saveAsNewNote}
       />
     </>
   );
@@ -122,7 +123,7 @@ export function WikiDocumentWindow(props: PersonalWikiPageProps) {
   const documents = useWikiDocuments(props, undefined);
   const session = document && documents.sessions.open(document);
   useEffect(() => {
-    if (document) session?.receive(document);
+    if (document) session?.offer(document);
   }, [document, session]);
   return (
     <div className="flex size-full min-h-0 flex-col bg-surface">

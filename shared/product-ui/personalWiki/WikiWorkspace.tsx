@@ -71,21 +71,24 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
   const isExternal = document !== undefined && isExternalDocument(document);
   const path = isExternal ? undefined : activeTab?.path;
   const isLoaded = document !== undefined && (isExternal || document.path === path);
-  const session = isLoaded
+  const known = isLoaded
     ? sessions.open(document)
     : path === undefined
       ? undefined
       : sessions.find(wiki.repositoryId, path);
   useEffect(() => {
-    if (isLoaded) session?.receive(document);
-  }, [isLoaded, document, session]);
+    if (isLoaded) known?.offer(document);
+  }, [isLoaded, document, known]);
   const isReading = path !== undefined && isMarkdownPath(path) && (loadingDocument || path !== selectedPath);
-  const shown = useShownSession(session, isReading, sessions.find);
+  const isUnknown = path !== undefined && !known && !isReading;
   const found = useQuery({
     key: ["personalWiki", wiki.repositoryId, "entry", path, wiki.revision],
-    enabled: path !== undefined && !session && !isReading,
+    enabled: isUnknown,
     load: async () => (await wiki.query({ kind: "entry", path: path ?? "" })).entries[0],
   });
+  const isGone = isUnknown && !found.isPending && found.error === undefined && !found.data;
+  const session = known ?? (isGone ? sessions.openDraft(wiki.repositoryId, path) : undefined);
+  const shown = useShownSession(session, isReading, sessions.find);
 
   // A note that was opened by a link or by the search is shown in its folder.
   const reveal = useEffectEvent((shown: string) => {
@@ -153,6 +156,7 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
             takesFocus={documents.takesFocus}
             onFollow={documents.followLink}
             onSaveCopy={props.onSaveCopy}
+            onSaveAsNewNote={documents.saveAsNewNote}
           />
         </>
       );
@@ -213,6 +217,7 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
       chosen={entries.chosen}
       onChosenChange={entries.setChosen}
       searchField={searchField}
+      draftScope={props.draftScope}
     />
   );
   const { onAddDocumentToWiki } = props;

@@ -39,8 +39,8 @@ export interface PersonalWikiPageProps {
   readonly onSaveDocument: (document: WikiDocument, bodyMarkdown: string) => Promise<WikiDocument>;
   /** The document as its file is now. */
   readonly onReadDocument: (document: WikiDocument) => Promise<WikiDocument>;
-  /** Saves a text as a new note beside the document. */
-  readonly onSaveCopy: (document: WikiDocument, bodyMarkdown: string) => Promise<unknown>;
+  /** Saves a text as a new note beside the document, and resolves to it if this page can show it. */
+  readonly onSaveCopy: (document: WikiDocument, bodyMarkdown: string) => Promise<WikiDocument | void>;
   readonly onOpenDocumentLink: (document: WikiDocument, href: string) => Promise<void>;
   readonly onAddDocumentToWiki?: ((document: WikiDocument, bodyMarkdown: string) => void) | undefined;
   readonly onCreateRepository: (name: string) => Promise<void>;

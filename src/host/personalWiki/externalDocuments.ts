@@ -8,7 +8,7 @@ import { isMarkdownPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import type { ExternalMarkdownDocument } from "../../shared/personalWiki/records.ts";
 import { isInside } from "../files/containment.ts";
 import type { ShellExternalMarkdownWindowManager } from "./externalMarkdownWindow.ts";
-import { writeNote } from "./repository/notes.ts";
+import { writeNoteCopy } from "./repository/notes.ts";
 import { readMarkdownFile, saveMarkdownFile, type MarkdownFile } from "./markdownFiles.ts";
 
 const INVALID = "DESKTOP_PERSONAL_WIKI_EXTERNAL_DOCUMENT_INVALID";
@@ -97,7 +97,7 @@ export function createExternalMarkdownDocuments(
       const folder = path.dirname(source?.path ?? "");
       // The file itself may be gone.
       if (!source || (await realpath(folder)) !== folder) throw new Error(DENIED);
-      const name = await writeNote(folder, { title, bodyMarkdown: localMarkdown(bodyMarkdown) });
+      const name = await writeNoteCopy(folder, { title, bodyMarkdown: localMarkdown(bodyMarkdown) });
       return register(path.join(folder, name), [...source.roots]);
     },
 

@@ -62,12 +62,12 @@ const describe = (file: string, bodyMarkdown: string, status: Stats): MarkdownFi
   modifiedAt: versionOf(status),
 });
 
+/** A link or a pipe may have taken the file's place. */
+const openToRead = (file: string) =>
+  open(file, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0));
+
 async function readOnce(file: string, notFileCode: string) {
-  // A link or a pipe may have taken the file's place.
-  const handle = await open(
-    file,
-    constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0),
-  );
+  const handle = await openToRead(file);
   try {
     const before = await handle.stat();
     if (!before.isFile()) throw new Error(notFileCode);
@@ -122,6 +122,19 @@ async function replaceUnchanged(temporary: string, file: string, base: Stats): P
   }
 }
 
+/** Without it, some Windows programs take Chinese for something else. Pages get the text alone. */
+const BYTE_ORDER_MARK = "\uFEFF";
+
+async function byteOrderMarkOf(file: string): Promise<string> {
+  const handle = await openToRead(file);
+  try {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(3), 0, 3, 0);
+    return buffer.toString("utf8", 0, bytesRead) === BYTE_ORDER_MARK ? BYTE_ORDER_MARK : "";
+  } finally {
+    await handle.close();
+  }
+}
+
 /** Replaces the text only if the file is still the one that was read at `expectedModifiedAt`. */
 export async function saveMarkdownFile(
   file: string,
@@ -129,14 +142,15 @@ export async function saveMarkdownFile(
   expectedModifiedAt: string,
 ): Promise<MarkdownFile> {
   // It could not be opened again.
-  if (Buffer.byteLength(bodyMarkdown) > MAX_DOCUMENT_BYTES) throw new Error(FILE_TOO_LARGE);
+  if (Buffer.byteLength(BYTE_ORDER_MARK + bodyMarkdown) > MAX_DOCUMENT_BYTES) throw new Error(FILE_TOO_LARGE);
   const base = await lstat(file);
   if (!base.isFile() || versionOf(base) !== expectedModifiedAt) throw new Error(VERSION_CONFLICT);
+  const content = (await byteOrderMarkOf(file)) + bodyMarkdown;
   const folder = path.dirname(file);
   const temporary = path.join(folder, temporaryWikiName());
   try {
     const mode = base.mode & 0o777;
-    await writeFile(temporary, bodyMarkdown, { flag: "wx", mode, flush: true });
+    await writeFile(temporary, content, { flag: "wx", mode, flush: true });
     await chmod(temporary, mode);
     const written = await stat(temporary);
     // Whatever changes the document from now on gives it a later time.

@@ -151,6 +151,50 @@ test("nothing outside the folder can be read or written, through links either", 
   expect(await readFile(path.join(folder, "secret.md"), "utf8")).toBe("secret");
 });
 
+test("names with blanks or a backslash reach their own file", async () => {
+  const { wiki, at, root, open } = await openWiki();
+  const id = await open();
+  await mkdir(at("a"));
+  const names = ["a.md", " a.md", "\u3000a.md", "a/b.md"];
+  if (process.platform !== "win32") names.push("a\\b.md");
+  for (const name of names) await writeFile(at(name), name);
+  for (const name of names) {
+    const { bodyMarkdown, modifiedAt } = await wiki.readRepositoryDocument(workspaceId, id, name);
+    expect(bodyMarkdown).toBe(name);
+    await wiki.saveRepositoryDocument(workspaceId, id, name, `${name}, saved`, modifiedAt);
+    expect(await readFile(at(name), "utf8")).toBe(`${name}, saved`);
+  }
+  await wiki.deleteRepositoryEntry(workspaceId, id, " a.md", "MARKDOWN");
+  await wiki.renameRepositoryEntry(workspaceId, id, "\u3000a.md", "MARKDOWN", " c ");
+  expect((await readdir(root)).filter((name) => name !== "a\\b.md").toSorted()).toEqual([
+    "a",
+    "a.md",
+    "c.md",
+  ]);
+});
+
+test("a copy holds the user's text unchanged; an agent's note has its title below the properties", async () => {
+  const { wiki, at, root, open } = await openWiki();
+  const id = await open();
+  const bodyMarkdown = "---\ntags: [a]\n---\n\n# My own words\n\nText  \n\n";
+  const note = { title: "Plan (mine)", parentPath: "gone/too", bodyMarkdown };
+  const { path: copy } = await wiki.saveRepositoryDocumentCopy(workspaceId, id, note);
+  expect([copy, await readFile(at(copy), "utf8")]).toEqual(["Plan (mine).md", bodyMarkdown]);
+  const outside = await wiki.authorizeExternalMarkdown(at(copy));
+  await wiki.saveExternalMarkdownCopy(outside, "Copy", bodyMarkdown);
+  expect(await readFile(at("Copy.md"), "utf8")).toBe(bodyMarkdown);
+
+  for (const [text, expected] of [
+    [bodyMarkdown, "---\ntags: [a]\n---\n\n# Reply\n\nText\n"],
+    ["---\n\nAfter a line\n\n---\n", "# Reply\n\n---\n\nAfter a line\n\n---\n"],
+  ] as const) {
+    const reply = { title: "Reply", parentPath: "", bodyMarkdown: text };
+    const added = await wiki.addReplyToRepository(workspaceId, id, reply);
+    expect(await readFile(at(added.path), "utf8")).toBe(expected);
+  }
+  expect(await readdir(root)).toHaveLength(4);
+});
+
 test("a save overwrites no other change, and works for the longest names", async () => {
   const { wiki, at, root, open } = await openWiki();
   const id = await open();
@@ -166,6 +210,16 @@ test("a save overwrites no other change, and works for the longest names", async
     "# Two\nlines",
     0o640,
   ]);
+  const marked = "\uFEFF# 计划";
+  await writeFile(at("marked.md"), marked);
+  const { modifiedAt: markedAt, bodyMarkdown } = await wiki.readRepositoryDocument(
+    workspaceId,
+    id,
+    "marked.md",
+  );
+  await wiki.saveRepositoryDocument(workspaceId, id, "marked.md", `${bodyMarkdown}!`, markedAt);
+  expect(await readFile(at("marked.md"), "utf8")).toBe(`${marked}!`);
+  await rm(at("marked.md"));
   // As soon as the save has returned, and with a text of the same length.
   await writeFile(at(name), "# Six\nlines");
   await expect(save("mine", saved.modifiedAt)).rejects.toThrow("VERSION_CONFLICT");
@@ -262,7 +316,7 @@ test("outside documents lead no further than the folder that was opened", async 
 
   await wiki.saveExternalMarkdownCopy(id, "../a (mine)", "mine");
   expect(shown.mock.lastCall).toEqual([expect.any(String), "..-a (mine).md"]);
-  expect(await readFile(at("notes/..-a (mine).md"), "utf8")).toBe("# ../a (mine)\n\nmine\n");
+  expect(await readFile(at("notes/..-a (mine).md"), "utf8")).toBe("mine");
 });
 
 test("agents search the open wiki, or the cloud pages as files", async () => {

@@ -32,6 +32,7 @@ export interface RequestInvocationOptions extends RequestInvocationPorts {
 const WIKI_CHANGES = new Set([
   "personalWiki:favorite",
   "personalWiki:add-reply-to-repository",
+  "personalWiki:save-repository-document-copy",
   "personalWiki:add-file-to-repository",
 ]);
 

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { isWorkbenchAudioAttachment } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import type { GroupService } from "../../shared/ipc/contract.ts";
 import { joinWikiPath, parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
@@ -6,19 +7,20 @@ import type {
   personalWikiRequests,
   PersonalWikiReplyAttachment,
 } from "../../shared/personalWiki/requests.ts";
+import type { PersonalWikiDocument } from "../../shared/personalWiki/records.ts";
 import type { PersonalWikiEntryKind } from "../../shared/personalWiki/wikiIndex.ts";
 import type { WorkbenchResourceRequest } from "../../shared/workbench/inputs.ts";
 import {
+  checkedNote,
   localEntryKind,
   localEntryName,
   localMarkdown,
   localParentPath,
   localRelativePath,
-  localReplyTitle,
   requireDateTime,
   requireUuid,
 } from "./inputs.ts";
-import type { PersonalWikiRepositoryPort } from "./ports.ts";
+import type { NewWikiNote, PersonalWikiRepositoryPort, ScopedWikiRepository } from "./ports.ts";
 import { SCOPE_DENIED, type PersonalWikiRepositories } from "./repositories.ts";
 
 type Requests = GroupService<typeof personalWikiRequests>;
@@ -101,6 +103,16 @@ export function personalWikiEntries(
     };
   }
 
+  /** The folder may have gone with the note whose text it is; the next one above then takes the copy. */
+  async function addCopy(repository: ScopedWikiRepository, note: NewWikiNote): Promise<PersonalWikiDocument> {
+    try {
+      return await port.addCopy(repository, note);
+    } catch (failure) {
+      if (note.parentPath === "" || !failureText(failure).includes("ENTRY_UNAVAILABLE")) throw failure;
+      return addCopy(repository, { ...note, parentPath: parentOfWikiPath(note.parentPath) });
+    }
+  }
+
   return {
     async readRepositoryDocument(workspaceId, repositoryId, path) {
       const { repository } = await open(workspaceId, repositoryId);
@@ -120,6 +132,13 @@ export function personalWikiEntries(
         localMarkdown(bodyMarkdown),
         requireDateTime(expectedModifiedAt),
       );
+      await refreshIndex(repository, saved.path);
+      return saved;
+    },
+
+    async saveRepositoryDocumentCopy(workspaceId, repositoryId, note) {
+      const { repository } = await open(workspaceId, repositoryId);
+      const saved = await addCopy(repository, checkedNote(note));
       await refreshIndex(repository, saved.path);
       return saved;
     },
@@ -170,11 +189,7 @@ export function personalWikiEntries(
     async addReplyToRepository(workspaceId, repositoryId, input) {
       const { repository } = await open(workspaceId, repositoryId);
       const { attachments = [], images = [] } = input;
-      const note = {
-        title: localReplyTitle(input.title),
-        parentPath: localParentPath(input.parentPath),
-        bodyMarkdown: localMarkdown(input.bodyMarkdown),
-      };
+      const note = checkedNote(input);
       const saved =
         attachments.length + images.length === 0
           ? await port.addReply(repository, note)

@@ -2,6 +2,7 @@ import { isBareFileName, relativeFilePath } from "@corvane/client-sdk/files/path
 import { hasControlCharacter, isOneOf, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { isMarkdownPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import type { PersonalWikiEntryKind } from "../../shared/personalWiki/wikiIndex.ts";
+import type { NewWikiNote } from "./ports.ts";
 
 /** The rules for what pages and agents name; each answers the text to use. */
 
@@ -38,8 +39,9 @@ export function localMarkdown(body: string): string {
   return body.replaceAll(/\r\n?/g, "\n");
 }
 
+/** Names an existing file, blanks and all: without them it could be another. */
 export function localRelativePath(text: string): string {
-  const path = relativeFilePath(text.trim());
+  const path = relativeFilePath(text, process.platform);
   if (path === undefined || path.length > 2048 || hasControlCharacter(path))
     throw new Error("DESKTOP_PERSONAL_WIKI_PATH_INVALID");
   return path;
@@ -47,6 +49,12 @@ export function localRelativePath(text: string): string {
 
 /** "" is the repository itself. */
 export const localParentPath = (text: string): string => (text === "" ? "" : localRelativePath(text));
+
+export const checkedNote = ({ title, bodyMarkdown, parentPath }: NewWikiNote): NewWikiNote => ({
+  title: localReplyTitle(title),
+  bodyMarkdown: localMarkdown(bodyMarkdown),
+  parentPath: localParentPath(parentPath),
+});
 
 export function localEntryKind<const Kind extends PersonalWikiEntryKind>(
   kind: PersonalWikiEntryKind,

@@ -98,6 +98,8 @@ export interface PersonalWikiRepositoryPort {
     entry: { readonly kind: "DIRECTORY" | "MARKDOWN"; readonly name: string; readonly parentPath: string },
   ): Promise<{ readonly path: string }>;
   addReply(repository: ScopedWikiRepository, note: NewWikiNote): Promise<PersonalWikiDocument>;
+  /** Only the file gets the title; the text stays as it is. */
+  addCopy(repository: ScopedWikiRepository, note: NewWikiNote): Promise<PersonalWikiDocument>;
   /** Copies the assets beside the note. */
   addConversationArchive(
     repository: ScopedWikiRepository,

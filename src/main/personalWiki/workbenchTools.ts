@@ -15,13 +15,7 @@ import type {
   PersonalWikiDocument,
   WorkbenchWikiDirectoryListing,
 } from "../../shared/personalWiki/records.ts";
-import {
-  localEntryName,
-  localMarkdown,
-  localParentPath,
-  localRelativePath,
-  localReplyTitle,
-} from "./inputs.ts";
+import { checkedNote, localEntryName, localParentPath, localRelativePath } from "./inputs.ts";
 import type { NewWikiArchive, NewWikiNote, PersonalWikiRepositoryPort } from "./ports.ts";
 import { SCOPE_DENIED, type OpenedWikiRepository, type PersonalWikiRepositories } from "./repositories.ts";
 
@@ -43,12 +37,6 @@ const isHighSurrogate = (unit: number) => unit >= 0xd800 && unit <= 0xdbff;
 const named = ({ repository }: OpenedWikiRepository) => ({
   repositoryId: repository.id,
   repositoryName: repository.name,
-});
-
-const checkedNote = ({ title, bodyMarkdown, parentPath }: NewWikiNote): NewWikiNote => ({
-  title: localReplyTitle(title),
-  bodyMarkdown: localMarkdown(bodyMarkdown),
-  parentPath: localParentPath(parentPath),
 });
 
 /** What agents do with the wiki that is open, and where pages can save to. */

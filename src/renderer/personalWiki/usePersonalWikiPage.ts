@@ -376,7 +376,7 @@ export function usePersonalWikiPage({
       const title = t("personalWiki.conflict.copyTitle", { title: open.title.slice(0, 100).trim() });
       return isExternalDocument(open)
         ? controller.saveExternalMarkdownCopy(open.sourceId, title, bodyMarkdown)
-        : controller.addReplyToRepository(workspaceId, open.repositoryId, {
+        : controller.saveRepositoryDocumentCopy(workspaceId, open.repositoryId, {
             bodyMarkdown,
             parentPath: parentOfWikiPath(open.path),
             title,

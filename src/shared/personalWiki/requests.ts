@@ -116,6 +116,11 @@ export const personalWikiRequests = requestGroup("personalWiki", {
     text("bodyMarkdown"),
     text("expectedModifiedAt"),
   ).returns<PersonalWikiDocument>(),
+  /** Writes the user's text as a new file, unchanged. */
+  saveRepositoryDocumentCopy: request(
+    ...repository,
+    spread(text("parentPath"), text("title"), text("bodyMarkdown")),
+  ).returns<PersonalWikiDocument>(),
   createRepositoryEntry: request(
     ...repository,
     spread(oneOf("kind", ["DIRECTORY", "MARKDOWN"]), text("name"), text("parentPath")),

@@ -214,7 +214,10 @@ test("a check tells where the graph's problems are", async () => {
   const id = await draw(graphOf({ begin: ["start"], call: ["http-request"] }, [["begin", "call"]]));
   const policy = { availability: "DISABLED", reason: "" } as const;
   await client.setOrchestrationComponentPolicy(...own, "native.start", policy, scope.accessToken);
-  const built = await api.buildOrchestrationAssistant(id, request("What is missing?", { expectedVersion: 2 }));
+  const built = await api.buildOrchestrationAssistant(
+    id,
+    request("What is missing?", { expectedVersion: 2 }),
+  );
   expect(built.issues).toEqual([
     { code: "COMPONENT_UNAVAILABLE", nodeId: nodeId("begin") },
     { code: "REQUIRED", path: `nodeConfigurations.${nodeId("call")}.url` },

@@ -4,6 +4,7 @@ import { Alert } from "../../components/feedback/Alert.tsx";
 import { MarkdownEditor } from "../../components/text/editor/MarkdownEditor.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { ReadingView } from "../reading/ReadingView.tsx";
 import type { WikiDocument } from "../types.ts";
 import { ConflictDialog } from "./ConflictDialog.tsx";
@@ -31,12 +32,16 @@ function useForeignChanges(session: NoteSession): void {
   }, [session]);
 }
 
-function Notices({ session, onSaveCopy }: Pick<NotePaneProps, "session" | "onSaveCopy">) {
+function Notices({
+  session,
+  onSaveCopy,
+  onSaveAsNewNote,
+}: Pick<NotePaneProps, "session" | "onSaveCopy" | "onSaveAsNewNote">) {
   const t = useTranslate();
   const { phase, theirs, isMissing } = useNoteStatus(session);
   const [isComparing, setComparing] = useState(false);
   const retry = useMutation(() => session.save());
-  const copy = useMutation(async () => onSaveCopy(session.document, session.editor.text), {
+  const copy = useMutation(() => onSaveAsNewNote(session), {
     errors: { fallback: "personalWiki.saveFailed" },
   });
   if (theirs)
@@ -95,6 +100,7 @@ interface NotePaneProps {
   readonly takesFocus?: () => boolean;
   readonly onFollow: (target: string, document: WikiDocument) => void;
   readonly onSaveCopy: (document: WikiDocument, body: string) => Promise<unknown>;
+  readonly onSaveAsNewNote: (session: NoteSession) => Promise<void>;
 }
 
 function NoteReader({ session, onFollow }: Pick<NotePaneProps, "session" | "onFollow">) {
@@ -113,12 +119,14 @@ function NoteReader({ session, onFollow }: Pick<NotePaneProps, "session" | "onFo
 
 export function NotePane(props: NotePaneProps) {
   useForeignChanges(props.session);
+  // A page that keeps running behind another tab leaves the text to the page that shows it.
+  const isVisible = useDocumentTabVisible();
   return (
     <div className="flex min-h-0 grow flex-col">
       <Notices {...props} />
       {/* Both begin with the paragraph that was at the top. */}
       {props.mode === "edit" ? (
-        <MarkdownEditor document={props.session.editor} takesFocus={props.takesFocus} />
+        isVisible && <MarkdownEditor document={props.session.editor} takesFocus={props.takesFocus} />
       ) : (
         <NoteReader {...props} />
       )}

@@ -1,4 +1,4 @@
-import type { Text } from "@codemirror/state";
+import { Text } from "@codemirror/state";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { EditorDocument } from "../../components/text/editor/editorDocument.ts";
 import { createSignal } from "../../data/signal.ts";
@@ -47,9 +47,18 @@ export class NoteSession {
     port: NotePort,
     createEditor: (text: string, onChange: () => void) => EditorDocument,
     draft?: NoteDraft,
+    /** Only the draft is left of the note. */
+    isMissing = false,
   ) {
     this.#document = document;
     this.#port = port;
+    if (draft && isMissing) {
+      this.editor = createEditor(draft.body, () => this.#onChange());
+      // Nothing that was typed is in any file.
+      this.#saved = Text.empty;
+      this.#status = { phase: "unsaved", isMissing };
+      return;
+    }
     this.editor = createEditor(document.bodyMarkdown, () => this.#onChange());
     this.#saved = this.editor.content;
     if (!draft) return;
@@ -145,20 +154,27 @@ export class NoteSession {
   async check(): Promise<void> {
     if (this.#saving || this.#isChecking) return;
     this.#isChecking = true;
-    await this.#read().finally(() => (this.#isChecking = false));
+    await this.#read(() => this.#saving !== undefined).finally(() => (this.#isChecking = false));
     // The disk may be back, or have room again.
     const { phase, isMissing } = this.#status;
     if (phase === "failed" && !isMissing && this.#port.savesByItself) await this.save();
   }
 
-  async #read(): Promise<void> {
+  async #read(isLate = () => false): Promise<void> {
     const known = this.#status.theirs ?? this.#document;
     const found = await this.#port.readChanged(known).catch(() => undefined);
-    // A save that has finished meanwhile knows better.
-    if (known !== (this.#status.theirs ?? this.#document)) return;
+    // A save that has begun or finished meanwhile knows better.
+    if (isLate() || known !== (this.#status.theirs ?? this.#document)) return;
     if (found === null) this.#setStatus({ ...this.#status, isMissing: true });
     else if (found) this.receive(found);
     else if (this.#status.isMissing) this.#setStatus({ phase: this.#status.phase });
+  }
+
+  /** Takes what a page has read, which may be older than what another page has saved since. */
+  offer(read: WikiDocument): void {
+    if (this.#saving || read.modifiedAt === this.#document.modifiedAt) return;
+    if (read.modifiedAt > this.#document.modifiedAt) this.receive(read);
+    else void this.check();
   }
 
   /** Takes a newer version of the file. Own edits are never replaced. */

@@ -4,8 +4,10 @@ import { EditorDocument } from "../../components/text/editor/editorDocument.ts";
 import { markdownExtensions } from "../../components/text/editor/markdownExtensions.ts";
 import type { WikiName } from "../../components/text/editor/wikiLinks.ts";
 import { moveDrafts, readDraft, writeDraft } from "../../data/drafts.ts";
-import { useStableCallback } from "../../data/useStableCallback.ts";
+import { useStableCallbacks } from "../../data/useStableCallback.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
+import { wikiPathTitle } from "../entries.ts";
 import { isExternalDocument, type WikiDocument } from "../types.ts";
 import { NoteSession, type NotePort } from "./noteSession.ts";
 
@@ -16,95 +18,148 @@ const MAX_SESSIONS = 30;
 
 export const noteKey = (repositoryId: string, path: string): string => `${repositoryId}\0${path}`;
 
-interface NoteSessionOptions extends Pick<NotePort, "save" | "readChanged"> {
-  readonly draftScope: string;
+export const noteDraftsKey = (draftScope: string, repositoryId: string): string =>
+  `wiki:${draftScope}:${repositoryId}:`;
+
+interface NotePage extends Pick<NotePort, "save" | "readChanged"> {
   readonly findNames: (query: string, sourcePath: string) => Promise<readonly WikiName[]>;
   readonly onFollow: (target: string, document: WikiDocument) => void;
 }
 
+interface OpenNote {
+  readonly session: NoteSession;
+  /** The last one that has shown it. */
+  page: NotePage;
+}
+
+/**
+ * All pages of the window share a note's session; with one each, their user would be in conflict with himself.
+ * The pages alone keep them.
+ */
+const openNotes = new Map<string, WeakRef<OpenNote>>();
+
+const keyOf = ({ document }: NoteSession) => noteKey(document.repositoryId, document.path);
+const isAt = (key: string, place: string) => key === place || key.startsWith(`${place}/`);
+
 export interface NoteSessions {
   readonly find: (repositoryId: string, path: string) => NoteSession | undefined;
   readonly open: (document: WikiDocument) => NoteSession;
+  /** The text that was never saved of a note whose file is gone. */
+  readonly openDraft: (repositoryId: string, path: string) => NoteSession | undefined;
   /** Saves what is at the path or below it, and forgets it. Resolves to whether nothing is left unsaved. */
   readonly release: (repositoryId: string, path: string) => Promise<boolean>;
-  /** Forgets them without saving, as their files are gone. */
-  readonly drop: (repositoryId: string, path: string) => void;
+  /** Gives up what is not in the files. */
+  readonly discard: (repositoryId: string, path: string) => void;
+  /** Something else may be there from now on. */
+  readonly forget: (repositoryId: string, path: string) => void;
 }
 
 /** The notes that have been opened. Each keeps its history until its tab is closed. */
-export function useNoteSessions(options: NoteSessionOptions): NoteSessions {
+export function useNoteSessions({
+  draftScope,
+  ...callbacks
+}: NotePage & { readonly draftScope: string }): NoteSessions {
   const t = useTranslate();
-  const save = useStableCallback(options.save);
-  const readChanged = useStableCallback(options.readChanged);
-  const findNames = useStableCallback(options.findNames);
-  const onFollow = useStableCallback(options.onFollow);
-  const translate = useStableCallback(t);
-  const [sessions] = useState(() => new Map<string, NoteSession>());
+  const page = useStableCallbacks({ ...callbacks, translate: t });
+  const [notes] = useState(() => new Map<string, OpenNote>());
 
-  const { draftScope } = options;
   const [api] = useState((): NoteSessions => {
-    const at = (repositoryId: string, path: string) =>
-      [...sessions].filter(([key]) => {
-        const own = noteKey(repositoryId, path);
-        return key === own || key.startsWith(`${own}/`);
-      });
+    /** Those of other pages too. */
+    const at = (repositoryId: string, path: string) => {
+      const shared = [...openNotes.values()].flatMap((note) => note.deref() ?? []);
+      return [...new Set([...notes.values(), ...shared])]
+        .map(({ session }) => session)
+        .filter((session) => isAt(keyOf(session), noteKey(repositoryId, path)));
+    };
+
+    function create(document: WikiDocument, isMissing: boolean): OpenNote {
+      const isExternal = isExternalDocument(document);
+      // A file outside the wiki is no workspace's, and gets another id with each start of the application.
+      const draftsKey = isExternal ? "wiki:external:" : noteDraftsKey(draftScope, document.repositoryId);
+      if (!isExternal) moveDrafts(`wiki:${document.repositoryId}:`, draftsKey);
+      const port: NotePort = {
+        save: (...values) => note.page.save(...values),
+        readChanged: (...values) => note.page.readChanged(...values),
+        keepDraft: (current, draft) => writeDraft(draftsKey + current.path, draft),
+        savesByItself: !isExternal,
+      };
+      const links = {
+        findNames: (query: string) => note.page.findNames(query, document.path),
+        onFollow: (target: string) => note.page.onFollow(target, document),
+      };
+      const session = new NoteSession(
+        document,
+        port,
+        (text, onChange) =>
+          new EditorDocument(
+            text,
+            markdownExtensions(text, document.title, page.translate as typeof t, links),
+            onChange,
+          ),
+        readDraft(draftsKey + document.path, draftSchema),
+        isMissing,
+      );
+      const note: OpenNote = { session, page };
+      return note;
+    }
+
+    function open(document: WikiDocument, isMissing = false): NoteSession {
+      const key = noteKey(document.repositoryId, document.path);
+      const known = notes.get(key);
+      if (known) return known.session;
+      const note = openNotes.get(key)?.deref() ?? create(document, isMissing);
+      note.page = page;
+      for (const [oldKey, old] of notes) {
+        if (notes.size < MAX_SESSIONS) break;
+        if (!old.session.isUnsaved) notes.delete(oldKey);
+      }
+      notes.set(key, note);
+      for (const [oldKey, old] of openNotes) if (!old.deref()) openNotes.delete(oldKey);
+      openNotes.set(key, new WeakRef(note));
+      return note.session;
+    }
+
     return {
-      find: (repositoryId, path) => sessions.get(noteKey(repositoryId, path)),
-      open(document) {
-        const key = noteKey(document.repositoryId, document.path);
-        const known = sessions.get(key);
-        if (known) return known;
-        const isExternal = isExternalDocument(document);
-        // A file outside the wiki is no workspace's, and gets another id with each start of the application.
-        const draftsKey = isExternal ? "wiki:external:" : `wiki:${draftScope}:${document.repositoryId}:`;
-        if (!isExternal) moveDrafts(`wiki:${document.repositoryId}:`, draftsKey);
-        const port: NotePort = {
-          save,
-          readChanged,
-          keepDraft: (current, draft) => writeDraft(draftsKey + current.path, draft),
-          savesByItself: !isExternal,
-        };
-        const links = {
-          findNames: (query: string) => findNames(query, document.path),
-          onFollow: (target: string) => onFollow(target, document),
-        };
-        const session = new NoteSession(
-          document,
-          port,
-          (text, onChange) =>
-            new EditorDocument(
-              text,
-              markdownExtensions(text, document.title, translate as typeof t, links),
-              onChange,
-            ),
-          readDraft(draftsKey + document.path, draftSchema),
+      find: (repositoryId, path) => notes.get(noteKey(repositoryId, path))?.session,
+      open: (document) => open(document),
+      openDraft(repositoryId, path) {
+        const draft = readDraft(noteDraftsKey(draftScope, repositoryId) + path, draftSchema);
+        if (!draft) return undefined;
+        const { modifiedAt } = draft;
+        return open(
+          { bodyMarkdown: "", modifiedAt, path, repositoryId, size: 0, title: wikiPathTitle(path) },
+          true,
         );
-        for (const [oldKey, old] of sessions) {
-          if (sessions.size < MAX_SESSIONS) break;
-          if (!old.isUnsaved) sessions.delete(oldKey);
-        }
-        sessions.set(key, session);
-        return session;
       },
       async release(repositoryId, path) {
         const found = at(repositoryId, path);
-        const saved = await Promise.all(found.map(([, session]) => session.save()));
-        found.forEach(([key], index) => saved[index] && sessions.delete(key));
+        const saved = await Promise.all(found.map((session) => session.save()));
+        found.forEach((session, index) => saved[index] && notes.delete(keyOf(session)));
         return saved.every(Boolean);
       },
-      drop(repositoryId, path) {
-        for (const [key, session] of at(repositoryId, path)) {
+      discard(repositoryId, path) {
+        for (const session of at(repositoryId, path)) {
           session.discard();
-          sessions.delete(key);
+          notes.delete(keyOf(session));
         }
+      },
+      forget(repositoryId, path) {
+        const place = noteKey(repositoryId, path);
+        for (const known of [notes, openNotes])
+          for (const key of known.keys()) if (isAt(key, place)) known.delete(key);
       },
     };
   });
 
+  const isVisible = useDocumentTabVisible();
+  useEffect(() => {
+    if (isVisible) for (const note of notes.values()) note.page = page;
+  }, [isVisible, notes, page]);
+
   // Also when the tab is hidden or closed: what was just typed waits for no timer.
   useEffect(() => {
     const saveAll = () => {
-      for (const session of sessions.values()) session.leave();
+      for (const { session } of notes.values()) session.leave();
     };
     const onHide = () => document.visibilityState === "hidden" && saveAll();
     document.addEventListener("visibilitychange", onHide);
@@ -114,6 +169,6 @@ export function useNoteSessions(options: NoteSessionOptions): NoteSessions {
       removeEventListener("pagehide", saveAll);
       saveAll();
     };
-  }, [sessions]);
+  }, [notes]);
   return api;
 }

@@ -10,6 +10,7 @@ import { isWikiPreviewableFile, wikiEntryTitle, wikiFolderText, wikiPathTitle } 
 import type { PersonalWikiPageProps } from "../screen.ts";
 import { isExternalDocument, type PersonalWikiEntry, type WikiDocument } from "../types.ts";
 import { useGuardedAction } from "../useGuardedAction.ts";
+import type { NoteSession } from "./noteSession.ts";
 import { useNoteSessions } from "./useNoteSessions.ts";
 import {
   addWikiTab,
@@ -176,7 +177,7 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
         dangerous: true,
       });
       if (!isDiscarded) return;
-      sessions.drop(from, path);
+      sessions.discard(from, path);
     }
     const closed = removeWikiTab(state, id);
     setState(closed.state);
@@ -199,6 +200,18 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
     });
   }
 
+  /** Gives a text whose file is gone another file, and shows that in its place. */
+  async function saveAsNewNote({ document, editor }: NoteSession): Promise<void> {
+    const { content } = editor;
+    const saved = await props.onSaveCopy(document, editor.text);
+    // What was typed meanwhile is in no file yet.
+    if (!saved || editor.content !== content) return;
+    sessions.discard(document.repositoryId, document.path);
+    sessions.forget(document.repositoryId, document.path);
+    moved(document.path);
+    await openPath(saved.path);
+  }
+
   return {
     tabs: state.tabs,
     activeTab: state.tabs.find(({ id }) => id === state.activeId),
@@ -213,6 +226,11 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
       void guard(() => openEntry(entry));
     },
     openPath: (path: string) => void openPath(path),
+    /** Shows what was never saved of a note whose file is gone. */
+    openDraft(path: string) {
+      if (repositoryId !== undefined && sessions.openDraft(repositoryId, path)) record(path);
+    },
+    saveAsNewNote,
     followLink: (target: string, document: WikiDocument) => void followLink(target, document),
     activateDocumentTab,
     closeDocumentTab: (id: string) => void closeDocumentTab(id),

@@ -29,11 +29,14 @@ import type { OpenWiki } from "../context.ts";
 import { foldersAbove, wikiEntryTitle, wikiFolderText } from "../entries.ts";
 import { personalWikiIndexErrorKey } from "../errors.ts";
 import type { PersonalWikiEntry, PersonalWikiIndexStatus } from "../types.ts";
+import { LostNotes } from "./LostNotes.tsx";
 import { StatusLine } from "./StatusLine.tsx";
 import { useWikiTree } from "./useWikiTree.ts";
 
 export interface WikiEntryActions {
   readonly open: (entry: PersonalWikiEntry, inNewTab: boolean) => void;
+  /** For a text whose file is gone. */
+  readonly openDraft: (path: string) => void;
   /** The note that is being opened is to be typed into. */
   readonly focusText: () => void;
   readonly createNote: (folder?: string) => void;
@@ -57,6 +60,7 @@ interface WikiSidebarProps {
   readonly chosen: ReadonlyMap<string, PersonalWikiEntry> | undefined;
   readonly onChosenChange: (chosen: ReadonlyMap<string, PersonalWikiEntry> | undefined) => void;
   readonly searchField: RefObject<HTMLDivElement | null>;
+  readonly draftScope: string;
 }
 
 const iconOf = ({ kind, name }: PersonalWikiEntry) =>
@@ -332,6 +336,7 @@ export const WikiSidebar = memo(function WikiSidebar(props: WikiSidebarProps & {
           </Button>
         </div>
       )}
+      <LostNotes wiki={wiki} draftScope={props.draftScope} onOpen={actions.openDraft} />
       {props.status && <StatusLine status={props.status} onChanged={props.onStatusChange} />}
       {menu && <EntryMenu {...menu} actions={actions} onClose={() => setMenu(undefined)} />}
     </section>

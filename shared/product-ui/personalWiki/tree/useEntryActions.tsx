@@ -67,6 +67,7 @@ export function useEntryActions(props: PersonalWikiPageProps, documents: WikiDoc
       if (!(await documents.sessions.release(repositoryId, entry.path)))
         throw new Error(t("personalWiki.unsavedFirst"));
       await props.onRenameEntry(repositoryId, entry, name);
+      documents.sessions.forget(repositoryId, entry.path);
       documents.moved(entry.path, renamedWikiPath(entry, name));
     };
     setDialog(
@@ -100,9 +101,13 @@ export function useEntryActions(props: PersonalWikiPageProps, documents: WikiDoc
       for (const entry of entries) {
         // What lay in a folder went with it.
         if (entries.some(({ path }) => entry.path.startsWith(`${path}/`))) continue;
+        // The trash gets the text as it is on screen. A conflict's other text would be in no file at all.
         // oxlint-disable-next-line no-await-in-loop -- the first failure stops the rest
+        if (!(await documents.sessions.release(repositoryId, entry.path)))
+          throw new Error(t("personalWiki.unsavedFirst"));
+        // oxlint-disable-next-line no-await-in-loop -- as above
         await props.onDeleteEntry(repositoryId, entry);
-        documents.sessions.drop(repositoryId, entry.path);
+        documents.sessions.forget(repositoryId, entry.path);
         documents.moved(entry.path);
         setChosen(
           (last) =>
@@ -125,6 +130,7 @@ export function useEntryActions(props: PersonalWikiPageProps, documents: WikiDoc
 
   const actions: WikiEntryActions = {
     open: documents.openEntry,
+    openDraft: documents.openDraft,
     focusText: documents.requestFocus,
     createNote: (folder) => createWikiEntry("MARKDOWN", folder),
     createFolder: (folder) => createWikiEntry("DIRECTORY", folder),

@@ -38,7 +38,7 @@ async function openTurn(options: PromptOptions = {}) {
 
 test("the task's files that a note names are saved along, and no others", async () => {
   const { ask, cwd, wiki } = await openTurn();
-  const note = { title: " Plan ", parentPath: "docs\\notes" };
+  const note = { title: " Plan ", parentPath: "docs/notes" };
   await ask(CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD, { ...note, bodyMarkdown: "See `/etc/passwd`\r\n" });
   expect(wiki.writeWorkbenchWikiNote).toHaveBeenCalledWith("w", {
     title: "Plan",

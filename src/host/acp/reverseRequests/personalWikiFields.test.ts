@@ -6,7 +6,12 @@ import {
 } from "./personalWikiFields.ts";
 
 test("a wiki's folder is one inside it", () => {
-  expect(["", "docs", "docs\\notes"].map(readPersonalWikiParentPath)).toEqual(["", "docs", "docs/notes"]);
+  const parted = process.platform === "win32" ? "docs/notes" : "docs\\notes";
+  expect(["", "docs/notes", "docs\\notes"].map(readPersonalWikiParentPath)).toEqual([
+    "",
+    "docs/notes",
+    parted,
+  ]);
   const outside = [
     "/docs",
     "C:/docs",

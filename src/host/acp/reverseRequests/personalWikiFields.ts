@@ -15,7 +15,7 @@ export function readPersonalWikiParentPath(value: unknown): string {
   // A colon leads to another drive, or into a hidden part of a file.
   const isPath = typeof value === "string" && value.length <= 2048 && !value.includes(":");
   if (!isPath || hasControlCharacter(value)) return refuse(PATH_INVALID);
-  return relativeFilePath(value) ?? refuse(PATH_INVALID);
+  return relativeFilePath(value, process.platform) ?? refuse(PATH_INVALID);
 }
 
 /** A note's text, which may be empty. Its line ends become the same everywhere. */

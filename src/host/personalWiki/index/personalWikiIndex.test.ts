@@ -48,6 +48,7 @@ test("lists, searches and resolves; what lies outside or isn't text is left out 
     "other/Only.PDF": "",
     "latin.md": Uint8Array.of(0xe4, 0x20),
     ".obsidian/app.json": "",
+    ".trash/only.md": "",
     ".corvane-6c5a6f7e-0000-4000-8000-000000000000.tmp": "half",
   });
   await symlink(path.dirname(wiki.root), path.join(wiki.root, "docs/out"));
@@ -111,11 +112,16 @@ test("a restart finds what has changed meanwhile, also after a pause and with a 
   const wiki = await openWiki({ "a.md": "[[b]]", "sub/b.md": "" });
   await wiki.ready();
   expect((await wiki.ask({ kind: "pause" })).index.state).toBe("PAUSED");
+  // From when the name wasn't ignored yet.
+  await wiki.write(".trash/b.md", "");
+  wiki.index
+    .run(`INSERT INTO entries SELECT '.trash', '', '.trash', 'DIRECTORY', size, modifiedAt, fingerprint,
+    '.trash', '.trash', '.trash', linksOf FROM entries LIMIT 1`);
   await wiki.index.close();
   await wiki.write("c.md", "[[b]]");
   await wiki.write("b.md", "");
   const paused = wiki.open();
-  expect((await paused.ready()).total).toBe(2);
+  expect((await paused.ready()).total).toBe(3);
   await paused.ask({ kind: "resume" });
   expect((await paused.ready()).total).toBe(4);
   expect([await paused.backlinks("b.md"), await paused.backlinks("sub/b.md")]).toEqual([2, 0]);

@@ -41,7 +41,8 @@ const RECONCILE_INTERVAL_MS = 600_000;
 /** Queries wait no longer than this for the work in between. */
 const SLICE_MS = 12;
 const COUNTS_LIFETIME_MS = 200;
-const IGNORED_NAMES = new Set([".git", ".obsidian", "node_modules", ".DS_Store"]);
+/** In `.trash` another editor keeps the notes that were deleted in it. */
+const IGNORED_NAMES = new Set([".git", ".obsidian", ".trash", "node_modules", ".DS_Store"]);
 
 export function requireIndexPath(relative: string): string {
   const isValid =
@@ -460,6 +461,7 @@ export class PersonalWikiIndex {
     for (const gone of unseen) {
       // One that went and came back while the folder was being listed stays.
       const isBack =
+        !this.isIgnored(gone) &&
         present.has(nameOfWikiPath(gone)) &&
         lstatSync(path.join(this.root, gone), { throwIfNoEntry: false }) !== undefined;
       if (!isBack) this.#remove(gone);

@@ -37,17 +37,29 @@ export function noteFileStem(title: string): string {
 
 type NoteContent = Pick<NewWikiNote, "title" | "bodyMarkdown">;
 
+/** A note's properties count only at its very top. A text may also begin with a line of hyphens. */
+const PROPERTIES = /^---[ \t]*\n(?=[^\s:][^\n:]*:\s)(?:(?!---)[^\n]*\n)*?---[ \t]*(?:\n|$)/;
+
 /** The note's heading is its title, whatever heading the body began with. */
 export function noteText({ title, bodyMarkdown }: NoteContent): string {
-  const body = bodyMarkdown
-    .replaceAll(/\r\n?/g, "\n")
+  const text = bodyMarkdown.replaceAll(/\r\n?/g, "\n");
+  const properties = PROPERTIES.exec(text)?.[0] ?? "";
+  const body = text
+    .slice(properties.length)
     .replace(/^\s*#[ \t]+[^\n]*(?:\n+|$)/, "")
     .trimEnd();
-  return body === "" ? `# ${title}\n` : `# ${title}\n\n${body}\n`;
+  const top = properties && `${properties.trimEnd()}\n\n`;
+  return body === "" ? `${top}# ${title}\n` : `${top}# ${title}\n\n${body}\n`;
 }
 
+const noteFileName = ({ title }: NoteContent) => `${noteFileStem(title)}.md`;
+
 export const writeNote = (folder: string, note: NoteContent): Promise<string> =>
-  createTextFile(folder, `${noteFileStem(note.title)}.md`, noteText(note));
+  createTextFile(folder, noteFileName(note), noteText(note));
+
+/** For the user's own text, of which nothing may change. */
+export const writeNoteCopy = (folder: string, note: NoteContent): Promise<string> =>
+  createTextFile(folder, noteFileName(note), note.bodyMarkdown);
 
 async function requireSourceFile(source: string): Promise<string> {
   const file = await realpath(source).catch((cause: unknown) => {

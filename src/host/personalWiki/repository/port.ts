@@ -22,7 +22,14 @@ import { DOCUMENT_INVALID, FILE_TOO_LARGE, readMarkdownFile, saveMarkdownFile } 
 import { ENTRY_EXISTS, ENTRY_INVALID, existingEntry, renameWikiEntry, requireInside } from "./entries.ts";
 import { usableDirectory, type LocationRules } from "./locations.ts";
 import { createNamedNote } from "./newFiles.ts";
-import { checkArchive, writeArchive, writeFileCopy, writeNote, type OfficeConverter } from "./notes.ts";
+import {
+  checkArchive,
+  writeArchive,
+  writeFileCopy,
+  writeNote,
+  writeNoteCopy,
+  type OfficeConverter,
+} from "./notes.ts";
 
 const MAX_PREVIEW_BYTES = 256 * 1024 * 1024;
 
@@ -223,6 +230,7 @@ export function createRepositoryPort(options: RepositoryPortOptions): PersonalWi
       }),
 
     addReply: (repository, note) => addNote(repository, note, writeNote),
+    addCopy: (repository, note) => addNote(repository, note, writeNoteCopy),
 
     async addConversationArchive(repository, archive) {
       checkArchive(archive);

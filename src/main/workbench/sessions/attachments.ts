@@ -35,7 +35,8 @@ function parseAttachment(value: unknown): WorkbenchMessageAttachment {
     size: boundedInteger(members["size"], 0),
     path: optional(
       members["path"],
-      (path) => relativeFilePath(boundedString(path, 4096)) ?? invalidSession(),
+      // Records from Windows are read on every system.
+      (path) => relativeFilePath(boundedString(path, 4096), "win32") ?? invalidSession(),
     ),
     sourcePath: isWorkbenchAttachmentRelativePath(sourcePath, name) ? sourcePath : undefined,
     sourceSha256: isSha256(sourceSha256) ? sourceSha256 : undefined,

@@ -21,6 +21,7 @@ export class EditorDocument {
   readonly #lineBreak: string;
   #state: EditorState;
   #view: EditorView | undefined;
+  #detach: (() => void) | undefined;
   #scroll: StateEffect<unknown> | undefined;
   #place = 0;
 
@@ -57,7 +58,9 @@ export class EditorDocument {
     return this.#state.doc.toJSON().join(this.#lineBreak);
   }
 
+  /** One view at a time: whatever showed the text before no longer does. */
   attach(parent: Element): () => void {
+    this.#detach?.();
     const view = spareView ?? new EditorView();
     spareView = undefined;
     parent.append(view.dom);
@@ -70,7 +73,9 @@ export class EditorDocument {
       this.#scroll = view.scrollSnapshot();
     };
     view.scrollDOM.addEventListener("scroll", onScroll, { passive: true });
-    return () => {
+    const detach = () => {
+      if (this.#detach !== detach) return;
+      this.#detach = undefined;
       view.scrollDOM.removeEventListener("scroll", onScroll);
       this.#view = undefined;
       view.dom.remove();
@@ -79,6 +84,8 @@ export class EditorDocument {
       // The next text may be shown at once, and takes the place of this one.
       queueMicrotask(() => spareView === view && view.setState(EditorState.create()));
     };
+    this.#detach = detach;
+    return detach;
   }
 
   /** What comes from outside is no step that the user could undo. */
