@@ -12,6 +12,8 @@ import { useEditor } from "./context.ts";
 type Graph = Pick<OrchestrationDefinition, "nodes" | "edges">;
 
 const OFFSET = 36;
+/** Below each copy that stands by itself: it says that nothing leads there. */
+const NOTICE_HEIGHT = 30;
 
 /** Where copies come to stand: free, and around the pointer if there is one, or else beside their originals. */
 export function placeCopies(
@@ -24,7 +26,9 @@ export function placeCopies(
     ...node.position,
     ...(sizes[node.id] ?? defaultNodeSize(node)),
   });
-  const { x = 0, y = 0, width = 0, height = 0 } = boundsOf(copied.nodes.map(rectangle)) ?? {};
+  const bounds = boundsOf(copied.nodes.map(rectangle));
+  const { x = 0, y = 0, width = 0 } = bounds ?? {};
+  const height = (bounds?.height ?? 0) + NOTICE_HEIGHT;
   const wanted = pointer
     ? { x: pointer.x - width / 2, y: pointer.y - height / 2 }
     : { x: x + OFFSET, y: y + OFFSET };

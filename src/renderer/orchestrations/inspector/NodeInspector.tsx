@@ -19,6 +19,7 @@ import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isString, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
+import { Badge } from "@corvane/product-ui/components/feedback/Badge.tsx";
 import { RenderBoundary } from "@corvane/product-ui/components/feedback/RenderBoundary.tsx";
 import { Input } from "@corvane/product-ui/components/forms/Input.tsx";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
@@ -26,6 +27,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from "react";
 import { componentIcon } from "../componentIcons.ts";
+import { importedNodeMatchBadge } from "../editor/validation/labels.ts";
 import { storableConfiguration } from "../editor/session/heldSettings.ts";
 import type { InspectorCatalogue } from "./catalogue.ts";
 import { InspectorContext, useInspector, type Inspector, type InspectorCommand } from "./context.ts";
@@ -98,6 +100,19 @@ function MoreSettings({ fields }: { readonly fields: readonly string[] }) {
       </summary>
       {(isOpen || hasProblem) && fields.map((field) => <Setting key={field} field={field} />)}
     </details>
+  );
+}
+
+/** Where a node came from. */
+function ImportOrigin() {
+  const origin = importedNodeMatchBadge(useInspector().node.config);
+  return (
+    origin && (
+      <p className="mb-4 flex items-center gap-2 text-sm text-muted">
+        <Badge tone={origin.tone}>{origin.label}</Badge>
+        <span className="truncate">{origin.originalType}</span>
+      </p>
+    )
   );
 }
 
@@ -252,6 +267,7 @@ function Panel({
               {message}
             </Alert>
           ))}
+          <ImportOrigin />
           <DisconnectedEdges />
           <RenderBoundary
             fallback={

@@ -1,7 +1,6 @@
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { cn } from "@corvane/product-ui/components/cn.ts";
-import { Badge } from "@corvane/product-ui/components/feedback/Badge.tsx";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
 import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -12,7 +11,7 @@ import Plus from "lucide-react/icons/plus";
 import { memo, use } from "react";
 import { NodeRunFailure, NodeRunMark } from "../../runs/NodeRunMark.tsx";
 import { ResourceNamesContext, useEditor } from "../context.ts";
-import { importedNodeMatchBadge, nodeName } from "../validation/labels.ts";
+import { nodeName } from "../validation/labels.ts";
 import { BlocksContext } from "./blocks.ts";
 import type { EditorNode, EditorNodeData } from "./flow.ts";
 import { NodeIcon } from "./icons.tsx";
@@ -24,7 +23,6 @@ function StepContent({ node, hiddenCount }: Pick<EditorNodeData, "node" | "hidde
   const t = useTranslate();
   const names = use(ResourceNamesContext);
   const stored = nodeSummary(node);
-  const origin = importedNodeMatchBadge(node.config);
   const summary =
     hiddenCount > 0
       ? t("orchestration.canvas.hidden", { count: hiddenCount })
@@ -37,11 +35,6 @@ function StepContent({ node, hiddenCount }: Pick<EditorNodeData, "node" | "hidde
       <span className="min-w-0 grow">
         <span className="step-node-name">{nodeName(node, t)}</span>
         {summary && <span className="step-node-summary">{summary}</span>}
-        {origin && (
-          <Badge tone={origin.tone} title={origin.originalType}>
-            {origin.label}
-          </Badge>
-        )}
       </span>
       {node.frozen && decorativeIcon(Lock, "size-3.5 self-start text-muted")}
     </>
