@@ -28,6 +28,21 @@ const RECORDS: readonly (readonly [string, string, string, Partial<NewAuditRecor
     "导出客户名单",
     { category: "POLICY_DECISION", outcome: "DENIED", riskLevel: "MEDIUM" },
   ],
+  [
+    "guardrails.configured",
+    "guardrail_policy",
+    "",
+    {
+      riskLevel: "HIGH",
+      payload: { version: 4 },
+      changes: [
+        { what: "mode", before: "ENFORCING", after: "MONITORING" },
+        { what: "命令需要审批", before: "REQUIRE_APPROVAL", after: "ALLOW" },
+        { what: "No archives leave this workspace", before: null, after: "DENY" },
+        { what: "身份证号不发给模型", before: "DENY", after: null },
+      ],
+    },
+  ],
 ];
 
 const firstRow = (page: Page) => page.locator("[data-tab-active] [data-log-row]").first();
