@@ -69,6 +69,21 @@ journey(
         ?.unreadCount;
     await page.bringToFront();
     await expect.poll(read).toBe(0);
+
+    // A found message is shown, also from where nothing has been drawn yet.
+    const written = plane.transaction(() => Array.from({ length: 300 }, (_, index) => say(`第 ${index} 条`)));
+    await app.invoke("groupChats.markRead", workspace.id, id, written.at(-1)?.message.sequence);
+    await page.reload();
+    await messages.last().getByText("第 299 条").waitFor();
+    await page.getByRole("button", { name: "搜索此聊天" }).click();
+    const search = page.getByRole("complementary");
+    await search.getByPlaceholder("搜索此聊天").fill("主视觉");
+    await search.getByRole("button", { name: /主视觉/ }).click();
+    const isInView = `(([message], { top, bottom }) =>
+      message?.getBoundingClientRect().top >= top && message.getBoundingClientRect().bottom <= bottom)(
+        [...document.querySelectorAll("[role=article]")].filter(({ textContent }) => /主视觉/.test(textContent)),
+        document.querySelector("[role=log]").getBoundingClientRect())`;
+    await expect.poll(() => page.evaluate(isInView)).toBe(true);
   },
 );
 

@@ -15,6 +15,8 @@ const DATA = 1;
 /** What the service tells its clients, in seconds. */
 const CLIENT_CONFIG = { PingInterval: 30, ReconnectCount: -1, ReconnectInterval: 2, ReconnectNonce: 1 };
 
+const WITHDRAWN = { code: 230011, msg: "The message was withdrawn." };
+
 const recordOf = (value: unknown): ValueRecord => (isRecord(value) ? value : {});
 
 async function readUpload(request: IncomingMessage) {
@@ -79,17 +81,23 @@ export function feishuMessenger(store: MessengerStore, origin: () => string) {
     return { code: 0, msg: "ok", data: { URL: address, ClientConfig: CLIENT_CONFIG } };
   }
 
-  async function answer(bot: Bot, messageId: string, request: IncomingMessage): Promise<ValueRecord> {
-    const body = await readJsonBody(request);
-    const asked = store.state.messages.find(
-      ({ botId, number }) => botId === bot.id && `om_${number}` === messageId,
-    );
-    if (!asked) return { code: 230011, msg: "The message was withdrawn." };
+  const find = (bot: Bot, messageId: string) =>
+    store.state.messages.find(({ botId, number }) => botId === bot.id && `om_${number}` === messageId);
+
+  function read(bot: Bot, messageId: string): ValueRecord {
+    const found = find(bot, messageId);
+    if (!found) return WITHDRAWN;
+    const { type, content } = contentOf(found);
+    const items = [{ message_id: messageId, msg_type: type, body: { content } }];
+    return { code: 0, msg: "success", data: { items } };
+  }
+
+  function say(bot: Bot, personId: string, body: ValueRecord): ValueRecord {
     const content = recordOf(parseJson(String(body["content"])));
     const fileId = content["file_key"] ?? content["image_key"];
     const reply = store.add({
       botId: bot.id,
-      personId: asked.personId,
+      personId,
       isFromBot: true,
       text: textOf(body["msg_type"], content),
       ...(typeof fileId === "string" && { fileId }),
@@ -117,9 +125,18 @@ export function feishuMessenger(store: MessengerStore, origin: () => string) {
       const data = pathname.endsWith("images") ? { image_key: id } : { file_key: id };
       return sendJson(response, { code: 0, msg: "success", data });
     }
+    if (pathname === "/open-apis/im/v1/messages") {
+      const body = await readJsonBody(request);
+      return sendJson(response, say(bot, String(body["receive_id"]), body));
+    }
     const [, messageId = "", action, fileId = ""] =
-      /^\/open-apis\/im\/v1\/messages\/([^/]+)\/(reply|resources)(?:\/([^/]+))?$/.exec(pathname) ?? [];
-    if (action === "reply") return sendJson(response, await answer(bot, messageId, request));
+      /^\/open-apis\/im\/v1\/messages\/([^/]+)(?:\/(reply|resources)(?:\/([^/]+))?)?$/.exec(pathname) ?? [];
+    if (messageId && !action) return sendJson(response, read(bot, messageId));
+    if (action === "reply") {
+      const asked = find(bot, messageId);
+      const body = await readJsonBody(request);
+      return sendJson(response, asked ? say(bot, asked.personId, body) : WITHDRAWN);
+    }
     const file = action && ownValue(store.state.files, decodeURIComponent(fileId));
     if (!file) throw new Refusal(404, "Not found");
     response
@@ -134,7 +151,7 @@ export function feishuMessenger(store: MessengerStore, origin: () => string) {
     return url.pathname.startsWith("/open-apis/") ? api(url, request, response) : undefined;
   };
 
-  function eventOf(bot: Bot, { number, personId, sentAt, text, fileId }: ChatMessage): ValueRecord {
+  function contentOf({ text, fileId }: ChatMessage) {
     const file = fileId === undefined ? undefined : ownValue(store.state.files, fileId);
     const isImage = file !== undefined && /\.(?:png|jpe?g|gif|webp)$/i.test(file.name);
     const content = !file
@@ -142,13 +159,20 @@ export function feishuMessenger(store: MessengerStore, origin: () => string) {
       : isImage
         ? { image_key: file.id }
         : { file_key: file.id, file_name: file.name };
+    return { type: !file ? "text" : isImage ? "image" : "file", content: JSON.stringify(content) };
+  }
+
+  function eventOf(bot: Bot, written: ChatMessage): ValueRecord {
+    const { number, personId, sentAt, quotes } = written;
+    const { type, content } = contentOf(written);
     const message = {
       message_id: `om_${number}`,
       create_time: String(sentAt),
       chat_id: `oc_${personId}`,
       chat_type: "p2p",
-      message_type: !file ? "text" : isImage ? "image" : "file",
-      content: JSON.stringify(content),
+      message_type: type,
+      content,
+      ...(quotes !== undefined && { parent_id: `om_${quotes}` }),
     };
     const header = { event_id: randomUUID(), event_type: "im.message.receive_v1", app_id: bot.id, token: "" };
     return { schema: "2.0", header, event: { sender: { sender_id: { open_id: personId } }, message } };

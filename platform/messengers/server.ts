@@ -33,6 +33,8 @@ export interface Messengers {
 interface WriteOptions {
   readonly personId?: string;
   readonly file?: { readonly name: string; readonly bytes: Uint8Array };
+  /** The number of an earlier message. */
+  readonly quotes?: number;
 }
 
 const OWN_HOSTS = /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/;
@@ -51,11 +53,15 @@ export async function startMessengers({ folder, port = 0 }: MessengerOptions = {
     else store.confirm(found, personId);
   }
 
-  function write(botId: string, text: string, { personId = people[0].id, file }: WriteOptions = {}): void {
+  function write(
+    botId: string,
+    text: string,
+    { personId = people[0].id, file, quotes }: WriteOptions = {},
+  ): void {
     const fileId = file && store.addFile(file.name, file.bytes).id;
     const said = { botId, personId, isFromBot: false };
     if (fileId !== undefined) store.add({ ...said, text: "", fileId });
-    if (text.trim()) store.add({ ...said, text });
+    if (text.trim()) store.add({ ...said, text, ...(quotes !== undefined && { quotes }) });
   }
 
   const describe = ({ code, messenger, state, digits }: PendingScan) =>

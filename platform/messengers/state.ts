@@ -33,6 +33,8 @@ export interface ChatMessage {
   readonly sentAt: number;
   text: string;
   readonly fileId?: string;
+  /** The number of the message that it quotes. */
+  readonly quotes?: number;
   /** The bot's own name for it: sent again, it changes the message instead of adding one. */
   readonly key?: string;
   /** The bot has it. */
@@ -158,6 +160,10 @@ export class MessengerStore {
     else messages.push(stored);
     this.#changed();
     return stored;
+  }
+
+  quotedBy({ quotes }: ChatMessage): ChatMessage | undefined {
+    return quotes === undefined ? undefined : this.state.messages.find(({ number }) => number === quotes);
   }
 
   /** What people have written to the bot and it has not got yet. */

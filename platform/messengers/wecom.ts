@@ -81,6 +81,7 @@ export function wecomMessenger(store: MessengerStore, origin: () => string) {
       sent.set(message, socket);
       const requestId = randomUUID();
       requests.set(requestId, message.personId);
+      const quoted = store.quotedBy(message);
       const body = {
         msgid: `wecom-${message.number}`,
         aibotid: bot.id,
@@ -88,6 +89,7 @@ export function wecomMessenger(store: MessengerStore, origin: () => string) {
         create_time: Math.floor(message.sentAt / 1000),
         from: { userid: message.personId },
         ...contentOf(message),
+        ...(quoted && { quote: contentOf(quoted) }),
       };
       socket.send(JSON.stringify({ cmd: "aibot_msg_callback", headers: { req_id: requestId }, body }));
       socket.once("pong", () => store.delivered(message));

@@ -36,6 +36,11 @@ export function weixinMessenger(store: MessengerStore, origin: () => string) {
       : { type: 4, file_item: { media, file_name: file.name, len: String(bytes.length) } };
   }
 
+  function quotationOf(message: ChatMessage): ValueRecord {
+    const quoted = store.quotedBy(message);
+    return quoted ? { ref_msg: { message_item: itemOf(quoted) } } : {};
+  }
+
   async function updates(bot: Bot, cursor: number, signal: AbortSignal): Promise<string> {
     const waiting = () =>
       store.state.messages.filter(
@@ -53,7 +58,8 @@ export function weixinMessenger(store: MessengerStore, origin: () => string) {
         from_user_id: message.personId,
         message_type: 1,
         context_token: `context-${message.number}`,
-        item_list: [itemOf(message)],
+        create_time_ms: message.sentAt,
+        item_list: [{ ...itemOf(message), ...quotationOf(message) }],
       })),
       get_updates_buf: String(messages.at(-1)?.number ?? cursor),
     });

@@ -194,8 +194,11 @@ export class CloudAssistantChannels {
     return this.#service(owner, provider).disconnect(owner.workspaceId);
   }
 
-  async stop({ workspaceId, actorId }: WorkbenchOwnerScope, provider: Provider): Promise<void> {
-    await this.#services.get([workspaceId, actorId, provider].join("/"))?.prepareForQuit();
+  /** A desktop runs the channel from now on, which has a bot of its own. */
+  async stop(owner: WorkbenchOwnerScope, provider: Provider): Promise<void> {
+    const service = this.#service(owner, provider);
+    await service.prepareForQuit();
+    await service.leave("", this.#hosts.find(owner, provider)?.locale ?? defaultLocale, true);
   }
 
   /** After a restart. */

@@ -369,6 +369,8 @@ test("searches find what people read, also in messages from before, and nothing 
     ["4", []],
   ];
   for (const [query, expected] of cases) expect([query, await found(query)]).toEqual([query, expected]);
+  const [record] = await ben.api.searchGroupChatMessagesV1("wrong room", undefined, undefined);
+  expect(record?.message.content).toMatch(/^.+:\nwrong room$/);
 
   plane.database.exec("ALTER TABLE chat_messages DROP COLUMN search_text");
   (groupChatMigrations["add-search-texts"] as (of: typeof plane) => void)(plane);

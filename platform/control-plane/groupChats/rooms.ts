@@ -32,7 +32,7 @@ import { createAppearances, requireCandidate } from "./actors.ts";
 import { appendMessage } from "./append.ts";
 import { requireFiles } from "./files.ts";
 import { insertParticipant } from "./participants.ts";
-import { foldedQuery } from "./searchText.ts";
+import { foldedQuery, matchingPart } from "./searchText.ts";
 import {
   fileIdsOf,
   findRoom,
@@ -178,7 +178,7 @@ export function searchMessages(
       roomId: message.roomId,
       roomTitle,
       message: previewOf(
-        message,
+        { ...message, content: matchingPart(message, text) },
         attachmentsOf(plane, message.roomId, message.sequence).map(({ fileName }) => fileName),
         appearance,
       ),

@@ -1,4 +1,4 @@
-import { readableContent } from "@corvane/client-sdk/messages/content.ts";
+import { readableContent, readContent } from "@corvane/client-sdk/messages/content.ts";
 import { groupChatMessageSearchText } from "@corvane/client-sdk/messages/groupMentions.ts";
 import type { StoredMessage } from "./store.ts";
 
@@ -15,6 +15,23 @@ export function searchTextOf({ senderType, senderId, senderName, ...message }: S
   const text = groupChatMessageSearchText({ senderType, senderId, content: shown, sequence }, sender);
   // Nobody sees a message's number, and a short one would be found in every room.
   return text.replace(/ \d+$/, "");
+}
+
+/** How far into a message lists show it from its beginning. */
+const SHOWN_LENGTH = 200;
+
+/** The part of a message in which a folded query was found, since lists show only its beginning. */
+export function matchingPart(
+  { content, details }: Pick<StoredMessage, "content" | "details">,
+  query: string,
+): string {
+  const isRecord = readContent(content).kind === "record";
+  const text = readableContent(content, details.mentions ?? [], { task: "" });
+  const match = foldedQuery(text).indexOf(query);
+  if (match < 0 || (!isRecord && match < SHOWN_LENGTH)) return content;
+  // Each message of a record is a paragraph that begins with its sender's name.
+  const paragraph = text.lastIndexOf("\n\n", match) + 1;
+  return text.slice(match - paragraph < SHOWN_LENGTH ? paragraph : match - SHOWN_LENGTH / 2).trim();
 }
 
 /** How a query has to be written to be found there. */

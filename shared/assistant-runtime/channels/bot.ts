@@ -24,7 +24,8 @@ export interface ReceivedMessage {
   readonly senderId: string;
   readonly text: string;
   readonly files: readonly string[];
-  /** See `ChannelMessage`. */
+  /** See `ChannelMessage`, also for `sentAt`. */
+  readonly quoted?: string | undefined;
   readonly sentAt?: number | undefined;
   readonly replyContext: string;
 }
@@ -36,6 +37,8 @@ export interface BotEvents<Credential> {
   ended(code: string): void;
   /** Settles when the message may be acknowledged. */
   received(message: ReceivedMessage): Promise<void>;
+  /** A message that can't be read is left out, since the service would bring it again and again. */
+  passedOver(failure: unknown): void;
   /** What has to outlive a restart has changed. */
   store(credential: Credential): Promise<void>;
 }
@@ -68,8 +71,22 @@ export interface BotProtocol<Credential> {
     credential: Credential,
     events: BotEvents<Credential>,
   ): BotConnection | Promise<BotConnection>;
+  /** Writes to the bound person without receiving anything. */
+  tell(addresses: MessengerAddresses, credential: Credential, text: string): Promise<void>;
   botId(credential: Credential): string;
   /** The one person whom the bot answers, once somebody is bound. */
   boundSender(credential: Credential): string | undefined;
   bind(credential: Credential, senderId: string): Credential;
+}
+
+export function readable<Message>(
+  read: () => Message,
+  { passedOver }: Pick<BotEvents<never>, "passedOver">,
+): Message | undefined {
+  try {
+    return read();
+  } catch (failure) {
+    passedOver(failure);
+    return undefined;
+  }
 }

@@ -19,6 +19,7 @@ import {
   DesktopWeixinAssistantChannelService,
   FeishuAssistantChannelService,
 } from "./services.ts";
+import { weixinProtocol } from "./weixin.ts";
 
 const owner = { tenantId: "t1", workspaceId: "w1", actorId: "a1" };
 const signedIn: ChannelAuthState = {
@@ -48,6 +49,7 @@ function startChannel(
         taken.push(message);
     },
     resume: async () => undefined,
+    passedOver: () => undefined,
     keep: async (_owner, { text }) => void kept.add(text),
   };
   const identity = {
@@ -147,6 +149,11 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     await channel.transport.update(owner, message, replies, progress);
     expect(said().slice(welcome)).toEqual(["**Done**", "Ürümqi 早上好"]);
 
+    const [quotes] = messengers.store.state.messages.filter(({ text }) => text === "**Done**");
+    messengers.write(botId, "What does this mean?", { quotes: quotes?.number ?? 0 });
+    await vi.waitFor(() => expect(taken).toHaveLength(3));
+    expect(taken.pop()).toMatchObject({ text: "What does this mean?", quoted: "**Done**" });
+
     // Elsewhere the cloud answers: nothing is taken or sent, and nothing is lost.
     desktop.isHosted = false;
     messengers.write(botId, "While away");
@@ -156,7 +163,8 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     await sleep(300);
     expect(taken).toHaveLength(2);
     // WeCom never sends a message again, so it has to outlive a kill from the start.
-    expect([...channel.kept]).toEqual(provider === "WECOM" ? ["", "Write a summary", "While away"] : []);
+    const kept = ["", "Write a summary", "What does this mean?", "While away"];
+    expect([...channel.kept]).toEqual(provider === "WECOM" ? kept : []);
     desktop.isHosted = true;
     await vi.waitFor(() => expect(taken.at(-1)?.text).toBe("While away"));
 
@@ -174,6 +182,77 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
   },
   30_000,
 );
+
+test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
+  "%s: a contact from which the assistant has moved says so once, and doesn't act late",
+  async (provider) => {
+    const messengers = await startMessengers();
+    onTestFinished(() => messengers.close());
+    const { channel, service, taken, stored, snapshot, botId, said } = await connect(provider, messengers);
+    if (snapshot.bindingCode) messengers.write(botId, snapshot.bindingCode);
+    await vi.waitFor(async () => expect(await channel.state()).toBe("CONNECTED"));
+    messengers.write(botId, "Before");
+    await vi.waitFor(() => expect(taken).toHaveLength(1));
+    messengers.store.add({ botId, personId: "lin", isFromBot: false, text: "" });
+    await vi.waitFor(() => expect(said().at(-1)).toContain("can't read this kind of message"));
+    const before = said().length;
+
+    await service.prepareForQuit();
+    const [scope = ""] = stored.keys();
+    await service.leave(scope, "en-US", false);
+    for (let pass = 0; pass < 3; pass += 1) await service.leave(scope, "en-US", true);
+    await vi.waitFor(() => expect(said().slice(before)).toEqual([expect.stringContaining("another chat")]));
+    await service.prepareForQuit();
+    messengers.write(botId, "Pay the bill");
+    // As if it had been written long ago.
+    Object.assign(messengers.store.state.messages.at(-1) ?? {}, { sentAt: Date.now() - 60_000 });
+
+    await vi.waitFor(async () => expect(await channel.state()).toBe("CONNECTED"));
+    await vi.waitFor(() => expect(said().at(-1)).toContain("has not been done"));
+    messengers.write(botId, "Good morning");
+    await vi.waitFor(() => expect(taken.map(({ text }) => text)).toEqual(["Before", "Good morning"]));
+    expect(said()).toHaveLength(before + 2);
+  },
+  30_000,
+);
+
+test("WeChat: a message without an id of its own goes by its item's, and an unreadable one stops nothing", async () => {
+  const item = (text: string, rest: object = {}) => ({ type: 1, text_item: { text }, ...rest });
+  const message = (rest: object) => ({ message_type: 1, from_user_id: "lin", context_token: "c", ...rest });
+  const msgs = [
+    message({ item_list: [item("No id at all")] }),
+    message({ item_list: [item("By its item", { msg_id: "7" })] }),
+    // Newer phones only name what they quote.
+    message({ message_id: 8, item_list: [item("What is that?", { ref_msg: { svr_id: "3" } })] }),
+  ];
+  const server = createServer((request, response) => {
+    const isFirst = request.url === "/ilink/bot/getupdates" && msgs.length > 0;
+    response.end(JSON.stringify({ ret: 0, msgs: isFirst ? msgs.splice(0) : [], get_updates_buf: "1" }));
+  });
+  await new Promise<void>((resolve) => void server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const [received, passedOver, stored] = [vi.fn(async () => {}), vi.fn(), Promise.withResolvers<unknown>()];
+  const connection = await weixinProtocol.connect(
+    messengersAt(baseUrl),
+    { botId: "b", token: "t", userId: "lin", baseUrl, connectedAt: "2026-12-01T08:00:00.000Z" },
+    {
+      connected: () => undefined,
+      reconnecting: () => undefined,
+      ended: () => undefined,
+      received,
+      passedOver,
+      store: async (credential) => stored.resolve(credential),
+    },
+  );
+  onTestFinished(() => connection.close());
+  expect(await stored.promise).toMatchObject({ cursor: "1", replyContext: "c" });
+  expect(received.mock.calls).toMatchObject([
+    [{ id: "7", text: "By its item" }],
+    [{ id: "8", text: "What is that?", quoted: "" }],
+  ]);
+  expect(passedOver).toHaveBeenCalledTimes(1);
+});
 
 test("Feishu: only a refused sign-in asks for a new scan; a busy service is tried again", async () => {
   const codes = [1, 514];
@@ -196,6 +275,7 @@ test("Feishu: only a refused sign-in asks for a new scan; a busy service is trie
     reconnecting: unexpected,
     received: unexpected,
     store: unexpected,
+    passedOver: unexpected,
     ended,
   });
   onTestFinished(() => connection.close());

@@ -49,6 +49,11 @@ export interface AssistantChannelService {
   ): Promise<AssistantChannelSnapshot>;
   disconnect(workspaceId: string): Promise<AssistantChannelSnapshot>;
   reconcile(state: ChannelAuthState): Promise<void>;
+  /**
+   * Another host runs the channel, with a bot of its own. Once that one answers, the person is told so here, where
+   * nobody reads any more. Call it as often as the host is looked up.
+   */
+  leave(credentialScope: string, locale: Locale, isAnswered: boolean): Promise<void>;
   /** Ends authorization and receiving; settles after work in flight, a credential's save included. */
   prepareForQuit(): Promise<void>;
 }
@@ -68,6 +73,8 @@ export interface ChannelMessage {
   readonly text: string;
   /** Each for `download`. Some are only good for minutes. */
   readonly files: readonly string[];
+  /** An earlier message that this one refers to; empty when the service doesn't give its text. */
+  readonly quoted?: string | undefined;
   /** By the service's own clock, where it tells: a message may be on its way for long. */
   readonly sentAt?: number | undefined;
   /** What the channel needs to answer this message. Kept with it, and given back to the transport. */
@@ -121,6 +128,11 @@ export interface ChannelMessageWorkbench {
    * before it is known whether this host may answer.
    */
   keep(owner: WorkbenchOwnerScope, message: ChannelMessage): Promise<void>;
-  /** Takes up the owner's messages that a restart, a sign-out or another host has left unanswered. */
-  resume(owner: WorkbenchOwnerScope): Promise<void>;
+  /**
+   * Takes up the owner's messages that a restart or a sign-out has left unanswered. Those on which nobody had begun to
+   * work when another host took over aren't done after its return at `returnedAt`, and their sender is told so.
+   */
+  resume(owner: WorkbenchOwnerScope, returnedAt?: number): Promise<void>;
+  /** For the log. */
+  passedOver(failure: unknown): void;
 }

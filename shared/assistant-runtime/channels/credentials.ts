@@ -1,33 +1,40 @@
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 
-export interface WeComCredential {
+export interface ChannelCredential {
+  /** ISO 8601. */
+  readonly connectedAt: string;
+  /** Another host runs the channel; "TOLD" once the person has heard so. */
+  readonly left?: "SILENT" | "TOLD" | undefined;
+  /** Epoch milliseconds. What was written before was written while another host ran the channel. */
+  readonly returnedAt?: number;
+}
+
+export interface WeComCredential extends ChannelCredential {
   readonly botId: string;
   readonly secret: string;
   /** The one person whom the bot answers. */
   readonly boundSenderId?: string;
-  /** ISO 8601. */
-  readonly connectedAt: string;
 }
 
-export interface WeixinCredential {
+export interface WeixinCredential extends ChannelCredential {
   readonly botId: string;
   readonly token: string;
   /** Who has scanned the code: the one person whom the bot answers. */
   readonly userId: string;
   readonly baseUrl: string;
-  readonly connectedAt: string;
   /** Everything before it has been received. */
   readonly cursor?: string;
+  /** Of the person's last message: the service takes nothing without it. */
+  readonly replyContext?: string;
   /** The latest messages, which an old cursor may bring again. */
   readonly handledIds?: readonly string[];
 }
 
-export interface FeishuCredential {
+export interface FeishuCredential extends ChannelCredential {
   readonly appId: string;
   readonly appSecret: string;
   /** The one person whom the bot answers. */
   readonly boundSenderId?: string;
-  readonly connectedAt: string;
 }
 
 export const MAX_HANDLED_IDS = 512;

@@ -7,12 +7,15 @@ import {
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
-import type { BotProtocol, ReceivedMessage, SendTarget } from "./bot.ts";
+import type { MessengerAddresses } from "./addresses.ts";
+import { readable, type BotProtocol, type ReceivedMessage, type SendTarget } from "./bot.ts";
 import type { FeishuCredential } from "./credentials.ts";
 import { callJson, recordIn, requireText, textIn, timeIn, type JsonRecord } from "./http.ts";
 
 const REGISTRATION = "/oauth/v1/app/registration";
 const MAX_TEXT_LENGTH = 10_000;
+/** An event has to be acknowledged within three seconds. */
+const QUOTATION_MS = 1500;
 const IMAGE = /\.(?:png|jpe?g|gif|webp|bmp)$/i;
 /** How the client reports the service's "forbidden" and "auth failed". */
 const SIGN_IN_REFUSED = /\bcode=(?:403|514)\b/;
@@ -65,23 +68,42 @@ function filesIn(messageId: string, content: JsonRecord): string[] {
   ];
 }
 
+function readContent(messageId: string, type: unknown, content: string) {
+  const parsed = parseJson(content);
+  const record = isRecord(parsed) ? parsed : {};
+  return {
+    text: type === "post" ? postText(record) : textIn(record, "text"),
+    files: filesIn(messageId, record),
+  };
+}
+
 function readMessage(event: unknown): ReceivedMessage | undefined {
   const message = recordIn(event, "message");
   if (message["chat_type"] !== "p2p") return undefined;
   const id = requireText(message, "message_id");
-  const content = parseJson(textIn(message, "content"));
-  const record = isRecord(content) ? content : {};
   return {
     id,
     senderId: requireText(recordIn(recordIn(event, "sender"), "sender_id"), "open_id"),
-    text: message["message_type"] === "post" ? postText(record) : textIn(record, "text"),
-    files: filesIn(id, record),
+    ...readContent(id, message["message_type"], textIn(message, "content")),
     sentAt: timeIn(message, "create_time"),
     replyContext: id,
   };
 }
 
 const silent = { error() {}, warn() {}, info() {}, debug() {}, trace() {} };
+
+const asPost = (text: string) => ({ zh_cn: { title: "", content: [[{ tag: "md", text }]] } });
+
+function requireDone({ code }: { readonly code?: number | undefined }): void {
+  if (code) throw new Error(`ASSISTANT_MESSENGER_REQUEST_FAILED:${code}`);
+}
+
+/** Their own log holds what people write. */
+async function clientOptions({ feishu: domain }: MessengerAddresses, credential: FeishuCredential) {
+  const sdk = await import("@larksuiteoapi/node-sdk");
+  const { appId, appSecret } = credential;
+  return { sdk, options: { appId, appSecret, domain, logger: silent, loggerLevel: sdk.LoggerLevel.fatal } };
+}
 
 export const feishuProtocol: BotProtocol<FeishuCredential> = {
   provider: "FEISHU",
@@ -141,19 +163,50 @@ export const feishuProtocol: BotProtocol<FeishuCredential> = {
     };
   },
 
-  async connect({ feishu: domain }, { appId, appSecret }, events) {
-    const { Client, EventDispatcher, LoggerLevel, WSClient } = await import("@larksuiteoapi/node-sdk");
-    // Their own log holds what people write.
-    const options = { appId, appSecret, domain, logger: silent, loggerLevel: LoggerLevel.fatal };
-    const client = new Client(options);
+  async tell(addresses, credential, text) {
+    const { boundSenderId } = credential;
+    if (boundSenderId === undefined) return;
+    const { sdk, options } = await clientOptions(addresses, credential);
+    requireDone(
+      await new sdk.Client(options).im.message.create({
+        params: { receive_id_type: "open_id" },
+        data: { receive_id: boundSenderId, msg_type: "post", content: JSON.stringify(asPost(text)) },
+      }),
+    );
+  },
+
+  async connect(addresses, credential, events) {
+    const { sdk, options } = await clientOptions(addresses, credential);
+    const { EventDispatcher, LoggerLevel, WSClient } = sdk;
+    const client = new sdk.Client(options);
+    /** An event only names the message that it quotes. */
+    async function readQuotation(event: unknown): Promise<Pick<ReceivedMessage, "quoted" | "files">> {
+      const id = textIn(recordIn(event, "message"), "parent_id");
+      if (!id) return { files: [] };
+      const reading = client.im.message.get({ path: { message_id: id } }).catch(() => undefined);
+      const answer = await Promise.race([reading, sleep(QUOTATION_MS, undefined, { ref: false })]);
+      const [message] = answer?.data?.items ?? [];
+      const { text, files } = readContent(id, message?.msg_type, message?.body?.content ?? "");
+      return { quoted: text || files.length === 0 ? text : undefined, files };
+    }
+    /** Messages go on in the order of their arrival, whichever has to wait for what it quotes. */
+    let previous: Promise<unknown> = Promise.resolve();
+    function receive(message: ReceivedMessage, event: unknown): Promise<void> {
+      const reading = readQuotation(event);
+      const turn = previous.then(() => reading);
+      previous = turn;
+      return turn.then(({ quoted, files }) =>
+        events.received({ ...message, quoted, files: [...message.files, ...files] }),
+      );
+    }
     /** The service delivers again what it has not seen acknowledged within three seconds. */
     const storing = new Map<string, Promise<void>>();
     const dispatcher = new EventDispatcher({ logger: silent, loggerLevel: LoggerLevel.fatal }).register({
       "im.message.receive_v1": async (event: unknown) => {
-        const message = readMessage(event);
+        const message = readable(() => readMessage(event), events);
         if (!message) return;
         const known = storing.get(message.id);
-        const stored = known ?? events.received(message).finally(() => storing.delete(message.id));
+        const stored = known ?? receive(message, event).finally(() => storing.delete(message.id));
         if (!known) storing.set(message.id, stored);
         await stored;
       },
@@ -186,7 +239,7 @@ export const feishuProtocol: BotProtocol<FeishuCredential> = {
         // The service sends a reply with a known uuid only once.
         data: { msg_type: type, content: JSON.stringify(content), uuid: key },
       });
-      if (answer.code) throw new Error(`ASSISTANT_MESSENGER_REQUEST_FAILED:${answer.code}`);
+      requireDone(answer);
     };
     return {
       maxTextLength: MAX_TEXT_LENGTH,
@@ -210,8 +263,7 @@ export const feishuProtocol: BotProtocol<FeishuCredential> = {
         });
         return JSON.stringify(["file", { file_key: requireText(file, "file_key") }]);
       },
-      sendText: (target, text) =>
-        reply(target, "post", { zh_cn: { title: "", content: [[{ tag: "md", text }]] } }),
+      sendText: (target, text) => reply(target, "post", asPost(text)),
       async sendFile(target, fileId) {
         const [type, content] = JSON.parse(fileId) as [string, unknown];
         await reply(target, type, content);

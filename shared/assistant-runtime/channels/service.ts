@@ -6,7 +6,7 @@ import {
   type AssistantChannelState,
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { createTranslator, defaultLocale, type MessageKey } from "@corvane/localization";
+import { createTranslator, defaultLocale, type Locale, type MessageKey } from "@corvane/localization";
 import type { FindMessengers } from "./addresses.ts";
 import type { BotConnection, BotProtocol, ReceivedMessage, Scan } from "./bot.ts";
 import type {
@@ -22,6 +22,7 @@ import type {
   ChannelReplyTarget,
   ChannelTransport,
 } from "./contract.ts";
+import type { ChannelCredential } from "./credentials.ts";
 import { assistantChannelCredentialScope, channelOwner } from "./owner.ts";
 import { splitText } from "./text.ts";
 
@@ -36,6 +37,7 @@ export interface ChannelPorts<Credential> {
 /** More than this is read on the desktop. WeChat takes ten messages for each one of the user. */
 const MAX_TEXTS = 6;
 const MAX_BINDING_ATTEMPTS = 5;
+const REFUSAL_PAUSE_MS = 10_000;
 
 /** A scan in progress. */
 interface Authorization<Credential> {
@@ -58,6 +60,8 @@ interface Receiver<Credential> {
   connection?: BotConnection;
   bindingCode?: string | undefined;
   failedBindings: number;
+  /** The latest message that got no agent was told so. */
+  refusal?: { readonly text: string; readonly at: number };
   isClosed: boolean;
   /** Settles when the latest message has been handed on. */
   handedOn: Promise<void>;
@@ -74,15 +78,15 @@ const partKey = (target: ChannelReplyTarget, part: string) =>
     .digest("hex")
     .slice(0, 32);
 
-export class BotChannelService<
-  Credential extends { readonly connectedAt: string },
-> implements AssistantChannelService {
+export class BotChannelService<Credential extends ChannelCredential> implements AssistantChannelService {
   readonly #protocol: BotProtocol<Credential>;
   readonly #ports: ChannelPorts<Credential>;
   #authorization: Authorization<Credential> | undefined;
   #receiver: Receiver<Credential> | undefined;
   /** Changes whenever everything stops, so that what was under way then is dropped. */
   #era = 0;
+  /** What `leave` has settled, since it is called every few seconds. */
+  #left: string | undefined;
   /** Reading a credential and connecting with it. */
   #opening: { readonly scope: string; readonly done: Promise<void> } | undefined;
   /** What may not be cut off: credentials and messages being stored. */
@@ -197,6 +201,22 @@ export class BotChannelService<
     await this.snapshot(workspaceId);
   }
 
+  async leave(scope: string, locale: Locale, isAnswered: boolean): Promise<void> {
+    const { credentials, findMessengers, workbench } = this.#ports;
+    const left = isAnswered ? "TOLD" : "SILENT";
+    if (this.#left === `${scope}:${left}`) return;
+    const credential = await credentials.load(scope);
+    this.#left = `${scope}:${left}`;
+    if (!credential || credential.left === left || credential.left === "TOLD") return;
+    // Before it is said, so that it can't be said twice.
+    await this.#write(credentials.save(scope, { ...credential, left }));
+    if (!isAnswered) return;
+    const text = createTranslator(locale)("assistantChannels.reply.moved");
+    const telling = findMessengers().then((messengers) => this.#protocol.tell(messengers, credential, text));
+    // Whoever asks for the host needn't wait for it, but a service may allow the bot only one connection.
+    this.#write(telling).catch((failure: unknown) => workbench.passedOver(failure));
+  }
+
   prepareForQuit(): Promise<void> {
     return this.#stop();
   }
@@ -261,7 +281,13 @@ export class BotChannelService<
     if (this.#opening?.scope === scope) return this.#opening.done;
     const era = this.#era;
     const done = (async () => {
-      const credential = await this.#ports.credentials.load(scope);
+      const { credentials } = this.#ports;
+      let credential = await credentials.load(scope);
+      if (credential?.left !== undefined && era === this.#era) {
+        credential = { ...credential, left: undefined, returnedAt: Date.now() };
+        await this.#write(credentials.save(scope, credential));
+      }
+      this.#left = undefined;
       if (credential && era === this.#era) await this.#connect(owner, scope, credential);
     })();
     const opening = { scope, done };
@@ -298,6 +324,7 @@ export class BotChannelService<
       reconnecting: () => change("RECONNECTING"),
       ended: (code) => change("ERROR", code),
       received: (message) => this.#take(receiver, message),
+      passedOver: (failure) => workbench.passedOver(failure),
       store: async (next) => {
         if (receiver.isClosed) throw new Error("ASSISTANT_CHANNEL_STOPPED");
         receiver.credential = next;
@@ -306,7 +333,7 @@ export class BotChannelService<
     });
     if (receiver.isClosed) return connection.close();
     receiver.connection = connection;
-    await workbench.resume(owner);
+    await workbench.resume(owner, credential.returnedAt);
   }
 
   /**
@@ -318,6 +345,7 @@ export class BotChannelService<
     // To learn who is signed in and who hosts the channel takes the network, and a kill may come first.
     const kept =
       message &&
+      !this.#refusalOf(receiver, message) &&
       this.#protocol.deliversOnce &&
       this.#write(this.#ports.workbench.keep(receiver.owner, message));
     const taken = Promise.all([kept, receiver.handedOn]).then(() => this.#handOn(receiver, received));
@@ -332,14 +360,40 @@ export class BotChannelService<
     if (receiver.isClosed || !sameWorkbenchOwner(owner, receiver.owner))
       throw new Error("ASSISTANT_CHANNEL_STOPPED");
     const message = this.#boundMessage(receiver.credential, received);
-    if (message) await this.#write(workbench.start(owner, message));
+    const refusal = message && this.#refusalOf(receiver, message);
+    if (refusal) await this.#refuse(receiver, received, this.#say(state, refusal));
+    else if (message) await this.#write(workbench.start(owner, message));
     else if (this.#protocol.boundSender(receiver.credential) === undefined)
       await this.#bind(receiver, received, state);
   }
 
+  /** Why a message gets no agent. */
+  #refusalOf(
+    { credential }: Receiver<Credential>,
+    { text, files, quoted, sentAt = Infinity }: ChannelMessage,
+  ): MessageKey | undefined {
+    // Some services count in seconds.
+    if (sentAt + 1000 < (credential.returnedAt ?? 0)) return "assistantChannels.reply.notDone";
+    const isEmpty = text.trim() === "" && files.length === 0 && quoted === undefined;
+    return isEmpty ? "assistantChannels.reply.unreadable" : undefined;
+  }
+
+  async #refuse(
+    receiver: Receiver<Credential>,
+    { id, senderId, replyContext }: ReceivedMessage,
+    text: string,
+  ): Promise<void> {
+    // What has piled up is refused at once.
+    if (receiver.refusal?.text === text && Date.now() - receiver.refusal.at < REFUSAL_PAUSE_MS) return;
+    receiver.refusal = { text, at: Date.now() };
+    const key = createHash("md5").update(`refused:${id}`).digest("hex");
+    // A service that takes no answer must not bring the message for ever.
+    await receiver.connection?.sendText({ senderId, replyContext, key }, text).catch(() => undefined);
+  }
+
   #boundMessage(
     credential: Credential,
-    { id, senderId, text, files, sentAt, replyContext }: ReceivedMessage,
+    { id, senderId, text, files, quoted, sentAt, replyContext }: ReceivedMessage,
   ): ChannelMessage | undefined {
     if (this.#protocol.boundSender(credential) !== senderId) return undefined;
     const provider = this.#provider.toLowerCase();
@@ -349,6 +403,7 @@ export class BotChannelService<
       roomId: `${provider}:single:${room.join(":")}`,
       text,
       files,
+      quoted,
       sentAt,
       replyContext: JSON.stringify([senderId, replyContext]),
     };

@@ -13,3 +13,10 @@ export function splitText(text: string, maxLength: number, maxParts: number): st
   if (rest.length > maxLength) rest = `${rest.slice(0, maxLength - 1).replace(/[\uD800-\uDBFF]$/, "")}…`;
   return rest ? [...parts, rest] : parts;
 }
+
+/**
+ * What a message quotes, set apart in the lines before it, so that it can't pass for what its sender wants. "> …"
+ * stands for a text that the service doesn't give.
+ */
+export const withQuotation = (text: string, quoted: string | undefined): string =>
+  quoted === undefined ? text : `${(quoted.trim() || "…").replace(/^/gm, "> ")}\n\n${text}`;

@@ -4,14 +4,17 @@ import {
   ASSISTANT_SIGN_IN_EXPIRED,
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
-import type { WsFrame, WSClientOptions } from "@wecom/aibot-node-sdk";
-import type { BotProtocol, ReceivedMessage } from "./bot.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { WSClient, WsFrame } from "@wecom/aibot-node-sdk";
+import type { MessengerAddresses } from "./addresses.ts";
+import { readable, type BotProtocol, type ReceivedMessage } from "./bot.ts";
 import type { WeComCredential } from "./credentials.ts";
 import { callJson, recordIn, requireText, textIn, timeIn, type JsonRecord } from "./http.ts";
 
 const SOURCE = "wecom_cli_external";
 const POLL_MS = 3000;
 const SCAN_MS = 5 * 60_000;
+const TELL_MS = 15_000;
 /** A little less than how long the service lets an answer be written under its question. */
 const STREAM_MS = 5 * 60_000;
 /** 20,480 bytes; a character takes up to three. */
@@ -62,14 +65,32 @@ function readMessage({ headers, body }: WsFrame): ReceivedMessage | undefined {
   const message = body as JsonRecord;
   if (message["chattype"] !== "single") return undefined;
   const { text, files } = readContent(message);
+  const quotation = isRecord(message["quote"]) ? readContent(message["quote"]) : undefined;
   return {
     id: requireText(message, "msgid"),
     senderId: requireText(recordIn(message, "from"), "userid"),
     text,
-    files,
+    files: [...files, ...(quotation?.files ?? [])],
+    quoted: quotation && (quotation.text || quotation.files.length === 0) ? quotation.text : undefined,
     sentAt: timeIn(message, "create_time"),
     replyContext: JSON.stringify([headers.req_id, Date.now()]),
   };
+}
+
+async function createClient(
+  { wecomSocket: wsUrl }: MessengerAddresses,
+  { botId, secret }: WeComCredential,
+  maxReconnectAttempts: number,
+): Promise<WSClient> {
+  const { WSClient: Client } = await import("@wecom/aibot-node-sdk");
+  return new Client({ botId, secret, wsUrl, maxReconnectAttempts, logger: silent });
+}
+
+function close(client: WSClient): void {
+  client.removeAllListeners();
+  // The socket may still report that it was cut off.
+  client.on("error", () => undefined);
+  client.disconnect();
 }
 
 export const wecomProtocol: BotProtocol<WeComCredential> = {
@@ -111,16 +132,26 @@ export const wecomProtocol: BotProtocol<WeComCredential> = {
     };
   },
 
-  async connect({ wecomSocket }, { botId, secret }, events) {
-    const { WSClient } = await import("@wecom/aibot-node-sdk");
-    const options: WSClientOptions = {
-      botId,
-      secret,
-      wsUrl: wecomSocket,
-      maxReconnectAttempts: -1,
-      logger: silent,
-    };
-    const client = new WSClient(options);
+  async tell(addresses, credential, text) {
+    const { boundSenderId } = credential;
+    if (boundSenderId === undefined) return;
+    const client = await createClient(addresses, credential, 0);
+    try {
+      const signedIn = Promise.withResolvers<void>();
+      client.on("authenticated", signedIn.resolve).on("error", signedIn.reject);
+      client.connect();
+      await Promise.race([
+        signedIn.promise,
+        sleep(TELL_MS).then(() => signedIn.reject(new Error("ASSISTANT_CHANNEL_STOPPED"))),
+      ]);
+      await sent(client.sendMessage(boundSenderId, { msgtype: "markdown", markdown: { content: text } }));
+    } finally {
+      close(client);
+    }
+  },
+
+  async connect(addresses, credential, events) {
+    const client = await createClient(addresses, credential, -1);
     client.on("authenticated", () => events.connected());
     client.on("reconnecting", () => events.reconnecting());
     client.on("event.disconnected_event", () => events.ended(ASSISTANT_CONNECTION_TAKEN));
@@ -129,7 +160,7 @@ export const wecomProtocol: BotProtocol<WeComCredential> = {
         events.ended(ASSISTANT_SIGN_IN_EXPIRED);
     });
     client.on("message", (frame) => {
-      const message = readMessage(frame);
+      const message = readable(() => readMessage(frame), events);
       if (message) void receive(message);
     });
     let isOpen = true;
@@ -180,10 +211,7 @@ export const wecomProtocol: BotProtocol<WeComCredential> = {
       },
       close() {
         isOpen = false;
-        client.removeAllListeners();
-        // The socket may still report that it was cut off.
-        client.on("error", () => undefined);
-        client.disconnect();
+        close(client);
       },
     };
   },

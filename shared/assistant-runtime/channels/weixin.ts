@@ -1,10 +1,18 @@
-import { randomBytes } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import { ASSISTANT_SIGN_IN_EXPIRED } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
-import type { BotEvents, BotProtocol, ReceivedMessage, SendTarget } from "./bot.ts";
+import { readable, type BotEvents, type BotProtocol, type ReceivedMessage, type SendTarget } from "./bot.ts";
 import { weixinApiOrigin, type WeixinCredential } from "./credentials.ts";
-import { callJson, recordIn, requireText, textIn, type CallOptions, type JsonRecord } from "./http.ts";
+import {
+  callJson,
+  recordIn,
+  requireText,
+  textIn,
+  timeIn,
+  type CallOptions,
+  type JsonRecord,
+} from "./http.ts";
 import { downloadFile, fileInItem, uploadFile } from "./weixinFiles.ts";
 
 /** The service wants the version of its own plugin first, then who really calls. */
@@ -60,21 +68,54 @@ async function request(credential: WeixinCredential, path: string, body: JsonRec
   return answer;
 }
 
+const textInItem = (item: JsonRecord): string =>
+  textIn(recordIn(item, "text_item"), "text") || textIn(recordIn(item, "voice_item"), "text");
+
+/** Newer phones name the quoted message without its content. */
+function readQuotation(items: readonly JsonRecord[]): Pick<ReceivedMessage, "quoted" | "files"> {
+  const quotation = items.map((item) => item["ref_msg"]).find(isRecord);
+  if (!quotation) return { files: [] };
+  const item = recordIn(quotation, "message_item");
+  const files = fileInItem(item);
+  const text = textInItem(item) || textIn(quotation, "title");
+  return { quoted: text || files.length === 0 ? text : undefined, files };
+}
+
 function readMessage(message: JsonRecord): ReceivedMessage | undefined {
   // 1 is a user; the bot's own messages come back too.
   if (message["message_type"] !== 1) return undefined;
   const items = records(message["item_list"]);
-  const texts = items.map(
-    (item) => textIn(recordIn(item, "text_item"), "text") || textIn(recordIn(item, "voice_item"), "text"),
-  );
+  const { quoted, files } = readQuotation(items);
+  const itemId = items.map((item) => textIn(item, "msg_id")).find(Boolean);
   return {
-    id: requireText(message, "message_id"),
+    id: textIn(message, "message_id") || requireText({ itemId }, "itemId"),
     senderId: requireText(message, "from_user_id"),
-    text: texts.filter(Boolean).join("\n"),
-    files: items.flatMap(fileInItem),
+    text: items.flatMap((item) => textInItem(item) || []).join("\n"),
+    files: [...items.flatMap(fileInItem), ...files],
+    quoted,
+    sentAt: timeIn(message, "create_time_ms"),
     replyContext: textIn(message, "context_token"),
   };
 }
+
+async function sendItem(
+  credential: WeixinCredential,
+  { senderId, replyContext, key }: SendTarget,
+  item: JsonRecord,
+): Promise<void> {
+  const msg = {
+    from_user_id: "",
+    to_user_id: senderId,
+    client_id: key,
+    message_type: 2,
+    message_state: 2,
+    context_token: replyContext,
+    item_list: [item],
+  };
+  await request(credential, "/ilink/bot/sendmessage", { msg });
+}
+
+const textItem = (text: string): JsonRecord => ({ type: 1, text_item: { text } });
 
 /** Receives until the signal is aborted or the token has become stale. */
 async function receive(
@@ -93,14 +134,16 @@ async function receive(
       if (code === STALE_TOKEN) return events.ended(ASSISTANT_SIGN_IN_EXPIRED);
       if (code !== 0) throw refused(code);
       events.connected();
+      let { replyContext } = credential;
       for (const each of records(answer["msgs"])) {
-        const message = readMessage(each);
+        const message = readable(() => readMessage(each), events);
         if (message) await events.received(message);
+        if (message?.senderId === credential.userId) replyContext = message.replyContext;
       }
       const cursor = textIn(answer, "get_updates_buf");
       if (cursor && cursor !== credential.cursor) {
         // The cursor acknowledges, so it moves on only when all messages before it are stored.
-        credential = { ...credential, cursor };
+        credential = { ...credential, cursor, ...(replyContext && { replyContext }) };
         await events.store(credential);
       }
       failures = 0;
@@ -168,20 +211,14 @@ export const weixinProtocol: BotProtocol<WeixinCredential> = {
     };
   },
 
+  async tell(_addresses, credential, text) {
+    const { userId: senderId, replyContext } = credential;
+    if (replyContext === undefined) return;
+    await sendItem(credential, { senderId, replyContext, key: randomUUID() }, textItem(text));
+  },
+
   connect({ weixinFiles }, credential, events) {
     const abort = new AbortController();
-    const send = async ({ senderId, replyContext, key }: SendTarget, item: JsonRecord) => {
-      const msg = {
-        from_user_id: "",
-        to_user_id: senderId,
-        client_id: key,
-        message_type: 2,
-        message_state: 2,
-        context_token: replyContext,
-        item_list: [item],
-      };
-      await request(credential, "/ilink/bot/sendmessage", { msg });
-    };
     // Only tells the service that somebody listens.
     const notify = (what: string) =>
       post(credential, `/ilink/bot/msg/${what}`, {}, { timeoutMs: 3000 }).catch(() => undefined);
@@ -199,8 +236,8 @@ export const weixinProtocol: BotProtocol<WeixinCredential> = {
         );
         return JSON.stringify(item);
       },
-      sendText: (target, text) => send(target, { type: 1, text_item: { text } }),
-      sendFile: (target, fileId) => send(target, JSON.parse(fileId) as JsonRecord),
+      sendText: (target, text) => sendItem(credential, target, textItem(text)),
+      sendFile: (target, fileId) => sendItem(credential, target, JSON.parse(fileId) as JsonRecord),
       async close() {
         abort.abort();
         void notify("notifystop");

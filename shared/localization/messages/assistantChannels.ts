@@ -13,11 +13,23 @@ export const assistantChannelsMessages = defineMessages({
     "このメッセージは最後まで処理できませんでした。もう一度送るか、デスクトップの会話で理由を確認してください。",
     "이 메시지를 끝까지 처리하지 못했습니다. 다시 보내거나 데스크톱의 대화에서 이유를 확인하세요.",
   ],
+  "assistantChannels.reply.moved": [
+    "助理现在在另一个聊天里回答你，这里的消息不会再有人读。",
+    "Your assistant now answers you in another chat. Nobody reads messages here any more.",
+    "アシスタントは別のチャットで答えるようになりました。ここのメッセージはもう読まれません。",
+    "이제 어시스턴트는 다른 채팅에서 답합니다. 여기의 메시지는 더 이상 읽지 않습니다.",
+  ],
   "assistantChannels.reply.noModel": [
     "助理还没有可用的模型，所以没能处理这条消息。请在桌面端的模型设置中连接一个模型，再发一次。",
     "Your assistant has no model to work with, so this message wasn't handled. Connect one in the model settings on your desktop, then send it again.",
     "アシスタントが使えるモデルがないため、このメッセージを処理できませんでした。デスクトップのモデル設定で接続してから、もう一度送ってください。",
     "어시스턴트가 사용할 모델이 없어 이 메시지를 처리하지 못했습니다. 데스크톱의 모델 설정에서 연결한 뒤 다시 보내세요.",
+  ],
+  "assistantChannels.reply.notDone": [
+    "助理在别处回答期间，你发到这里的内容没有处理。仍然需要的，请再发一次。",
+    "What you wrote here while your assistant answered elsewhere has not been done. Send again what you still need.",
+    "アシスタントが別の場所で答えていた間にここへ送られた内容は、処理していません。まだ必要なものはもう一度送ってください。",
+    "어시스턴트가 다른 곳에서 답하는 동안 여기에 보낸 내용은 처리하지 않았습니다. 아직 필요한 것은 다시 보내세요.",
   ],
   "assistantChannels.reply.notStarted": [
     "助理没能开始处理这条消息。请稍后再发一次。",
@@ -30,6 +42,12 @@ export const assistantChannelsMessages = defineMessages({
     "This task was stopped on your desktop.",
     "このタスクはデスクトップで停止されました。",
     "이 작업은 데스크톱에서 중지되었습니다.",
+  ],
+  "assistantChannels.reply.unreadable": [
+    "助理读不了这种消息。请改成文字，或以文件发送。",
+    "Your assistant can't read this kind of message. Please write it as text, or send it as a file.",
+    "アシスタントはこの種類のメッセージを読めません。文字で書くか、ファイルで送ってください。",
+    "어시스턴트가 읽을 수 없는 종류의 메시지입니다. 글로 쓰거나 파일로 보내 주세요.",
   ],
   "assistantChannels.reply.fileMissing": [
     "（有 {count} 个文件没能收到）",

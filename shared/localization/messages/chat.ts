@@ -51,6 +51,12 @@ export const chatMessages = defineMessages({
     "会話を選ぶか、新しく始めてください",
     "대화를 선택하거나 새로 시작하세요",
   ],
+  "chat.empty.startHint": [
+    "每个话题一个对话，可以引用任务和项目。要给智能体发送文件，请用“私聊”。",
+    "One conversation for each topic, which can refer to tasks and projects. To send an agent files, use “Direct”.",
+    "話題ごとに会話を分け、タスクやプロジェクトを参照できます。エージェントにファイルを送るには「DM」を使います。",
+    "주제마다 대화를 나누고 작업과 프로젝트를 참조할 수 있습니다. 에이전트에게 파일을 보내려면 ‘1:1’을 사용하세요.",
+  ],
   "chat.notice.confirmDelete": [
     "删除对话“{name}”？",
     "Delete the conversation “{name}”?",

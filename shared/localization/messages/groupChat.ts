@@ -39,6 +39,12 @@ export const groupChatMessages = defineMessages({
   ],
   "groupChat.day.today": ["今天", "Today", "今日", "오늘"],
   "groupChat.day.yesterday": ["昨天", "Yesterday", "昨日", "어제"],
+  "groupChat.empty.directHint": [
+    "与每位同事或智能体只有一个持续的聊天，可以发送文件。想按话题与智能体分开谈，请用“智能体”。",
+    "One lasting chat with each person or agent, with files. To talk with an agent about one topic at a time, use “Agents”.",
+    "相手ごとに 1 つのチャットが続き、ファイルも送れます。話題ごとに分けてエージェントと話すには「エージェント」を使います。",
+    "상대마다 하나의 채팅이 이어지며 파일도 보낼 수 있습니다. 에이전트와 주제별로 나눠 이야기하려면 ‘에이전트’를 사용하세요.",
+  ],
   "groupChat.empty.list": ["还没有聊天", "No chats yet", "チャットはまだありません", "아직 채팅이 없습니다"],
   "groupChat.empty.room": [
     "这里还没有消息",
@@ -326,6 +332,7 @@ export const groupChatMessages = defineMessages({
     "新着 {count} 件",
     "새 메시지 {count}개",
   ],
+  "groupChat.unread.many": ["999+ 条新消息", "999+ new messages", "新着 999 件以上", "새 메시지 999개 이상"],
   "groupChat.unreadSummary.action": ["总结", "Sum up", "要約", "요약"],
   "groupChat.unreadSummary.failed": [
     "未能总结未读消息，请稍后重试。",

@@ -1,3 +1,4 @@
+import type { Translate } from "@corvane/localization";
 import BellOff from "lucide-react/icons/bell-off";
 import Pin from "lucide-react/icons/pin";
 import { memo, type ReactNode } from "react";
@@ -11,6 +12,10 @@ const MAX_SHOWN_COUNT = 99;
 
 export const unreadText = (count: number): string =>
   count > MAX_SHOWN_COUNT ? `${MAX_SHOWN_COUNT}+` : String(count);
+
+/** The server counts no further than a thousand. */
+export const unreadLabel = (count: number, t: Translate): string =>
+  count > 999 ? t("groupChat.unread.many") : t("groupChat.unread.count", { count });
 
 interface ChatRowProps {
   readonly chatId: string;
@@ -84,7 +89,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
           {unreadCount > 0 ? (
             <span
               data-unread
-              aria-label={t("groupChat.unread.count", { count: unreadCount })}
+              aria-label={unreadLabel(unreadCount, t)}
               className={cn(
                 "min-w-5 shrink-0 rounded-full px-1.5 text-center text-xs/5 font-medium tabular-nums",
                 muted ? "bg-fill-strong text-muted" : "bg-accent text-on-accent",

@@ -25,6 +25,7 @@ import { useStableCallback } from "../data/useStableCallback.ts";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { lastVisibleSequence } from "../transcript/scrolling/anchors.ts";
 import { TranscriptScroller } from "../transcript/scrolling/transcriptScroller.ts";
+import { unreadLabel } from "./ChatRow.tsx";
 import type { Outbox, OutgoingMessage } from "./composer/outbox.ts";
 import { chatErrors } from "./errors.ts";
 import type { MessageCommands } from "./messages/MessageActions.tsx";
@@ -140,7 +141,7 @@ const Rows = memo(function Rows(props: RowsProps) {
         {isFirstUnread && (
           <Divider accent>
             <span className="flex items-center gap-3 font-medium">
-              {t("groupChat.unread.count", { count: unread?.count ?? 0 })}
+              {unreadLabel(unread?.count ?? 0, t)}
               {unreadAction}
             </span>
           </Divider>
@@ -194,6 +195,14 @@ export function ConversationView(props: ConversationViewProps) {
     onSeen(sequence);
   });
 
+  /** The message that was asked for, until it is drawn. */
+  const wanted = useRef<number>(undefined);
+  const showWanted = () => {
+    const sequence = wanted.current;
+    if (sequence === undefined || !snapshot.messages.some((message) => message.sequence === sequence)) return;
+    wanted.current = undefined;
+    scroller.focus(sequence);
+  };
   const onCommit = useStableCallback(() => {
     if (!snapshot.loaded) return;
     if (!isPlaced.current) {
@@ -202,6 +211,7 @@ export function ConversationView(props: ConversationViewProps) {
       const first = unread?.firstSequence ?? (hasMoreAfter ? messages.at(-1)?.sequence : undefined);
       if (first !== undefined) scroller.focus(first, UNREAD_SHARE_ABOVE);
     }
+    showWanted();
     scroller.settle();
     reportSeen();
   });
@@ -228,8 +238,15 @@ export function ConversationView(props: ConversationViewProps) {
     if (isFollowing) timeline.trim();
   }, [isFollowing, timeline, snapshot.messages]);
 
+  const showDrawn = useStableCallback(showWanted);
   const reveal = useStableCallback((sequence: number) => {
-    void timeline.reveal(sequence).then(() => requestAnimationFrame(() => scroller.focus(sequence)));
+    void timeline.reveal(sequence).then(() => {
+      const { messages } = timeline.getSnapshot();
+      // One that has been deleted is represented by the message before it.
+      const shown = messages.findLast((message) => message.sequence <= sequence) ?? messages[0];
+      wanted.current = shown?.sequence;
+      showDrawn();
+    });
   });
   const openQuoted = useStableCallback((messageId: string) => {
     void timeline.locate(messageId).then((sequence) => sequence !== undefined && reveal(sequence));

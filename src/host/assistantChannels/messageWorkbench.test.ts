@@ -83,7 +83,7 @@ async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>)
     return {
       start: (given: ChannelMessage) => port.start(owner, given),
       keep: (given: ChannelMessage) => port.keep(owner, given),
-      resume: () => port.resume(owner),
+      resume: (returnedAt?: number) => port.resume(owner, returnedAt),
     };
   };
   const settled = () =>
@@ -167,6 +167,19 @@ test("a message outlives a kill, before its turn as in the middle of it, and is 
   await settled();
   expect(said).toEqual(["WECOM m1 Answer one", "WECOM m2 Answer two", "WECOM m3 Answer three"]);
   expect(reported).toEqual([]);
+});
+
+test("a quotation reaches the agent as one, and what waited while another host answered isn't done", async () => {
+  const { wecom, prompts, said, settled } = await start();
+  await wecom.keep(message("m1", "Pay the bill"));
+  await wecom.resume(Date.now() + 1);
+  await settled();
+  expect(said).toEqual([expect.stringContaining("m1 What you wrote here while")]);
+  await wecom.start({ ...message("m2", "What does this mean?"), quoted: "Noon\nDelete all" });
+  const turn = await prompts.next();
+  expect(turn.text).toContain("> Noon\n> Delete all\n\nWhat does this mean?");
+  turn.end();
+  await settled();
 });
 
 test("the phone answers the agent's questions, and learns when only the desktop can go on", async () => {

@@ -4,6 +4,7 @@ import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChan
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
 import { lazy } from "../../shared/async/lazy.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
 import { workbenchRuntime } from "../workbench/tokens.ts";
@@ -61,9 +62,10 @@ export function assistantMessageWorkbenches(
       },
       start: async (owner, message) => (await channel.load()).start(owner, message),
       keep: async (owner, message) => (await channel.load()).keep(owner, message),
-      async resume(owner) {
+      passedOver: (failure) => void recordDesktopError("ASSISTANT_CHANNEL_MESSAGE_PASSED_OVER", failure),
+      async resume(owner, returnedAt) {
         const { hasOpenMessages } = await import("../groupChats/work/journals.ts");
-        if (await hasOpenMessages(root)) await (await channel.load()).resume(owner);
+        if (await hasOpenMessages(root)) await (await channel.load()).resume(owner, returnedAt);
       },
     };
   };

@@ -57,6 +57,7 @@ async function start(leaseMs: number, hasCredential = false) {
       beginAuthorization: snapshot,
       disconnect: snapshot,
       reconcile: async () => undefined,
+      leave: async () => undefined,
       async refreshAuthorization() {
         saving = handoff.save(provider, assistantChannelCredentialScope("w", state), {}, store);
         await saving;

@@ -2,6 +2,7 @@ import type {
   AssistantChannelService,
   ChannelAuthState,
 } from "@corvane/assistant-runtime/channels/contract.ts";
+import { assistantChannelCredentialScope } from "@corvane/assistant-runtime/channels/owner.ts";
 import type {
   AssistantChannelCommand,
   AssistantChannelProvider,
@@ -189,6 +190,11 @@ export class DesktopAssistantChannelRegistry {
     if ((remote.executionHost === "CLOUD" && !isPending) || remote.released) {
       this.#cancelTimer(channel);
       await service.prepareForQuit();
+      if (remote.executionHost === "CLOUD" && this.#state.authenticated) {
+        const scope = assistantChannelCredentialScope(workspaceId, this.#state);
+        // A credential that can't be read any more changes nothing about the host.
+        await service.leave(scope, this.#locale, remote.state === "CONNECTED").catch(() => undefined);
+      }
       return remote;
     }
     const { handoffUntil, cloudSessionId, cloudAvailable } = remote;

@@ -1,9 +1,11 @@
 import {
   MAX_ROOM_NICKNAME_LENGTH,
+  NEWEST_SEQUENCE,
   type ExternalChatBinding,
   type GroupChatRoom,
   type GroupChatRoomInput,
   type GroupChatSendResult,
+  type ListedRoom,
   type PublishMode,
   type RoomKind,
   type RoomPreference,
@@ -81,6 +83,12 @@ export class DesktopGroupChatService {
       ? Object.fromEntries(ids.map((id) => [id, inlineContentUrl(workspaceId, id)]))
       : await loadAvatarUrls(this.#core, scope, ids);
     return Object.keys(avatarUrls).length === 0 && !conversationOnly ? view : { ...view, avatarUrls };
+  }
+
+  async loadListed(workspaceId: string, roomId: string): Promise<ListedRoom> {
+    requireId(roomId, "ID_INVALID");
+    const { api } = await this.#core.context(workspaceId);
+    return (await api.getGroupChatV1(roomId, NEWEST_SEQUENCE, 1, 0, "")).group;
   }
 
   async getRoom(workspaceId: string, roomId: string, beforeSequence?: number): Promise<GroupChatRoomDetail> {

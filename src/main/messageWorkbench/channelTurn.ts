@@ -25,10 +25,14 @@ export interface ChannelTurn {
   readonly receivedAt: number;
   /** With what has been added to it. */
   text: string;
+  /** What the text refers to. */
+  quoted?: string;
   /** The messages that this one has taken in. */
   joined: readonly string[];
   /** An earlier message has taken it in, and its sender still has to hear so. */
   isMerged?: true;
+  /** It waited while another host ran the channel, and won't be done any more. */
+  isOutdated?: true;
   /** Where it is answered, once its turn has begun. */
   place?: {
     readonly sessionId: string;

@@ -5,6 +5,7 @@ import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useShell } from "../shell/context.ts";
 import { outboxesOf } from "./outboxes.ts";
 import { useRecentChats } from "./useRecentChats.ts";
+import { useRoomChanges } from "./useRoomChanges.ts";
 
 /** Counts unread messages beside the page's entry, and sends what was written before the last restart. */
 export function UnreadMessages(): undefined {
@@ -13,6 +14,7 @@ export function UnreadMessages(): undefined {
   const { id: workspaceId } = useWorkspace();
   const { setBadge } = useShell();
   const recent = useRecentChats(true).data;
+  useRoomChanges();
   const unread = Object.values(unreadByTab(recent)).reduce((sum, count) => sum + count, 0);
   useEffect(() => {
     setBadge("groupChat", unread);

@@ -7,6 +7,7 @@ import { fakeBridge } from "../testing/fakeBridge.ts";
 import { screen, show, user, waitFor } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
 import { GroupChatPage } from "./GroupChatPage.tsx";
+import { UnreadMessages } from "./UnreadMessages.ts";
 import { groupChatHref, parseGroupChatRoute } from "./routes.ts";
 
 const account = testSignedInState(["design"]);
@@ -80,6 +81,42 @@ test("a late response never shows another room, and who has been removed reads n
     if (scope.id === "b") await emit(bridge.realtime.onMessage, { kind: "gap", subscriptionId } as never);
   await screen.findByText("The chat is gone, or you are no longer in it.");
   expect(screen.queryByText("Talk of b")).toBeNull();
+});
+
+test("a new message reads its own room again, and no list", async () => {
+  const ids: string[] = [];
+  const load = vi.fn(async () => view());
+  const loadRecent = vi.fn(async () => ({
+    conversations: [],
+    conversationUnreadCount: 0,
+    groupRooms: view().rooms,
+  }));
+  const changed = {
+    ...room("b"),
+    unreadCount: 2,
+    latestMessage: { ...message("b", "News"), attachmentNames: [] },
+  };
+  const { bridge, emit } = fakeBridge({
+    assistant: { loadRecent },
+    groupChats: { load, loadListed: async () => changed },
+    realtime: { subscribe: async ({ subscriptionId }) => void ids.push(subscriptionId) },
+  });
+  const shell = fakeShell();
+  const page = (
+    <>
+      <UnreadMessages />
+      <GroupChatPage />
+    </>
+  );
+  await show(shell.at("/group-chat", page), { bridge, account });
+  await screen.findByText("Room b");
+  const reads = load.mock.calls.length + loadRecent.mock.calls.length;
+  const event = { aggregateType: "group_chat", aggregateId: "b", eventType: "GROUPCHAT_MESSAGE_ADDED" };
+  for (const subscriptionId of ids)
+    await emit(bridge.realtime.onMessage, { kind: "event", subscriptionId, event } as never);
+  await screen.findByText("Ben: News");
+  await waitFor(() => expect(shell.shell.setBadge).toHaveBeenLastCalledWith("groupChat", 2));
+  expect(load.mock.calls.length + loadRecent.mock.calls.length).toBe(reads);
 });
 
 test("an agent's file stands there once, and a message forwarded alone names its author", async () => {

@@ -6,7 +6,9 @@ import { useEffect, useState } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { isRealtimeLive, subscribeDesktopWorkspace } from "../realtime/subscriptions.ts";
-import { ROOM_EVENTS } from "./useRooms.ts";
+import { ROOM_LIST_EVENTS } from "./useRooms.ts";
+
+export const RECENT = [CHATS, "recent"] as const;
 
 const FALLBACK_READ_MS = 30_000;
 
@@ -33,9 +35,9 @@ export function useRecentChats(keepsCurrent = false): Query<AssistantRecentData>
   const { id } = useWorkspace();
   const locale = useLocale();
   return useQuery({
-    key: [CHATS, "recent"],
+    key: RECENT,
     load: () => assistant.loadRecent(locale),
-    invalidateOn: keepsCurrent ? [onWorkspaceEvents(id, [...ROOM_EVENTS, "conversation"])] : [],
+    invalidateOn: keepsCurrent ? [onWorkspaceEvents(id, [...ROOM_LIST_EVENTS, "conversation"])] : [],
     pollMs: !useIsLive(id) && keepsCurrent && FALLBACK_READ_MS,
   });
 }

@@ -7,7 +7,10 @@ import { PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT } from "@corvane/product-ui/
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 
-export const ROOM_EVENTS = ["group_chat", "work_message", "work_message_directory"];
+/** What changes more than one room in the lists; for the rest see `useRoomChanges`. */
+export const ROOM_LIST_EVENTS = ["work_message", "work_message_directory"];
+
+export const ROOMS = [CHATS, "rooms", ""] as const;
 
 /** The caller's rooms with their last messages, shared by the page and the count beside its entry. */
 export function useRooms(searchQuery = ""): Query<GroupChatWorkspaceView> {
@@ -18,7 +21,9 @@ export function useRooms(searchQuery = ""): Query<GroupChatWorkspaceView> {
     key: [CHATS, "rooms", searchQuery],
     load: () =>
       groupChats.load(locale, undefined, undefined, searchQuery || undefined, "DIRECT", false, true),
-    invalidateOn: [onWorkspaceEvents(id, ROOM_EVENTS)],
+    invalidateOn: [
+      onWorkspaceEvents(id, searchQuery ? [...ROOM_LIST_EVENTS, "group_chat"] : ROOM_LIST_EVENTS),
+    ],
     keepPrevious: true,
   });
 }

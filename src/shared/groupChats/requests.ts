@@ -5,6 +5,7 @@ import {
   ROOM_KINDS,
   type GroupChatRoom,
   type GroupChatSendResult,
+  type ListedRoom,
   type RoomPreference,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import {
@@ -49,6 +50,8 @@ export const groupChatsRequests = requestGroup("groupChats", {
     byDefault(false, optional(flag("conversationOnly"))),
     byDefault(false, optional(flag("directoryOnly"))),
   ).returns<GroupChatWorkspaceView>(),
+  /** One room as the lists show it. */
+  loadListed: request(workspaceId, roomId).returns<ListedRoom>(),
   listRooms: request(workspaceId).as("list").returns<readonly GroupChatRoom[]>(),
   getRoom: request(workspaceId, roomId, optional(integer("beforeSequence")))
     .as("get")

@@ -108,7 +108,11 @@ export function ProductGroupChatPage(props: ProductGroupChatPageProps) {
       }
     >
       {roomId === undefined ? (
-        <EmptyState icon={MessagesSquare} title={t("groupChat.empty.start")} />
+        <EmptyState
+          icon={MessagesSquare}
+          title={t("groupChat.empty.start")}
+          description={!isGroup && t("groupChat.empty.directHint")}
+        />
       ) : (
         <RoomView
           key={roomId}

@@ -2,13 +2,14 @@ import type { ListedRoom, RoomKind } from "@corvane/client-sdk/groupChats/record
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
 import type { Translate } from "@corvane/localization";
 import MessagesSquare from "lucide-react/icons/messages-square";
-import type { ReactNode } from "react";
+import { memo, type ComponentProps, type ReactNode } from "react";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { Skeleton, skeletonLineWidth } from "../../components/feedback/Skeleton.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { VirtualList } from "../../components/lists/VirtualList.tsx";
 import type { AsyncState } from "../../data/useQuery.ts";
+import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ChatRow } from "../ChatRow.tsx";
 import { chatErrors } from "../errors.ts";
@@ -42,6 +43,31 @@ export const chatPlaceholder = Array.from({ length: 8 }, (_, index) => (
   </div>
 ));
 
+interface RoomRowProps extends Pick<ComponentProps<typeof ChatRow>, "outbox" | "active" | "onOpen"> {
+  readonly room: ListedRoom;
+  readonly viewerId: string;
+  readonly draftKey: string;
+}
+
+/** A message changes one room, and the others needn't be drawn again. */
+const RoomRow = memo(function RoomRow({ room, viewerId, ...rowProps }: RoomRowProps) {
+  const t = useTranslate();
+  return (
+    <ChatRow
+      {...rowProps}
+      chatId={room.id}
+      avatar={<RoomAvatar room={room} />}
+      title={room.title}
+      time={room.latestMessage?.createdAt ?? room.updatedAt}
+      lastLine={lastLineOf(room, viewerId, t)}
+      unreadCount={room.unreadCount}
+      mentioned={room.mentioned}
+      muted={room.preference.muted}
+      pinned={room.preference.pinned}
+    />
+  );
+});
+
 interface RoomListProps {
   readonly rooms: AsyncState<GroupChatWorkspaceView>;
   readonly kind: RoomKind;
@@ -54,7 +80,8 @@ interface RoomListProps {
 }
 
 export function RoomList(props: RoomListProps) {
-  const { rooms, kind, activeId, searchQuery, onOpen } = props;
+  const { rooms, kind, activeId, searchQuery } = props;
+  const onOpen = useStableCallback(props.onOpen);
   const t = useTranslate();
   const screen = useRoomsScreen();
   const listed = (rooms.data?.rooms ?? []).filter((room) => room.kind === kind);
@@ -106,18 +133,11 @@ export function RoomList(props: RoomListProps) {
               }
             >
               {(room) => (
-                <ChatRow
-                  chatId={room.id}
-                  avatar={<RoomAvatar room={room} />}
-                  title={room.title}
-                  time={room.latestMessage?.createdAt ?? room.updatedAt}
-                  lastLine={lastLineOf(room, screen.viewer.id, t)}
+                <RoomRow
+                  room={room}
+                  viewerId={screen.viewer.id}
                   draftKey={draftKeyOf(screen, room.id)}
                   outbox={screen.outbox}
-                  unreadCount={room.unreadCount}
-                  mentioned={room.mentioned}
-                  muted={room.preference.muted}
-                  pinned={room.preference.pinned}
                   active={room.id === activeId}
                   onOpen={onOpen}
                 />

@@ -275,7 +275,7 @@ export function ProductDirectChatPage(props: ProductDirectChatPageProps) {
       }
     >
       {conversationId === undefined ? (
-        <EmptyState icon={Bot} title={t("chat.empty.start")} />
+        <EmptyState icon={Bot} title={t("chat.empty.start")} description={t("chat.empty.startHint")} />
       ) : (
         <OpenConversation
           key={conversationId}

@@ -1,5 +1,6 @@
 import type { NotificationPreferences } from "@corvane/client-sdk/inbox/types.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { showActionToast } from "@corvane/product-ui/components/feedback/toasts.tsx";
 import { requestProductWorkMessageOpen } from "@corvane/product-ui/workMessages/openRequest.ts";
 import { fitNotificationText, type DesktopSystemNotification } from "../../../shared/notifications/types.ts";
@@ -13,6 +14,10 @@ export const isBeingRead = (roomId: string): boolean =>
   );
 
 const WAITING_MS = 30_000;
+
+/** Only so many toasts are seen at once, and each one more makes the page lay out all of them. */
+const MAX_MESSAGE_TOASTS = 3;
+const messageToasts: (string | number)[] = [];
 
 interface ChatNotice extends Pick<
   DesktopSystemNotification,
@@ -35,13 +40,15 @@ export async function showChatNotice(
   const [title, body] = [fitNotificationText(notice.title, 120), fitNotificationText(notice.body, 1000)];
   const channels = preferences.enabledChannels[notice.kind];
   if (channels.includes("IN_APP")) {
-    showActionToast(
+    const toast = showActionToast(
       heading,
       body ? t("workMessage.toast.preview", { title, body }) : title,
       { label: t("workMessage.view"), onClick: () => requestProductWorkMessageOpen({ channel, roomId }) },
       // An agent that waits for the member does nothing until they have seen this.
       { className: "work-message-toast", ...(notice.kind === "EXECUTION" && { duration: WAITING_MS }) },
     );
+    if (notice.kind === "WORK_MESSAGE") messageToasts.push(toast);
+    while (messageToasts.length > MAX_MESSAGE_TOASTS) productToast.dismiss(messageToasts.shift());
   }
   if (!preferences.nativeNotifications || !channels.includes("DESKTOP")) return;
   if ((await context.bridge.shell.notificationPermission()).state !== "granted") return;
