@@ -63,7 +63,7 @@ async function work(baseUrl: string, text: string, folder: string): Promise<void
       receipts: async () => receipts,
       invoker: async () => ({
         canCall: async () => true,
-        call: (_workspace, _server, tool, input) => invoker.call({ ...server, env: [] }, tool, input),
+        prepare: (_workspace, _server, tool, input) => invoker.prepare({ ...server, env: [] }, tool, input),
       }),
       async observe(_workspace, _run, changed) {
         const timer = setInterval(changed, POLL_MS);

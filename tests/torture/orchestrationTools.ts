@@ -28,6 +28,7 @@ const STEPS = 20;
 const CONCURRENT_RUNS = 8;
 const MAX_KILL_DELAY_MS = 1500;
 const UNKNOWN = "ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN";
+const NOT_CALLED = "ORCHESTRATION_LOCAL_MCP_CONNECTION_FAILED";
 
 const [runs = 200, kills = 40, seed = Date.now() % 1_000_000] = process.argv.slice(2).map(Number);
 console.log(`${runs} runs, ${kills} kills, seed ${seed}`);
@@ -119,10 +120,12 @@ for (const id of ids) {
   const { run, nodes } = await flows.view(id);
   const reason = run.status === "COMPLETED" ? "" : (run.errorMessage ?? "");
   failures.set(`${run.status} ${reason}`, (failures.get(`${run.status} ${reason}`) ?? 0) + 1);
-  assert.equal(reason, run.status === "COMPLETED" ? "" : UNKNOWN);
+  assert.ok(run.status === "COMPLETED" || [UNKNOWN, NOT_CALLED].includes(reason), reason);
   for (const index of tools) {
     const node = nodes.find((each) => each.nodeId === nodeId(`step${index}`));
-    if (node?.status === "COMPLETED") assert.ok(made.includes(`${id}/${index}`), "What is done was done.");
+    const isMade = made.includes(`${id}/${index}`);
+    if (node?.status === "COMPLETED") assert.ok(isMade, "What is done was done.");
+    if (node?.errorMessage === NOT_CALLED) assert.ok(!isMade, "What wasn't called has done nothing.");
   }
 }
 desktop.kill("SIGKILL");

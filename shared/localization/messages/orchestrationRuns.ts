@@ -44,6 +44,30 @@ export const orchestrationRunMessages = defineMessages({
     "開始した人のコンピューターではこのコネクタを使えません。そのコンピューターで設定し、承認してください。",
     "시작한 사람의 컴퓨터에서 이 커넥터를 사용할 수 없습니다. 해당 컴퓨터에서 설정하고 승인하세요.",
   ],
+  "orchestration.runFailure.ORCHESTRATION_LOCAL_MCP_TOOL_NOT_FOUND": [
+    "连接器没有这个工具。请在该步骤中重新选择。",
+    "The connector doesn't have this tool. Choose another in the step.",
+    "コネクタにこのツールがありません。ステップで選び直してください。",
+    "커넥터에 이 도구가 없습니다. 단계에서 다시 선택하세요.",
+  ],
+  "orchestration.runFailure.ORCHESTRATION_LOCAL_MCP_TOOL_NOT_ALLOWED": [
+    "该工具已在连接器的设置中停用。",
+    "The tool is switched off in the connector's settings.",
+    "このツールはコネクタの設定でオフになっています。",
+    "이 도구는 커넥터 설정에서 꺼져 있습니다.",
+  ],
+  "orchestration.runFailure.ORCHESTRATION_LOCAL_MCP_ARGUMENTS_INVALID": [
+    "工具没有被调用：它需要的某项内容为空或类型不符。",
+    "The tool wasn't called: something that it needs is empty or of another type.",
+    "ツールは呼び出されていません。必要な値が空か、型が違います。",
+    "도구를 호출하지 않았습니다. 필요한 값이 비어 있거나 형식이 다릅니다.",
+  ],
+  "orchestration.runFailure.ORCHESTRATION_LOCAL_MCP_CONNECTION_FAILED": [
+    "工具没有被调用：连接器无法启动或连接。",
+    "The tool wasn't called: its connector couldn't be started or reached.",
+    "ツールは呼び出されていません。コネクタを起動または接続できませんでした。",
+    "도구를 호출하지 않았습니다. 커넥터를 시작하거나 연결할 수 없었습니다.",
+  ],
   "orchestration.runFailure.ORCHESTRATION_TOOL_DECLINED": [
     "启动者不允许这次工具调用。",
     "Its starter didn't allow the tool call.",
@@ -75,10 +99,10 @@ export const orchestrationRunMessages = defineMessages({
     "내 권한으로 자동 실행되지만 흐름의 버전을 아직 확인하지 않았습니다. 해당 흐름을 열고 “내 권한으로 실행”을 선택하세요.",
   ],
   "orchestration.runFailure.ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN": [
-    "服务在调用进行时停止，无法确认其结果。为避免重复执行，没有再次调用。",
-    "The server stopped while a call was under way, so its outcome is unknown. It was not repeated.",
-    "呼び出し中にサーバーが停止したため、結果は不明です。再実行はしていません。",
-    "호출 중에 서버가 중지되어 결과를 알 수 없습니다. 다시 호출하지 않았습니다.",
+    "调用在进行中被中断，无法确认其结果。为避免重复执行，没有再次调用。",
+    "A call was cut off while it was under way, so its outcome is unknown. It was not repeated.",
+    "呼び出しが途中で途切れたため、結果は不明です。再実行はしていません。",
+    "호출이 도중에 끊겨 결과를 알 수 없습니다. 다시 호출하지 않았습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_CONNECTION_NOT_READABLE": [
     "已保存的数据库连接只能用作数据库节点的完整连接地址。",

@@ -63,10 +63,10 @@ export async function createLocalMcpPort(
         return false;
       }
     },
-    async call(workspaceId, serverId, tool, args) {
+    async prepare(workspaceId, serverId, tool, args) {
       const server = await service.resolveLocalOrchestrationMcpServer(workspaceId, serverId);
       const invoker = new OrchestrationLocalMcpInvoker({ ...options, environment: host.environment });
-      return invoker.call(server, tool, args);
+      return invoker.prepare(server, tool, args);
     },
   };
 }

@@ -18,7 +18,17 @@ const options = {
   workDirectory: tmpdir(),
   environment: {},
 };
-const invoker = new OrchestrationLocalMcpInvoker(options);
+async function callTool(
+  ...[server, tool, args, timeoutMs]: Parameters<OrchestrationLocalMcpInvoker["prepare"]>
+) {
+  await using prepared = await new OrchestrationLocalMcpInvoker(options).prepare(
+    server,
+    tool,
+    args,
+    timeoutMs,
+  );
+  return await prepared.call();
+}
 const failure = (code: string) => new Error(`ORCHESTRATION_LOCAL_MCP_${code}`);
 const csv = { name: "CSV", command: "builtin-mcp://csv-mcp-server", args: [], env: [] };
 const remote = { name: "remote", type: "http", url: "http://127.0.0.1:9/mcp", headers: [] } as const;
@@ -40,7 +50,8 @@ test.concurrent("the port calls a tool of the workspace's server, and needs a sc
   }
   expect(await createPort()).toBeUndefined();
   const port = await createPort({ path: process.execPath });
-  expect(await port?.call("w1", "s1", "echo", { message: "hi" })).toMatchObject({
+  await using prepared = await port?.prepare("w1", "s1", "echo", { message: "hi" });
+  expect(await prepared?.call()).toMatchObject({
     out: [{ text: "Echo: hi" }],
     is_error: false,
     error: "",
@@ -48,13 +59,13 @@ test.concurrent("the port calls a tool of the workspace's server, and needs a sc
 });
 
 test.concurrent("a tool's own error is a result, and a built-in server must be installed", async () => {
-  expect(await invoker.call(csv, "read_csv", { path: "../x" })).toMatchObject({
+  expect(await callTool(csv, "read_csv", { path: "../x" })).toMatchObject({
     is_error: true,
     error: "../x is outside the connector's folder.",
   });
-  await expect(invoker.call(csv, "read_csv", { path: "" })).rejects.toThrow(failure("ARGUMENTS_INVALID"));
+  await expect(callTool(csv, "read_csv", { path: "" })).rejects.toThrow(failure("ARGUMENTS_INVALID"));
   const incomplete = new OrchestrationLocalMcpInvoker({ ...options, builtinServerEntry: "/missing.js" });
-  await expect(incomplete.call(csv, "read_csv", {})).rejects.toThrow(failure("BUILTIN_UNAVAILABLE"));
+  await expect(incomplete.prepare(csv, "read_csv", {})).rejects.toThrow(failure("BUILTIN_UNAVAILABLE"));
 });
 
 test.concurrent.each<[string, string, McpServerRuntimeConfig, number?]>([
@@ -75,7 +86,7 @@ test.concurrent.each<[string, string, McpServerRuntimeConfig, number?]>([
   ["CONNECTION_CLOSED", "exit", faulty("none")],
   ["TIMEOUT", "hang", faulty("none"), 1000],
 ])("%s: %s", async (code, tool, server, timeoutMs) => {
-  await expect(invoker.call(server, tool, {}, timeoutMs)).rejects.toThrow(failure(code));
+  await expect(callTool(server, tool, {}, timeoutMs)).rejects.toThrow(failure(code));
 });
 
 test.each([
@@ -109,7 +120,7 @@ test("over HTTP a call keeps its session, and a faulty response has its own code
     return response.end(JSON.stringify({ jsonrpc: "2.0", id, result: results[method ?? ""] }));
   });
   const headers = [{ name: "X_API_KEY", value: "tangerine" }];
-  const call = (route: string) => invoker.call({ ...remote, url: origin + route, headers }, "sum", {});
+  const call = (route: string) => callTool({ ...remote, url: origin + route, headers }, "sum", {});
 
   expect(await call("/mcp")).toMatchObject({ out: { sum: 3 } });
   expect(seen.slice(0, 4)).toEqual([

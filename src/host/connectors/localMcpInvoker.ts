@@ -22,7 +22,7 @@ import type { Fetch } from "@corvane/mcp/httpChannel.ts";
 import { secretsOf } from "@corvane/mcp/secrets.ts";
 import { builtinLaunch, serverEnvironment, type Launch } from "@corvane/mcp/stdioChannel.ts";
 import { callServerTool, isToolAllowed, listTools, MAX_PAGES, redactValues } from "@corvane/mcp/tools.ts";
-import type { LocalMcpCallOutput } from "../../main/connectors/ports.ts";
+import type { PreparedMcpCall } from "../../main/connectors/ports.ts";
 import { localServerChannel, type LocalServerOptions } from "./localServers.ts";
 
 const MAX_BYTES = 1024 * 1024;
@@ -144,7 +144,7 @@ function errorText(content: readonly unknown[]): string {
   return texts.filter(isString).filter(Boolean).join("\n").slice(0, MAX_ERROR_LENGTH);
 }
 
-/** Calls one tool, in a session of its own. */
+/** Each call of a tool has a session of its own. */
 export class OrchestrationLocalMcpInvoker {
   readonly #options: Options;
 
@@ -152,12 +152,12 @@ export class OrchestrationLocalMcpInvoker {
     this.#options = options;
   }
 
-  async call(
+  async prepare(
     server: McpServerRuntimeConfig,
     tool: string,
     args: object,
     timeoutMs = DEFAULT_TIMEOUT_MS,
-  ): Promise<LocalMcpCallOutput> {
+  ): Promise<PreparedMcpCall> {
     if (!TOOL_NAME.test(tool) || !isMcpTimeout(timeoutMs) || !isRecord(args))
       throw callFailure("CONFIGURATION_INVALID");
     if (!isToolAllowed(server._meta, tool)) throw callFailure("TOOL_NOT_ALLOWED");
@@ -167,22 +167,33 @@ export class OrchestrationLocalMcpInvoker {
     const client = new McpClient(transport.channel, { clientInfo: CLIENT_INFO, maxBytes: MAX_BYTES });
     const deadline = AbortSignal.timeout(transport.timeoutMs);
     let isConnected = false;
+    const coded = (failure: unknown) => {
+      if (!(failure instanceof McpFailure)) return failure;
+      const { problem } = failure;
+      if (problem === "PROTOCOL" && !isConnected) return callFailure("PROTOCOL_INVALID");
+      return callFailure(problem === "CONNECTION" ? transport.connectionCode() : CODES[problem]);
+    };
     try {
       await client.connect(deadline);
       isConnected = true;
       const schema = valueAt(await findTool(client, tool, deadline), "inputSchema");
       if (!validToolArguments(args, schema)) throw callFailure("ARGUMENTS_INVALID");
-      const result = redactValues(await callServerTool(client, tool, args, deadline), secretsOf(server));
-      const isError = result["isError"] === true;
-      const error = isError ? errorText(result.content) : "";
-      return { out: result["structuredContent"] ?? result.content, result, is_error: isError, error };
     } catch (failure) {
-      if (!(failure instanceof McpFailure)) throw failure;
-      const { problem } = failure;
-      if (problem === "PROTOCOL" && !isConnected) throw callFailure("PROTOCOL_INVALID");
-      throw callFailure(problem === "CONNECTION" ? transport.connectionCode() : CODES[problem]);
-    } finally {
       await client.close();
+      throw coded(failure);
     }
+    return {
+      async call() {
+        try {
+          const result = redactValues(await callServerTool(client, tool, args, deadline), secretsOf(server));
+          const isError = result["isError"] === true;
+          const error = isError ? errorText(result.content) : "";
+          return { out: result["structuredContent"] ?? result.content, result, is_error: isError, error };
+        } catch (failure) {
+          throw coded(failure);
+        }
+      },
+      [Symbol.asyncDispose]: () => client.close(),
+    };
   }
 }

@@ -62,7 +62,12 @@ async function setUp() {
   const { executionOrigin } = owner.core;
   const folder = temporaryFolder();
   const calls: unknown[] = [];
-  const desktop = (call: () => Promise<LocalMcpCallOutput>, canCall = true, member = owner) =>
+  const desktop = (
+    call: () => Promise<LocalMcpCallOutput>,
+    canCall = true,
+    member = owner,
+    startServer = async () => {},
+  ) =>
     createDesktopOrchestrationService(member.client, member.core.identity, {
       files: { client: owner.client, baseUrl: plane.baseUrl(), fetchImpl: fetch },
       executionOrigin,
@@ -71,9 +76,15 @@ async function setUp() {
         receipts: () => OrchestrationMcpReceipts.open(folder),
         invoker: async () => ({
           canCall: async () => canCall,
-          call(...values) {
-            calls.push(values);
-            return call();
+          async prepare(...values) {
+            await startServer();
+            return {
+              call() {
+                calls.push(values);
+                return call();
+              },
+              [Symbol.asyncDispose]: async () => undefined,
+            };
           },
         }),
         async observe(_workspace, runId, changed) {
@@ -141,6 +152,36 @@ test("a tool is called on the desktop that has started the run, whoever else loo
   await desktop(async () => answer("high")).loadProductRunDebug(workspaceId, run.id, "en-US");
   expect(await settled(plane, run.id)).toBe("COMPLETED");
   expect(calls).toHaveLength(1);
+});
+
+test("a desktop that was killed while a tool's server started calls the tool after all", async () => {
+  const { plane, workspaceId, flows, desktop, calls, owner } = await setUp();
+  const id = await flows.draw(withTool);
+  const starting = Promise.withResolvers<void>();
+  const killed = desktop(
+    async () => answer("high"),
+    true,
+    owner,
+    () => {
+      starting.resolve();
+      return new Promise(() => undefined);
+    },
+  );
+  const run = await killed.startRun(workspaceId, id, { topic: "tides" }, 2, crypto.randomUUID());
+  await starting.promise;
+  await desktop(async () => answer("high")).serveLocalMcpCalls(workspaceId);
+  expect(await settled(plane, run.id)).toBe("COMPLETED");
+  expect(calls).toHaveLength(1);
+
+  const broken = desktop(
+    async () => answer("high"),
+    true,
+    owner,
+    () => Promise.reject(new Error("ORCHESTRATION_LOCAL_MCP_TOOL_NOT_FOUND")),
+  );
+  const failed = await broken.startRun(workspaceId, id, { topic: "tides" }, 2, crypto.randomUUID());
+  expect(await settled(plane, failed.id)).toBe("FAILED");
+  expect(await toolFailure(flows, failed.id)).toBe("ORCHESTRATION_LOCAL_MCP_TOOL_NOT_FOUND");
 });
 
 const toolFailure = async ({ view }: Pick<ReturnType<typeof createFlows>, "view">, runId: string) =>

@@ -83,8 +83,13 @@ export interface LocalMcpCallOutput {
   readonly error: string;
 }
 
+/** Nothing has been called yet: only the server runs, and has the tool. */
+export interface PreparedMcpCall extends AsyncDisposable {
+  call(): Promise<LocalMcpCallOutput>;
+}
+
 export interface OrchestrationLocalMcpPort {
   /** Whether the server can start here. Fails when that can't be known, as without a connection. */
   canCall(workspaceId: string, serverId: string): Promise<boolean>;
-  call(workspaceId: string, serverId: string, tool: string, args: object): Promise<LocalMcpCallOutput>;
+  prepare(workspaceId: string, serverId: string, tool: string, args: object): Promise<PreparedMcpCall>;
 }

@@ -1,6 +1,6 @@
 import { oncePerInterval } from "@corvane/client-sdk/async/oncePerInterval.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
-import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import { ControlPlaneFailure, isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import {
@@ -10,7 +10,11 @@ import {
   valueAt,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
-import type { LocalMcpCallOutput, OrchestrationLocalMcpPort } from "../../connectors/ports.ts";
+import type {
+  LocalMcpCallOutput,
+  OrchestrationLocalMcpPort,
+  PreparedMcpCall,
+} from "../../connectors/ports.ts";
 import type { WorkspaceApiScope } from "../../identity/workspaceScope.ts";
 import type { OrchestrationChanged } from "../../realtime/orchestrationObserver.ts";
 
@@ -66,11 +70,22 @@ interface PendingCall {
   readonly arguments: ValueRecord;
 }
 
-const unavailable: LocalMcpCallOutput = {
+const failed = (error: string): LocalMcpCallOutput => ({
   out: null,
   result: { content: [] },
   is_error: true,
-  error: "ORCHESTRATION_LOCAL_MCP_UNAVAILABLE",
+  error,
+});
+
+/** Why a tool wasn't called. Whatever else has gone wrong, there was no connection to its server. */
+const TELLING_FAILURES = ["TOOL_NOT_FOUND", "TOOL_NOT_ALLOWED", "ARGUMENTS_INVALID"].map(
+  (code) => `ORCHESTRATION_LOCAL_MCP_${code}`,
+);
+const notCalled = (failure: unknown): LocalMcpCallOutput => {
+  const code = failureText(failure);
+  // Only codes: a message from elsewhere could quote arguments.
+  console.warn("ORCHESTRATION_LOCAL_MCP_NOT_CALLED", /^[A-Z][A-Z0-9_]+$/.exec(code)?.[0] ?? "UNKNOWN");
+  return failed(TELLING_FAILURES.includes(code) ? code : "ORCHESTRATION_LOCAL_MCP_CONNECTION_FAILED");
 };
 
 const isPendingCall = (call: unknown): call is PendingCall =>
@@ -106,13 +121,20 @@ export function localMcpRuns(
     receiptKey: string,
   ): Promise<LocalMcpCallOutput | undefined> {
     const [receipts, invoker] = await Promise.all([ports?.receipts(), ports?.invoker()]);
-    const hasBegun = await receipts?.hasBegun(receiptKey);
-    if (!hasBegun && !(await invoker?.canCall(workspaceId, call.server))) return undefined;
-    if (!receipts) return unavailable;
-    return receipts.invoke(
-      receiptKey,
-      async () => (await invoker?.call(workspaceId, call.server, call.tool, call.arguments)) ?? unavailable,
-    );
+    if (!receipts) return failed("ORCHESTRATION_LOCAL_MCP_UNAVAILABLE");
+    if (await receipts.hasBegun(receiptKey))
+      return receipts.invoke(receiptKey, () => Promise.reject(new Error("ORCHESTRATION_RECEIPT_LOST")));
+    if (!invoker || !(await invoker.canCall(workspaceId, call.server))) return undefined;
+    let prepared: PreparedMcpCall;
+    try {
+      // Starting a server takes seconds. Who is cut off meanwhile has done nothing yet, and can begin again.
+      prepared = await invoker.prepare(workspaceId, call.server, call.tool, call.arguments);
+    } catch (failure) {
+      if (isNetworkConnectionFailure(failure)) throw failure;
+      return notCalled(failure);
+    }
+    await using session = prepared;
+    return await receipts.invoke(receiptKey, () => session.call());
   }
 
   async function drive(initial: WorkspaceApiScope, runId: string): Promise<void> {
@@ -154,6 +176,8 @@ export function localMcpRuns(
         const receiptKey = JSON.stringify([endpoint, tenantId, workspaceId, actorId, runId, key]);
         try {
           const output = await invoke(scope, call, receiptKey);
+          // The application is closing, with the servers that it has started.
+          if (state.isEnded) return false;
           if (output) outbox.set(key, { nodeId, attempt, output, receiptKey });
           else await scope.api.declineLocalMcpCallV1(runId, { nodeId, attempt }, limits());
           invoked.add(key);

@@ -1,6 +1,6 @@
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { resultText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { CODE_PATTERN, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure, type WaitingComponent } from "../component.ts";
 import { runOutputs } from "../outputs.ts";
 import { runScheduler } from "../scheduling.ts";
@@ -31,8 +31,9 @@ export const mcpCall: WaitingComponent = {
     if (!isRecord(result)) return undefined;
     const { out = null, is_error: isError, error } = result;
     if (isError === true) {
-      const code = valueText(error);
-      throw new NodeFailure(/^[A-Z][A-Z0-9_]+$/.test(code) ? code : "ORCHESTRATION_TOOL_FAILED");
+      const reason = valueText(error);
+      if (CODE_PATTERN.test(reason)) throw new NodeFailure(reason);
+      throw new NodeFailure("ORCHESTRATION_TOOL_FAILED", reason);
     }
     return { outputs: { out, result: result["result"] ?? null, is_error: false } };
   },
