@@ -22,6 +22,12 @@ export const orchestrationGovernanceMessages = defineMessages({
     "この実行は終了しています。",
     "이 실행은 이미 끝났습니다.",
   ],
+  "orchestration.refusal.ORCHESTRATION_RETRY_UNCONFIRMED": [
+    "这次运行在此期间已被继续执行，重试会重复对外部的操作。请再试一次以查看会重复哪些步骤。",
+    "Somebody has gone on with this run meanwhile, so that trying again would repeat what it has done outside. Try again to see which steps.",
+    "この間にほかの人が実行を続けたため、再試行すると外部への操作が繰り返されます。もう一度試すと、対象のステップを確認できます。",
+    "그 사이 누군가 이 실행을 이어서 진행했으므로, 다시 시도하면 외부 작업이 반복됩니다. 어떤 단계인지 보려면 다시 시도하세요.",
+  ],
   "orchestration.refusal.ORCHESTRATION_RUN_NOT_PAUSED": [
     "这次运行没有暂停。",
     "The run isn't paused.",

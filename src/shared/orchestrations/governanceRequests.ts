@@ -84,7 +84,7 @@ const from =
   };
 const count = <const Key extends string>(key: Key) => argument(key, from(0));
 
-const uuids = (most: number) => (payload: unknown, key: string) => {
+export const uuids = (most: number) => (payload: unknown, key: string) => {
   const value = readField(payload, key);
   return isTextList(value) && value.length <= most && value.every(isUuid) ? value : refusePayload();
 };

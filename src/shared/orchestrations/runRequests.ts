@@ -38,7 +38,7 @@ import {
   text,
 } from "../ipc/contract.ts";
 import { readBytes, readField, readNumber, readRecord, readString, refusePayload } from "../ipc/payload.ts";
-import { bounded, page, pageSize } from "./governanceRequests.ts";
+import { bounded, page, pageSize, uuids } from "./governanceRequests.ts";
 import { readOrchestrationListFilter } from "./listFields.ts";
 import { readJsonRecord } from "./payloadFields.ts";
 
@@ -206,6 +206,7 @@ export const runRequests = {
     node,
     locale,
     requestId,
+    optional(argument("agreedNodeIds", uuids(1000))),
   ).returns<OrchestrationRun>(),
   loadActingAgain: request(workspace, run, node).returns<readonly string[]>(),
   updateDebugPolicy: request(workspace, orchestration, run, json("policy"), locale),

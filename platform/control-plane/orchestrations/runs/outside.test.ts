@@ -175,7 +175,9 @@ test("a loop that failed goes on with the turn and the step that failed, and nam
   expect(await settled(plane, failed.id)).toBe("FAILED");
   for (const name of ["book", "each"]) expect(await actingAgain(failed.id, name)).toEqual([nodeId("book")]);
   const retry = async (runId: string, name: string) => {
-    const { id } = await client.retryOrchestrationRunNode(...own, runId, nodeId(name), {}, accessToken);
+    const agreedNodeIds = await actingAgain(runId, name);
+    const request = { agreedNodeIds };
+    const { id } = await client.retryOrchestrationRunNode(...own, runId, nodeId(name), request, accessToken);
     expect(await settled(plane, id)).toBe("COMPLETED");
     return id;
   };
@@ -183,6 +185,12 @@ test("a loop that failed goes on with the turn and the step that failed, and nam
   const paid = ["/pay/a", "/book/a", "/pay/b", "/book/b", "/pay/c", "/book/c"];
   expect(asked).toEqual([...paid, "/book/c", "/after"]);
   expect(outputsOf(await view(id), "each")?.["out"]).toEqual(["/book/a", "/book/b", "/book/c"]);
+  // The earlier run still looks as if nothing had followed.
+  expect((await actingAgain(failed.id, "book")).toSorted()).toEqual(["book", "after"].map(nodeId).toSorted());
+  const unasked = { agreedNodeIds: [nodeId("book")] };
+  await expect(
+    client.retryOrchestrationRunNode(...own, failed.id, nodeId("book"), unasked, accessToken),
+  ).rejects.toMatchObject({ code: "ORCHESTRATION_RETRY_UNCONFIRMED" });
   // What had worked runs again with all that follows it.
   expect((await actingAgain(id, "pay")).toSorted()).toEqual(["pay", "book", "after"].map(nodeId).toSorted());
 });

@@ -1,3 +1,4 @@
+import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -6,6 +7,7 @@ import { runComponent } from "./components/components.ts";
 import { RunPlan } from "./plan.ts";
 import { createRun, requestKeyOf, requireRun, runOfRequest } from "./start.ts";
 import {
+  findRun,
   loadNodes,
   loadTurns,
   runContent,
@@ -21,6 +23,42 @@ import {
 
 const DONE = ["COMPLETED", "SKIPPED"];
 const NOT_BEGUN = ["SKIPPED", "PAUSED"];
+/** Of tools that were never called. */
+const NOT_CALLED = /^ORCHESTRATION_(?:LOCAL_MCP_|TOOL_DECLINED)/;
+
+export interface RetryRequest {
+  readonly requestId?: string | undefined;
+  /** The steps that may act once more. */
+  readonly agreedNodeIds?: readonly string[] | undefined;
+}
+
+const mayHaveActed = (
+  node: GraphNode | undefined,
+  { status, inputs, errorMessage = "" }: NodeState,
+): boolean =>
+  node !== undefined &&
+  !NOT_BEGUN.includes(status) &&
+  !NOT_CALLED.test(errorMessage) &&
+  runComponent(node)?.acts?.({ config: inputs }) === true;
+
+/** What has acted since the run ended, in the runs that went on from it. */
+function actedSince(plane: ControlPlane, { continuedBy = [] }: StoredRun): string[] {
+  return continuedBy.flatMap((id) => {
+    const run = findRun(plane, id);
+    if (!run) return [];
+    const { byId } = graphStructure(runGraph(plane, run));
+    const own = loadNodes(plane, id).filter(
+      (state) => !state.isTakenOver && mayHaveActed(byId.get(state.nodeId), state),
+    );
+    return [...own.map(({ nodeId }) => nodeId), ...actedSince(plane, run)];
+  });
+}
+
+/** Somebody else may have gone on with the run since its user was asked. */
+export function requireAgreement(acting: readonly string[], { agreedNodeIds = [] }: RetryRequest): void {
+  const unasked = acting.filter((id) => !agreedNodeIds.includes(id));
+  if (unasked.length > 0) throw new ApiError(409, "ORCHESTRATION_RETRY_UNCONFIRMED", { nodeIds: unasked });
+}
 
 interface Continuation {
   /** What another run takes over: all that is done, and loops with their turns. */
@@ -83,21 +121,20 @@ function continuationOf(plane: ControlPlane, run: StoredRun, nodeId: string): Co
   }
   keep("");
 
-  const acting = lost.filter(({ nodeId: id, status, inputs }) => {
-    const node = plan.byId.get(id);
-    return node && !NOT_BEGUN.includes(status) && runComponent(node)?.acts?.({ config: inputs });
-  });
-  return { states, turns, actingNodeIds: [...new Set(acting.map((state) => state.nodeId))] };
+  const acting = lost.filter((state) => mayHaveActed(plan.byId.get(state.nodeId), state));
+  const kept = new Set(states.flatMap((state) => (state.frame === "" ? state.nodeId : [])));
+  const since = actedSince(plane, run).filter((id) => !kept.has(id));
+  return { states, turns, actingNodeIds: [...new Set([...acting.map((state) => state.nodeId), ...since])] };
 }
 
 /** The steps about which the user is asked before a node is tried again: they may have done their work already. */
 export function actingAgain(plane: ControlPlane, run: StoredRun, nodeId: string): readonly string[] {
   if (run.endedAt) return continuationOf(plane, run, nodeId).actingNodeIds;
   const { byId, loopsOf } = graphStructure(runGraph(plane, run));
-  const acting = loadNodes(plane, run.id).filter(({ nodeId: id, status, inputs }) => {
-    const node = byId.get(id);
-    const isRepeated = node && (id === nodeId || loopsOf(node).some((loop) => loop.id === nodeId));
-    return isRepeated && !NOT_BEGUN.includes(status) && runComponent(node)?.acts?.({ config: inputs });
+  const acting = loadNodes(plane, run.id).filter((state) => {
+    const node = byId.get(state.nodeId);
+    const isRepeated = node && (node.id === nodeId || loopsOf(node).some((loop) => loop.id === nodeId));
+    return isRepeated && mayHaveActed(node, state);
   });
   return [...new Set(acting.map((state) => state.nodeId))];
 }
@@ -108,14 +145,16 @@ export function startRetry(
   caller: WorkspaceCaller,
   earlier: StoredRun,
   nodeId: string,
-  requestId: string | undefined,
+  request: RetryRequest,
   isUnattended = false,
 ): StoredRun {
   return plane.transaction(() => {
+    const { requestId } = request;
     const known = requestId === undefined ? undefined : runOfRequest(plane, caller, requestId);
     if (known && known.sourceId !== earlier.id) throw new ApiError(409, "ORCHESTRATION_REQUEST_ID_USED");
     if (known) return known;
-    const { states, turns } = continuationOf(plane, earlier, nodeId);
+    const { states, turns, actingNodeIds } = continuationOf(plane, earlier, nodeId);
+    requireAgreement(actingNodeIds, request);
     const { values, policy } = runContent(plane, earlier);
     const run = createRun(plane, caller, requirePresent(plane, caller, earlier.orchestrationId), {
       graph: runGraph(plane, earlier),
@@ -129,11 +168,12 @@ export function startRetry(
       ...(requestId !== undefined && { requestKey: requestKeyOf(caller, requestId) }),
       runtimeId: earlier.runtimeId,
     });
-    for (const state of states) saveNode(plane, run.id, state);
+    for (const state of states) saveNode(plane, run.id, { ...state, isTakenOver: true });
     for (const turn of turns) saveTurn(plane, run.id, turn);
     const done = states.filter(({ status }) => status !== "RUNNING").map((state) => state.nodeId);
     const started = { ...run, completedNodeCount: new Set(done).size };
     saveRun(plane, started);
+    saveRun(plane, { ...earlier, continuedBy: [...(earlier.continuedBy ?? []), run.id] });
     return started;
   });
 }
@@ -155,5 +195,5 @@ export const canRetryUnattended = (...run: Parameters<typeof unattendedRetryOf>)
 export function retryUnattended(plane: ControlPlane, caller: WorkspaceCaller, runId: string): StoredRun {
   const retry = unattendedRetryOf(plane, caller, runId);
   if (!retry) throw new ApiError(409, "ORCHESTRATION_RUN_FINISHED");
-  return startRetry(plane, caller, retry.run, retry.nodeId, undefined, true);
+  return startRetry(plane, caller, retry.run, retry.nodeId, {}, true);
 }

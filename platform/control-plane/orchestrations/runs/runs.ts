@@ -162,8 +162,8 @@ export const orchestrationRuns = controlPlaneModule({
         requireEditor(plane, caller);
         return { actingNodeIds: actingAgain(plane, requireRun(plane, caller, runId), nodeId) };
       },
-      retryOrchestrationRunNode: (caller, _tenant, _workspace, runId, nodeId, { requestId }) =>
-        presentRun(plane, steering.retry(caller, runId, nodeId, requestId)),
+      retryOrchestrationRunNode: (caller, _tenant, _workspace, runId, nodeId, request) =>
+        presentRun(plane, steering.retry(caller, runId, nodeId, request)),
       configureOrchestrationRunDebug: (caller, _tenant, _workspace, runId, policy) =>
         steering.configure(caller, runId, policy as DebugRunPolicy & typeof policy),
       saveOrchestrationDebugTestCase: (caller, _tenant, _workspace, id, draft) =>

@@ -15,7 +15,7 @@ import { workItemRecords } from "../../workItems/services.ts";
 import { requireEditor } from "../access.ts";
 import type { RunEngine } from "./engine.ts";
 import { isUndecided, type LiveRun } from "./liveRun.ts";
-import { startRetry } from "./repeats.ts";
+import { actingAgain, requireAgreement, startRetry, type RetryRequest } from "./repeats.ts";
 import { requireRun } from "./start.ts";
 import { addRunEvent, findRun, loadNodes, saveContent, selectRuns, type StoredRun } from "./store.ts";
 import { agreeToTools, announceCall, endToolQuestion, hasToolSteps, openCall } from "./toolCalls.ts";
@@ -130,10 +130,11 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
         live.skip(found.frame, found.node, found.state);
       }),
 
-    retry(caller: WorkspaceCaller, runId: string, nodeId: string, requestId: string | undefined): StoredRun {
+    retry(caller: WorkspaceCaller, runId: string, nodeId: string, request: RetryRequest): StoredRun {
       const run = requireRun(plane, caller, runId);
       requireEditor(plane, caller);
-      if (run.endedAt) return startRetry(plane, caller, run, nodeId, requestId);
+      if (run.endedAt) return startRetry(plane, caller, run, nodeId, request);
+      requireAgreement(actingAgain(plane, run, nodeId), request);
       return engine.change(runId, (live) => {
         const found = live.find(nodeId);
         if (!found || !isUndecided(found.state)) throw notPaused();

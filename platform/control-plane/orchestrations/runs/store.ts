@@ -49,6 +49,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   /** How many nodes may still start before the run pauses; any number when absent. */
   readonly steps?: number | undefined;
   readonly cancelReason?: string | undefined;
+  /** The runs that have gone on where this one ended. */
+  readonly continuedBy?: readonly string[] | undefined;
   /** Since when nobody but people can move it on, and how long it had stood still like that before, in milliseconds. */
   readonly idleSince?: number | undefined;
   readonly idleMs?: number | undefined;
@@ -78,6 +80,8 @@ export interface NodeState {
   readonly dueAt?: number | undefined;
   /** How often its call has begun anew after the server's end. */
   readonly restarts?: number | undefined;
+  /** An earlier run did its work. */
+  readonly isTakenOver?: boolean | undefined;
   readonly inputs: ValueRecord;
   readonly outputs: ValueRecord;
   /** What its component remembers while it waits. */

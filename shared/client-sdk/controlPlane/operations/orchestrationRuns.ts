@@ -160,11 +160,18 @@ export const orchestrationRunOperations = {
   loadOrchestrationRetryV1: operation(`GET ${RUN}/nodes/{nodeId}/retry`, ...node).returns<{
     readonly actingNodeIds: readonly string[];
   }>(),
-  /** Tries a failed node again; the run goes on from there. */
+  /** Tries a failed node again; the run goes on from there. Refused when more would act again than was agreed to. */
   retryOrchestrationRunNode: operation(
     `POST ${RUN}/nodes/{nodeId}:retry`,
     ...node,
-    body(z.lazy(() => z.strictObject({ requestId: z.optional(boundedString(200, 1)) }))),
+    body(
+      z.lazy(() =>
+        z.strictObject({
+          requestId: z.optional(boundedString(200, 1)),
+          agreedNodeIds: z.optional(list(uuid, 1000)),
+        }),
+      ),
+    ),
   ).returns<OrchestrationRunRecord>(),
   configureOrchestrationRunDebug: operation(
     `PUT ${RUN}/debug-policy`,

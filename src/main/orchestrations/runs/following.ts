@@ -225,15 +225,17 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
       nodeId: string,
       _locale: Locale,
       requestId?: string,
+      agreedNodeIds?: readonly string[],
     ): Promise<OrchestrationRun> {
       requireOrchestrationId(orchestrationId);
       requireRunId(runId);
       if (command !== "step") requireUuid(nodeId, "DESKTOP_ORCHESTRATION_NODE_ID_INVALID");
       const { api } = await ownRun(workspaceId, orchestrationId, runId);
+      const retry = { ...(requestId && { requestId }), ...(agreedNodeIds && { agreedNodeIds }) };
       const answer = {
         step: () => api.stepOrchestrationRun(runId),
         "skip-node": () => api.skipOrchestrationRunNode(runId, nodeId),
-        "retry-node": () => api.retryOrchestrationRunNode(runId, nodeId, requestId ? { requestId } : {}),
+        "retry-node": () => api.retryOrchestrationRunNode(runId, nodeId, retry),
       }[command];
       return parseOrchestrationRun(await answer());
     },

@@ -80,7 +80,8 @@ const control =
   (command: "step" | "skip-node" | "retry-node"): OwnCommand =>
   async ({ api, locale, form, reload, t }, id) => {
     const [runId, nodeId] = [requiredText(form, "runId"), optionalText(form, "nodeId")];
-    const run = await api.controlDebugRun(id, runId, command, nodeId, locale, requestIdOf(form));
+    const agreed = jsonListField(form, "agreedNodeIds").map(String);
+    const run = await api.controlDebugRun(id, runId, command, nodeId, locale, requestIdOf(form), agreed);
     await reload();
     const message = t("orchestration.operationCompleted");
     return { kind: "success", message, runId: run.id, runStatus: run.status };

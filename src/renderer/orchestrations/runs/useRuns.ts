@@ -169,7 +169,8 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
         description: t("orchestration.run.repeatHint"),
         confirmLabel: t("orchestration.run.repeat"),
       };
-      if (acting.length === 0 || (await confirm(question))) await send(form);
+      if (acting.length === 0 || (await confirm(question)))
+        await send({ ...form, agreedNodeIds: JSON.stringify(acting) });
     },
     { errors: failureSentence },
   );
