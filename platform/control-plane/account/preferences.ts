@@ -11,9 +11,11 @@ import { findReadableFolder } from "../knowledge/services.ts";
 import { controlPlaneModule, ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
 import { writeVersioned } from "../storage/versioned.ts";
+import { announceTodayChange, memberAudience } from "../todayHome/changes.ts";
 import { assistantLearning, digitalPartner, memberTimeZone } from "./services.ts";
 
-const { getPersonalProductPreferencesV1, updatePersonalProductPreferencesV1 } = accountOperations;
+const { getPersonalProductPreferencesV1, updatePersonalProductPreferencesV1, reportTimeZoneV1 } =
+  accountOperations;
 
 /** A user without saved preferences gets the defaults, in the current language. */
 const migration = `
@@ -125,16 +127,29 @@ function readTimeZone(
   { sql }: ControlPlane,
   { workspaceId, actorId }: Pick<WorkspaceCaller, "workspaceId" | "actorId">,
 ): string {
-  const row = sql.get`SELECT preferences ->> '$.timeZone' AS zone FROM personal_preferences
-    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
-  const zone = (row?.["zone"] as string | null | undefined) ?? DEVICE_TIME_ZONE;
-  return zone === DEVICE_TIME_ZONE ? new Intl.DateTimeFormat().resolvedOptions().timeZone : zone;
+  const row = sql.get`SELECT
+    ifnull(nullif(preferences ->> '$.timeZone', ${DEVICE_TIME_ZONE}), device_time_zone) AS zone
+    FROM profiles LEFT JOIN personal_preferences
+      ON personal_preferences.actor_id = profiles.actor_id AND workspace_id = ${workspaceId}
+    WHERE profiles.actor_id = ${actorId}`;
+  const zone = row?.["zone"] as string | null | undefined;
+  return zone ?? new Intl.DateTimeFormat().resolvedOptions().timeZone;
+}
+
+/** The home page's times follow the member's zone, on all of their desktops. */
+function announceTimeZone(plane: ControlPlane, member: WorkspaceCaller, change: () => void): void {
+  const before = readTimeZone(plane, member);
+  change();
+  if (readTimeZone(plane, member) !== before) announceTodayChange(plane, memberAudience(member), "settings");
 }
 
 export const personalPreferences = controlPlaneModule({
   name: "personal preferences",
-  operations: { getPersonalProductPreferencesV1, updatePersonalProductPreferencesV1 },
-  migrations: { "create-preferences": migration },
+  operations: { getPersonalProductPreferencesV1, updatePersonalProductPreferencesV1, reportTimeZoneV1 },
+  migrations: {
+    "create-preferences": migration,
+    "add-device-time-zone": "ALTER TABLE profiles ADD device_time_zone TEXT",
+  },
   provides: [
     provide(digitalPartner, (plane) => (member) => readPreferences(plane, member)),
     provide(assistantLearning, (plane) => ({ workspaceId, actorId }, employeeId) => {
@@ -180,10 +195,20 @@ export const personalPreferences = controlPlaneModule({
           ...(personalAssistant && { personalAssistant }),
           assistantLearningDirectories: directories,
         };
-        plane.sql.run`INSERT OR REPLACE INTO personal_preferences
-          VALUES (${workspaceId}, ${actorId}, ${JSON.stringify(preferences)}, ${version})`;
+        announceTimeZone(plane, caller, () => {
+          plane.sql.run`INSERT OR REPLACE INTO personal_preferences
+            VALUES (${workspaceId}, ${actorId}, ${JSON.stringify(preferences)}, ${version})`;
+        });
         return { ...preferences, personalAssistantEnabled, version };
       });
     },
+
+    reportTimeZoneV1: (caller, _workspaceId, { timeZone }) =>
+      plane.transaction(() =>
+        announceTimeZone(plane, caller, () => {
+          plane.sql.run`UPDATE profiles SET device_time_zone = ${timeZone}
+            WHERE actor_id = ${caller.actorId} AND device_time_zone IS NOT ${timeZone}`;
+        }),
+      ),
   }),
 });

@@ -24,6 +24,6 @@ export const assistantLearning =
     ) => readonly Pick<LearningDirectory, "libraryId" | "folderId" | "includeChildren">[]
   >("assistant learning");
 
-/** The named zone that a member has chosen in the profile, or else the one of this machine. */
+/** The named zone that a member has chosen in the profile, or else the one of their computer. */
 export const memberTimeZone =
   serviceKey<(member: Pick<WorkspaceCaller, "workspaceId" | "actorId">) => string>("member time zone");

@@ -97,9 +97,11 @@ export function writeCompanionPolicy(
   plane: ControlPlane,
   caller: TodayMember,
   tag: string,
-  policy: Omit<TodayCompanionPolicy, "version">,
+  { timeZone, ...policy }: Omit<TodayCompanionPolicy, "version">,
 ): TodayCompanionPolicy {
-  writeSetting(plane, caller, companionPolicy, tag, policy);
+  // The zone that was only read with the policy goes on following the member.
+  const isOwn = timeZone !== plane.service(memberTimeZone)(caller);
+  writeSetting(plane, caller, companionPolicy, tag, { ...policy, ...(isOwn && { timeZone }) });
   return readCompanionPolicy(plane, caller);
 }
 

@@ -49,6 +49,9 @@ export const todayHome = controlPlaneModule({
     "create-diary": diaryMigration,
     "index-brief-batches-by-member":
       "CREATE INDEX today_brief_batches_of_member ON today_brief_batches (actor_id)",
+    // Nobody could choose it there: it was saved along with the quiet hours.
+    "follow-the-members-time-zone": `UPDATE today_settings SET value = json_remove(value, '$.timeZone')
+      WHERE name = 'companion-policy'`,
   },
   provides: [
     provide(postCompanionMessage, createMessagePoster),

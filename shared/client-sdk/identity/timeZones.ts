@@ -14,3 +14,6 @@ export function isTimeZone(value: unknown): value is string {
     return false;
   }
 }
+
+export const isNamedTimeZone = (value: unknown): value is string =>
+  value !== DEVICE_TIME_ZONE && isTimeZone(value);

@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import { DEVICE_TIME_ZONE, isTimeZone } from "../identity/timeZones.ts";
+import { isNamedTimeZone } from "../identity/timeZones.ts";
 import { parse, type Schema } from "../validation/parse.ts";
 import {
   boundedString,
@@ -22,9 +22,7 @@ export const MAX_HIDDEN_CARDS = 500;
 export const localTime = z.lazy(() => z.string().check(z.regex(/^(?:[01]\d|2[0-3]):[0-5]\d$/)));
 
 /** A named zone: the control plane acts on it, and cannot know the zone of a device. */
-export const namedTimeZone = z.lazy(() =>
-  z.string().check(z.refine((zone) => zone !== DEVICE_TIME_ZONE && isTimeZone(zone))),
-);
+export const namedTimeZone = z.lazy(() => z.string().check(z.refine(isNamedTimeZone)));
 
 const briefTimes = () => ({ morningAt: emptyAsAbsent(localTime), eveningAt: emptyAsAbsent(localTime) });
 

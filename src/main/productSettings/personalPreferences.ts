@@ -106,5 +106,9 @@ export function personalPreferences(core: ProductSettingsCore) {
         await client.updatePersonalProductPreferencesV1(workspaceId, tag, change, bearer),
       );
     },
+
+    async reportTimeZone(workspaceId: string, timeZone: string): Promise<void> {
+      await client.reportTimeZoneV1(workspaceId, { timeZone }, await core.authorize(workspaceId));
+    },
   };
 }

@@ -51,4 +51,6 @@ export const personalPreferencesRequests = requestGroup("productSettings", {
       optional(integer("expectedVersion")),
     ),
   ).returns<PersonalPreferences>(),
+  /** Only a page knows at once when the computer has come to another zone. */
+  reportTimeZone: request(text("workspaceId"), text("timeZone")),
 });

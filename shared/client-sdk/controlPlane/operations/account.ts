@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import { line, list, matching, uniqueBy } from "../../validation/schemas.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
+import { isNamedTimeZone } from "../../identity/timeZones.ts";
 import { PERSONAL_TOKEN_SCOPES } from "../../identity/personalTokens.ts";
 import { isAvatarPreset, profileGenders } from "../../identity/profile.ts";
 import { personalPreferencesChange, type PersonalPreferencesRecord } from "../personalPreferences.ts";
@@ -121,6 +122,12 @@ export const accountOperations = {
   )
     .role("VIEWER")
     .returns<PersonalPreferencesRecord>(),
+  /** The zone of the computer that the member is at, for those who haven't chosen one. */
+  reportTimeZoneV1: operation(
+    "PUT /v1/workspaces/{workspaceId}/product-settings/device-time-zone",
+    "workspaceId",
+    body(z.lazy(() => z.object({ timeZone: matching(isNamedTimeZone) }))),
+  ).role("VIEWER"),
 
   listPersonalTokensV1: operation("GET /v1/me/tokens").returns<readonly PersonalTokenRecord[]>(),
   createPersonalTokenV1: operation("POST /v1/me/tokens", body(tokenRequest)).returns<IssuedTokenRecord>(),

@@ -17,7 +17,7 @@ const REFRESH_ON = [todaySignalEvent("briefs"), todaySignalEvent("settings"), "o
 export function DesktopTodayBrief() {
   const source = useDesktopBriefSource();
   const { locale, storageKey } = source;
-  const { modelProviders } = useWorkspaceBridge();
+  const { modelProviders, productSettings } = useWorkspaceBridge();
   useCompanionMemoryBackground({
     source: useCompanionMemorySource(),
     locale,
@@ -38,19 +38,37 @@ export function DesktopTodayBrief() {
     });
     const leaving = new AbortController();
     const { signal } = leaving;
+    let reported: string | undefined;
+    /** Of two desktops in different zones, the one that the member is at counts. */
+    async function reportTimeZone(): Promise<void> {
+      const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+      if (timeZone === reported) return;
+      await productSettings.reportTimeZone(timeZone);
+      reported = timeZone;
+    }
     // Offline, the editions that are known stay; the next signal tries again.
-    const refresh = (event?: Event) => void opened.refresh(event?.type === "online").catch(() => undefined);
-    for (const name of REFRESH_ON) addEventListener(name, refresh, { signal });
-    // Timers rest while the computer sleeps.
-    addEventListener("focus", opened.wake, { signal });
+    async function refresh(event?: Event): Promise<void> {
+      await reportTimeZone().catch(() => undefined);
+      await opened.refresh(event?.type === "online").catch(() => undefined);
+    }
+    for (const name of REFRESH_ON) addEventListener(name, (event) => void refresh(event), { signal });
+    function onFocus(): void {
+      // Timers rest while the computer sleeps.
+      opened.wake();
+      const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+      if (opened.state().schedule?.timeZone === timeZone) return;
+      reported = undefined;
+      void reportTimeZone().catch(() => undefined);
+    }
+    addEventListener("focus", onFocus, { signal });
     offer({ key: `${source.storageKey}:${source.locale}`, archive: opened });
-    refresh();
+    void refresh();
     return () => {
       leaving.abort();
       opened.close();
       offer(undefined);
     };
-  }, [source, offer]);
+  }, [source, offer, productSettings]);
 
   const hasModel = useModelOptions(true).some(({ model }) => model !== OFFLINE_ASSISTANT_MODEL);
   useEffect(() => archive?.setHasModel(hasModel), [archive, hasModel]);
