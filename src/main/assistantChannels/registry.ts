@@ -190,11 +190,9 @@ export class DesktopAssistantChannelRegistry {
     if ((remote.executionHost === "CLOUD" && !isPending) || remote.released) {
       this.#cancelTimer(channel);
       await service.prepareForQuit();
-      if (remote.executionHost === "CLOUD" && this.#state.authenticated) {
-        const scope = assistantChannelCredentialScope(workspaceId, this.#state);
-        // A credential that can't be read any more changes nothing about the host.
-        await service.leave(scope, this.#locale, remote.state === "CONNECTED").catch(() => undefined);
-      }
+      // A credential that can't be read any more changes nothing about the host.
+      if (remote.executionHost === "CLOUD")
+        await this.#leave(service, workspaceId, remote).catch(() => undefined);
       return remote;
     }
     const { handoffUntil, cloudSessionId, cloudAvailable } = remote;
@@ -224,6 +222,11 @@ export class DesktopAssistantChannelRegistry {
       ...cloud,
       ...(isStillAnswered && { answeredAsBefore: true }),
     };
+  }
+
+  async #leave(service: AssistantChannelService, workspaceId: string, { state }: Snapshot): Promise<void> {
+    const scope = assistantChannelCredentialScope(workspaceId, this.#state);
+    await service.leave(scope, this.#locale, state === "CONNECTED");
   }
 
   #cancelTimer(channel: Channel): void {

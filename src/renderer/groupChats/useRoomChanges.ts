@@ -13,7 +13,7 @@ import { RECENT } from "./useRecentChats.ts";
 import { ROOMS } from "./useRooms.ts";
 
 /** Beyond it, reading the whole lists is less work. */
-const MAX_ROOMS_AT_ONCE = 20;
+const MAX_ROOMS_AT_ONCE = 50;
 
 type Rooms = readonly ListedRoom[];
 

@@ -15,9 +15,14 @@ export const isBeingRead = (roomId: string): boolean =>
 
 const WAITING_MS = 30_000;
 
-/** Only so many toasts are seen at once, and each one more makes the page lay out all of them. */
+/** No more toasts are seen at once, and each one makes the page lay out all of them. */
 const MAX_MESSAGE_TOASTS = 3;
-const messageToasts: (string | number)[] = [];
+/** What comes faster than anybody reads only shows in the chats and their counts. */
+const FLOOD_MS = 1500;
+const messageToasts: { readonly id: string | number; readonly at: number }[] = [];
+
+const isFlooded = (): boolean =>
+  messageToasts.length === MAX_MESSAGE_TOASTS && Date.now() - (messageToasts[0]?.at ?? 0) < FLOOD_MS;
 
 interface ChatNotice extends Pick<
   DesktopSystemNotification,
@@ -39,16 +44,17 @@ export async function showChatNotice(
   const { t } = context.current();
   const [title, body] = [fitNotificationText(notice.title, 120), fitNotificationText(notice.body, 1000)];
   const channels = preferences.enabledChannels[notice.kind];
-  if (channels.includes("IN_APP")) {
-    const toast = showActionToast(
+  const isMessage = notice.kind === "WORK_MESSAGE";
+  if (channels.includes("IN_APP") && !(isMessage && isFlooded())) {
+    const id = showActionToast(
       heading,
       body ? t("workMessage.toast.preview", { title, body }) : title,
       { label: t("workMessage.view"), onClick: () => requestProductWorkMessageOpen({ channel, roomId }) },
       // An agent that waits for the member does nothing until they have seen this.
       { className: "work-message-toast", ...(notice.kind === "EXECUTION" && { duration: WAITING_MS }) },
     );
-    if (notice.kind === "WORK_MESSAGE") messageToasts.push(toast);
-    while (messageToasts.length > MAX_MESSAGE_TOASTS) productToast.dismiss(messageToasts.shift());
+    if (isMessage) messageToasts.push({ id, at: Date.now() });
+    if (messageToasts.length > MAX_MESSAGE_TOASTS) productToast.dismiss(messageToasts.shift()?.id);
   }
   if (!preferences.nativeNotifications || !channels.includes("DESKTOP")) return;
   if ((await context.bridge.shell.notificationPermission()).state !== "granted") return;
