@@ -444,7 +444,7 @@ export class AssistantConversation {
   #propose(response: OrchestrationBuildResponse, isCurrent: boolean): void {
     const { definition } = this.#session;
     const snapshot = isCurrent ? serialize(definition) : "";
-    this.store.set({ proposal: { response, snapshot, layout: [] } });
+    this.store.set({ proposal: { response, snapshot, layout: [] }, addedNodeIds: [] });
     if (definition.nodes.length > 0 || response.commands.length === 0) return;
     // Nothing has a place of its own yet.
     void layoutProposal(previewProposal(definition, response.commands).definition).then((layout) => {
