@@ -1,3 +1,5 @@
+import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
+
 const ENTITIES = new Map<string, string>([
   ["amp", "&"],
   ["lt", "<"],
@@ -21,16 +23,6 @@ const decodeEntities = (text: string) =>
     return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : "";
   });
 
-function decode(page: Uint8Array, contentType = ""): string {
-  const head = new TextDecoder("latin1").decode(page.subarray(0, 2048));
-  const charset = /charset=["']?([\w-]{2,20})/i.exec(contentType) ?? /charset=["']?([\w-]{2,20})/i.exec(head);
-  try {
-    return new TextDecoder(charset?.[1]).decode(page);
-  } catch {
-    return new TextDecoder().decode(page);
-  }
-}
-
 /** Elements whose text is none of the article's. */
 const SKIPPED = ["script", "style", "noscript", "template", "svg", "nav", "footer", "aside", "form"];
 const MAX_TEXT = 6000;
@@ -41,7 +33,7 @@ const MIN_PARAGRAPH = 40;
  * it runs where nothing may take long.
  */
 export function readArticleText(page: Uint8Array, contentType?: string): string {
-  const html = decode(page, contentType);
+  const html = decodePage(page, contentType) ?? new TextDecoder().decode(page);
   const lower = html.toLowerCase();
   const paragraphs: string[] = [];
   let length = 0;

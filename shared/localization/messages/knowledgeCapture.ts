@@ -116,10 +116,10 @@ export const knowledgeCaptureMessages = defineMessages({
     "페이지를 읽을 수 없습니다. 주소를 확인하고 다시 시도하세요.",
   ],
   "knowledgeCenter.sourceTypeUnsupported": [
-    "该网址不是网页。如果是文件，请下载后上传。",
-    "The address isn't a web page. If it's a file, download it and upload it here.",
-    "このアドレスはウェブページではありません。ファイルの場合は、ダウンロードしてからアップロードしてください。",
-    "웹 페이지 주소가 아닙니다. 파일이라면 다운로드한 후 업로드하세요.",
+    "无法将该网址作为网页读取。请下载后上传文件。",
+    "The address can't be read as a web page. Download it and upload the file here.",
+    "このアドレスはウェブページとして読み込めません。ダウンロードしてから、ファイルをアップロードしてください。",
+    "이 주소는 웹 페이지로 읽을 수 없습니다. 다운로드한 후 파일을 업로드하세요.",
   ],
   "knowledgeCenter.sourceTooLarge": [
     "此网页太大，无法采集。",

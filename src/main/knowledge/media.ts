@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { isSafePreviewMediaType } from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import { parseWebUrl } from "@corvane/client-sdk/documents/officeUrls.ts";
 import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { accessDenied, isSameAccess, type KnowledgeAccess } from "./scope.ts";
+import type { KnowledgeAccess } from "./scope.ts";
 
 const LOCAL_ADDRESS = "cvn-file://knowledge-image/";
 const TICKET = /^[\w-]{43}$/;
@@ -11,7 +11,6 @@ const COPIED_HEADERS = ["Content-Length", "Content-Range", "Accept-Ranges"];
 
 interface RememberedMedia {
   readonly url: string;
-  readonly workspaceId: string;
   readonly access: KnowledgeAccess;
   readonly expires: number;
   readonly kind: "IMAGE" | "AUDIO" | "VIDEO";
@@ -44,22 +43,16 @@ function contentUrl({ frameUrl, ticket }: ValueRecord): string {
 /** Pictures, sound and films that pages see under local addresses: neither ticket nor token leaves the host. */
 export class KnowledgeMedia {
   readonly #remembered = new Map<string, RememberedMedia>();
-  readonly #authorize: (workspaceId: string) => Promise<KnowledgeAccess>;
   readonly #fetch: typeof fetch;
   readonly #now: () => number;
 
-  constructor(
-    authorize: (workspaceId: string) => Promise<KnowledgeAccess>,
-    fetchImpl: typeof fetch,
-    now: () => number,
-  ) {
-    this.#authorize = authorize;
+  constructor(fetchImpl: typeof fetch, now: () => number) {
     this.#fetch = fetchImpl;
     this.#now = now;
   }
 
   /** The configuration with a local address, if it is one of a picture or a recording. */
-  imageConfiguration(configuration: unknown, workspaceId: string, access: KnowledgeAccess): unknown {
+  imageConfiguration(configuration: unknown, access: KnowledgeAccess): unknown {
     if (!isRecord(configuration)) return configuration;
     const { provider, expiresAt } = configuration;
     if (provider !== "image" && provider !== "media") return configuration;
@@ -68,11 +61,11 @@ export class KnowledgeMedia {
     const expires = Number.isFinite(expiresAt) ? Number(expiresAt) : 0;
     if (expires <= this.#now()) throw openFailed();
     for (const [address, entry] of this.#remembered) {
-      const isCurrent = entry.access.actorId === access.actorId && entry.access.token === access.token;
+      const isCurrent = entry.access.sessionId === access.sessionId;
       if (entry.expires <= this.#now() || !isCurrent) this.#remembered.delete(address);
     }
     const frameUrl = LOCAL_ADDRESS + randomUUID();
-    this.#remembered.set(frameUrl, { url, workspaceId, access, expires, kind });
+    this.#remembered.set(frameUrl, { url, access, expires, kind });
     return { ...configuration, frameUrl };
   }
 
@@ -80,10 +73,7 @@ export class KnowledgeMedia {
     const entry = this.#remembered.get(request.url);
     const isRead = request.method === "GET" || request.method === "HEAD";
     if (!isRead || !entry || entry.expires <= this.#now()) return refuse(404);
-    const verify = async () => {
-      if (!isSameAccess(await this.#authorize(entry.workspaceId), entry.access)) throw accessDenied();
-    };
-    await verify();
+    await entry.access.verify();
     const range = request.headers.get("Range");
     if (range !== null && !/^bytes=\d*-\d*$/.test(range)) return refuse(416);
     const remote = await this.#fetch(entry.url, {
@@ -94,7 +84,7 @@ export class KnowledgeMedia {
       signal: request.signal,
     });
     try {
-      await verify();
+      await entry.access.verify();
       return await this.#answer(request, remote, entry);
     } catch (failure) {
       await remote.body?.cancel().catch(() => undefined);

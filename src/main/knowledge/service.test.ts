@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { createKnowledgeCenterClient } from "@corvane/client-sdk/knowledge/client.ts";
 import { PERSONAL_LIBRARY, type KnowledgeSourceRecord } from "@corvane/client-sdk/knowledge/records.ts";
 import { knowledgeCenterResource } from "@corvane/client-sdk/knowledge/resources.ts";
@@ -40,19 +41,28 @@ test.each([
   else expect(knowledgeCenterResource(resource)).toBe(path_);
 });
 
+/** The token is another one with each call, as if it had just been renewed. */
+const RENEWAL = /~\d+$/;
+
 async function start(capture?: Pick<KnowledgeCapture, "request" | "close">) {
   const { plane, scope, addMember } = await startTestWorkspace();
-  const sent = vi.fn(fetch);
+  const sent = vi.fn((url: string | URL | Request, init?: RequestInit) => {
+    const headers = new Headers(init?.headers);
+    const bearer = headers.get("Authorization");
+    if (bearer !== null) headers.set("Authorization", bearer.replace(RENEWAL, ""));
+    return fetch(url, { ...init, headers });
+  });
 
   function desktopOf({ actorId, accessToken, tenantId, workspaceId }: typeof scope) {
-    const login = { actorId, sessionId: "login-1", accessToken };
+    const login = { actorId, sessionId: "login-1" };
+    let renewals = 0;
     const workspaces = [{ id: workspaceId, tenantId }];
     const service = new DesktopKnowledgeCenterService(
       plane.baseUrl(),
       {
         status: async () => ({ authenticated: true, actorId, workspaces }) as unknown as DesktopAuthState,
-        loadAccessToken: async () => login.accessToken,
-        localSessionIdentity: async () => ({ ...login }),
+        requireSession: async () =>
+          ({ ...login, accessToken: `${accessToken}~${(renewals += 1)}` }) as LoginSession,
       },
       plane.now,
       capture as KnowledgeCapture,
@@ -104,8 +114,21 @@ test("a film goes from the disk to the library, and plays from any point until s
   sent.mockClear();
   expect(await play("bytes=0-1,4-5")).toEqual([416, null, ""]);
   expect(sent).not.toHaveBeenCalled();
-  login.accessToken = "another";
+  login.sessionId = "login-2";
   await expect(play()).rejects.toThrow("accessDenied");
+});
+
+test("an agent's search is answered, but not to somebody who has signed in meanwhile", async () => {
+  const { desktop, sent } = await start();
+  const { service, login, workspaceId } = desktop;
+  const search = () => service.invoke(workspaceId, login.actorId, "search_documents", { query: "tea" });
+  expect(await search()).toMatchObject({ total: 0 });
+  const send = sent.getMockImplementation();
+  sent.mockImplementationOnce(async (...request) => {
+    login.sessionId = "login-2";
+    return send?.(...request) as Promise<Response>;
+  });
+  await expect(search()).rejects.toThrow("accessDenied");
 });
 
 test("a film arrives as it is, however many buffers it takes", async () => {

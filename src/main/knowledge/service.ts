@@ -2,10 +2,11 @@ import { attachmentResponseName } from "@corvane/client-sdk/files/attachmentResp
 import type { KnowledgeUploadPrivacy } from "@corvane/client-sdk/knowledge/client.ts";
 import { knowledgeFeedbackFormData } from "@corvane/client-sdk/knowledge/feedbackForm.ts";
 import { createKnowledgeQueries } from "@corvane/client-sdk/knowledge/queries.ts";
-import { knowledgeCenterBase, knowledgeCenterResource } from "@corvane/client-sdk/knowledge/resources.ts";
+import { knowledgeCenterResource } from "@corvane/client-sdk/knowledge/resources.ts";
 import { createKnowledgeAiAdapter } from "@corvane/client-sdk/knowledge/tools.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { DesktopDocumentOfficeFrames } from "../documents/officeFrames.ts";
+import type { ScopeIdentity } from "../identity/workspaceScope.ts";
 import type { KnowledgeCapture } from "./capture/jobs.ts";
 import {
   createKnowledgeHttp,
@@ -15,13 +16,7 @@ import {
   type SendKnowledge,
 } from "./http.ts";
 import { KnowledgeMedia } from "./media.ts";
-import {
-  accessDenied,
-  authorizeKnowledge,
-  isSameAccess,
-  type KnowledgeAccess,
-  type KnowledgeIdentity,
-} from "./scope.ts";
+import { accessDenied, knowledgeAccess, type KnowledgeAccess } from "./scope.ts";
 import { uploadKnowledgeFile, uploadKnowledgeMedia } from "./uploads.ts";
 
 const MAX_BODY_BYTES = 1024 * 1024;
@@ -44,7 +39,7 @@ const isPreviewConfiguration = (path: string) => {
 
 /** The host's single door to the knowledge centre. Pages name resources; the token stays here. */
 export class DesktopKnowledgeCenterService {
-  readonly #identity: KnowledgeIdentity;
+  readonly authorize: (workspaceId: string) => Promise<KnowledgeAccess>;
   readonly #send: SendKnowledge;
   readonly #capture: KnowledgeCapture | undefined;
   readonly #frames: DesktopDocumentOfficeFrames;
@@ -52,16 +47,16 @@ export class DesktopKnowledgeCenterService {
 
   constructor(
     apiUrl: string,
-    identity: KnowledgeIdentity,
+    identity: ScopeIdentity,
     now: () => number = Date.now,
     capture?: KnowledgeCapture,
     fetchImpl: typeof fetch = (...request) => globalThis.fetch(...request),
   ) {
-    this.#identity = identity;
+    this.authorize = knowledgeAccess(identity);
     this.#send = createKnowledgeHttp(apiUrl, fetchImpl);
     this.#capture = capture;
     this.#frames = new DesktopDocumentOfficeFrames(now);
-    this.#media = new KnowledgeMedia((workspaceId) => this.authorize(workspaceId), fetchImpl, now);
+    this.#media = new KnowledgeMedia(fetchImpl, now);
   }
 
   close(): void {
@@ -74,10 +69,6 @@ export class DesktopKnowledgeCenterService {
 
   streamImage(request: Request): Promise<Response> {
     return this.#media.stream(request);
-  }
-
-  authorize(workspaceId: string): Promise<KnowledgeAccess> {
-    return authorizeKnowledge(this.#identity, workspaceId);
   }
 
   async request(workspaceId: string, resource: string, body?: unknown): Promise<unknown> {
@@ -93,14 +84,11 @@ export class DesktopKnowledgeCenterService {
         () => this.authorize(workspaceId),
       );
     }
-    const verify = async () => {
-      if (!isSameAccess(await this.authorize(workspaceId), access)) throw accessDenied();
-    };
 
     const form = knowledgeFeedbackFormData(path, body);
     if (form) {
       const answer = await knowledgeResponse(await this.#send(access, { path, body: form }));
-      await verify();
+      await access.verify();
       return answer;
     }
 
@@ -109,17 +97,17 @@ export class DesktopKnowledgeCenterService {
     const response = await this.#send(access, { path, body: content, headers: JSON_HEADERS });
     if (response.ok && /\/attachment(?:\?|$)/.test(path)) {
       const bytes = new Uint8Array(await response.arrayBuffer());
-      await verify();
+      await access.verify();
       return {
         bytes,
         filename: attachmentResponseName(response.headers.get("Content-Disposition"), undefined),
       };
     }
     const answer = await knowledgeResponse(response);
-    if (belongsToLogin(path)) await verify();
+    if (belongsToLogin(path)) await access.verify();
     if (!isPreviewConfiguration(path)) return answer;
     this.#frames.rememberConfiguration(answer);
-    return this.#media.imageConfiguration(answer, workspaceId, access);
+    return this.#media.imageConfiguration(answer, access);
   }
 
   /** Answers an agent in a member's conversation; with a worker, only from what that worker may see as well. */
@@ -132,15 +120,8 @@ export class DesktopKnowledgeCenterService {
     workerId?: string,
     signal?: AbortSignal,
   ): Promise<unknown> {
-    const status = async () => {
-      const state = await this.#identity.status();
-      if (!state.authenticated || state.actorId !== actorId) throw accessDenied();
-      return { workspaces: state.workspaces, token: await this.#identity.loadAccessToken() };
-    };
-    const { workspaces, token } = await status();
-    const workspace = workspaces.find(({ id }) => id === workspaceId);
-    if (!workspace) throw accessDenied();
-    const access = { base: knowledgeCenterBase(workspace.tenantId, workspaceId), actorId, token };
+    const access = await this.authorize(workspaceId);
+    if (access.actorId !== actorId) throw accessDenied();
     const worker = workerId === undefined ? "" : `?workerId=${encodeURIComponent(workerId)}`;
     const queries = createKnowledgeQueries(async (operation, query, querySignal) =>
       knowledgeResponse(
@@ -153,7 +134,7 @@ export class DesktopKnowledgeCenterService {
       ),
     );
     const result = await createKnowledgeAiAdapter(queries, locale).invoke(name, input, signal);
-    if ((await status()).token !== token) throw accessDenied();
+    await access.verify();
     return result;
   }
 
@@ -188,6 +169,6 @@ export class DesktopKnowledgeCenterService {
   }
 
   get #uploads() {
-    return { authorize: (workspaceId: string) => this.authorize(workspaceId), send: this.#send };
+    return { authorize: this.authorize, send: this.#send };
   }
 }

@@ -7,7 +7,7 @@ import type { KnowledgeUploadPrivacy } from "@corvane/client-sdk/knowledge/clien
 import { isBoolean, isString } from "@corvane/client-sdk/validation/values.ts";
 import { prepareDesensitizationFile, runDesensitizationFileTransfer } from "../desensitization/gateway.ts";
 import { knowledgeResponse, type SendKnowledge } from "./http.ts";
-import { accessDenied, isSameAccess, type KnowledgeAccess } from "./scope.ts";
+import type { KnowledgeAccess } from "./scope.ts";
 
 const MAX_BYTES = 200 * 1024 * 1024;
 const MAX_NAME_LENGTH = 500;
@@ -71,7 +71,7 @@ export async function uploadKnowledgeFile(
       )
     : given;
   const current = await authorize(workspaceId);
-  if (current.base !== access.base || current.token !== access.token)
+  if (current.base !== access.base || current.sessionId !== access.sessionId)
     throw new Error("DESENSITIZATION_SCOPE_CHANGED");
 
   const form = new FormData();
@@ -154,6 +154,6 @@ export async function uploadKnowledgeMedia(
       ),
     MIN_TRANSFER_MS + (stats.size / SLOW_BYTES_PER_SECOND) * 1000,
   );
-  if (!isSameAccess(await authorize(workspaceId), access)) throw accessDenied();
+  await access.verify();
   return answer;
 }

@@ -1,3 +1,4 @@
+import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
 import type { WebResponse } from "@corvane/web/http.ts";
 import type { AddressRules } from "@corvane/web/publicAddress.ts";
 import { requestPublic } from "@corvane/web/publicRequest.ts";
@@ -28,20 +29,11 @@ export interface WebPage {
   readonly text: string;
 }
 
-function decode({ headers, body }: WebResponse): string {
-  const declared = `${headers["content-type"]} ${body.toString("latin1", 0, 2048)}`;
-  try {
-    return new TextDecoder(/charset=["']?([\w-]+)/i.exec(declared)?.[1]).decode(body);
-  } catch {
-    return body.toString();
-  }
-}
-
 async function toPage(url: URL, response: WebResponse): Promise<WebPage> {
   const type = response.headers["content-type"] ?? "text/html";
   if (!/^text\/|json|xml/i.test(type))
     throw new ToolFailure("TOOL_FILE_NOT_TEXT", `It is no web page or text, but ${type}.`);
-  const content = decode(response);
+  const content = decodePage(response.body, type) ?? response.body.toString();
   if (!/html/i.test(type)) return { url: url.href, title: "", text: content };
   const { convert } = await import("html-to-text");
   const absolute = (path: string) => URL.parse(path, url)?.href ?? path;

@@ -1,3 +1,4 @@
+import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { captureWebPage } from "@corvane/client-sdk/knowledge/captureWebPage.ts";
 import { createKnowledgeCenterClient } from "@corvane/client-sdk/knowledge/client.ts";
 import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
@@ -26,7 +27,7 @@ async function start(answers: Parameters<typeof pages>[0]) {
           actorId,
           workspaces: [{ id: workspaceId, tenantId }],
         }) as unknown as DesktopAuthState,
-      loadAccessToken: async () => accessToken,
+      requireSession: async () => ({ actorId, sessionId: "login", accessToken }) as LoginSession,
     },
     Date.now,
     new KnowledgeCapture(undefined, capture),

@@ -8,7 +8,7 @@ import { KnowledgeCapture } from "./jobs.ts";
 import type { Capture, CaptureOutput, CaptureScope } from "./ports.ts";
 
 const TOKEN = "t".repeat(43);
-const scope: CaptureScope = { base: "/v1/a", actorId: "ann", token: "one", sessionId: "login" };
+const scope: CaptureScope = { base: "/v1/a", actorId: "ann", sessionId: "login" };
 const start = { url: "https://example.com/", libraryId: "library", maintenance: false, folderId: "f" };
 
 const outputOf = (filename = "Page.docx", bytes = Buffer.from("PK\u0003\u0004...")): CaptureOutput => ({
@@ -64,7 +64,7 @@ test("a page becomes a document with an upload token, until its job expires", as
   await expect(ask(resources.job(id), undefined, { ...scope, base: "/v1/b" })).rejects.toThrow(
     "previewExpired",
   );
-  expect(await ask(resources.job(id), undefined, { ...scope, token: "renewed" })).toMatchObject({ id });
+  expect(await statusOf(id)).toMatchObject({ id });
   vi.advanceTimersByTime(900_000);
   await expect(statusOf(id)).rejects.toThrow("previewExpired");
 });

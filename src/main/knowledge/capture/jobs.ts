@@ -53,8 +53,7 @@ interface CaptureJob {
   prepared?: PreparedCapture | undefined;
 }
 
-const identityOf = ({ actorId, sessionId, token }: CaptureScope) =>
-  JSON.stringify(sessionId === undefined ? [actorId, "token", token] : [actorId, "session", sessionId]);
+const identityOf = ({ actorId, sessionId }: CaptureScope) => JSON.stringify([actorId, sessionId]);
 
 const scopeKeyOf = (scope: CaptureScope) => JSON.stringify([scope.base, identityOf(scope)]);
 

@@ -9,9 +9,8 @@ export interface CaptureScope {
   /** The workspace's knowledge-centre path. */
   readonly base: string;
   readonly actorId: string;
-  readonly token: string;
-  /** The login on this computer, where one is known. It outlives the token. */
-  readonly sessionId?: string | undefined;
+  /** The login, which outlives its tokens. */
+  readonly sessionId: string;
 }
 
 export interface CaptureOutput {

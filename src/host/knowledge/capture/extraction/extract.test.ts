@@ -133,6 +133,12 @@ test.each([
   expect(extract(html, URL_OF_PAGE)).toMatchObject({ quality, needsBrowser });
 });
 
+test("a text in another encoding is no content, but one with a stray bad byte is", () => {
+  expect(article("<p>Caf\ufffd</p>").text).toContain("Caf\ufffd");
+  const misread = new TextDecoder().decode(Buffer.from("b2e8caf7d2aac3bfcceCbdbdcbae", "hex"));
+  expect(() => article(`<p>${misread}</p>`)).toThrow("sourceTypeUnsupported");
+});
+
 test("lists of links are told from articles, but not from documentation", () => {
   const links = `<main>${`<p><a href="/a">${"A link with a long text. "}</a></p>`.repeat(30)}</main>`;
   const next = '<link rel="next" href="/2">';

@@ -32,6 +32,8 @@ const APPLICATION_ROOTS = ["app", "root", "__next"];
 const MIN_TEXT_LENGTH = 120;
 const MAX_LINK_SHARE = 0.65;
 const DOCUMENTATION_BONUS = 80;
+/** A text with a few bad bytes can still be read. */
+const [MAX_BAD_CHARACTERS, MAX_BAD_SHARE] = [3, 0.005];
 
 interface Candidate {
   readonly element: HtmlParent;
@@ -149,6 +151,10 @@ export function extract(html: string, address: string): ExtractedDocument {
   const assets: ImageAsset[] = [];
   const blocks = blocksFrom(winner.element, assets, address);
   const text = plainText(blocks);
+  const shown = metadata.title + text;
+  const badCharacters = shown.split("\ufffd").length - 1;
+  if (badCharacters > Math.max(MAX_BAD_CHARACTERS, shown.length * MAX_BAD_SHARE))
+    throw captureFailure("sourceTypeUnsupported");
   const isListing = measured.links / Math.max(text.length, 1) > MAX_LINK_SHARE;
   const isShort = text.length < MIN_TEXT_LENGTH;
   const warnings: CaptureWarning[] = [];

@@ -1,3 +1,4 @@
+import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
 import { captureFailure } from "../failure.ts";
 import { captureUrl, withoutFragment } from "./addresses.ts";
 import { checkRobots, REDIRECTS } from "./robots.ts";
@@ -17,13 +18,8 @@ function decode({ headers, body }: SafeResponse): string {
   const encoding = headers["content-encoding"];
   if (!format || (encoding && encoding.toLowerCase() !== "identity"))
     throw captureFailure("sourceTypeUnsupported");
-  const [, charset = "utf-8"] = /charset\s*=\s*["']?([^;\s"']+)/i.exec(type) ?? [];
-  let text;
-  try {
-    text = new TextDecoder(charset).decode(body);
-  } catch {
-    throw captureFailure("sourceTypeUnsupported");
-  }
+  const text = decodePage(body, type);
+  if (text === undefined) throw captureFailure("sourceTypeUnsupported");
   if (format.toLowerCase() === "html") return text;
   return `<article><pre>${text.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}</pre></article>`;
 }

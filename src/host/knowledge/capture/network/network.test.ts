@@ -148,8 +148,13 @@ const typed =
       .writeHead(200, { "Content-Type": type, ...(encoding && { "Content-Encoding": encoding }) })
       .end(body);
 
+const GBK_META = '<meta http-equiv="Content-Type" content="text/html; charset=gb2312">';
+
 const site = pages({
   "/gbk": typed("text/html; charset=gbk", Buffer.from("c4e3bac3", "hex")),
+  "/own": typed("text/html", Buffer.from(`<script charset="utf-8"></script>${GBK_META}\xc4\xe3`, "latin1")),
+  "/header": typed("text/html; charset=utf-8", `${GBK_META}你`),
+  "/neither": typed("text/html", '<meta charset="klingon">你'),
   "/text": typed("TEXT/PLAIN", "a < b & c"),
   "/xhtml": typed("application/xhtml+xml", "a"),
   "/bomb": typed("text/html", "a", "gzip"),
@@ -165,6 +170,9 @@ const site = pages({
 
 test.each([
   ["/gbk", "你好"],
+  ["/own", `<script charset="utf-8"></script>${GBK_META}你`],
+  ["/header", `${GBK_META}你`],
+  ["/neither", '<meta charset="klingon">你'],
   ["/text", "<article><pre>a &lt; b &amp; c</pre></article>"],
   ["/xhtml", "sourceTypeUnsupported"],
   ["/bomb", "sourceTypeUnsupported"],
