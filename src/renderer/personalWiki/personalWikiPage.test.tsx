@@ -1,15 +1,16 @@
-import { act } from "@testing-library/react";
+import { ProductDocumentTab } from "@corvane/product-ui/shell/tabs/ProductDocumentTab.tsx";
+import { act, fireEvent } from "@testing-library/react";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { PersonalWikiQuery } from "../../shared/personalWiki/wikiIndex.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { screen, show } from "../testing/page.tsx";
+import { screen, show, waitFor } from "../testing/page.tsx";
 import { DesktopPersonalWikiPage } from "./DesktopPersonalWikiPage.tsx";
 
 const status = { state: "READY", discovered: 1, processed: 1, skipped: 0, revision: 1 } as const;
-const entry = (path: string) => ({
+const entry = (path: string, modifiedAt = "2027-01-01T00:00:00.000Z") => ({
   kind: "MARKDOWN" as const,
   mediaType: "text/markdown",
-  modifiedAt: "2027-01-01T00:00:00.000Z",
+  modifiedAt,
   name: path,
   parentPath: "",
   path,
@@ -27,8 +28,18 @@ const snapshot = (activeRepositoryId: string) => ({
 });
 
 function start() {
-  const files = ["Plan.md"];
+  const files = new Map(
+    ["Plan.md", "Old.md", "Shared.md", "Doomed.md", "Disputed.md"].map((path) => [
+      path,
+      { text: `text of ${path}`, modifiedAt: "2027-01-01T00:00:00.000Z" },
+    ]),
+  );
+  const write = (path: string, text: string) =>
+    files.set(path, { text, modifiedAt: new Date((clock += 1)).toISOString() });
+  const trash: string[] = [];
+  let clock = Date.parse("2027-01-02");
   let isBroken = true;
+  let active = "two";
   let answerFirst = () => {};
   const { bridge } = fakeBridge({
     personalWiki: {
@@ -39,11 +50,13 @@ function start() {
           isBroken = false;
           throw new Error("DESKTOP_PERSONAL_WIKI_REPOSITORY_STATE_READ_FAILED");
         }
-        return snapshot("two");
+        return snapshot(active);
       },
-      selectRepository: (_workspaceId, id) => snapshot(id),
+      selectRepository: (_workspaceId, id) => snapshot((active = id)),
       queryRepository(_workspaceId, _repositoryId, { kind, path = "" }: PersonalWikiQuery) {
-        const found = files.filter((file) => kind === "entries" || file === path).map(entry);
+        const found = [...files]
+          .filter(([file]) => kind === "entries" || file === path)
+          .map(([file, { modifiedAt }]) => entry(file, modifiedAt));
         return {
           entries: found,
           page: 1,
@@ -53,28 +66,61 @@ function start() {
           graphEdges: [],
         };
       },
-      readRepositoryDocument: (_workspaceId, repositoryId, path) => ({
-        ...entry(path),
-        repositoryId,
-        title: path,
-        bodyMarkdown: `text of ${path}`,
-      }),
+      readRepositoryDocument: (_workspaceId, _repositoryId, path) => read(path),
+      async saveRepositoryDocument(_workspaceId, _repositoryId, path, body, expected) {
+        if (read(path).modifiedAt !== expected)
+          throw new Error("DESKTOP_PERSONAL_WIKI_DOCUMENT_VERSION_CONFLICT");
+        write(path, body);
+        // The answer takes its time, and pages may read the file before it.
+        await new Promise((resolve) => setTimeout(resolve, 20));
+        return read(path);
+      },
+      saveRepositoryDocumentCopy(_workspaceId, _repositoryId, { title, bodyMarkdown }) {
+        write(`${title}.md`, bodyMarkdown);
+        return read(`${title}.md`);
+      },
+      deleteRepositoryEntry(_workspaceId, repositoryId, path) {
+        trash.push(read(path).bodyMarkdown);
+        files.delete(path);
+        return snapshot(repositoryId);
+      },
     },
   });
-  const open = (workspaceId: string, route = "/wiki") =>
-    show(
-      <DesktopPersonalWikiPage
-        actorId="ann"
-        controller={bridge.personalWiki}
-        locale="en-US"
-        onNavigate={() => undefined}
-        route={route}
-        workspaceId={workspaceId}
-      />,
-      { bridge },
-    );
-  return { open, answerFirst: () => act(async () => answerFirst()) };
+  function read(path: string) {
+    const file = files.get(path);
+    if (!file) throw new Error("DESKTOP_PERSONAL_WIKI_ENTRY_UNAVAILABLE");
+    return {
+      ...entry(path, file.modifiedAt),
+      repositoryId: "one",
+      title: path,
+      bodyMarkdown: file.text,
+    };
+  }
+  const page = (workspaceId: string, route = "/wiki") => (
+    <DesktopPersonalWikiPage
+      actorId="ann"
+      controller={bridge.personalWiki}
+      locale="en-US"
+      onNavigate={() => undefined}
+      route={route}
+      workspaceId={workspaceId}
+    />
+  );
+  const open = (workspaceId: string, route?: string) =>
+    show(page(workspaceId, route), { bridge, toasts: true });
+  return { open, page, bridge, files, write, trash, answerFirst: () => act(async () => answerFirst()) };
 }
+
+const typeInto = async (name: string, text: string) => {
+  const editor = await screen.findByRole("textbox", { name });
+  await act(async () => {
+    editor.querySelector(".cm-line")?.append(text);
+    // The editor reads what has changed in its element.
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  });
+};
+
+const press = (name: string) => act(async () => screen.getByRole("button", { name }).click());
 
 beforeEach(() => localStorage.clear());
 
@@ -110,11 +156,76 @@ test("a route names the wiki and the note to open", async () => {
 test("an unsaved text from before drafts named their workspace is still there, and goes with it", async () => {
   const { open } = start();
   const draft = JSON.stringify({ body: "An old thought", modifiedAt: "2026-12-01T00:00:00.000Z" });
-  localStorage.setItem("cvn.draft.v1:wiki:one:Plan.md", draft);
-  await open("fast", "/wiki?repository=one&path=Plan.md");
-  const note = await screen.findByRole("textbox", { name: "Plan.md" });
+  localStorage.setItem("cvn.draft.v1:wiki:one:Old.md", draft);
+  await open("fast", "/wiki?repository=one&path=Old.md");
+  const note = await screen.findByRole("textbox", { name: "Old.md" });
   expect(note.textContent).toBe("An old thought");
-  expect(Object.keys(localStorage).filter((key) => key.endsWith("Plan.md"))).toEqual([
-    "cvn.draft.v1:wiki:ann:fast:one:Plan.md",
+  expect(Object.keys(localStorage).filter((key) => key.endsWith("Old.md"))).toEqual([
+    "cvn.draft.v1:wiki:ann:fast:one:Old.md",
   ]);
+});
+
+test("whoever goes on typing in another page of the window is in no conflict with himself", async () => {
+  const { page, bridge, files } = start();
+  const route = "/wiki?repository=one&path=Shared.md";
+  const activate = (active: "workbench" | "tab") =>
+    show(
+      ["workbench", "tab"].map((id) => (
+        <ProductDocumentTab
+          key={id}
+          id={id}
+          active={id === active}
+          // As the workbench, which keeps running.
+          retained={id === "workbench"}
+          onReplaceRoute={async () => true}
+        >
+          {page("fast", route)}
+        </ProductDocumentTab>
+      )),
+      { bridge },
+    );
+  await activate("workbench");
+  await typeInto("Shared.md", " one");
+  await activate("tab");
+  await typeInto("Shared.md", " two");
+  await activate("workbench");
+  await typeInto("Shared.md", " three");
+  await waitFor(() => expect(files.get("Shared.md")?.text).toBe("text of Shared.md one two three"));
+  expect(screen.queryByText("Another program has just changed this note")).toBeNull();
+});
+
+test("a text whose file is gone is named, shown and saved as a new note", async () => {
+  const { open, files } = start();
+  const key = "cvn.draft.v1:wiki:ann:fast:one:plans/Gone.md";
+  localStorage.setItem(key, JSON.stringify({ body: "A thought", modifiedAt: "2026-12-01T00:00:00.000Z" }));
+  await open("fast", "/wiki?repository=one&path=Plan.md");
+  await screen.findByRole("textbox", { name: "Plan.md" });
+  await act(async () => (await screen.findByRole("button", { name: "Gone" })).click());
+  expect((await screen.findByRole("textbox", { name: "Gone" })).textContent).toBe("A thought");
+  await press("Save as a new note");
+  const copy = await screen.findByRole("textbox", { name: "Gone (my version).md" });
+  expect([copy.textContent, files.get("Gone (my version).md")?.text]).toEqual(["A thought", "A thought"]);
+  await waitFor(() => expect(screen.queryByRole("button", { name: "Gone" })).toBeNull());
+  expect(localStorage.getItem(key)).toBeNull();
+});
+
+test("a note in conflict is not deleted, and any other with its last words", async () => {
+  const { open, files, write, trash } = start();
+  const remove = async () => {
+    const tree = await screen.findByRole("tree");
+    await act(async () => void fireEvent.keyDown(tree, { key: "Delete" }));
+    await press("Delete");
+  };
+  await open("fast", "/wiki?repository=one&path=Doomed.md");
+  await typeInto("Doomed.md", " mine");
+  await remove();
+  await screen.findByText("1 deleted");
+  expect(trash).toEqual(["text of Doomed.md mine"]);
+
+  await open("fast", "/wiki?repository=one&path=Disputed.md");
+  await typeInto("Disputed.md", " mine");
+  write("Disputed.md", "theirs");
+  await remove();
+  await screen.findByText("A note here is not in its file yet. Settle that first.");
+  expect(files.get("Disputed.md")?.text).toBe("theirs");
 });

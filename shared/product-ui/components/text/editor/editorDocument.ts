@@ -1,3 +1,4 @@
+import { autocompletion } from "@codemirror/autocomplete";
 import { EditorState, Text, Transaction, type Extension, type StateEffect } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 
@@ -12,6 +13,9 @@ function difference(before: string, after: string) {
   while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
   return { from: start, to: before.length - end, insert: after.slice(start, after.length - end) };
 }
+
+/** For a view without a text, in which the timers of the last one may still run out. */
+const emptyState = () => EditorState.create({ extensions: autocompletion() });
 
 /** Creating a view takes longer than showing another text in one. */
 let spareView: EditorView | undefined;
@@ -82,7 +86,7 @@ export class EditorDocument {
       if (spareView) return view.destroy();
       spareView = view;
       // The next text may be shown at once, and takes the place of this one.
-      queueMicrotask(() => spareView === view && view.setState(EditorState.create()));
+      queueMicrotask(() => spareView === view && view.setState(emptyState()));
     };
     this.#detach = detach;
     return detach;
