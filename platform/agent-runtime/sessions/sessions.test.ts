@@ -8,8 +8,11 @@ import { expect, test } from "vitest";
 import { permit, startConversation } from "../testing/conversation.ts";
 import { MAIN, startRuntime, temporaryFolder } from "../testing/runtime.ts";
 
-const logOf = (home: string, cwd: string, id: string): string =>
-  path.join(home, "sessions", createHash("sha256").update(cwd).digest("hex").slice(0, 24), `${id}.jsonl`);
+function logOf(home: string, cwd: string, id: string): string {
+  const named = process.platform === "win32" ? cwd.toLowerCase() : cwd;
+  const bucket = createHash("sha256").update(named).digest("hex").slice(0, 24);
+  return path.join(home, "sessions", bucket, `${id}.jsonl`);
+}
 
 const load = (sessionId: string, cwd: string, runtimeEnvironment: ValueRecord) => ({
   sessionId,
