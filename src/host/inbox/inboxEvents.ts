@@ -1,6 +1,7 @@
-import { DatabaseSync, type SQLTagStore } from "node:sqlite";
+import { DatabaseSync } from "node:sqlite";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { prepareOnce, type Statements } from "@corvane/node/statements.ts";
 import type { WorkbenchInboxEvent } from "../../main/workbench/ports.ts";
 
 const WAITING = 0;
@@ -48,7 +49,7 @@ export class WorkbenchInboxEvents {
   readonly #withdraw: Withdraw;
   readonly #onFailure: (cause: unknown) => void;
   readonly #drains = new Map<string, Promise<void>>();
-  #store: SQLTagStore | undefined;
+  #store: Statements | undefined;
 
   /** `withdraw` takes a deleted conversation out of what the control plane keeps of it. */
   constructor(file: string, send: Send, withdraw: Withdraw, onFailure: (cause: unknown) => void) {
@@ -96,7 +97,7 @@ export class WorkbenchInboxEvents {
     return drain;
   }
 
-  get #sql(): SQLTagStore {
+  get #sql(): Statements {
     if (this.#store) return this.#store;
     const database = new DatabaseSync(this.#file);
     try {
@@ -105,7 +106,7 @@ export class WorkbenchInboxEvents {
       database.close();
       throw failure;
     }
-    return (this.#store = database.createTagStore());
+    return (this.#store = prepareOnce(database));
   }
 
   async #drain(owner: WorkbenchOwnerScope, key: string): Promise<void> {

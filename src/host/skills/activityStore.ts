@@ -1,7 +1,7 @@
 import { createHmac, randomUUID } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import path from "node:path";
-import { DatabaseSync, type SQLTagStore } from "node:sqlite";
+import { DatabaseSync } from "node:sqlite";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import {
   SKILL_CLEANUP_PAGE_SIZES,
@@ -10,6 +10,7 @@ import {
   type SkillCleanupResult,
   type SkillCleanupSelection,
 } from "@corvane/client-sdk/skills/pageModels.ts";
+import { prepareOnce, type Statements } from "@corvane/node/statements.ts";
 import type { DisableSkills, ObservedSkill, SkillActivity, SkillVersion } from "../../main/skills/ports.ts";
 
 const IDLE_MS = 7 * 24 * 60 * 60 * 1000;
@@ -50,7 +51,7 @@ export class SkillActivityStore implements SkillActivity {
   readonly #path: string;
   readonly #now: () => number;
   readonly #scopes = new Map<string, ScopeState>();
-  #statements: SQLTagStore | undefined;
+  #statements: Statements | undefined;
 
   constructor(file: string, now: () => number = Date.now) {
     this.#path = file;
@@ -216,7 +217,7 @@ export class SkillActivityStore implements SkillActivity {
     return state;
   }
 
-  get #sql(): SQLTagStore {
+  get #sql(): Statements {
     if (this.#statements) return this.#statements;
     if (this.#path !== ":memory:") mkdirSync(path.dirname(this.#path), { recursive: true, mode: 0o700 });
     const database = new DatabaseSync(this.#path);
@@ -226,7 +227,7 @@ export class SkillActivityStore implements SkillActivity {
       database.close();
       throw failure;
     }
-    return (this.#statements = database.createTagStore());
+    return (this.#statements = prepareOnce(database));
   }
 
   #transaction<Result>(work: () => Result): Result {

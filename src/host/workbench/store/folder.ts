@@ -1,6 +1,7 @@
 import { statSync } from "node:fs";
 import path from "node:path";
-import type { DatabaseSync, SQLTagStore } from "node:sqlite";
+import type { DatabaseSync } from "node:sqlite";
+import type { Statements } from "@corvane/node/statements.ts";
 import { sha256Bytes } from "../../files/digests.ts";
 import { unlessMissing } from "../../files/durable.ts";
 import { INDEX_REPLACED } from "./indexFailures.ts";
@@ -13,7 +14,7 @@ export interface SessionFolder extends FolderPlaces {
   readonly root: string;
   readonly database: DatabaseSync;
   /** Prepares each statement once. */
-  readonly sql: SQLTagStore;
+  readonly sql: Statements;
   readonly report: FailureReport;
   flushing: "FULL" | "NORMAL";
   /** The part of a log that was read last, for the entries that lie beside each other in it. */

@@ -1,4 +1,5 @@
 import { DatabaseSync } from "node:sqlite";
+import { prepareOnce } from "@corvane/node/statements.ts";
 import { createFile, hasCode } from "../../../files/durable.ts";
 import {
   fileIdentity,
@@ -12,7 +13,6 @@ import { prepareSchema } from "./schema.ts";
 import { registerFunctions } from "./sqlFunctions.ts";
 
 const BUSY_TIMEOUT_MS = 3000;
-const STATEMENTS = 200;
 
 /** What SQLite makes by itself may be read by others. */
 export function createPrivately(file: string): void {
@@ -37,7 +37,7 @@ function connect(
       root,
       ...places,
       database,
-      sql: database.createTagStore(STATEMENTS),
+      sql: prepareOnce(database),
       report,
       flushing: "FULL",
       readWindow: undefined,
