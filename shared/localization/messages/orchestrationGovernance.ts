@@ -28,6 +28,12 @@ export const orchestrationGovernanceMessages = defineMessages({
     "この間にほかの人が実行を続けたため、再試行すると外部への操作が繰り返されます。もう一度試すと、対象のステップを確認できます。",
     "그 사이 누군가 이 실행을 이어서 진행했으므로, 다시 시도하면 외부 작업이 반복됩니다. 어떤 단계인지 보려면 다시 시도하세요.",
   ],
+  "orchestration.refusal.ORCHESTRATION_RUN_OF_OTHERS": [
+    "这次运行以启动者的身份执行，只有启动者能让它继续。",
+    "The run acts in the name of whoever has started it. Only they can let it go on.",
+    "この実行は開始した人の権限で動いています。続行できるのは本人だけです。",
+    "이 실행은 시작한 사람의 권한으로 동작합니다. 계속 진행은 본인만 할 수 있습니다.",
+  ],
   "orchestration.refusal.ORCHESTRATION_RUN_NOT_PAUSED": [
     "这次运行没有暂停。",
     "The run isn't paused.",

@@ -47,7 +47,8 @@ export function draftKeys(prefix: string): readonly string[] {
   const stored = Object.keys(localStorage).flatMap((key) =>
     key.startsWith(PREFIX) ? [key.slice(PREFIX.length)] : [],
   );
-  const isKept = (key: string) => key.startsWith(prefix) && (!drafts.has(key) || drafts.get(key) !== undefined);
+  const isKept = (key: string) =>
+    key.startsWith(prefix) && (!drafts.has(key) || drafts.get(key) !== undefined);
   return [...new Set([...drafts.keys(), ...stored])].filter(isKept).toSorted();
 }
 

@@ -563,6 +563,11 @@ export class LiveRun implements RunSituation {
   get undecided() {
     return this.#states(isUndecided);
   }
+
+  /** A node has stopped for somebody's consent, or has failed and may be tried again. */
+  get needsDecision(): boolean {
+    return this.#states((state) => state.status === "PAUSED" || isUndecided(state)).length > 0;
+  }
 }
 
 /** A breakpoint that can't tell stops as well: its user then sees the values. */

@@ -61,6 +61,16 @@ test("a member decides and answers in their inbox, or an outside system by its c
     workspaceId: scope.workspaceId,
   });
   const itemId = await taskOf("approve");
+  // With it, the run's starter could approve in Bob's place.
+  await expect(
+    client.issueOrchestrationCallback(
+      ...own,
+      runId,
+      nodeId("approve"),
+      { expiresInSeconds: 300 },
+      scope.accessToken,
+    ),
+  ).rejects.toMatchObject({ status: 403 });
   const { version, humanDecision } = await mine.getWorkItem(itemId, bob.accessToken);
   expect(humanDecision).toMatchObject({ status: "PENDING", prompt: "Please check" });
   const decision = { decision: "APPROVED", comment: "Fine" } as const;
@@ -277,7 +287,8 @@ test("a risky step waits for the approval of whoever the run works for", async (
   const { plane, client, own, scope, addMember, draw, start } = await setUp();
   const policy = { ...DEFAULT_ORCHESTRATION_POLICY, requireDangerousNodeApproval: true };
   await client.updateOrchestrationWorkspacePolicy(...own, policy, scope.accessToken);
-  const task = { member_id: addMember("MEMBER").actorId, instructions: "Sign", pauseForResult: false };
+  const bob = addMember("MEMBER");
+  const task = { member_id: bob.actorId, instructions: "Sign", pauseForResult: false };
   const flow = await draw(graphOf({ begin: ["start"], tell: ["member", task] }, [["begin", "tell"]]));
   const { id: runId } = await start(flow);
   expect(await settled(plane, runId, "PAUSED")).toBe("PAUSED");
@@ -288,7 +299,9 @@ test("a risky step waits for the approval of whoever the run works for", async (
       }),
     );
   expect(asked()).toEqual([{ id: scope.actorId, completed: 0 }]);
-  await client.resumeOrchestrationRunV1(...own, runId, scope.accessToken);
+  const resume = (accessToken: string) => client.resumeOrchestrationRunV1(...own, runId, accessToken);
+  await expect(resume(bob.accessToken)).rejects.toMatchObject({ code: "ORCHESTRATION_RUN_OF_OTHERS" });
+  await resume(scope.accessToken);
   expect(await settled(plane, runId)).toBe("COMPLETED");
   expect(asked()).toContainEqual({ id: scope.actorId, completed: 1 });
 });

@@ -3,6 +3,7 @@ import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructur
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { requirePresent } from "../access.ts";
+import { requireUsable } from "../governance/access.ts";
 import { runComponent } from "./components/components.ts";
 import { RunPlan } from "./plan.ts";
 import { createRun, requestKeyOf, requireRun, runOfRequest } from "./start.ts";
@@ -156,7 +157,10 @@ export function startRetry(
     const { states, turns, actingNodeIds } = continuationOf(plane, earlier, nodeId);
     requireAgreement(actingNodeIds, request);
     const { values, policy } = runContent(plane, earlier);
-    const run = createRun(plane, caller, requirePresent(plane, caller, earlier.orchestrationId), {
+    const orchestration = requirePresent(plane, caller, earlier.orchestrationId);
+    requireUsable(plane, caller, orchestration);
+    if (!orchestration.enabled) throw new ApiError(409, "ORCHESTRATION_DISABLED");
+    const run = createRun(plane, caller, orchestration, {
       graph: runGraph(plane, earlier),
       definitionVersion: earlier.definitionVersion,
       values,

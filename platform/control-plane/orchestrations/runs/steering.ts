@@ -16,12 +16,31 @@ import { requireEditor } from "../access.ts";
 import type { RunEngine } from "./engine.ts";
 import { isUndecided, type LiveRun } from "./liveRun.ts";
 import { actingAgain, requireAgreement, startRetry, type RetryRequest } from "./repeats.ts";
-import { requireRun } from "./start.ts";
-import { addRunEvent, findRun, loadNodes, saveContent, selectRuns, type StoredRun } from "./store.ts";
+import { requireDetails, requireRun } from "./start.ts";
+import {
+  addRunEvent,
+  findRun,
+  loadNodes,
+  saveContent,
+  selectRuns,
+  type NodeState,
+  type StoredRun,
+} from "./store.ts";
 import { agreeToTools, announceCall, endToolQuestion, hasToolSteps, openCall } from "./toolCalls.ts";
 
 const notPaused = () => new ApiError(409, "ORCHESTRATION_RUN_NOT_PAUSED");
 const notWaiting = () => new ApiError(409, "ORCHESTRATION_NODE_NOT_WAITING");
+
+const requireStarter = ({ actorId }: WorkspaceCaller, { run: { startedBy } }: LiveRun): void => {
+  if (startedBy !== actorId) throw new ApiError(403, "ORCHESTRATION_RUN_OF_OTHERS");
+};
+
+/** An outside system answers for all who were asked: a decision is only theirs to hand on. */
+function mayHandOn({ actorId }: WorkspaceCaller, { startedBy }: StoredRun, { inputs, wait }: NodeState) {
+  const asked = isTextList(wait?.["memberIds"]) ? wait["memberIds"] : [];
+  if (inputs["task_kind"] === "APPROVAL") return asked.every((id) => id === actorId);
+  return startedBy === actorId || asked.includes(actorId);
+}
 
 const isHalted = ({ run: { status } }: LiveRun) => status === "PAUSED" || status === "PAUSING";
 
@@ -42,6 +61,13 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
     requireEditor(plane, caller);
     return engine.change(requireRun(plane, caller, runId).id, change);
   };
+
+  /** For what lets the run act: it does so in its starter's name. Anybody may stop it. */
+  const decide = (caller: WorkspaceCaller, runId: string, change: (live: LiveRun) => void): StoredRun =>
+    steer(caller, runId, (live) => {
+      requireStarter(caller, live);
+      change(live);
+    });
 
   /** Lets a waiting node know something that its component then looks at. */
   function tell(
@@ -105,6 +131,7 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
     resume: (caller: WorkspaceCaller, runId: string) =>
       steer(caller, runId, (live) => {
         if (!isHalted(live)) return;
+        if (live.needsDecision) requireStarter(caller, live);
         live.failUndecided();
         if (!live.isFinished) live.goOn(undefined);
       }),
@@ -116,7 +143,7 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
       }),
 
     step: (caller: WorkspaceCaller, runId: string) =>
-      steer(caller, runId, (live) => {
+      decide(caller, runId, (live) => {
         if (!live.content.policy) throw new ApiError(409, "ORCHESTRATION_RUN_NOT_DEBUGGED");
         if (live.run.status !== "PAUSED") throw notPaused();
         if (live.undecided.length > 0) throw new ApiError(409, "ORCHESTRATION_NODE_UNDECIDED");
@@ -124,18 +151,19 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
       }),
 
     skip: (caller: WorkspaceCaller, runId: string, nodeId: string) =>
-      steer(caller, runId, (live) => {
+      decide(caller, runId, (live) => {
         const found = live.find(nodeId);
         if (!found || !(found.state.status === "PAUSED" || isUndecided(found.state))) throw notPaused();
         live.skip(found.frame, found.node, found.state);
       }),
 
     retry(caller: WorkspaceCaller, runId: string, nodeId: string, request: RetryRequest): StoredRun {
-      const run = requireRun(plane, caller, runId);
+      // The new run is its starter's, with all that the earlier one has read.
+      const run = requireDetails(plane, caller, runId);
       requireEditor(plane, caller);
       if (run.endedAt) return startRetry(plane, caller, run, nodeId, request);
       requireAgreement(actingAgain(plane, run, nodeId), request);
-      return engine.change(runId, (live) => {
+      return decide(caller, runId, (live) => {
         const found = live.find(nodeId);
         if (!found || !isUndecided(found.state)) throw notPaused();
         live.retry(found.frame, found.node);
@@ -148,7 +176,7 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
       runId: string,
       { expectedRevision, ...policy }: DebugRunPolicy & { readonly expectedRevision: number },
     ): void {
-      steer(caller, runId, (live) => {
+      decide(caller, runId, (live) => {
         const { policyRevision } = live.run;
         if (policyRevision === undefined) throw new ApiError(409, "ORCHESTRATION_RUN_NOT_DEBUGGED");
         if (policyRevision !== expectedRevision)
@@ -167,7 +195,11 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
       expiresInSeconds: number,
     ): Promise<OrchestrationCallback> {
       requireEditor(plane, caller);
-      requireRun(plane, caller, runId);
+      const run = requireRun(plane, caller, runId);
+      const asked = loadNodes(plane, runId, fragment`node_id = ${nodeId}`).find(
+        ({ status }) => status === "WAITING",
+      );
+      if (asked && !mayHandOn(caller, run, asked)) throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
       const token = randomBytes(32).toString("base64url");
       const expiresAt = plane.now() + expiresInSeconds * 1000;
       const callbackKey = { digest: digest(token), expiresAt };

@@ -87,6 +87,10 @@ function MemberTask({ runId, node }: { readonly runId: string; readonly node: Or
     : undefined;
   const ownId = isRecord(own) ? own["task_id"] : undefined;
   const taskId = ownId ?? firstTaskId;
+  // A decision is only theirs to hand on who would take it alone.
+  const mayHandOn =
+    node.inputs["task_kind"] !== "APPROVAL" ||
+    (own !== undefined && Array.isArray(tasks) && tasks.length === 1);
   return (
     <div className="grid gap-2">
       {isUuid(ownId) && <OwnTask taskId={ownId} />}
@@ -100,9 +104,11 @@ function MemberTask({ runId, node }: { readonly runId: string; readonly node: Or
             {t("orchestration.run.openTask")}
           </Button>
         )}
-        <Button size="compact" busy={issue.isPending} onClick={() => issue.mutate()}>
-          {t("orchestration.run.issueCallback")}
-        </Button>
+        {mayHandOn && (
+          <Button size="compact" busy={issue.isPending} onClick={() => issue.mutate()}>
+            {t("orchestration.run.issueCallback")}
+          </Button>
+        )}
       </div>
       {callback && (
         <dl className="grid grid-cols-[auto_minmax(0,1fr)_auto] items-center gap-x-3 text-sm">

@@ -13,6 +13,7 @@ import SkipForward from "lucide-react/icons/skip-forward";
 import Square from "lucide-react/icons/square";
 import StepForward from "lucide-react/icons/step-forward";
 import X from "lucide-react/icons/x";
+import { useAccount } from "../../data/pageContext.ts";
 import { useEditor } from "../editor/context.ts";
 import { nodeName } from "../editor/validation/labels.ts";
 import type { RunTools } from "./context.ts";
@@ -77,8 +78,11 @@ function Controls({
   steer,
 }: Pick<RunTools, "steer"> & { readonly view: OrchestrationRunDebugView; readonly matter: Matter }) {
   const t = useTranslate();
-  const { status } = view.run;
+  const { actorId } = useAccount();
+  const { status, startedBy } = view.run;
   const { nodeId, isFailure } = matter;
+  // It acts in their name.
+  const isOwn = startedBy === actorId;
   const retry = isFailure && nodeId && (
     <Button size="compact" icon={RefreshCw} onClick={() => steer({ command: "retry-node", nodeId })}>
       {t("orchestration.run.retryFrom")}
@@ -86,10 +90,11 @@ function Controls({
   );
   if (isFinishedRunStatus(status)) return retry;
   const isPaused = status === "PAUSED" || status === "PAUSING";
+  const mayGoOn = isOwn || !isPaused || nodeId === undefined;
   return (
     <>
-      {retry}
-      {status === "PAUSED" && view.debugPolicy && (
+      {isOwn && retry}
+      {status === "PAUSED" && view.debugPolicy && isOwn && (
         <>
           {!isFailure && (
             <Button size="compact" icon={StepForward} onClick={() => steer({ command: "step" })}>
@@ -105,12 +110,14 @@ function Controls({
       )}
       {status !== "CANCELLING" && (
         <>
-          <IconButton
-            size="compact"
-            icon={isPaused ? Play : Pause}
-            label={t(isPaused ? "orchestration.run.resume" : "orchestration.run.pause")}
-            onClick={() => steer({ command: isPaused ? "resume" : "pause" })}
-          />
+          {mayGoOn && (
+            <IconButton
+              size="compact"
+              icon={isPaused ? Play : Pause}
+              label={t(isPaused ? "orchestration.run.resume" : "orchestration.run.pause")}
+              onClick={() => steer({ command: isPaused ? "resume" : "pause" })}
+            />
+          )}
           <IconButton
             size="compact"
             icon={Square}
