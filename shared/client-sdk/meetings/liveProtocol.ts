@@ -21,6 +21,8 @@ const chunkFields = {
 
 const requestId = uuid;
 
+export const audioChunkSchema = z.lazy(() => z.object(chunkFields));
+
 export const liveFrameSchema = z.lazy(() =>
   z.discriminatedUnion("type", [
     z.object({

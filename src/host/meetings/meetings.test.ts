@@ -1,8 +1,9 @@
 import { hash } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import type { MeetingAudioChunk } from "@corvane/client-sdk/meetings/liveProtocol.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startModel } from "../../../platform/agent-runtime/testing/model.ts";
 import { connectTestModel } from "../../../platform/control-plane/models/testing/connectTestModel.ts";
@@ -37,6 +38,12 @@ async function speak({ capture }: Desktop, from: number, chunks: number): Promis
     const audio = countedSamples((from + at) * CHUNK_SAMPLES, CHUNK_SAMPLES).toString("base64");
     await capture({ action: "audio", audio });
   }
+}
+
+function countedChunk(seq: number, sampleStart: number, samples = CHUNK_SAMPLES): MeetingAudioChunk {
+  const sound = countedSamples(sampleStart, samples);
+  const [audio, sha256] = [sound.toString("base64"), hash("sha256", sound)];
+  return { seq, sampleStart, bytes: sound.length, audio, sha256 };
 }
 
 async function soundOf({ service, login }: Desktop, id: string, range?: string): Promise<Response> {
@@ -172,15 +179,8 @@ test("a recording ends without its computer, which can still add what only it ha
   await lost.capture({ action: "pause" });
   lost.service.releaseCapture();
   const [name = ""] = await readdir(folder);
-  const late = countedSamples(2 * CHUNK_SAMPLES, CHUNK_SAMPLES);
   const journal = new MeetingCaptureJournal(path.join(folder, name));
-  const chunk = {
-    seq: 2,
-    sampleStart: 2 * CHUNK_SAMPLES,
-    bytes: late.length,
-    audio: late.toString("base64"),
-    sha256: hash("sha256", late),
-  };
+  const chunk = countedChunk(2, 2 * CHUNK_SAMPLES);
   await journal.append(id, chunk);
 
   const other = desktopOf();
@@ -199,6 +199,49 @@ test("a recording ends without its computer, which can still add what only it ha
   await journal.append(id, chunk);
   await journal.save({ id, epoch: 3 });
   await expect(back.capture({ action: "finishSaved", meetingId: id })).rejects.toThrow("MEETING_NOT_FOUND");
+  expect((await back.capture({ action: "start", locale: "en-US" }))?.session.id).not.toBe(id);
+});
+
+test("damaged files hold nothing back: silence stands for lost sound, and everything else arrives", async () => {
+  const { desktopOf, folder } = await start();
+  const lost = desktopOf();
+  const { id } = (await lost.capture({ action: "start", locale: "en-US" }))!.session;
+  await speak(lost, 0, 2);
+  await lost.capture({ action: "pause" });
+  lost.service.releaseCapture();
+  const [name = ""] = await readdir(folder);
+  const file = (each: string) => path.join(folder, name, each);
+  const journal = new MeetingCaptureJournal(path.join(folder, name));
+  // The third is cut short by a pause; what is lost is 2, 4 to 5 and the last.
+  const lengths = [CHUNK_SAMPLES, 1000, CHUNK_SAMPLES, 500, CHUNK_SAMPLES, CHUNK_SAMPLES];
+  const starts = lengths.map((_length, at) =>
+    lengths.slice(0, at).reduce((sum, each) => sum + each, 2 * CHUNK_SAMPLES),
+  );
+  for (const [at, samples] of lengths.entries())
+    await journal.append(id, countedChunk(at + 2, starts[at] ?? 0, samples));
+  await writeFile(file(`${id}.2.json`), "");
+  const torn = { ...countedChunk(4, starts[2] ?? 0), audio: "AAAA" };
+  await writeFile(file(`${id}.4.json`), JSON.stringify(torn));
+  await rm(file(`${id}.5.json`));
+  await writeFile(file(`${id}.7.json`), "\0".repeat(100));
+  await writeFile(file("session.json"), "");
+  await writeFile(file("finish.json"), "{");
+
+  const back = desktopOf();
+  expect(await back.capture({ action: "status" })).toEqual({ syncingMeetingId: id });
+  await back.capture({ action: "finishSaved", meetingId: id });
+  const sound = Buffer.from(await (await soundOf(back, id)).arrayBuffer()).subarray(44);
+  const total = 2 * CHUNK_SAMPLES + lengths.reduce((sum, each) => sum + each, 0);
+  const expected = countedSamples(0, total);
+  for (const at of [0, 2, 3, 5])
+    expected.fill(0, (starts[at] ?? 0) * 2, ((starts[at] ?? 0) + (lengths[at] ?? 0)) * 2);
+  expect(sound.equals(expected)).toBe(true);
+  expect((await readdir(path.join(folder, name))).toSorted()).toEqual(
+    [
+      "capture-owner.json",
+      ...["finish", "session", `${id}.2`, `${id}.4`, `${id}.7`].map((each) => `${each}.json.damaged`),
+    ].toSorted(),
+  );
   expect((await back.capture({ action: "start", locale: "en-US" }))?.session.id).not.toBe(id);
 });
 
@@ -293,14 +336,13 @@ test("speech becomes text while it is recorded; a model writes the minutes and a
   });
 });
 
-test("the journal names only its own chunks, in order, and refuses what it can't have written", async () => {
+test("the journal names only its own chunks, in order, and trusts nothing that it can't have written", async () => {
   const folder = path.join(temporaryFolder(), "journal");
   const journal = new MeetingCaptureJournal(folder);
   const id = crypto.randomUUID();
   const [key, again] = await Promise.all([journal.ownerKey(), new MeetingCaptureJournal(folder).ownerKey()]);
   expect(again).toBe(key);
-  const chunk = (seq: number) => ({ seq, sampleStart: 0, bytes: 2, audio: "AAA=", sha256: "" });
-  for (const seq of [10, 9]) await journal.append(id, chunk(seq));
+  for (const seq of [10, 9]) await journal.append(id, countedChunk(seq, 0, 1));
   for (const name of [`${id}.7.json.tmp`, `${id}.x.json`, `${id}x.7.json`])
     await writeFile(path.join(folder, name), "");
   expect((await journal.chunks(id, true)).map(({ seq, audio }) => [seq, audio])).toEqual([
@@ -314,12 +356,12 @@ test("the journal names only its own chunks, in order, and refuses what it can't
     { pending: { ...pending, lastSeq: -2 } },
   ]) {
     await writeFile(path.join(folder, "session.json"), JSON.stringify({ id, epoch: 1, pending, ...wrong }));
-    await expect(journal.checkpoint()).rejects.toThrow("MEETING_PROTOCOL_INVALID");
+    expect(await journal.checkpoint()).toEqual({ id });
   }
   await journal.markFinishing(id);
   await journal.clear(id);
   expect((await readdir(folder)).toSorted()).toEqual(
-    ["capture-owner.json", `${id}.x.json`, `${id}x.7.json`].toSorted(),
+    ["capture-owner.json", "session.json.damaged", `${id}.x.json`, `${id}x.7.json`].toSorted(),
   );
   expect(JSON.parse(await readFile(path.join(folder, "capture-owner.json"), "utf8"))).toEqual({ key });
 });

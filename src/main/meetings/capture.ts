@@ -6,6 +6,7 @@ import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import type { MeetingCaptureSession } from "../../shared/meetings/capture.ts";
 import type { CaptureControl, CaptureJournal, MeetingCaptureCheckpoint } from "./journalPort.ts";
 import { isReconnectable, MeetingLiveStream } from "./liveStream.ts";
+import { fillGaps } from "./silence.ts";
 import { MeetingUploadQueue, type SlowAcknowledgement } from "./uploadQueue.ts";
 
 const SAMPLE_BYTES = 2;
@@ -259,7 +260,7 @@ export class DesktopMeetingCapture {
     if (record.id !== id) throw new Error("MEETING_PROTOCOL_INVALID");
     if (isFinished(record)) return record;
     const mayHaveMoved = pending?.action === "connect" || pending?.action === "resume";
-    if (record.epoch !== epoch && !(mayHaveMoved && record.epoch === epoch + 1))
+    if (epoch !== undefined && record.epoch !== epoch && !(mayHaveMoved && record.epoch === epoch + 1))
       throw new Error("MEETING_EPOCH_CONFLICT");
     if (!pending) return record;
     const { action, lastSeq, key } = pending;
@@ -306,14 +307,14 @@ export class DesktopMeetingCapture {
   ): Promise<MeetingCaptureSession | undefined> {
     const [journal, queue] = [this.#journal, this.#queue];
     if (!journal || !queue) return undefined;
-    const headers = await journal.chunks(checkpoint.id, true);
-    const last = headers.at(-1);
+    const saved = await journal.chunks(checkpoint.id, true);
+    const hasSound = saved.some(({ bytes }) => bytes > 0);
     let record: MeetingCaptureRecord;
     try {
       record = await this.#reconcile(checkpoint);
     } catch (failure) {
       if (!failureText(failure).includes("MEETING_NOT_FOUND")) throw failure;
-      if (headers.length > 0) {
+      if (hasSound) {
         // Deleted elsewhere: it must not keep this computer from recording another one.
         await journal.setAside();
         throw failure;
@@ -323,12 +324,14 @@ export class DesktopMeetingCapture {
     }
     // It may have been finished elsewhere, without the sound that only this computer has. The server takes that
     // up, or refuses the connection.
-    const hasMore = last !== undefined && last.seq > record.lastCommittedSeq;
+    const hasMore = saved.some(({ seq, bytes }) => bytes > 0 && seq > record.lastCommittedSeq);
     if (isFinished(record) && !hasMore) {
       await journal.clear(checkpoint.id);
       return undefined;
     }
     if (record.captureState === "STOPPING" && !finishing) throw conflict();
+    const headers = fillGaps(saved, record);
+    const last = headers.at(-1);
     queue.restore(headers);
     this.#seq = Math.max(record.lastCommittedSeq + 1, last ? last.seq + 1 : 0);
     this.#samples = Math.max(record.samples, last ? last.sampleStart + last.bytes / SAMPLE_BYTES : 0);

@@ -6,7 +6,8 @@ export type CaptureControl = (typeof CAPTURE_CONTROLS)[number];
 /** The meeting being captured, with the request to the server that may or may not have arrived. */
 export interface MeetingCaptureCheckpoint {
   readonly id: string;
-  readonly epoch: number;
+  /** Unknown when the file that said it was damaged: the server knows it. */
+  readonly epoch?: number | undefined;
   readonly pending?:
     | { readonly action: CaptureControl; readonly lastSeq: number; readonly key: string }
     | undefined;
@@ -19,8 +20,12 @@ export interface CaptureJournal {
   checkpoint(): Promise<MeetingCaptureCheckpoint | undefined>;
   save(checkpoint: MeetingCaptureCheckpoint): Promise<void>;
   append(meetingId: string, chunk: MeetingAudioChunk): Promise<void>;
-  chunk(meetingId: string, seq: number): Promise<MeetingAudioChunk>;
-  /** In the order of their numbers; without their sound when only the headers are asked for. */
+  /** Nothing when it is missing or damaged. */
+  chunk(meetingId: string, seq: number): Promise<MeetingAudioChunk | undefined>;
+  /**
+   * In the order of their numbers; without their sound when only the headers are asked for. Of a damaged one
+   * only the number is known: it has no bytes.
+   */
   chunks(meetingId: string, headersOnly: boolean): Promise<MeetingAudioChunk[]>;
   acknowledge(meetingId: string, seq: number): Promise<void>;
   markFinishing(meetingId: string): Promise<void>;

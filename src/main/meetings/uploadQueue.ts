@@ -1,6 +1,7 @@
 import type { MeetingAudioChunk } from "@corvane/client-sdk/meetings/liveProtocol.ts";
 import type { CaptureJournal } from "./journalPort.ts";
 import type { MeetingLiveStream } from "./liveStream.ts";
+import { silentChunk } from "./silence.ts";
 
 const SLOW_ACKNOWLEDGEMENT_MS = 1000;
 /** How far the server may be behind with storing before less, or more, is sent at once. */
@@ -89,7 +90,7 @@ export class MeetingUploadQueue {
 
   async #send(meetingId: string, from: number): Promise<FrameUnderWay> {
     const headers = this.#chunks.slice(from, from + this.#stream.batchParts);
-    const parts = await Promise.all(headers.map(({ seq }) => this.#journal.chunk(meetingId, seq)));
+    const parts = await Promise.all(headers.map((header) => this.#read(meetingId, header)));
     const [only] = parts;
     const seq = parts.at(-1)?.seq;
     const acknowledged =
@@ -99,6 +100,14 @@ export class MeetingUploadQueue {
     // It may fail while an older one is being awaited.
     acknowledged.catch(() => undefined);
     return { chunks: headers, sentAt: performance.now(), acknowledged };
+  }
+
+  /** One damaged file must not hold back all that follows. */
+  async #read(meetingId: string, header: MeetingAudioChunk): Promise<MeetingAudioChunk> {
+    const saved = await this.#journal.chunk(meetingId, header.seq);
+    return saved?.bytes === header.bytes
+      ? { ...saved, sampleStart: header.sampleStart }
+      : silentChunk(header);
   }
 
   async #drop(meetingId: string, { chunks, sentAt }: FrameUnderWay, serverQueueMs: number): Promise<void> {
