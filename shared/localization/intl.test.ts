@@ -27,6 +27,15 @@ test.each([
   expect(format.listTime(value, now)).toBe(text);
 });
 
+test.each([
+  [new Date(2026, 2, 10, 16, 5), "today 4:05 PM"],
+  [new Date(2026, 2, 11, 4, 55), "tomorrow 4:55 AM"],
+  [new Date(2026, 2, 13, 9, 30), "Fri 9:30 AM"],
+  [new Date(2026, 2, 17, 9, 30), "Mar 17, 9:30 AM"],
+])("the day and the hour of %s are %j", (value, text) => {
+  expect(format.dayTime(value, now)).toBe(text);
+});
+
 test("sizes and durations use the largest fitting units", () => {
   expect([0, 1536, 1024 ** 2 - 1, 250.4 * 1024 ** 3].map(format.bytes)).toEqual([
     "0 B",

@@ -106,6 +106,20 @@ function formatListTime(value: DateInput, locale: Locale, now: number): string {
   return formatDate(time, locale, isThisYear ? { month: "short", day: "numeric" } : { dateStyle: "medium" });
 }
 
+/** Within a sentence: "today 4:05 PM", "tomorrow 9:30 AM", "Fri 9:30 AM"; the date once it is a week away. */
+function formatDayTime(value: DateInput, locale: Locale, now: number): string {
+  const time = new Date(value).getTime();
+  if (Number.isNaN(time)) return "";
+  const days = Math.round((startOfDay(time) - startOfDay(now)) / DAY_MS);
+  const clock = { hour: "2-digit", minute: "2-digit" } as const;
+  if (Math.abs(days) >= 7) return formatDate(time, locale, { month: "short", day: "numeric", ...clock });
+  const day =
+    Math.abs(days) <= 1
+      ? relativeTimes(locale).format(days, "day")
+      : formatDate(time, locale, { weekday: "short" });
+  return `${day} ${formatDate(time, locale, clock)}`;
+}
+
 function formatBytes(bytes: number, locale: Locale): string {
   let [value, unit] = [bytes, 0];
   while (Math.round(value) >= 1024 && unit < BYTE_UNITS.length - 1) [value, unit] = [value / 1024, unit + 1];
@@ -139,6 +153,7 @@ export function createFormatter(locale: Locale) {
     relativeTime: (value: DateInput, now = Date.now(), style?: Intl.RelativeTimeFormatStyle) =>
       formatRelativeTime(value, locale, now, style),
     listTime: (value: DateInput, now = Date.now()) => formatListTime(value, locale, now),
+    dayTime: (value: DateInput, now = Date.now()) => formatDayTime(value, locale, now),
     duration: (milliseconds: number) => formatDuration(milliseconds, locale),
     number: (value: number, options?: Intl.NumberFormatOptions) => formatNumber(value, locale, options),
     /** "1.2K", "1.2万". */

@@ -75,8 +75,10 @@ function useSections(props: ProductTodayHomeProps) {
     const section = homeSections[name];
     return section !== undefined && (section.isOffered?.(props) ?? true);
   };
-  const wanted = chosen ?? requestedSection ?? "today";
-  const section = isOffered(wanted) ? wanted : "today";
+  const section = chosen ?? requestedSection ?? "today";
+  const isReady = isOffered(section);
+  // It stays there: a page that changes under the member's hands is a nuisance.
+  if (!isReady && !homeSections[section]?.isLoading?.(props)) setChosen("today");
   const openSection = useCallback(
     (next: TodayHomeSection) => {
       if (next === section) return;
@@ -99,13 +101,13 @@ function useSections(props: ProductTodayHomeProps) {
     addEventListener(MEMORY_TOPIC_EVENT, openMemory);
     return () => removeEventListener(MEMORY_TOPIC_EVENT, openMemory);
   }, [openSection]);
-  const tabs = TODAY_HOME_SECTIONS.filter(isOffered).flatMap((value) => {
+  const tabs = TODAY_HOME_SECTIONS.filter((name) => isOffered(name) || name === section).flatMap((value) => {
     const { label, icon, count, hasNoTab } = homeSections[value] ?? {};
     return label && icon && (!hasNoTab || value === section)
       ? { value, label: t(label), icon, count: count?.(props) }
       : [];
   });
-  return { section, openSection, isOffered, tabs, previous, moment, openMoment };
+  return { section, isReady, openSection, isOffered, tabs, previous, moment, openMoment };
 }
 
 /** The conversation, which may not be there yet when something is to be said in it. */
@@ -158,7 +160,7 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
   const locale = useLocale();
   const { ref, isWide } = useIsWide(TWO_COLUMNS_WIDTH);
   const paper = useRef<HTMLDivElement>(null);
-  const { section, openSection, isOffered, tabs, previous, moment, openMoment } = useSections(props);
+  const { section, isReady, openSection, isOffered, tabs, previous, moment, openMoment } = useSections(props);
   const [expanded, setExpanded] = useState(false);
   const [subject, discuss] = useState<HomeSubject>();
   const openTodo = useOpenTodo(props, (todo) => {
@@ -274,7 +276,9 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
                 className="mt-1.5"
                 listClassName="-mx-7 px-5"
               >
-                <Suspense fallback={<SkeletonRows />}>{Content && <Content />}</Suspense>
+                <Suspense fallback={<SkeletonRows />}>
+                  {isReady ? Content && <Content /> : <SkeletonRows />}
+                </Suspense>
               </Tabs>
             </div>
           </div>

@@ -25,6 +25,8 @@ export interface HomeSection {
   readonly count?: (home: ProductTodayHomeProps) => number | undefined;
   /** Offered only while its source is there. */
   readonly isOffered?: (home: ProductTodayHomeProps) => boolean;
+  /** Whether that source may still come. */
+  readonly isLoading?: (home: ProductTodayHomeProps) => boolean;
   /** It has a button of its own in place of a tab. */
   readonly hasNoTab?: true;
 }
@@ -41,7 +43,8 @@ export const homeSections: { readonly [Name in TodayHomeSection]?: HomeSection }
     icon: ListChecks,
     Content: lazy(async () => ({ default: (await import("./sections/TodosSection.tsx")).TodosSection })),
     count: ({ unifiedTodoSource }) => unifiedTodoSource?.waiting.pendingCount || undefined,
-    isOffered: ({ unifiedTodoSource }) => unifiedTodoSource !== undefined,
+    isOffered: ({ unifiedTodoSource }) => Boolean(unifiedTodoSource),
+    isLoading: ({ unifiedTodoSource }) => unifiedTodoSource === undefined,
   },
   moments: {
     label: "todayMoments.tab",

@@ -37,7 +37,8 @@ export interface TodayHomeSources {
   readonly companionSource?: TodayCompanionSource | undefined;
   readonly reminderSource?: TodayReminderSource | undefined;
   readonly momentsSource?: MomentsSource | undefined;
-  readonly unifiedTodoSource?: UnifiedTodoSource | undefined;
+  /** Null while no system is connected, and undefined until that is known. */
+  readonly unifiedTodoSource?: UnifiedTodoSource | null | undefined;
   readonly preferencesSource?: TodayPreferencesSource | undefined;
   readonly memorySource?: CompanionMemorySource | undefined;
   readonly diarySource?: TodayDiarySource | undefined;

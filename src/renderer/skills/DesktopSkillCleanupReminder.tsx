@@ -1,37 +1,17 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { SkillCleanupSnapshot } from "@corvane/client-sdk/skills/pageModels.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { StandingToast } from "@corvane/product-ui/components/feedback/StandingToast.tsx";
 import { onWindowEvent } from "@corvane/product-ui/data/signal.ts";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useFormat, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { CleanupNotice, needsCleanupNotice } from "@corvane/product-ui/skills/cleanup/CleanupNotice.tsx";
 import { IdleSkillsDialog } from "@corvane/product-ui/skills/cleanup/IdleSkillsDialog.tsx";
-import { useEffect, useRef, useState, useSyncExternalStore, type ReactElement } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useNavigation, useShellState } from "../shell/context.ts";
 import { createCleanupLoader } from "./cleanupLoader.ts";
 import { CLEANUP_COMPLETED, onSkillEvent, raiseSkillEvent, SKILLS_CHANGED } from "./events.ts";
-
-let showings = 0;
-
-/** A toast for as long as it is mounted. Each showing has its own id, so that a late removal can't close the next. */
-function StandingToast({ scope, children }: { readonly scope: string; readonly children: ReactElement }) {
-  const id = useRef("");
-  useEffect(() => {
-    const own = (id.current = `desktop-skill-cleanup:${scope}:${(showings += 1)}`);
-    return () => void productToast.dismiss(own);
-  }, [scope]);
-  useEffect(() => {
-    productToast.custom(() => children, {
-      id: id.current,
-      position: "top-right",
-      duration: Infinity,
-      dismissible: false,
-      className: "rounded-lg",
-    });
-  }, [children]);
-  return null;
-}
 
 function closeFailureKey(failure: unknown) {
   const text = failureText(failure);
@@ -93,7 +73,7 @@ export function DesktopSkillCleanupReminder() {
   return (
     <>
       {snapshot && !isDismissed && needsCleanupNotice(snapshot) && (
-        <StandingToast scope={`${actorId}:${workspaceId}`}>
+        <StandingToast name={`desktop-skill-cleanup:${actorId}:${workspaceId}`}>
           <CleanupNotice
             {...state}
             snapshot={snapshot}

@@ -67,6 +67,22 @@ test("a section is remembered, and a route that names one follows the member", a
   );
 });
 
+test("the section that was open last is there from the beginning, and a click meanwhile counts", async () => {
+  localStorage.clear();
+  const systems = Promise.withResolvers<object>();
+  const fakes = { productSettings: { listExternalTodos: () => systems.promise } } as never;
+  await open("/home?section=unified", fakes);
+  const isSelected = (name: RegExp) =>
+    screen.getByRole("tab", { name }).getAttribute("aria-selected") === "true";
+  expect(isSelected(/^External to-dos/)).toBe(true);
+  await user.click(screen.getByRole("tab", { name: "Today" }));
+  await act(async () =>
+    systems.resolve({ items: [], applicationCounts: [{}], authorizations: [], pendingCount: 3 }),
+  );
+  await screen.findByRole("tab", { name: /^External to-dos.*3/ });
+  expect(isSelected(/^Today/)).toBe(true);
+});
+
 function IdentityOwner() {
   useHomeIdentity();
   return <p>home</p>;

@@ -92,7 +92,8 @@ const reminderTime = {
   date: optional(text('Such as "2026-05-04"; only for another day than the next possible one.')),
   inDays: optional(count("Instead of a date: 1 for tomorrow.")),
   recurrence: optional(choice(["ONCE", "DAILY", "WEEKLY"], "ONCE by default.")),
-  weekDay: optional(count("1 for Monday to 7 for Sunday.")),
+  weekDay: optional(count("1 for Monday to 7 for Sunday: the next such day.")),
+  inWeeks: optional(count('With a weekDay: 1 for that day of next week, as in "下周三".')),
   timeZone: optional(text("Only if the user names another than their own.")),
 };
 

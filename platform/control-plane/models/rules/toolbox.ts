@@ -43,6 +43,7 @@ const kinds = {
       inMinutes: /minutes/,
       inDays: /days/,
       weekDay: /weekday/,
+      inWeeks: /weeks/,
       recurrence: /recurrence/,
     },
   },

@@ -6,6 +6,8 @@ export interface When {
   readonly inDays?: number;
   /** 1 for Monday. */
   readonly weekDay?: number;
+  /** 1 for a day of next week. */
+  readonly inWeeks?: number;
   readonly recurrence?: "DAILY" | "WEEKLY";
 }
 
@@ -39,7 +41,8 @@ const WEEK_DAY = WEEK.flat().join("|");
 
 const PIECES = [
   `(?:每天|每日|每晚|每早|every (?:day|morning|evening|night)|daily|毎日|毎朝|毎晩|매일)(?:的)?`,
-  `(?:每|下|这|本|毎週|매주|every |next |this |on )?\\s?(?:${WEEK_DAY})日?(?:に|에)?`,
+  `(?:每|下{1,2}个?|这|本|毎週|来週の?|再来週の?|今週の?|매주|다다음 ?주|다음 ?주|이번 ?주|every |next |this |on )?\\s?(?:${WEEK_DAY})日?(?: next week)?(?:に|에)?`,
+  `next week(?: on)?`,
   `今天|今晚|今早|明天|明早|明晚|后天|today|tonight|tomorrow|今日|今夜|明日|明後日|오늘|내일|모레`,
   `早上|上午|中午|下午|晚上|傍晚|in the (?:morning|afternoon|evening)|morning|afternoon|evening|朝|午前|午後|夜|오전|오후|아침|저녁|밤`,
   `(?:半|${NUMBER})\\s?个?\\s?(?:分钟|小时|钟头)(?:之后|以后|后)|in (?:${NUMBER}) (?:minutes?|hours?)|\\d{1,3}\\s?(?:分|時間)後(?:に)?|\\d{1,3}\\s?(?:분|시간) ?(?:후|뒤)(?:에)?`,
@@ -101,17 +104,26 @@ function readClock(text: string): string | undefined {
   return full < 24 && minute < 60 ? `${two(full)}:${two(minute)}` : undefined;
 }
 
+/** A week begins on Monday, so "下周一" is never today. */
+function readWeeks(text: string): number | undefined {
+  if (/下下|再来週|다다음/.test(text)) return 2;
+  return /下个?(?:周|星期|礼拜)|next|来週|다음/.test(text) ? 1 : undefined;
+}
+
 export function readWhen(words: string): When {
   const text = words.toLowerCase();
   const inMinutes = readMinutes(text);
   if (inMinutes !== undefined) return { inMinutes };
-  const time = readClock(text);
+  // The day's number isn't the hour's: "周三九点" is no 39 o'clock.
+  const time = readClock(text.replace(new RegExp(WEEK_DAY, "g"), " "));
   const day = WEEK.findIndex((names) => names.some((name) => text.includes(name)));
   const isEvery = /每|every|daily|毎|매/.test(text);
+  const inWeeks = isEvery ? undefined : readWeeks(text);
   const inDays = /后天|明後日|모레/.test(text) ? 2 : /明|tomorrow|내일/.test(text) ? 1 : undefined;
   return {
     ...(time !== undefined && { time }),
     ...(day >= 0 && { weekDay: day + 1 }),
+    ...(inWeeks !== undefined && { inWeeks }),
     ...(isEvery && { recurrence: day >= 0 ? ("WEEKLY" as const) : ("DAILY" as const) }),
     ...(inDays !== undefined && !isEvery && { inDays }),
   };

@@ -29,6 +29,8 @@ const reminderFields = () => ({
   inDays: z.optional(integer(0, 366)),
   recurrence: z.optional(z.enum(["ONCE", "DAILY", "WEEKLY"])),
   weekDay: z.optional(integer(1, 7)),
+  /** 1 is next week, which begins on Monday. */
+  inWeeks: z.optional(integer(0, 52)),
   timeZone: z.optional(namedTimeZone),
 });
 

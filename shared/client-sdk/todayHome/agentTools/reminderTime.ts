@@ -33,7 +33,7 @@ export function completeReminder(
   if (localTime === undefined) throw new Error("TODAY_REMINDER_TIME_MISSING");
   const recurrence =
     wish.recurrence ??
-    ((wish.date ?? wish.inDays) === undefined ? base?.recurrence : undefined) ??
+    ((wish.date ?? wish.inDays ?? wish.inWeeks) === undefined ? base?.recurrence : undefined) ??
     ("ONCE" as const);
   const weekDay = wish.weekDay ?? (base?.recurrence === "WEEKLY" ? base.weekDay : undefined);
   const today = new Date(wallNow).getUTCDay() || 7;
@@ -41,7 +41,9 @@ export function completeReminder(
   const daysUntil = weekDay === undefined ? Number(isOver) : (weekDay - today + 7) % 7 || (isOver ? 7 : 0);
   const kept = base?.recurrence === "ONCE" && wish.weekDay === undefined ? base.localDate : "";
   const isKept = `${kept} ${localTime}` > `${dateOf(wallNow)} ${timeOf(wallNow)}`;
-  const day = wish.inDays === undefined ? undefined : dateOf(wallNow + wish.inDays * DAY_MS);
+  // "Wednesday of next week" is another day than the next Wednesday.
+  const inDays = wish.inWeeks ? wish.inWeeks * 7 + (weekDay ?? today) - today : wish.inDays;
+  const day = inDays === undefined ? undefined : dateOf(wallNow + inDays * DAY_MS);
   const localDate = wish.date ?? day ?? (isKept ? kept : dateOf(wallNow + daysUntil * DAY_MS));
   return parseTodayReminderMutation(
     present({

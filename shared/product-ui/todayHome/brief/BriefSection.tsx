@@ -6,6 +6,7 @@ import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { cn } from "../../components/cn.ts";
 import { ProgressLine } from "../../components/feedback/ProgressLine.tsx";
 import { SkeletonRows } from "../../components/feedback/Skeleton.tsx";
+import { useNow } from "../../components/text/useNow.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
@@ -20,6 +21,7 @@ import type { TodayBriefArchive, TodayBriefWork } from "./engine/archive.ts";
 import { plainCardParts } from "./parts/partsOfCard.ts";
 import { briefCardsOf, useBriefArchive, useShownBrief } from "./useBrief.ts";
 
+const MINUTE_MS = 60_000;
 const NO_PREFERENCES = { hidden: [], priorityTopics: [] };
 
 function Progress({ work, archive }: { readonly work: TodayBriefWork; readonly archive: TodayBriefArchive }) {
@@ -61,7 +63,8 @@ function Welcome({ archive }: { readonly archive: TodayBriefArchive }) {
   const format = useFormat();
   const { openSection, isOffered, hasModel } = useTodayHome();
   const { schedule } = useBriefArchive(archive);
-  const [next] = schedule ? nextTodayBriefEditions(schedule) : [];
+  const now = useNow(MINUTE_MS);
+  const [next] = schedule ? nextTodayBriefEditions(schedule, now) : [];
   const parts = ["progress", "decisions", "next"] as const;
   return (
     <section data-slot="brief-welcome" aria-labelledby="today-welcome">
@@ -70,7 +73,7 @@ function Welcome({ archive }: { readonly archive: TodayBriefArchive }) {
         {next
           ? t("todayBrief.first", {
               edition: t(`todayBrief.${next.kind}`),
-              time: format.date(next.at, { weekday: "long", hour: "numeric", minute: "2-digit" }),
+              time: format.dayTime(next.at, now),
             })
           : t("todayBrief.off")}
       </h2>

@@ -62,7 +62,7 @@ function UpNext() {
           />
         )}
       </PanelHeading>
-      <TimeLine entries={next.map(({ id, at, title }) => ({ id, title, time: format.listTime(at, now) }))} />
+      <TimeLine entries={next.map(({ id, at, title }) => ({ id, title, time: format.dayTime(at, now) }))} />
     </section>
   );
 }

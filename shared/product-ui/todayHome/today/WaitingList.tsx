@@ -1,5 +1,4 @@
 import ChevronRight from "lucide-react/icons/chevron-right";
-import { useState } from "react";
 import { useCalmOrder } from "../../chats/useCalmOrder.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
@@ -7,18 +6,20 @@ import { cn } from "../../components/cn.ts";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
+import { useNow } from "../../components/text/useNow.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useTodayHome } from "../context.ts";
 import { PanelHeading } from "./PanelHeading.tsx";
 import { useExpiredLogins, useTasks, useWaiting, type WaitingItem } from "./useWaiting.ts";
 
 const MAX_ROWS = 5;
-const DAY_MS = 24 * 60 * 60_000;
+const MINUTE_MS = 60_000;
+const DAY_MS = 24 * 60 * MINUTE_MS;
 
 function Due({ item: { dueAt, since } }: { readonly item: WaitingItem }) {
   const t = useTranslate();
   const format = useFormat();
-  const [now] = useState(Date.now);
+  const now = useNow(MINUTE_MS);
   const left = (dueAt ?? Infinity) - now;
   if (dueAt === undefined || left > DAY_MS)
     return <RelativeTime value={since} className="shrink-0 text-sm text-muted" />;
@@ -28,7 +29,9 @@ function Due({ item: { dueAt, since } }: { readonly item: WaitingItem }) {
       title={format.dateTime(dueAt)}
       className={cn("shrink-0 text-sm tabular-nums", left <= 0 ? "text-danger-ink" : "text-warning-ink")}
     >
-      {left <= 0 ? t("todayHome.waiting.overdue") : t("todayHome.waiting.due", { time: format.time(dueAt) })}
+      {left <= 0
+        ? t("todayHome.waiting.overdue")
+        : t("todayHome.waiting.due", { time: format.dayTime(dueAt, now) })}
     </time>
   );
 }

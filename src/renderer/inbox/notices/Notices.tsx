@@ -3,6 +3,8 @@ import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
 import { workbenchSessionIdFromRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { StandingToast } from "@corvane/product-ui/components/feedback/StandingToast.tsx";
+import { DueReminder } from "@corvane/product-ui/todayHome/reminders/DueReminder.tsx";
 import {
   isNotificationTargetVisible,
   notificationTargetChanged,
@@ -74,6 +76,7 @@ export function Notices() {
   const { activeRoute } = useShellState();
   const { setBadge } = useShell();
   const [unread, setUnread] = useState<readonly InboxNotification[]>();
+  const [reminders, setReminders] = useState<readonly InboxNotification[]>([]);
 
   const current = useEffectEvent(() => ({ t, locale, workspaceSlug, activeRoute }));
   const showCount = useEffectEvent((count: number) => {
@@ -85,7 +88,7 @@ export function Notices() {
     const { signal } = controller;
     startNotices(
       { bridge, actorId, workspaceId, startedAt: Date.now(), signal, current: () => current() },
-      { onCount: (count) => showCount(count), onItems: setUnread },
+      { onCount: (count) => showCount(count), onItems: setUnread, onReminders: setReminders },
     );
     return () => {
       controller.abort();
@@ -103,5 +106,14 @@ export function Notices() {
       announceUnreadCount(workspaceId, bridge.inbox.markRead(workspaceId, ids)).catch(ignore);
   });
   useUnreadCompletions();
-  return undefined;
+
+  function dismiss(reminder: InboxNotification): void {
+    setReminders((current) => current.filter(({ id }) => id !== reminder.id));
+    announceUnreadCount(workspaceId, bridge.inbox.markRead(workspaceId, [reminder.id])).catch(ignore);
+  }
+  return reminders.map((reminder) => (
+    <StandingToast key={reminder.id} name={`reminder:${reminder.id}`}>
+      <DueReminder reminder={reminder} onDismiss={() => dismiss(reminder)} />
+    </StandingToast>
+  ));
 }

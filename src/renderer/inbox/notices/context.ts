@@ -31,7 +31,8 @@ export async function loadNoticePreferences({ bridge, workspaceId }: NoticeConte
     bridge.productSettings.getPersonalPreferences(workspaceId),
     bridge.shell.notificationPermission(),
   ]);
-  return nativeNotifications && state !== "denied" && state !== "unsupported" ? preferences : undefined;
+  if (!nativeNotifications || state === "denied" || state === "unsupported") return undefined;
+  return { ...preferences, isPermitted: state === "granted" };
 }
 
 export async function isNoticeEnabled(context: NoticeContext, kind: NotificationKind): Promise<boolean> {

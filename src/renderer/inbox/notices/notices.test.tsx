@@ -36,6 +36,7 @@ function setUp(fakes: Parameters<typeof fakeBridge>[0] = {}, channels: Notificat
     shell: {
       notificationPermission: () => ({ state: "granted" }),
       showNotification: (notice) => void shown.push(readDesktopSystemNotification(notice)),
+      ...fakes.shell,
     },
   });
   const controller = new AbortController();
@@ -210,7 +211,11 @@ test("inbox news is announced once, and a reported read wins over a load under w
   const listNotificationsPage = () => (duringLoad(), { items: [...items], unreadCount: items.length });
   const { context, expectShown } = setUp({ inbox: { listNotificationsPage } });
   const counts: number[] = [];
-  const unread = watchUnread(context, { onCount: (count) => counts.push(count), onItems() {} });
+  const unread = watchUnread(context, {
+    onCount: (count) => counts.push(count),
+    onItems() {},
+    onReminders() {},
+  });
   await unread.refresh();
   items.push(item("refused by the host", 30, "no uuid"), item("**news**", 30));
   await unread.refresh();
@@ -222,4 +227,45 @@ test("inbox news is announced once, and a reported read wins over a load under w
   duringLoad = () => report({ workspaceId, unreadCount: 0 });
   await unread.refresh();
   expect(counts).toEqual([1, 3, 3, 0]);
+});
+
+test("a due reminder stands in the window, unless the system has just shown it", async () => {
+  const reminder = (title: string): InboxNotification => ({
+    id: uuid(),
+    sourceEventId: uuid(),
+    kind: "SUBSCRIPTION",
+    targetType: "TODAY_REMINDER",
+    targetId: uuid(),
+    title,
+    body: "",
+    occurredAt: new Date().toISOString(),
+    context: { desktopEligible: true },
+    completed: true,
+    read: false,
+    archived: false,
+  });
+  const items = [reminder("came while the window was closed")];
+  let state = "denied";
+  const { context, shown } = setUp({
+    inbox: { listNotificationsPage: () => ({ items: [...items], unreadCount: items.length }) },
+    shell: { notificationPermission: () => ({ state }) },
+  } as never);
+  let standing: string[] = [];
+  const unread = watchUnread(context, {
+    onCount() {},
+    onItems() {},
+    onReminders: (reminders) => (standing = reminders.map(({ title }) => title)),
+  });
+  await unread.refresh();
+  expect(standing).toEqual(["came while the window was closed"]);
+
+  items.splice(0, 1, reminder("not allowed to be shown"));
+  await unread.refresh();
+  expect(standing).toEqual(["not allowed to be shown"]);
+
+  state = "granted";
+  items.splice(0, 1, reminder("shown"));
+  await unread.refresh();
+  expect(shown.map(({ title }) => title)).toEqual(["shown"]);
+  expect(standing).toEqual([]);
 });

@@ -11,18 +11,35 @@ import { NOTIFICATION_READ_EVENT } from "../windowEvents.ts";
 import { ignore, loadDisplayText, loadNoticePreferences, showNotice, type NoticeContext } from "./context.ts";
 
 const FALLBACK_POLL_MS = 4000;
+const REMINDER_STANDS_MS = 7 * 24 * 60 * 60_000;
+const MAX_REMINDERS = 3;
 const FIRST_UNREAD_PAGE = { page: 1, pageSize: 100, unreadOnly: true };
 
 export interface UnreadListener {
   readonly onCount: (count: number) => void;
   /** The first unread page; empty after a failed load. */
   readonly onItems: (items: readonly InboxNotification[]) => void;
+  /** Due reminders that the system has not shown, the newest first. */
+  readonly onReminders: (items: readonly InboxNotification[]) => void;
+}
+
+const isReminder = ({ targetType }: InboxNotification) => targetType === "TODAY_REMINDER";
+
+/** The latest of each reminder. What has waited longer, or is more than fits the window, is in the inbox. */
+function standingReminders(items: readonly InboxNotification[], now: number): readonly InboxNotification[] {
+  const due = items
+    .filter((item) => isReminder(item) && now - Date.parse(item.occurredAt) < REMINDER_STANDS_MS)
+    .sort((one, other) => other.occurredAt.localeCompare(one.occurredAt));
+  return due
+    .filter(({ targetId }, index) => due.findIndex((each) => each.targetId === targetId) === index)
+    .slice(0, MAX_REMINDERS);
 }
 
 /** Keeps the unread count current and announces inbox items as they arrive. */
-export function watchUnread(context: NoticeContext, { onCount, onItems }: UnreadListener) {
+export function watchUnread(context: NoticeContext, { onCount, onItems, onReminders }: UnreadListener) {
   const { bridge, workspaceId, startedAt, signal, current } = context;
   const baseline = new InboxSystemNotificationState(startedAt);
+  const shownBySystem = new Set<string>();
   let revision = 0;
 
   function setCount(count: number): void {
@@ -46,7 +63,7 @@ export function watchUnread(context: NoticeContext, { onCount, onItems }: Unread
         title: displayText(item.title),
         body: displayText(item.body),
         target: inboxNotificationTarget(item),
-      }).catch(ignore);
+      }).then(() => preferences.isPermitted && shownBySystem.add(item.id), ignore);
     }
   }
 
@@ -59,7 +76,12 @@ export function watchUnread(context: NoticeContext, { onCount, onItems }: Unread
       if (revision !== startedAtRevision) return scheduler.invalidate();
       onItems(items);
       setCount(unreadCount);
-      await announce(baseline.observe(items));
+      try {
+        await announce(baseline.observe(items));
+      } finally {
+        if (!signal.aborted)
+          onReminders(standingReminders(items, Date.now()).filter(({ id }) => !shownBySystem.has(id)));
+      }
     } catch (error) {
       if (!signal.aborted) onItems([]);
       throw error;

@@ -11,8 +11,8 @@ import { beginOstrelAuthorization } from "../../externalTodos/cliInstallations.t
 import { useTodoSource } from "../../externalTodos/useTodoSource.ts";
 import { onTodayChange } from "../signals.ts";
 
-/** Undefined until a system is connected. */
-export function useUnifiedTodoSource(): UnifiedTodoSource | undefined {
+/** Null while no system is connected, and undefined until that is known. */
+export function useUnifiedTodoSource(): UnifiedTodoSource | null | undefined {
   const locale = useLocale();
   const { actorId } = useAccount();
   const { id, tenantId } = useWorkspace();
@@ -54,12 +54,13 @@ export function useUnifiedTodoSource(): UnifiedTodoSource | undefined {
     }),
     [bridge, productSettings, todos, locale, tenantId, id, actorId],
   );
-  const { data } = useQuery({
+  const { data, error } = useQuery({
     key: [...TODOS_KEY, "systems"],
     enabled: useDocumentTabVisible(),
     invalidateOn: [source.onChanged],
     load: () => source.loadPage({ status: "PENDING", sort: "due", pageSize: 10 }),
   });
-  const isConnected = data && data.applicationCounts.length + data.authorizations.length > 0;
-  return isConnected ? { ...source, waiting: data } : undefined;
+  if (!data) return error === undefined ? undefined : null;
+  const isConnected = data.applicationCounts.length + data.authorizations.length > 0;
+  return isConnected ? { ...source, waiting: data } : null;
 }
