@@ -69,6 +69,8 @@ export interface WorkbenchResubmission {
   /** The history entry that already holds this message. */
   readonly reusedUserMessageSequence?: number;
   readonly routedTargets?: readonly ParticipantTarget[];
+  /** The message in the session's queue that this one was. */
+  readonly queuedMessageId?: string;
 }
 
 export interface WorkbenchQueuedSubmission extends WorkbenchResubmission {

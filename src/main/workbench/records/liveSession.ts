@@ -69,8 +69,9 @@ export class LiveSession {
     if (fields) {
       const { updatedAt, remoteRecord } = this.#head;
       this.#head = present({ ...this.#head, ...fields });
-      // A clock that is set back must not make this record look older than its own copy in the cloud.
-      if (!remoteRecord && this.#head.updatedAt < updatedAt) this.#head = { ...this.#head, updatedAt };
+      // Other devices take a change only for newer than the last one, whatever this clock says.
+      if (!remoteRecord && this.#head.updatedAt < updatedAt)
+        this.#head = { ...this.#head, updatedAt: updatedAt + 1 };
     }
     if (entries.length === 0) return;
     const history = (this.#unshared ??= [...this.#history]);

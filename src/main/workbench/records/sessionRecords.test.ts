@@ -96,12 +96,15 @@ test.each(["session", "project"] as const)(
   },
 );
 
-test("a clock that is set back doesn't make a conversation older than what other devices know of it", async () => {
+test("each change is newer than the last one, also by a clock that is behind", async () => {
   // Before the workbench takes its clock.
   vi.useFakeTimers({ toFake: ["Date"] });
   const w = createWorkbench();
   (await w.start()).end();
   const { updatedAt } = await w.until("completed");
   vi.setSystemTime(updatedAt - 3_600_000);
-  expect((await asOwner(() => w.workbench.renameSession("s1", "Later"))).updatedAt).toBe(updatedAt);
+  for (const [index, title] of ["Later", "Last"].entries()) {
+    const renamed = await asOwner(() => w.workbench.renameSession("s1", title));
+    expect(renamed.updatedAt).toBe(updatedAt + index + 1);
+  }
 });

@@ -19,6 +19,27 @@ test("queued messages are stored at once and run in order", async () => {
   expect((await w.until("completed")).queuedMessages).toBeUndefined();
 });
 
+test.each(["runs", "fails"])(
+  "whenever a crash comes, a queued message that %s is stored once",
+  async (outcome) => {
+    const w = createWorkbench();
+    const turn = await w.start();
+    await w.send("next", { delivery: "queue" });
+    const save = vi.spyOn(w.store, "save");
+    if (outcome === "fails")
+      vi.spyOn(w.directories, "authorizeDirectory").mockRejectedValueOnce(new Error("DIRECTORY_UNAVAILABLE"));
+    turn.end();
+    if (outcome === "runs") (await w.prompts.next()).end();
+    await w.until("completed");
+    const places = save.mock.calls.map(([{ history, queuedMessages = [] }]) => [
+      ...said(history).filter((line) => line === "user-message next"),
+      ...queuedMessages.map(({ prompt }) => prompt),
+    ]);
+    expect(places.filter((each) => each.length !== 1)).toEqual([]);
+    expect(places.at(-1)).toEqual(["user-message next"]);
+  },
+);
+
 test("a queued message leaves the redaction switch as it was set meanwhile", async () => {
   const w = createWorkbench();
   const turn = await w.start({ desensitizationEnabled: false });
@@ -100,6 +121,14 @@ test("steering with another model ends the turn and loads the runtime session ag
     "user-message switch",
     "status CLI 已启动",
   ]);
+});
+
+test("a queued follow-up has left the queue before the runtime gets it", async () => {
+  const { w, turn } = await followUp({ kind: "queue" });
+  expect(w.saved.get("s1")?.queuedMessages).toHaveLength(1);
+  turn.end();
+  await w.prompts.next();
+  expect(w.saved.get("s1")?.queuedMessages).toBeUndefined();
 });
 
 async function followUp(

@@ -13,9 +13,9 @@ import {
 } from "../engine/state.ts";
 import { appendSession, nonEmpty, publicWorkbenchAttachments } from "../records/history.ts";
 import type { LiveSession } from "../records/liveSession.ts";
-import { recordMessage } from "../records/recording.ts";
 import type { SessionRef } from "../records/sessionRecords.ts";
 import { submittedMessageId, type Submission } from "./submission.ts";
+import { recordQueuedMessage } from "./turnStart.ts";
 
 /** Puts a message behind the running turn: visibly in the record, and with its request in memory. */
 export async function enqueueResidentSession(
@@ -120,7 +120,7 @@ async function submitQueued(
   dropSubmission(engine, ref.id, queued.id);
   let isStarted = true;
   try {
-    await engine.submit({ ...queued, request });
+    await engine.submit({ ...queued, request, queuedMessageId: queued.id });
   } catch (error) {
     // After a quit the message stays in the record; a stop has cleared it.
     if (hasMessage(error, "WORKBENCH_SHUTTING_DOWN")) return !engine.quitting;
@@ -146,7 +146,12 @@ async function recordQueuedFailure(
     const { prompt: text, attachments } = message;
     const messageId = submittedMessageId(queued.request);
     await engine.records.mutate(ref, (session) =>
-      recordMessage(session, { kind: "user-message", text, attachments, messageId }, engine.now()),
+      recordQueuedMessage(
+        session,
+        { kind: "user-message", text, attachments, messageId },
+        engine.now(),
+        queued.id,
+      ),
     );
   }
   if (written.includes("error")) return;

@@ -34,7 +34,7 @@ export async function steerResidentSession(
   const messageId =
     WORKBENCH_STEERING_PREFIX + (reused === undefined ? engine.createId() : `${ref.id}:${reused}`);
   const message = userMessage(submission, displayPrompt, messageId);
-  const sourceSequence = reused ?? (await storeUserMessage(engine, ref, message));
+  const sourceSequence = reused ?? (await storeUserMessage(engine, ref, message, submission.queuedMessageId));
   if (reused !== undefined) await setMessageId(engine, ref, reused, messageId);
   resident.stream.push(message);
 

@@ -63,7 +63,7 @@ export async function createSessionInternal(
   engine: WorkbenchEngine,
   given: WorkbenchResubmission,
 ): Promise<StoredWorkbenchSession> {
-  const { request, reusedUserMessageSequence, routedTargets = [] } = given;
+  const { request, reusedUserMessageSequence, routedTargets = [], queuedMessageId } = given;
   const settings = validateRunRequest(request);
   requireAcceptingSessions(engine);
   const id = request.resumeSessionId ?? request.sessionId ?? engine.createId();
@@ -94,6 +94,7 @@ export async function createSessionInternal(
       request,
       reusedUserMessageSequence,
       routedTargets,
+      queuedMessageId,
       id,
       directory,
       signal,

@@ -102,15 +102,30 @@ export const userMessage = (
     text,
   });
 
+/** Moves a message from the queue to the history. In one write, so that no crash leaves it in both. */
+export function recordQueuedMessage(
+  session: LiveSession,
+  message: Message,
+  at: number,
+  queuedMessageId: string | undefined,
+): SessionChange | undefined {
+  const change = recordMessage(session, message, at);
+  const { queuedMessages } = session.head;
+  if (!change || !queuedMessages || queuedMessageId === undefined) return change;
+  const rest = nonEmpty(queuedMessages.filter(({ id }) => id !== queuedMessageId));
+  return { ...change, fields: { ...change.fields, queuedMessages: rest } };
+}
+
 /** Stores a user's message durably, so that no crash loses what was acknowledged. Returns its sequence. */
 export async function storeUserMessage(
   engine: WorkbenchEngine,
   ref: SessionRef,
   message: Message,
+  queuedMessageId?: string,
 ): Promise<number> {
   let sequence: number | undefined;
   await engine.records.mutate(ref, (session) => {
-    const change = recordMessage(session, message, engine.now());
+    const change = recordQueuedMessage(session, message, engine.now(), queuedMessageId);
     sequence = change?.entries?.[0]?.sequence;
     return change;
   });
@@ -131,7 +146,7 @@ export async function storeTurnMessage(
   submission: Submission,
   previous: StoredWorkbenchSession | undefined,
 ): Promise<TurnMessage> {
-  const { request, prompt } = submission;
+  const { request, prompt, queuedMessageId } = submission;
   const reused = findUserMessage(session.history, submission.reusedUserMessageSequence);
   const sequence =
     reused?.sequence ??
@@ -139,6 +154,7 @@ export async function storeTurnMessage(
       engine,
       session.head,
       userMessage(submission, prompt, submittedMessageId(request)),
+      queuedMessageId,
     ));
   if (previous && inboxTurn(engine, request)) notifyClarification(engine, previous, "HANDLED");
   if (reused && isWorkbenchFollowupMessage(reused)) {
@@ -150,7 +166,10 @@ export async function storeTurnMessage(
       messagePhase: "commentary",
       text: prompt || provisionalTitle(submission),
     };
-    await engine.records.mutate(session.head, (latest) => recordMessage(latest, marker, engine.now()));
+    await engine.records.mutate(session.head, (latest) =>
+      recordQueuedMessage(latest, marker, engine.now(), queuedMessageId),
+    );
+    await engine.records.writes.flush(session.head.id);
   }
   return { sequence, isReused: reused !== undefined };
 }
