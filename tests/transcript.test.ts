@@ -27,7 +27,7 @@ journey(
     await page.locator(".recharts-bar").first().waitFor();
 
     await page.getByRole("log").getByRole("button", { name: "预览 index.html" }).click();
-    await page.frameLocator(".cvn-simulated-browser-frame").getByText("Total 42, isolated").waitFor();
+    await page.frameLocator("iframe[title='index.html']").getByText("Total 42, isolated").waitFor();
 
     await page.getByRole("button", { name: /^分享/ }).click();
     await page.getByRole("button", { name: "创建链接" }).click();

@@ -8,6 +8,8 @@ const settings = {
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  /** Never: by asking for a connection in advance, an embedded page would reach servers that its rules forbid. */
+  net: { network_prediction_options: 2 },
 };
 
 /** The browser's own numbers; 0 is the system's theme. */

@@ -23,13 +23,10 @@ import { viewerFor } from "./viewers/viewers.ts";
 
 const CONVERSION_POLL_MS = 2000;
 
-const ignoreNavigation = () => {};
-
 function FilePane({
   file,
   actions,
   revision = 0,
-  renderBrowserPage,
   onRequestEdits,
   onClose,
 }: PreviewPaneProps & { readonly file: FileTarget }) {
@@ -64,14 +61,9 @@ function FilePane({
     const { preview } = outcome;
     if (!preview) return <ErrorState message={t("desktop.workbench.preview.missing")} onRetry={reload} />;
     if (preview.status !== "ready") return <NoPreview file={file} />;
-    if (preview.kind === "WEB_APP" && typeof preview.content === "string") {
-      const url = preview.content;
-      return renderBrowserPage && /^https?:/.test(url) ? (
-        renderBrowserPage({ url, title: name, reloadKey, onNavigate: ignoreNavigation })
-      ) : (
-        <SandboxedFrame key={reloadKey} title={name} url={url} />
-      );
-    }
+    // Not in a guest view, which may go to any address and take along what it has read.
+    if (preview.kind === "WEB_APP" && typeof preview.content === "string")
+      return <SandboxedFrame key={reloadKey} title={name} url={preview.content} />;
     const Viewer = viewerFor(preview, name) ?? NoPreview;
     return (
       <RenderBoundary fallback={<NoPreview file={file} />}>

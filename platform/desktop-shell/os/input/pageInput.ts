@@ -8,6 +8,10 @@ import { consumedCombinations } from "./keys.ts";
 const WORLD = "shell";
 const BINDING = "shellInput";
 
+/** No rule of a document forbids calls, which reach any server. Local pages make none, and may hold private data. */
+const WITHOUT_CALLS = `if (self !== top && !origin.startsWith("https:"))
+  for (const name of ["RTCPeerConnection", "webkitRTCPeerConnection"]) delete globalThis[name];`;
+
 export interface PageInputEvents {
   key(input: KeyInput): void;
   accelerator(combination: string): void;
@@ -61,9 +65,10 @@ export class PageInput {
       this.#handleMessage(JSON.parse(payload), frame).catch(() => undefined);
     });
     process.on("Page.windowOpen", ({ url, userGesture }) => {
-      if (userGesture && !url.startsWith("about:")) this.#events.newWindow(url);
+      if (userGesture && !url.startsWith("about:")) void this.#openFromScript(process, url);
     });
     process.on("detached", () => this.#processes.delete(process));
+    process.post("Page.addScriptToEvaluateOnNewDocument", { source: WITHOUT_CALLS, runImmediately: true });
     process.post("Runtime.addBinding", { name: BINDING, executionContextName: WORLD });
     this.#processes.set(process, this.#install(process));
   }
@@ -124,6 +129,16 @@ export class PageInput {
       // The frame is gone.
       .catch(() => undefined);
     return added?.identifier;
+  }
+
+  /** An earlier click anywhere counts as the user's, so scripts of local pages may open nothing. */
+  async #openFromScript(process: DevToolsSession, url: string): Promise<void> {
+    if (process !== this.#page) {
+      const { frameTree } = await process.send("Page.getFrameTree").catch(() => ({ frameTree: undefined }));
+      const opener = URL.parse(frameTree?.frame.url);
+      if (!opener || !/^https?:$/.test(opener.protocol) || opener.hostname.endsWith(".localhost")) return;
+    }
+    this.#events.newWindow(url);
   }
 
   async #handleMessage(message: InputMessage, frame: FrameWorld): Promise<void> {

@@ -1,4 +1,4 @@
-import { linkToWindow } from "../links.ts";
+import { linkIn, linkToWindow, type Link } from "../links.ts";
 import { notifyHost } from "./events.ts";
 
 /**
@@ -9,8 +9,17 @@ export function watchLinks(): void {
   for (const type of ["click", "auxclick"] as const) addEventListener(type, follow);
 }
 
+/** What this computer serves stays in its frame, which may not go to the web. */
+function linkToWeb(event: PointerEvent): Link | undefined {
+  const link = linkIn(event);
+  const leaves = link && /^https?:$/.test(link.protocol) && link.origin !== origin;
+  return leaves && !event.defaultPrevented && URL.parse(origin)?.hostname.endsWith(".localhost")
+    ? link
+    : undefined;
+}
+
 function follow(event: PointerEvent): void {
-  const link = linkToWindow(event);
+  const link = linkToWindow(event) ?? linkToWeb(event);
   if (!link || !event.isTrusted) return;
   event.preventDefault();
   notifyHost({ newWindow: link.href });

@@ -47,15 +47,39 @@ const servedTypes = mediaTypeLookup({
 export const previewMediaType = (file: string): string | undefined =>
   servedTypes.get(path.extname(file).slice(1).toLowerCase());
 
+/** Generated pages load their libraries and fonts from these. */
+const LIBRARY_HOSTS = [
+  "https://cdn.jsdelivr.net",
+  "https://unpkg.com",
+  "https://cdnjs.cloudflare.com",
+  "https://esm.sh",
+  "https://code.jquery.com",
+  "https://cdn.tailwindcss.com",
+  "https://cdn.plot.ly",
+  "https://d3js.org",
+  "https://fonts.googleapis.com",
+  "https://fonts.gstatic.com",
+].join(" ");
+
+/** A page can read the files beside it, which may be private, so it must not reach any server that listens. */
+const CONTENT_SECURITY_POLICY = [
+  "default-src 'self' data: blob:",
+  `script-src 'self' data: blob: 'unsafe-inline' 'unsafe-eval' ${LIBRARY_HOSTS}`,
+  `style-src 'self' data: blob: 'unsafe-inline' ${LIBRARY_HOSTS}`,
+  `font-src 'self' data: ${LIBRARY_HOSTS}`,
+  "object-src 'none'",
+  "base-uri 'self'",
+  "form-action 'self'",
+].join("; ");
+
 export const previewHeaders = (mediaType: string, size: number): OutgoingHttpHeaders => ({
   "Cache-Control": "private, no-store",
   "Content-Length": size,
-  // Generated pages load libraries from CDNs. Plain HTTP is left out: other loopback servers speak it.
-  "Content-Security-Policy":
-    "default-src 'self' https: wss: data: blob: 'unsafe-inline' 'unsafe-eval'; object-src 'none'; base-uri 'self'; form-action 'self' https:",
+  "Content-Security-Policy": CONTENT_SECURITY_POLICY,
   "Content-Type": mediaType.startsWith("text/") ? `${mediaType}; charset=utf-8` : mediaType,
   "Referrer-Policy": "no-referrer",
   "X-Content-Type-Options": "nosniff",
+  "X-DNS-Prefetch-Control": "off",
 });
 
 export function safeRelativeWebPath(value: string): boolean {
