@@ -24,6 +24,9 @@ const tools = {
   open: `echo "$2 $4" >>"$FOLDER/started"
     "$2/Contents/MacOS/Corvane" "$4" >/dev/null 2>&1 &`,
   chflags: "exit 0",
+  // A machine that dies once the old version is out of the way.
+  mv: `/bin/mv "$@"
+    case $2 in *.previous) [ ! -e "$FOLDER/power-cut" ] || kill -KILL "$PPID" ;; esac`,
 };
 
 /** A bundle whose program runs for a while, or ends at once. */
@@ -41,7 +44,7 @@ async function writeBundle(bundle: string, version: string, runs = true): Promis
 async function install({ runs = true, marker = "" } = {}) {
   const folder = await temporaryFolder();
   // Each of these characters means something in a pattern.
-  const target = path.join(folder, "Apps (1) [new]+", "Corvane.app");
+  const target = path.join(folder, "Apps (1) [new]+ & <more>", "Corvane.app");
   const image = path.join(folder, "2.0.0.dmg");
   await writeBundle(target, "1.0.0");
   await writeBundle(path.join(image, "Corvane.app"), "2.0.0", runs);
@@ -54,7 +57,12 @@ async function install({ runs = true, marker = "" } = {}) {
   const script = path.join(folder, "install.sh");
   await writeFile(script, macInstallScript);
   const parent = spawn("sleep", ["60"]);
-  const environment = { ...process.env, PATH: `${folder}/bin:${process.env["PATH"]}`, FOLDER: folder };
+  const environment = {
+    ...process.env,
+    PATH: `${folder}/bin:${process.env["PATH"]}`,
+    FOLDER: folder,
+    HOME: folder,
+  };
   const values = [String(parent.pid), image, target, attemptId, "1.0.0", "2.0.0"];
   const run = () => spawn("/bin/sh", [script, ...values], { env: environment, stdio: "inherit" });
   const helper = run();
@@ -66,6 +74,7 @@ async function install({ runs = true, marker = "" } = {}) {
   });
   const log = () => readFile(path.join(folder, "install-macos-update.log"), "utf8").catch(() => "");
   return {
+    exited,
     folder,
     script,
     helper,
@@ -110,7 +119,9 @@ linuxTest("the new version takes over, or else the old one runs again", async ()
       expect(await attempt.outcome(), await attempt.log()).toEqual(outcome);
       const failed = outcome.started === 2 ? ["Corvane.app.failed"] : [];
       expect(await attempt.beside()).toEqual(["Corvane.app", ...failed]);
-      const left = (await readdir(attempt.folder)).filter((name) => /lock|\.sh$/.test(name));
+      const left = (await readdir(attempt.folder, { recursive: true })).filter((name) =>
+        /lock|\.sh$|plist$/.test(name),
+      );
       expect(left).toEqual([]);
     }),
   );
@@ -131,6 +142,24 @@ linuxTest("a helper that is ended in any phase leaves a working version, and sta
       expect((await attempt.beside()).filter((name) => /previous|updating/.test(name))).toEqual([]);
     }),
   );
+});
+
+linuxTest("after a power cut between the versions, the next login restores the old one", async () => {
+  const attempt = await install({ marker: "power-cut" });
+  attempt.endParent();
+  await attempt.exited;
+  expect(await attempt.beside()).not.toContain("Corvane.app");
+
+  const agents = path.join(attempt.folder, "Library/LaunchAgents");
+  const [name = ""] = await readdir(agents);
+  const agent = await readFile(path.join(agents, name), "utf8");
+  const values = [...agent.matchAll(/<string>(.*?)<\/string>/gs)].map(([, text = ""]) =>
+    text.replaceAll("&lt;", "<").replaceAll("&gt;", ">").replaceAll("&amp;", "&"),
+  );
+  const [, shell = "", ...rest] = values;
+  expect((await once(spawn(shell, rest), "exit"))[0]).toBe(0);
+  expect(await attempt.outcome()).toMatchObject({ version: "1.0.0" });
+  expect(await readdir(agents)).toEqual([]);
 });
 
 linuxTest("a second helper leaves the first one alone", async () => {

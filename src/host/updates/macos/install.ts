@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { access, constants, rm, stat, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
 import path from "node:path";
 import { UpdateInstallerError } from "../../../shared/updates/errors.ts";
 import { waitForChildSpawn } from "../../processes/programs.ts";
@@ -31,7 +32,13 @@ export async function scheduleMacDmgInstall(installation: MacInstallation): Prom
   const script = path.join(cacheRoot, `install-macos-update-${attemptId}.sh`);
   await writeFile(script, macInstallScript, { mode: 0o700, flag: "wx" });
   const values = [String(processId), image, applicationPath, attemptId, currentVersion, targetVersion];
-  const helper = spawn("/bin/sh", [script, ...values], { cwd: cacheRoot, detached: true, stdio: "ignore" });
+  const env = { ...process.env, HOME: homedir() };
+  const helper = spawn("/bin/sh", [script, ...values], {
+    cwd: cacheRoot,
+    env,
+    detached: true,
+    stdio: "ignore",
+  });
   try {
     await waitForChildSpawn(helper);
   } catch (failure) {

@@ -1,8 +1,14 @@
 import { DESKTOP_UPDATE_ATTEMPT_ARG } from "../installLog.ts";
 
+/** Run by the system at the next login, with the bundle and the launch agent's file. */
+const restoreScript = String.raw`if pgrep -f "[i]nstall-macos-update-" >/dev/null; then exit 0; fi
+if [ ! -e "$1" ] && [ -e "$1.previous" ]; then mv "$1.previous" "$1" || exit 1; fi
+rm -f "$2"`;
+
 /**
  * Replaces the application's bundle once the application has ended. However it ends itself, short of being
- * killed, a working version is in place and has been started: the new one, or else the old one.
+ * killed, a working version is in place and has been started: the new one, or else the old one. If it is killed
+ * or the machine ends, the next login puts the old version back.
  */
 export const macInstallScript = String.raw`#!/bin/sh
 set -eu
@@ -19,6 +25,10 @@ lock="$root/install-macos-update.lock"
 staging="$target.updating.$$"
 backup="$target.previous"
 failed="$target.failed"
+agent_label="corvane.update.$(basename "$target" .app | tr -cd 'A-Za-z0-9')"
+agent="$HOME/Library/LaunchAgents/$agent_label.plist"
+
+restore_script='${restoreScript}'
 
 phase=helper-started
 installed=false
@@ -66,6 +76,27 @@ is_running() {
   pgrep -f -- "$pattern$1" >/dev/null 2>&1
 }
 
+xml() {
+  printf '%s' "$1" | sed 's/&/\&amp;/g; s/</\&lt;/g; s/>/\&gt;/g'
+}
+
+# While one version makes way for the other, none has the application's name.
+write_agent() {
+  mkdir -p "$HOME/Library/LaunchAgents" || return 1
+  cat >"$agent" <<END || return 1
+<?xml version="1.0" encoding="UTF-8"?>
+<plist version="1.0"><dict>
+<key>Label</key><string>$agent_label</string>
+<key>RunAtLoad</key><true/>
+<key>ProgramArguments</key><array>
+<string>/bin/sh</string><string>-c</string><string>$(xml "$restore_script")</string>
+<string>restore</string><string>$(xml "$target")</string><string>$(xml "$agent")</string>
+</array></dict></plist>
+END
+  # The new version too has to outlast a power cut.
+  sync
+}
+
 restore_backup() {
   phase=rollback
   log "Restoring version $current_version"
@@ -102,7 +133,10 @@ finish() {
       fi
     fi
   fi
-  if $lock_acquired; then rm -rf "$lock"; fi
+  if $lock_acquired; then
+    if exists "$target"; then rm -f "$agent"; fi
+    rm -rf "$lock"
+  fi
   rm -f "$0"
   phase=helper-exit
   log "Exit code $code"
@@ -174,6 +208,7 @@ phase=replace-app
 if is_running '[^/]*$'; then fail "Version $current_version has been started again, and stays"; fi
 log "Replacing $target"
 remove_tree "$backup" || fail "The old backup could not be removed"
+write_agent || log "No login would restore version $current_version: $agent could not be written"
 # Set first: a signal may come between the two moves.
 backup_created=true
 mv "$target" "$backup"
