@@ -15,7 +15,9 @@ test("an update is found, downloaded and begun, and everything runs again when i
     environment: { CORVANE_DEV_RELEASE_MANIFEST_URL: server.manifestUrl },
   });
   const { page } = app;
-  using provider = await startScriptedProvider(() => "Hello.");
+  using provider = await startScriptedProvider(({ messages }) =>
+    messages.at(-1)?.content.includes("Count the stars") ? () => undefined : "Hello.",
+  );
   await connectProvider(app, provider);
   const { run, untilState } = await openWorkbenchFolder(app);
   const { id: sessionId } = await run("Say hello");
@@ -29,6 +31,16 @@ test("an update is found, downloaded and begun, and everything runs again when i
   await button("Download").click();
   await button("Install and restart").waitFor();
   await page.getByText("Charts can be saved.").first().waitFor();
+
+  // An answer under way is named first, and goes on if the member would rather wait.
+  const { id: longId } = await run("Count the stars");
+  await untilState(longId, "running");
+  await button("Install and restart").click();
+  await page.getByText("An answer in “Count the stars”").waitFor();
+  await button("Install later").click();
+  await untilState(longId, "running");
+  await app.invoke("workbench.stop", longId);
+  await untilState(longId, "cancelled");
 
   // A run from source is no bundle that could be replaced.
   await button("Ready to install").click();

@@ -28,6 +28,11 @@ export async function claimExecutions(
   const running = new Map<string, Promise<unknown>>();
   let wasReady = false;
   let failures = 0;
+  let health: WorkerHealth["state"] = "UNAVAILABLE";
+  const report = (state = health) => {
+    health = state;
+    reportHealth(state, failures, running.size);
+  };
   while (!signal.aborted) {
     if (running.size >= totalSlots) {
       await Promise.race(running.values());
@@ -40,18 +45,22 @@ export async function claimExecutions(
       const { assignment } = await client.claimExecutionLeaseV2(...identity, request, { signal });
       wasReady = true;
       failures = 0;
-      reportHealth("READY");
+      report("READY");
       if (!assignment) continue;
       const { leaseId } = assignment;
       running.set(
         leaseId,
-        execute(assignment).finally(() => running.delete(leaseId)),
+        execute(assignment).finally(() => {
+          running.delete(leaseId);
+          report();
+        }),
       );
+      report();
     } catch (failure) {
       if (signal.aborted) break;
       failures += 1;
       log("claim-failed", { code: codeOf(failure) });
-      reportHealth(healthAfter(failure, wasReady), failures);
+      report(healthAfter(failure, wasReady));
       await backOff(failure, failures, signal).catch(() => {});
     }
   }

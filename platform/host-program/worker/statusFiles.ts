@@ -33,15 +33,20 @@ export function openStatusFiles(directory: string, logName: string = WORKER_LOG_
     }
   };
 
-  function reportHealth(state: WorkerHealth["state"], consecutiveClaimFailures = 0): void {
-    const health: WorkerHealth = { schemaVersion: 1, pid: process.pid, state, consecutiveClaimFailures };
+  function reportHealth(
+    state: WorkerHealth["state"],
+    consecutiveClaimFailures = 0,
+    runningExecutions = 0,
+  ): void {
+    const counts = { consecutiveClaimFailures, runningExecutions };
+    const health: WorkerHealth = { schemaVersion: 1, pid: process.pid, state, ...counts };
     const content = JSON.stringify(health);
     if (content === written) return;
     try {
       writeFileSync(`${healthFile}.tmp`, content, { mode: 0o600 });
       renameSync(`${healthFile}.tmp`, healthFile);
       written = content;
-      log("health", { state, consecutiveClaimFailures });
+      log("health", { state, ...counts });
     } catch (failure) {
       log("health-write-failed", { code: codeOf(failure) });
     }

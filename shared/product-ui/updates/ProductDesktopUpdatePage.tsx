@@ -89,7 +89,7 @@ export function ProductDesktopUpdatePage({
             {next && (
               <div className="mt-3 flex gap-2">
                 {action(next, next !== "check")}
-                {(next === "download" || next === "rollback") && action("check", false)}
+                {["download", "retry", "rollback"].includes(next) && action("check", false)}
               </div>
             )}
           </div>

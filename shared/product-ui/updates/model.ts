@@ -19,18 +19,25 @@ export interface ProductUpdateModel {
   readonly lastCheckedAt?: string;
   /** A percentage, only while downloading. */
   readonly progress?: number;
+  readonly canRetryDownload: boolean;
   readonly rollbackAllowed: boolean;
   readonly stage: DesktopUpdateState["kind"];
   readonly targetVersion?: string;
   readonly title: string;
 }
 
-export type UpdateAction = "check" | "download" | "install" | "rollback";
+/** "retry" goes on with a download that has failed. */
+export type UpdateAction = "check" | "download" | "retry" | "install" | "rollback";
 
 /** What the user can do next; nothing while something is under way. */
-export function nextUpdateAction({ rollbackAllowed, stage }: ProductUpdateModel): UpdateAction | undefined {
+export function nextUpdateAction({
+  canRetryDownload,
+  rollbackAllowed,
+  stage,
+}: ProductUpdateModel): UpdateAction | undefined {
   if (stage === "available") return "download";
   if (stage === "ready") return "install";
+  if (canRetryDownload) return "retry";
   if (rollbackAllowed) return "rollback";
   return ["checking", "downloading", "installing", "restarting"].includes(stage) ? undefined : "check";
 }

@@ -108,5 +108,10 @@ export function createWorkspaceHostContext(
     doctor: { runnerVersion: version, agenticRuntimeVersion: version, ...declaredCapabilities(platform) },
     logSink: options.logSink,
   });
-  return { supervisor, identity, setForeground: (foreground) => void (isForeground = foreground) };
+  return {
+    supervisor,
+    identity,
+    runningExecutions: () => port.runningExecutions(),
+    setForeground: (foreground) => void (isForeground = foreground),
+  };
 }

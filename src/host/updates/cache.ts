@@ -23,17 +23,18 @@ export function allowedInstallerExtension(platform: NodeJS.Platform, addressPath
 export const installerName = (version: string, { platform, architecture }: UpdateSystem): string =>
   `${version}-${platform}-${architecture}${EXTENSIONS[platform] ?? ""}`;
 
-/** Installers, and what was received of them, that offer nothing new to the running version. */
+/** Installers, and what was received of them, of this and older versions. */
 export async function removeOldInstallers(
   root: string,
-  currentVersion: string,
+  version: string,
   system: UpdateSystem,
+  keptName?: string,
 ): Promise<void> {
   const suffix = installerName("", system);
   for (const name of await readdir(root).catch(() => [])) {
-    const version = name.replace(/\.part(?:\.json)?$/, "").slice(0, -suffix.length);
-    const isInstaller = name.includes(suffix) && parseVersion(version) !== undefined;
-    if (!isInstaller || compareVersions(version, currentVersion) > 0) continue;
+    const offered = name.replace(/\.part(?:\.json)?$/, "").slice(0, -suffix.length);
+    const isInstaller = name.includes(suffix) && parseVersion(offered) !== undefined;
+    if (!isInstaller || name === keptName || compareVersions(offered, version) > 0) continue;
     await rm(path.join(root, name), { force: true }).catch(() => undefined);
   }
 }

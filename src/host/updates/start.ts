@@ -10,6 +10,8 @@ export const updates: StartStep = {
   run(host) {
     const all = lazy(async () => (await import("./updates.ts")).createDesktopUpdates(host));
     host.services.updater = lazy(async () => (await all.load()).updater);
+    host.services.interruptedWork = async () =>
+      (await import("./interruptedWork.ts")).readInterruptedWork(host);
     host.services.updatePreferences = lazy(async () => (await all.load()).scheduler);
   },
 };

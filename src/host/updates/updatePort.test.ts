@@ -3,9 +3,11 @@ import { once } from "node:events";
 import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import path from "node:path";
+import { pipeline } from "node:stream/promises";
 import { setTimeout as delay } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import type { UpdateManifest } from "../../main/updates/manifest.ts";
+import { serve } from "../testing/httpServer.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { removeOldInstallers } from "./cache.ts";
 import { downloadUpdateInstaller, type UpdateDownloadFailure } from "./download.ts";
@@ -93,6 +95,27 @@ test.each<[manifest: object, accepted: boolean]>([
   const fetched = port.fetchManifest("stable");
   if (accepted) expect(await fetched).toMatchObject(manifest);
   else await expect(fetched).rejects.toThrow("UPDATE_MANIFEST_INVALID");
+});
+
+test("an endless manifest is given up", async () => {
+  async function* spaces() {
+    for (;;) yield " ".repeat(100_000);
+  }
+  const endless = await serve((_request, response) => pipeline(spaces(), response).catch(() => undefined));
+  const { port } = await connect({ manifestUrl: `${endless}/manifest` });
+  await expect(port.fetchManifest("stable")).rejects.toThrow("UPDATE_MANIFEST_INVALID");
+});
+
+test("a finished download replaces older ones, and is checked again when it is installed", async () => {
+  const { port, cacheRoot, download, files } = await connect(await startReleaseServer());
+  const earlier = await startReleaseServer({ version: "8.0.0" });
+  const { port: earlierPort } = await connect(earlier, { cacheRoot });
+  await earlierPort.download(await earlierPort.fetchManifest("stable"), () => undefined);
+  const { file } = await download();
+  expect(await files()).toEqual(["9.0.0-darwin-arm64.dmg"]);
+  await expect(port.install(file, "9.0.0")).rejects.toThrow("UPDATE_APPLICATION_PATH_INVALID");
+  await writeFile(file, "changed");
+  await expect(port.install(file, "9.0.0")).rejects.toThrow("UPDATE_HASH_MISMATCH");
 });
 
 test("no redirect is followed, neither for the manifest nor for the installer", async () => {

@@ -9,11 +9,16 @@ import {
 } from "../../main/updates/manifest.ts";
 import type { UpdatePort } from "../../main/updates/updater.ts";
 import type { UpdateChannel } from "../../shared/updates/types.ts";
+import { readResponseLimited } from "@corvane/client-sdk/files/readResponse.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
-import { allowedInstallerExtension, installerName, type UpdateSystem } from "./cache.ts";
+import { sha256 } from "../files/digests.ts";
+import { allowedInstallerExtension, installerName, removeOldInstallers, type UpdateSystem } from "./cache.ts";
 import { downloadUpdateInstaller, type UpdateDownloadFailure } from "./download.ts";
 
 const MANIFEST_TIMEOUT_MS = 20_000;
+/** With the longest notes in all languages it is half as long. */
+const MAX_MANIFEST_BYTES = 4 * 1024 * 1024;
+const MANIFEST_INVALID = "UPDATE_MANIFEST_INVALID";
 const UPDATE_MANIFEST_SCHEMA_VERSION = 2;
 
 interface UpdatePortOptions extends UpdateSystem, ReleaseAddressRule {
@@ -61,6 +66,8 @@ export function manifestRequestUrl(channel: UpdateChannel, request: ManifestRequ
 /** The updater's only way to the network, the disk and the system. No page supplies an address or a path. */
 export class ShellUpdatePort implements UpdatePort {
   readonly #options: UpdatePortOptions;
+  /** Of the verified installers. */
+  readonly #digests = new Map<string, string>();
 
   constructor(options: UpdatePortOptions) {
     this.#options = options;
@@ -68,29 +75,37 @@ export class ShellUpdatePort implements UpdatePort {
 
   async fetchManifest(channel: UpdateChannel): Promise<UpdateManifest> {
     const url = manifestRequestUrl(channel, this.#options);
-    let text: string;
+    let body: Uint8Array;
     try {
       const signal = AbortSignal.timeout(MANIFEST_TIMEOUT_MS);
       const response = await fetch(url, { cache: "no-store", redirect: "error", signal });
       if (!response.ok) throw new Error(`HTTP_${response.status}`);
-      text = await response.text();
+      body = await readResponseLimited(response, MAX_MANIFEST_BYTES, MANIFEST_INVALID);
     } catch (failure) {
+      if (failure instanceof Error && failure.message === MANIFEST_INVALID) throw failure;
       throw new Error("UPDATE_MANIFEST_FETCH_FAILED", { cause: failure });
     }
-    const manifest = parseUpdateManifest(parseJson(text), this.#options);
+    const manifest = parseUpdateManifest(parseJson(Buffer.from(body).toString()), this.#options);
     // Only old production servers name no variant.
     const variant = manifest.variant ?? "production";
-    if (variant !== this.#options.expectedVariant) throw new Error("UPDATE_MANIFEST_INVALID");
+    if (variant !== this.#options.expectedVariant) throw new Error(MANIFEST_INVALID);
     return manifest;
   }
 
   async download(manifest: UpdateManifest, onProgress: (percentage: number) => void) {
-    const { cacheRoot, onDownloadFailure, platform } = this.#options;
+    const { onDownloadFailure, platform } = this.#options;
+    const cacheRoot = path.resolve(this.#options.cacheRoot);
     const url = releaseUrl(manifest.assetUrl, this.#options);
-    if (!url) throw new Error("UPDATE_MANIFEST_INVALID");
+    if (!url) throw new Error(MANIFEST_INVALID);
     allowedInstallerExtension(platform, url.pathname);
     const file = path.join(cacheRoot, installerName(manifest.version, this.#options));
-    return downloadUpdateInstaller(manifest, file, { onProgress, onFailure: onDownloadFailure });
+    const downloaded = await downloadUpdateInstaller(manifest, file, {
+      onProgress,
+      onFailure: onDownloadFailure,
+    });
+    this.#digests.set(file, downloaded.sha256);
+    await removeOldInstallers(cacheRoot, manifest.version, this.#options, path.basename(file));
+    return downloaded;
   }
 
   async install(file: string, targetVersion: string): Promise<void> {
@@ -101,6 +116,9 @@ export class ShellUpdatePort implements UpdatePort {
     if (path.dirname(installer) !== cacheRoot || !(await lstat(installer)).isFile()) {
       throw new Error("UPDATE_FILE_INVALID");
     }
+    // It may have waited here for weeks.
+    const digest = this.#digests.get(installer);
+    if (digest !== undefined && (await sha256(installer)) !== digest) throw new Error("UPDATE_HASH_MISMATCH");
     const attempt = {
       applicationPath,
       attemptId: installAttemptId() ?? randomUUID(),

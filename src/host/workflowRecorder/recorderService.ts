@@ -107,6 +107,10 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
     this.#options = options;
   }
 
+  get isCapturing(): boolean {
+    return this.#captures.size > 0;
+  }
+
   async list(workspaceId: string): Promise<readonly WorkflowRecorderSession[]> {
     const ownerKey = await this.#owner(workspaceId);
     await mkdir(this.#root, { recursive: true, mode: 0o700 });

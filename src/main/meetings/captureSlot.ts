@@ -66,6 +66,10 @@ export class MeetingCaptureSlot {
     this.#options = options;
   }
 
+  get isActive(): boolean {
+    return this.#slot?.capture.active === true;
+  }
+
   async run(workspaceId: string, input: unknown): Promise<Results> {
     const command = parseCaptureCommand(input);
     const direct = await this.#runDirectly(workspaceId, command);

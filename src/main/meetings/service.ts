@@ -61,6 +61,10 @@ export class DesktopMeetingsService implements GroupService<typeof meetingsReque
     return this.#capture.run(workspaceId, command);
   }
 
+  get isCapturing(): boolean {
+    return this.#capture.isActive;
+  }
+
   releaseCapture(): void {
     this.#capture.release();
   }

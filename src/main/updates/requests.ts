@@ -1,5 +1,6 @@
 import type { Lazy } from "../../shared/async/lazy.ts";
 import { updatesRequests } from "../../shared/updates/requests.ts";
+import type { InterruptedWork } from "../../shared/updates/types.ts";
 import { requestRows, requireService, sessionIndependent } from "../requestRows.ts";
 import type { DesktopUpdateScheduler } from "./scheduler.ts";
 import type { DesktopUpdater } from "./updater.ts";
@@ -7,6 +8,7 @@ import type { DesktopUpdater } from "./updater.ts";
 declare module "../dependencies.ts" {
   interface DesktopShellDependencies {
     readonly updater?: Lazy<DesktopUpdater>;
+    readonly interruptedWork?: () => Promise<InterruptedWork>;
     /** Saves preferences and plans the automatic checks anew. */
     readonly updatePreferences?: Lazy<DesktopUpdateScheduler>;
   }
@@ -19,6 +21,7 @@ export const updatesRows = sessionIndependent(
       const scheduler = requireService(dependencies, "updatePreferences");
       return async (preferences) => (await scheduler.load()).configure(preferences);
     },
+    interruptedWork: (_updater, { dependencies }) => requireService(dependencies, "interruptedWork"),
     check: (updater) => (channel) => updater.check(channel),
     download: (updater) => () => updater.download(),
   }),

@@ -32,7 +32,7 @@ import {
   resolveAttachments,
   type AttachmentSelection,
 } from "./engine/resolvers.ts";
-import type { WorkbenchDirectories, WorkbenchEngine } from "./engine/state.ts";
+import { runningConversations, type WorkbenchDirectories, type WorkbenchEngine } from "./engine/state.ts";
 import type { WorkbenchPorts, WorkbenchRequest, WorkbenchStopTimeouts } from "./ports.ts";
 import { readShareAttachment } from "./queries/archive.ts";
 import { authorizeLaunch, listCommands } from "./queries/commands.ts";
@@ -283,6 +283,11 @@ export class DesktopWorkbench {
     equipment?: TurnEquipment,
   ) {
     return recover(this.#engine, request, resolvedModel, equipment);
+  }
+
+  /** What the conversations are called in which an answer is under way, whoever's they are. */
+  runningConversations(): Promise<readonly string[]> {
+    return runningConversations(this.#engine);
   }
 
   restore(sessionId: string) {

@@ -3,7 +3,7 @@ import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.t
 import { ProductDesktopUpdatePopover } from "@corvane/product-ui/updates/ProductDesktopUpdatePopover.tsx";
 import type { DesktopUpdateSnapshot } from "../../shared/updates/types.ts";
 import { useNavigation } from "../shell/context.ts";
-import { productUpdateViewModel } from "./texts.ts";
+import { hasFailedDownload, productUpdateViewModel } from "./texts.ts";
 import { useUpdateAction, useUpdates } from "./useUpdates.ts";
 
 function UpdateOffer({ snapshot }: { readonly snapshot: DesktopUpdateSnapshot }) {
@@ -25,6 +25,9 @@ function UpdateOffer({ snapshot }: { readonly snapshot: DesktopUpdateSnapshot })
 export function UpdateEntry() {
   // The notices load the state, which keeps it out of the window's start.
   const snapshot = useUpdates({ enabled: false }).data;
-  const isOffered = snapshot && ["available", "downloading", "ready"].includes(snapshot.state.kind);
+  const isOffered =
+    snapshot &&
+    (["available", "downloading", "ready"].includes(snapshot.state.kind) ||
+      hasFailedDownload(snapshot.state));
   return isOffered && <UpdateOffer snapshot={snapshot} />;
 }

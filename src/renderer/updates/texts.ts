@@ -4,6 +4,7 @@ import { desktopUpdateErrorCode, desktopUpdateFailureKey } from "../../shared/up
 import type {
   DesktopUpdateSnapshot,
   DesktopUpdateState,
+  InterruptedWork,
   UpdateReleaseNotes,
 } from "../../shared/updates/types.ts";
 
@@ -66,6 +67,12 @@ export function updateErrorText(error: unknown, t: Translate): string {
   );
 }
 
+/** The updater keeps the offer, and what has arrived of its installer. */
+export const hasFailedDownload = (state: DesktopUpdateState): boolean =>
+  state.kind === "failed" &&
+  (state.reason.startsWith("UPDATE_DOWNLOAD_") ||
+    ["UPDATE_HASH_MISMATCH", "UPDATE_FILE_INVALID"].includes(state.reason));
+
 function description(state: DesktopUpdateState, t: Translate): string {
   if (state.kind === "failed") {
     const reason = updateFailureText(state.reason, t);
@@ -75,6 +82,22 @@ function description(state: DesktopUpdateState, t: Translate): string {
   }
   const key = `desktop.settings.updateDescription.${STATE_NAMES[state.kind]}` as const;
   return t(key, { version: "version" in state ? state.version : "" });
+}
+
+const MAX_NAMED = 5;
+
+export function interruptedWorkTexts(
+  { answers, runs, meeting, recording }: InterruptedWork,
+  t: Translate,
+): string[] {
+  const more = answers.length - MAX_NAMED;
+  return [
+    ...answers.slice(0, MAX_NAMED).map((title) => t("desktop.settings.updateInterrupts.answer", { title })),
+    ...(more > 0 ? [t("desktop.settings.updateInterrupts.more", { count: more })] : []),
+    ...(runs > 0 ? [t("desktop.settings.updateInterrupts.runs", { count: runs })] : []),
+    ...(meeting ? [t("desktop.settings.updateInterrupts.meeting")] : []),
+    ...(recording ? [t("desktop.settings.updateInterrupts.recording")] : []),
+  ];
 }
 
 const productReleaseNotes = (
@@ -102,6 +125,7 @@ export function productUpdateViewModel(
     ...(latestReleaseNotes && { latestReleaseNotes: productReleaseNotes(latestReleaseNotes, locale) }),
     ...(lastCheckedAt !== undefined && { lastCheckedAt }),
     ...(state.kind === "downloading" && { progress: state.progress }),
+    canRetryDownload: hasFailedDownload(state),
     rollbackAllowed: state.kind === "failed" && state.rollbackAllowed,
     stage: state.kind,
     ...("version" in state && { targetVersion: state.version }),

@@ -63,6 +63,33 @@ test("the page and the window's entry offer an update, and a toast follows it", 
   expect(screen.queryByRole("button", { name: "Ready to install" })).toBeNull();
 });
 
+test("work that an installation would end is named first, from both entries", async () => {
+  const install = vi.fn(async () => ({ kind: "restarting", version: "2.0.0" }) as const);
+  const work = { answers: ["Weekly report"], runs: 2, meeting: true, recording: false };
+  const interruptedWork = vi.fn(async () => work);
+  await open({ kind: "ready", version: "2.0.0" }, { install, interruptedWork });
+  await user.click(await screen.findByRole("button", { name: "Install and restart" }));
+  await shown(/An answer in “Weekly report”\s+2 runs on this computer\s+The recording of a meeting/);
+  await user.click(screen.getByRole("button", { name: "Install later" }));
+
+  await user.click(await screen.findByRole("button", { name: "Ready to install" }));
+  await user.click(screen.getAllByRole("button", { name: "Install and restart" }).at(-1)!);
+  await user.click(await screen.findByRole("button", { name: "Install later" }));
+  expect(install).not.toHaveBeenCalled();
+
+  interruptedWork.mockResolvedValue({ answers: [], runs: 0, meeting: false, recording: false });
+  await user.click((await screen.findAllByRole("button", { name: "Install and restart" }))[0]!);
+  await waitFor(() => expect(install).toHaveBeenCalledOnce());
+});
+
+test("a download that has failed goes on", async () => {
+  const download = vi.fn(async () => ({ kind: "ready", version: "2.0.0" }) as const);
+  await open(failed("UPDATE_DOWNLOAD_FAILED"), { download });
+  await user.click(await screen.findByRole("button", { name: "Try again" }));
+  await screen.findByRole("button", { name: "Install and restart" });
+  expect(download).toHaveBeenCalledOnce();
+});
+
 test("a failed check says why, on the page and from the menu", async () => {
   const check = vi.fn<() => Promise<DesktopUpdateState>>();
   await open({ kind: "idle" }, { check });

@@ -1,5 +1,6 @@
 import type { Translate } from "@corvane/localization";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useConfirm } from "@corvane/product-ui/components/overlays/useConfirm.tsx";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
@@ -9,6 +10,7 @@ import { useEffect } from "react";
 import { desktopUpdateErrorCode } from "../../shared/updates/errors.ts";
 import type { DesktopUpdateSnapshot, DesktopUpdateState } from "../../shared/updates/types.ts";
 import { useBridge } from "../data/pageContext.ts";
+import { interruptedWorkTexts } from "./texts.ts";
 
 /** The toast that follows an update, and the toaster that shows only that one. */
 export const DESKTOP_UPDATE_TOAST_ID = "desktop-update-progress";
@@ -35,16 +37,43 @@ interface UpdateActionOptions {
   readonly onState?: (state: DesktopUpdateState) => void;
 }
 
+/** Asks before an installation that would end somebody's work. */
+function useInstallConsent(): () => Promise<boolean> {
+  const t = useTranslate();
+  const confirm = useConfirm();
+  const { updates } = useBridge();
+  return async () => {
+    const work = await updates.interruptedWork();
+    const items = interruptedWorkTexts(work, t);
+    return (
+      items.length === 0 ||
+      confirm({
+        title: t("desktop.settings.updateInterrupts.title"),
+        description: items.join("\n"),
+        confirmLabel: t("desktop.settings.updateInterrupts.confirm"),
+        cancelLabel: t("desktop.settings.updateInterrupts.later"),
+        dangerous: true,
+      })
+    );
+  };
+}
+
 /** One step at a time; another click meanwhile is ignored. */
 export function useUpdateAction({ errorText, onState }: UpdateActionOptions) {
   const t = useTranslate();
   const { updates } = useBridge();
   const query = useUpdates();
+  const consents = useInstallConsent();
   return useMutation(
-    (action: UpdateAction) => (action === "check" ? updates.check("stable") : updates[action]()),
+    async (action: UpdateAction) => {
+      if (action === "check") return updates.check("stable");
+      if (action === "install" && !(await consents())) return undefined;
+      return updates[action === "retry" ? "download" : action]();
+    },
     {
       inlineError: true,
       onSuccess(state) {
+        if (!state) return;
         const { data } = query;
         if (data) query.updateData((latest = data) => ({ ...latest, state }));
         onState?.(state);

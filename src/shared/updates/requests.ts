@@ -1,6 +1,6 @@
 import { argument, flag, request, requestGroup, spread, text } from "../ipc/contract.ts";
 import { readReleaseChannel } from "./payloadFields.ts";
-import type { DesktopUpdateSnapshot, DesktopUpdateState } from "./types.ts";
+import type { DesktopUpdateSnapshot, DesktopUpdateState, InterruptedWork } from "./types.ts";
 
 const preferences = spread(
   argument("channel", readReleaseChannel),
@@ -13,6 +13,7 @@ export const updatesRequests = requestGroup("updates", {
   configure: request(preferences).returns<DesktopUpdateSnapshot>(),
   check: request(text("channel")).returns<DesktopUpdateState>(),
   download: request().returns<DesktopUpdateState>(),
+  interruptedWork: request().returns<InterruptedWork>(),
   install: request().returns<DesktopUpdateState>(),
   rollback: request().returns<DesktopUpdateState>(),
 });

@@ -21,6 +21,16 @@ export type DesktopUpdateState =
   | { readonly kind: "downloading"; readonly version: string; readonly progress: number }
   | { readonly kind: "failed"; readonly reason: string; readonly rollbackAllowed: boolean };
 
+/** What an installation would end. */
+export interface InterruptedWork {
+  /** The names of conversations in which an answer is under way. */
+  readonly answers: readonly string[];
+  /** How many runs this computer executes. */
+  readonly runs: number;
+  readonly meeting: boolean;
+  readonly recording: boolean;
+}
+
 export interface UpdateReleaseText {
   readonly title: string;
   readonly summary: string;

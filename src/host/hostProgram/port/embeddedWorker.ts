@@ -69,6 +69,11 @@ export class EmbeddedWorker {
     });
   }
 
+  async runningExecutions(): Promise<number> {
+    const { pid } = this;
+    return (pid !== undefined && (await this.#readHealth(pid))?.runningExecutions) || 0;
+  }
+
   /** Resolves once the worker reports itself ready. A failed start leaves no worker. */
   async start(variables: Environment, registration: RequesterRuntimeIdentity): Promise<void> {
     const { child, cli } = await this.#spawn(variables);

@@ -46,6 +46,10 @@ export class ShellDesktopHostPort implements DesktopHostPort {
     this.#daemon = settings.embeddedOnly ? undefined : new DaemonMode(this.#runner, this.#binding);
   }
 
+  runningExecutions(): Promise<number> {
+    return this.#worker.runningExecutions();
+  }
+
   async inspect(): Promise<DesktopHostSnapshot> {
     const { cli, configRoot } = this.#runner.settings;
     await (this.#legacyMigration ??=

@@ -156,5 +156,14 @@ export function fakeContext(options: Partial<DesktopHostSupervisorOptions> = {})
       .match(/.+/g)
       ?.map((line) => JSON.parse(line) as Record<string, unknown>) ?? [];
   const events = async () => (await log()).map(({ event }) => event);
-  return { port, identity, server, supervisor, log, events, setForeground: vi.fn() };
+  return {
+    port,
+    identity,
+    server,
+    supervisor,
+    log,
+    events,
+    runningExecutions: async () => 0,
+    setForeground: vi.fn(),
+  };
 }

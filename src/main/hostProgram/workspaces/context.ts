@@ -5,6 +5,7 @@ import type { DesktopHostSupervisor } from "../supervisor/hostSupervisor.ts";
 export interface HostContext {
   readonly supervisor: DesktopHostSupervisor;
   readonly identity: HostIdentityPort;
+  runningExecutions(): Promise<number>;
   /** Only a context in the foreground offers execution slots. */
   setForeground(foreground: boolean): void;
 }

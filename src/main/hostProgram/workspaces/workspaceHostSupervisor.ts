@@ -188,6 +188,12 @@ export class DesktopWorkspaceHostSupervisor {
     return this.#current().supervisor.snapshot();
   }
 
+  /** Of all workspaces. */
+  async runningExecutions(): Promise<number> {
+    const counts = await Promise.all(this.#contexts().map((context) => context.runningExecutions()));
+    return counts.reduce((sum, count) => sum + count, 0);
+  }
+
   healthSnapshot(): DesktopHostSupervisorHealth {
     return this.#current().supervisor.healthSnapshot();
   }

@@ -173,6 +173,13 @@ export function isExecutingLocally(engine: WorkbenchEngine, sessionId: string): 
   );
 }
 
+export async function runningConversations(engine: WorkbenchEngine): Promise<readonly string[]> {
+  const ids = new Set([...engine.opening.keys(), ...engine.active.keys()]);
+  const running = [...ids].filter((id) => isExecutingLocally(engine, id));
+  const heads = await Promise.all(running.map((id) => engine.records.loadSummary(id).catch(() => undefined)));
+  return heads.map((head) => head?.title ?? head?.prompt.slice(0, 100) ?? "");
+}
+
 /** Sets a session's state and appends a status or error entry. */
 export const update = (
   engine: WorkbenchEngine,
