@@ -249,10 +249,12 @@ test.each(["RUN_ONLY", "CREATE_WORK_ITEM"] as const)(
 test("an orchestration's end is the run's: it is tried again where it failed, unless that acts twice", async () => {
   const { create, trigger, pass, runs, plane, client, scope, newToken } = await setUp();
   const calls: string[] = [];
+  let isMended = false;
   const outside = await serve(({ method = "", url = "" }, response) => {
     calls.push(method + url);
     if (url === "/wait") return;
-    response.writeHead(calls.length % 2 ? 500 : 200).end("{}");
+    const isBroken = url === "/broken" ? !isMended : calls.length % 2 === 1;
+    response.writeHead(isBroken ? 500 : 200).end("{}");
   });
   vi.stubEnv(LOCAL_HOSTS_VARIABLE, new URL(outside).host);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -297,6 +299,24 @@ test("an orchestration's end is the run's: it is tried again where it failed, un
   await trigger(writing);
   expect(await latestFlow()).toBe("FAILED");
   expect(await runs(writing)).toMatchObject([{ status: "FAILED", attempt: 1 }]);
+
+  const broken = await automate("GET", "broken");
+  await trigger(broken);
+  for (let attempt = 1; attempt < 3; attempt += 1) {
+    expect(await latestFlow()).toBe("FAILED");
+    pass(300_000);
+  }
+  expect(await latestFlow()).toBe("FAILED");
+  const [failed] = await runs(broken);
+  expect(failed?.status).toBe("FAILED");
+  isMended = true;
+  const request = { mode: "ORIGINAL", idempotencyKey: "again" } as const;
+  await client.retryAutomationRunV1(...flows.own, failed?.id ?? "", request, newToken());
+  expect(await latestFlow()).toBe("COMPLETED");
+  expect((await runs(broken)).map(({ status, workItem }) => [status, workItem?.id])).toEqual([
+    ["COMPLETED", failed?.workItem?.id],
+    ["FAILED", failed?.workItem?.id],
+  ]);
 
   const waiting = await automate("GET", "wait");
   await trigger(waiting);

@@ -107,6 +107,24 @@ const flowRunOf = ({ sql }: ControlPlane, runId: string, attempt: number): strin
   sql.get`SELECT attempt_id AS id FROM automation_attempts
     WHERE run_id = ${runId} AND attempt = ${attempt} AND is_flow = 1`?.["id"] as string | undefined;
 
+/** The run of an orchestration that can go on where it has failed, without doing anything outside twice. */
+function failedFlowOf(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { id, attempt, status, workItemId }: StoredRun,
+): string | undefined {
+  const flowId = flowRunOf(plane, id, attempt);
+  if (status !== "FAILED" || !flowId || !workItemId) return undefined;
+  try {
+    const hasItem = plane.service(workItemRecords).find(caller, workItemId) !== undefined;
+    return hasItem && requireLauncher(plane).canRetry(caller, flowId) ? flowId : undefined;
+  } catch (failure) {
+    // What the run had done is no longer kept.
+    if (failure instanceof ApiError) return undefined;
+    throw failure;
+  }
+}
+
 interface Start {
   readonly automation: StoredAutomation;
   readonly definition: Definition;
@@ -115,6 +133,8 @@ interface Start {
   readonly input: AutomationRunInput;
   /** Of an earlier attempt. */
   readonly workItemId: string | null;
+  /** What somebody has done again as it was. */
+  readonly repeated?: StoredRun | undefined;
 }
 
 function createWorkItem(
@@ -158,8 +178,10 @@ function startInWorkItem(
   start: Start,
   prompt: string,
 ): Outcome {
-  const { definition, runId, attempt, workItemId } = start;
+  const { definition, runId, attempt, repeated } = start;
   const records = plane.service(workItemRecords);
+  const failedFlowId = repeated && failedFlowOf(plane, caller, repeated);
+  const workItemId = failedFlowId ? repeated.workItemId : start.workItemId;
   const item = workItemId ? records.get(caller, workItemId) : createWorkItem(plane, caller, start, prompt);
   const done = { workItemId: item.id };
   if (opensConversation(definition)) {
@@ -171,7 +193,7 @@ function startInWorkItem(
   const adapt = unattended(definition);
   if (executor.source === "ORCHESTRATION") {
     const launcher = requireLauncher(plane);
-    const earlier = flowRunOf(plane, runId, attempt - 1);
+    const earlier = failedFlowId ?? flowRunOf(plane, runId, attempt - 1);
     const begun = earlier
       ? launcher.retry(caller, earlier)
       : launcher.start(caller, {
@@ -488,7 +510,9 @@ export function startRun(
       : create({ status: "SKIPPED", failure: { code: "AUTOMATION_RUN_OVERLAP" } });
   }
   for (const run of earlier) cancelRun(plane, run, "AUTOMATION_RUN_REPLACED");
-  return create(tryToBegin(plane, { automation, definition, runId, attempt: 1, input, workItemId: null }));
+  const repeated = retry?.asItWas ? retry.of : undefined;
+  const start = { automation, definition, runId, attempt: 1, input, workItemId: null, repeated };
+  return create(tryToBegin(plane, start));
 }
 
 const executionsOf = (plane: ControlPlane, { id, attempt: number }: Pick<StoredRun, "id" | "attempt">) =>

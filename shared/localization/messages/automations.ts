@@ -122,6 +122,18 @@ export const automationsMessages = defineMessages({
   "automation.openConversation": ["打开对话", "Open conversation", "会話を開く", "대화 열기"],
   "automation.retry": ["重试", "Retry", "再実行", "다시 실행"],
   "automation.retry.ORIGINAL": ["按当时的设置", "As it was", "当時の設定で", "당시 설정으로"],
+  "automation.retry.flowTitle": [
+    "再次运行这个流程？",
+    "Run this flow again?",
+    "このフローをもう一度実行しますか？",
+    "이 흐름을 다시 실행할까요?",
+  ],
+  "automation.retry.flowHint": [
+    "其中已对外部产生影响的步骤可能会再执行一次。要从失败处继续，请打开流程的那次运行。",
+    "Steps that have already changed something outside may do so once more. To go on where it failed, open the flow's own run.",
+    "すでに外部に変更を加えたステップが、もう一度実行されることがあります。失敗した箇所から続けるには、フローの実行を開いてください。",
+    "이미 외부에 변경을 가한 단계가 한 번 더 실행될 수 있습니다. 실패한 곳부터 이어서 하려면 흐름의 해당 실행을 여세요.",
+  ],
   "automation.retry.CURRENT": ["按现在的设置", "With today's settings", "現在の設定で", "현재 설정으로"],
   "automation.webhook.title": ["Webhook 密钥", "Webhook secrets", "Webhook のシークレット", "웹훅 시크릿"],
   "automation.webhook.hint": [

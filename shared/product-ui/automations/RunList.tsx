@@ -14,6 +14,7 @@ import MessageSquare from "lucide-react/icons/message-square";
 import RotateCcw from "lucide-react/icons/rotate-ccw";
 import SquareCheck from "lucide-react/icons/square-check";
 import { useState } from "react";
+import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { Button } from "../components/buttons/Button.tsx";
 import { Badge } from "../components/feedback/Badge.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
@@ -30,9 +31,19 @@ import { RUN_TONES } from "./texts.ts";
 const SESSION_LINK = "workbench-session://";
 const SHOWN_AT_FIRST = 30;
 
-function Retry({ run }: { readonly run: AutomationRun }) {
+function Retry({ run, asks }: { readonly run: AutomationRun; readonly asks: boolean }) {
   const t = useTranslate();
+  const confirm = useConfirm();
   const command = useAutomationCommand();
+  const retry = async (retryMode: (typeof AUTOMATION_RETRY_MODES)[number]) => {
+    const question = {
+      title: t("automation.retry.flowTitle"),
+      description: t("automation.retry.flowHint"),
+      confirmLabel: t("automation.retry"),
+    };
+    if (asks && !(await confirm(question))) return;
+    command.mutate({ command: "retry-run", automationId: run.automationId, runId: run.id, retryMode });
+  };
   return (
     <DropdownMenu>
       <DropdownMenuTrigger variant="text" size="compact" icon={RotateCcw} busy={command.isPending}>
@@ -40,17 +51,7 @@ function Retry({ run }: { readonly run: AutomationRun }) {
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
         {AUTOMATION_RETRY_MODES.map((retryMode) => (
-          <DropdownMenuItem
-            key={retryMode}
-            onSelect={() =>
-              command.mutate({
-                command: "retry-run",
-                automationId: run.automationId,
-                runId: run.id,
-                retryMode,
-              })
-            }
-          >
+          <DropdownMenuItem key={retryMode} onSelect={() => void retry(retryMode)}>
             {t(`automation.retry.${retryMode}`)}
           </DropdownMenuItem>
         ))}
@@ -81,7 +82,14 @@ function Artifact({ artifact }: { readonly artifact: AutomationRunArtifact }) {
   );
 }
 
-function RunRow({ run, canRetry }: { readonly run: AutomationRun; readonly canRetry: boolean }) {
+interface RunRowProps {
+  readonly run: AutomationRun;
+  readonly canRetry: boolean;
+  /** An orchestration does the work, which may have changed something outside already. */
+  readonly isFlow: boolean;
+}
+
+function RunRow({ run, canRetry, isFlow }: RunRowProps) {
   const t = useTranslate();
   const format = useFormat();
   const { navigate } = useAutomations();
@@ -112,7 +120,7 @@ function RunRow({ run, canRetry }: { readonly run: AutomationRun; readonly canRe
         </Badge>
         <span className="shrink-0">{format.dateTime(run.createdAt)}</span>
         <span className="min-w-0 grow truncate text-sm text-muted">{facts.join(" · ")}</span>
-        {canRetry && isFinished && <Retry run={run} />}
+        {canRetry && isFinished && <Retry run={run} asks={isFlow && workItem !== undefined} />}
       </div>
       {text && <p className="line-clamp-4 whitespace-pre-wrap">{text}</p>}
       {nextAttemptAt && (
@@ -160,7 +168,12 @@ export function RunList({ automation, runs }: RunListProps) {
     <>
       <ul className="divide-y divide-line rounded-lg border border-line">
         {shown.map((run) => (
-          <RunRow key={run.id} run={run} canRetry={may(automation, "RUN")} />
+          <RunRow
+            key={run.id}
+            run={run}
+            canRetry={may(automation, "RUN")}
+            isFlow={automation.executorKind === "ORCHESTRATION"}
+          />
         ))}
       </ul>
       {shown.length < runs.length && (

@@ -486,8 +486,10 @@ function fire(plane: ControlPlane, { id, ...scope }: Trigger, occasion: Occasion
     remember(plane, trigger, { lastRunId, lastFailureCode: null });
   } catch (failure) {
     // A refused call is kept with its delivery.
-    if (occasion.kind === "WEBHOOK" || !(failure instanceof ApiError)) throw failure;
-    const { message: code } = failure;
+    if (occasion.kind === "WEBHOOK") throw failure;
+    if (!(failure instanceof ApiError))
+      console.error(`[control-plane] The orchestration of trigger ${id} failed to start.`, failure);
+    const code = failure instanceof ApiError ? failure.message : "ORCHESTRATION_START_FAILED";
     const isKnown = triggerStateTable.find(plane, scope, id)?.lastFailureCode === code;
     remember(plane, trigger, { lastRunId: null, lastFailureCode: code });
     if (code === WORKSPACE_FROZEN) {

@@ -61,7 +61,7 @@ export function ReplyBlocks({
                   ? decorativeIcon(CircleDashed, "size-3.5 text-warning-ink")
                   : decorativeIcon(CircleCheck, "size-3.5 text-success-ink")}
                 <span className="min-w-0 grow wrap-anywhere">{text}</span>
-                <span className="text-sm text-muted">
+                <span className="shrink-0 text-sm text-muted">
                   {t(kind === "PENDING" ? "orchestration.build.pending" : "orchestration.build.configured")}
                 </span>
               </button>
