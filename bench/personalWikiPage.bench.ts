@@ -1,4 +1,7 @@
-/** The wiki's page in the real window: opening a note against reading its file, and typing in one of 1 MB. */
+/**
+ * The wiki's page in the real window: opening a note against reading its file, typing in one of 1 MB, and what
+ * the largest and longest-winded notes do to the page.
+ */
 import { readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -11,13 +14,23 @@ const SIZES = { small: { length: 10_000, count: 9 }, large: { length: 1_000_000,
 const KEYS = 60;
 const FRAME_MS = 16;
 const MAX_TASK_MS = 50;
+const HUGE_LENGTH = 5_000_000;
+const MAX_OPENING_TASK_MS = 100;
+
+/** Each is one paragraph, but for the first. */
+const HUGE = {
+  sections: (index: number) => paragraph(index),
+  links: (index: number) => `see [the plan ${index}](plan.md) and `,
+  lines: (index: number) => `see [the plan ${index}](plan.md) and\n`,
+  brackets: () => "[a](",
+};
 
 const paragraph = (index: number) =>
   `## Part ${index}\n\nWhat was decided in the meeting of **last week**, see [[Onboarding checklist]] and [the plan](plan.md).\n\n- [ ] 项目计划的第一步\n- [x] second\n\n`;
 
-function text(name: string, length: number): string {
+function text(name: string, length: number, part: (index: number) => string = paragraph): string {
   let body = `# ${name}\n\n`;
-  for (let index = 0; body.length < length; index += 1) body += paragraph(index);
+  for (let index = 0; body.length < length; index += 1) body += part(index);
   return body;
 }
 
@@ -25,6 +38,7 @@ interface Measured {
   readonly opened: Readonly<Record<string, readonly number[]>>;
   readonly read: Readonly<Record<string, readonly number[]>>;
   readonly tasks: readonly number[];
+  readonly huge: Readonly<Record<keyof typeof HUGE, readonly number[]>>;
 }
 
 /** Runs in the page by itself: a test driver would be told of every message, which takes longer than the work. */
@@ -70,8 +84,19 @@ const measure = (workspaceId: string, repositoryId: string) => `(async () => {
     // With pauses, so that the note is saved meanwhile too.
     await wait(key % 20 === 19 ? 2000 : 60);
   }
+  const huge = {};
+  for (const name of ${JSON.stringify(Object.keys(HUGE))}) {
+    await wait(2000);
+    huge[name] = [];
+    const observer = new PerformanceObserver((list) =>
+      huge[name].push(...list.getEntries().map(({ duration }) => duration)));
+    observer.observe({ type: "longtask" });
+    await open("huge " + name);
+    await wait(4000);
+    observer.disconnect();
+  }
   const results = await personalWiki.readRepositoryDocument(...scope, "results.md");
-  const body = JSON.stringify({ opened, read, tasks });
+  const body = JSON.stringify({ opened, read, tasks, huge });
   await personalWiki.saveRepositoryDocument(...scope, "results.md", body, results.modifiedAt);
 })()`;
 
@@ -83,6 +108,8 @@ try {
   for (const [size, { length, count }] of Object.entries(SIZES))
     for (let note = 0; note < count; note += 1)
       await writeFile(path.join(root, `${size} ${note}.md`), text(`${size} ${note}`, length));
+  for (const [name, part] of Object.entries(HUGE))
+    await writeFile(path.join(root, `huge ${name}.md`), text(`huge ${name}`, HUGE_LENGTH, part));
   const results = path.join(root, "results.md");
   await writeFile(results, "");
   await app.open("/wiki");
@@ -91,7 +118,7 @@ try {
   await page.context().browser()?.close();
   while ((await readFile(results, "utf8")) === "") await delay(500);
 
-  const { opened, read, tasks } = JSON.parse(await readFile(results, "utf8")) as Measured;
+  const { opened, read, tasks, huge } = JSON.parse(await readFile(results, "utf8")) as Measured;
   for (const size of Object.keys(SIZES))
     report(
       `personal wiki, opening a ${size} note`,
@@ -101,6 +128,13 @@ try {
     );
   report("personal wiki, longest task while typing in 1 MB", Math.max(0, ...tasks), "ms", MAX_TASK_MS);
   console.log(`tasks over 50 ms: ${tasks.map(Math.round).join(", ") || "none"}`);
+  for (const [name, durations] of Object.entries(huge))
+    report(
+      `personal wiki, longest task while opening 5 MB of ${name}`,
+      Math.max(0, ...durations),
+      "ms",
+      MAX_OPENING_TASK_MS,
+    );
 } finally {
   await rm(parent, { recursive: true, force: true });
 }

@@ -11,6 +11,7 @@ import { search, searchKeymap } from "@codemirror/search";
 import { Compartment, EditorState, Prec, type Extension, type Text } from "@codemirror/state";
 import { drawSelection, dropCursor, EditorView, keymap } from "@codemirror/view";
 import type { Translate } from "@corvane/localization";
+import { boundedParagraphs } from "./boundedParagraphs.ts";
 import { completeWikiNames, followLinks, wikiLinkMarks, type WikiLinkPort } from "./wikiLinks.ts";
 import { markdownStyle } from "./markdownStyle.ts";
 import { taskBoxes } from "./taskBoxes.ts";
@@ -29,7 +30,11 @@ const searchPhrases = (t: Translate) => ({
   close: t("common.close"),
 });
 
-const body = markdown({ base: markdownLanguage, completeHTMLTags: false });
+const body = markdown({
+  base: markdownLanguage,
+  completeHTMLTags: false,
+  extensions: boundedParagraphs,
+});
 const withProperties = yamlFrontmatter({ content: body });
 const hasProperties = (text: Text) => text.line(1).text.startsWith("---");
 
