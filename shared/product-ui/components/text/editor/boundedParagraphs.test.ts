@@ -1,8 +1,8 @@
-import { markdownLanguage } from "@codemirror/lang-markdown";
+import { GFM, parser as commonmark } from "@lezer/markdown";
 import { expect, test } from "vitest";
 import { boundedParagraphs } from "./boundedParagraphs.ts";
 
-const parser = markdownLanguage.parser.configure(boundedParagraphs);
+const parser = commonmark.configure([GFM, boundedParagraphs]);
 
 function namesIn(text: string, from: number): ReadonlySet<string> {
   const names = new Set<string>();
