@@ -34,6 +34,10 @@ export const EMPTY_QUICK_CREATE_DATA: QuickCreateCandidates = {
   loadIncomplete: false,
 };
 
+/** Whether both lists have come, or failed to. */
+export const areWorkersKnown = ({ categoryStates }: QuickCreateCandidates): boolean =>
+  [categoryStates.agents, categoryStates.squads].every((state) => state && state.status !== "loading");
+
 /** A category that failed keeps its candidates, unless the user may no longer see them. */
 export function mergeQuickCreateCandidates(
   previous: QuickCreateCandidates,

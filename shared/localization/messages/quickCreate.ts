@@ -74,6 +74,18 @@ export const quickCreateMessages = defineMessages({
     "プロジェクトを読み込めませんでした。",
     "프로젝트를 불러오지 못했습니다.",
   ],
+  "quickActions.agentsFailed": [
+    "无法加载智能体。",
+    "The agents couldn't be loaded.",
+    "エージェントを読み込めませんでした。",
+    "에이전트를 불러오지 못했습니다.",
+  ],
+  "quickActions.noAgents": [
+    "还没有能完成它的智能体。请新建一个，或将负责人选为“未指派”。",
+    "There is no agent yet that could do this. Create one, or choose “Unassigned” as its assignee.",
+    "担当できるエージェントがまだいません。作成するか、担当者で「未割り当て」を選んでください。",
+    "아직 이 일을 맡을 에이전트가 없습니다. 새로 만들거나 ‘담당자 없음’을 선택하세요.",
+  ],
   "quickActions.requirementRequired": [
     "请先写明要做什么。",
     "Say what needs doing first.",

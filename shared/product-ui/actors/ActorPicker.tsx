@@ -27,6 +27,8 @@ export interface ActorPickerProps extends ActorSelection {
   readonly trigger?: ReactNode;
   /** Offers nobody under this name, such as "Unassigned". */
   readonly clearLabel?: string | undefined;
+  /** Offered where there is nobody but members. */
+  readonly onCreateAgent?: () => void;
   readonly openInMore?: boolean;
   /** Confirming the extended view returns to the quick one. */
   readonly keepOpenOnMoreConfirm?: boolean;
@@ -106,6 +108,11 @@ export function ActorPicker(props: ActorPickerProps) {
     disabled: actor.disabled,
     group,
   }));
+  const { onCreateAgent } = props;
+  const hasOnlyMembers =
+    !query &&
+    found.data?.incomplete === false &&
+    found.data.groups.every(({ type, actors }) => type === "MEMBER" || actors.length === 0);
   const nobody = {
     value: "",
     label: clearLabel ?? "",
@@ -146,6 +153,18 @@ export function ActorPicker(props: ActorPickerProps) {
                     onClick={found.refetch}
                   >
                     {t("actorPicker.loadFailed")} · {t("common.retry")}
+                  </Button>
+                )}
+                {onCreateAgent && hasOnlyMembers && (
+                  <Button
+                    tone="ghost"
+                    className="justify-start font-normal"
+                    onClick={() => {
+                      changeOpen(false);
+                      onCreateAgent();
+                    }}
+                  >
+                    {t("agents.create.title")}
                   </Button>
                 )}
                 <Button tone="ghost" className="justify-start font-normal" onClick={() => setView("more")}>

@@ -1,7 +1,8 @@
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
-import type {
-  QuickCreateCandidates,
-  QuickCreateCategory,
+import {
+  areWorkersKnown,
+  type QuickCreateCandidates,
+  type QuickCreateCategory,
 } from "@corvane/client-sdk/quickCreate/candidates.ts";
 import { QUICK_CREATE_MODES } from "@corvane/client-sdk/quickCreate/records.ts";
 import { acceptanceCriteriaOf, isWithinAcceptanceLimit } from "@corvane/client-sdk/quickCreate/request.ts";
@@ -58,6 +59,7 @@ interface ProductQuickCreateDialogProps {
   readonly parent: QuickCreatePreset["parent"];
   readonly candidates: QuickCreateCandidates;
   readonly onRetryCandidates: (category: QuickCreateCategory) => void;
+  readonly onCreateAgent: () => void;
   readonly actors: ActorSource;
   readonly port: QuickCreatePort;
   readonly localExecution: LocalExecution;
@@ -111,11 +113,17 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
     if (isStarted) submitButton.current?.focus();
     else (titleField.current ?? editor.current)?.focus();
   }, [hasFailed, isStarted]);
-  const isBlocked =
+  // What is meant for an agent stays undone without one, unless that was chosen.
+  const lacksWorker = draft.mode === "agent" && !draft.assignees && assignees.length === 0;
+  const failedWorkers = (["agents", "squads"] as const).filter(
+    (category) => candidates.categoryStates[category]?.status === "error",
+  );
+  const cannotRun =
     plan.startsAgent &&
     !plan.waitsForRepository &&
     !plan.input.executionLocationOverride &&
     localExecution.state !== "available";
+  const isBlocked = cannotRun || lacksWorker;
 
   /** What is written answers the complaint that nothing was. */
   function write(typed: Partial<Pick<QuickCreateDraft, "title" | "text">>): void {
@@ -147,7 +155,10 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
 
   const isLocked = isPending || progress !== undefined;
   const [firstAssignee] = assignees;
-  const assigneeNames = format.list(assignees.map(({ name }) => name)) || t("workItems.field.unassigned");
+  const isLoadingWorkers = lacksWorker && !areWorkersKnown(candidates);
+  const assigneeNames =
+    format.list(assignees.map(({ name }) => name)) ||
+    t(lacksWorker ? "common.select" : "workItems.field.unassigned");
   const { workItemId: problemItemId } = problem ?? {};
 
   return (
@@ -251,6 +262,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                   categories={isManual ? ["MEMBER", ...WORKER_TYPES] : [...WORKER_TYPES, "MEMBER"]}
                   selected={assignees}
                   onChange={(chosen) => change({ assignees: chosen })}
+                  onCreateAgent={props.onCreateAgent}
                   trigger={
                     <FieldButton
                       variant="pill"
@@ -327,7 +339,25 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                   {t("quickActions.projectsFailed")}
                 </Alert>
               )}
-              {isBlocked && localExecution.state === "unavailable" && (
+              {lacksWorker && !isLoadingWorkers && (
+                <Alert
+                  tone={failedWorkers.length > 0 ? "warning" : "info"}
+                  action={
+                    failedWorkers.length > 0 ? (
+                      <Button size="compact" onClick={() => failedWorkers.forEach(props.onRetryCandidates)}>
+                        {t("common.retry")}
+                      </Button>
+                    ) : (
+                      <Button size="compact" onClick={props.onCreateAgent}>
+                        {t("agents.create.title")}
+                      </Button>
+                    )
+                  }
+                >
+                  {t(failedWorkers.length > 0 ? "quickActions.agentsFailed" : "quickActions.noAgents")}
+                </Alert>
+              )}
+              {cannotRun && localExecution.state === "unavailable" && (
                 <LocalExecutionAlert localExecution={localExecution} />
               )}
               {problem && (
@@ -364,7 +394,11 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
               <span role="status" className="min-w-0 grow truncate text-sm text-muted">
                 {isPending && progress?.remainingFiles[0]
                   ? t("quickActions.uploading", { name: progress.remainingFiles[0].name })
-                  : isBlocked && localExecution.state === "checking" && t("work.execution.identity.checking")}
+                  : isLoadingWorkers
+                    ? t("common.loading")
+                    : cannotRun &&
+                      localExecution.state === "checking" &&
+                      t("work.execution.identity.checking")}
               </span>
               <Checkbox checked={keepsOpen} onCheckedChange={setKeepsOpen} className="shrink-0 text-sm">
                 {t("quickActions.continueCreating")}
@@ -373,7 +407,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                 {t(
                   progress && !isPending
                     ? "common.retry"
-                    : plan.startsAgent && !plan.waitsForRepository
+                    : (plan.startsAgent || lacksWorker) && !plan.waitsForRepository
                       ? "quickActions.createAndStart"
                       : "common.create",
                 )}

@@ -1,16 +1,11 @@
 import type { QuickCreateInput } from "@corvane/client-sdk/quickCreate/records.ts";
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
-import {
-  EMPTY_QUICK_CREATE_DATA,
-  mergeQuickCreateCandidates,
-  type QuickCreateCategory,
-} from "@corvane/client-sdk/quickCreate/candidates.ts";
+import { areWorkersKnown } from "@corvane/client-sdk/quickCreate/candidates.ts";
 import { createdWorkItemNotice } from "@corvane/client-sdk/workItems/createdNotice.ts";
 import { productMyWorkHref } from "@corvane/client-sdk/workItems/myWorkHref.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useMemberNames } from "@corvane/product-ui/components/identity/memberDirectory.ts";
 import { readDraft, writeDraft } from "@corvane/product-ui/data/drafts.ts";
-import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { QuickCreatePreset } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
@@ -23,7 +18,7 @@ import {
 } from "@corvane/product-ui/quickCreate/draft.ts";
 import { ProductQuickCreateDialog } from "@corvane/product-ui/quickCreate/ProductQuickCreateDialog.tsx";
 import type { CreatedItem, QuickCreatePort } from "@corvane/product-ui/quickCreate/useSubmission.ts";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { lazy, Suspense, useEffect, useMemo, useRef, useState } from "react";
 import { DesktopEntryAttachmentPreviewProvider } from "../attachments/DesktopEntryAttachmentPreviewProvider.tsx";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
@@ -45,6 +40,11 @@ import {
 import { useActorSource } from "./useActorSource.ts";
 import { useDraftAttachments } from "./useDraftAttachments.ts";
 import { useLocalExecution } from "./useLocalExecution.ts";
+import { useQuickCreateCandidates } from "./useQuickCreateCandidates.ts";
+
+const WorkerCreation = lazy(async () => ({
+  default: (await import("../agents/WorkerCreation.tsx")).WorkerCreation,
+}));
 
 interface DesktopQuickCreateDialogProps {
   readonly preset: QuickCreatePreset;
@@ -87,15 +87,13 @@ export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQui
     writeDraft(draftKey, hasContent && sentKey.current !== draft.creationKey ? draft : undefined);
   }, [draftKey, draft, opened]);
 
-  const loaded = useQuery({
-    key: ["quickCreate", "candidates"],
-    staleMs: 0,
-    load: () => quickCreate.load(workspaceId),
-  });
-  const candidates = loaded.data ?? EMPTY_QUICK_CREATE_DATA;
-  const retry = useMutation(async (category: QuickCreateCategory) =>
-    loaded.setData(mergeQuickCreateCandidates(candidates, await quickCreate.load(workspaceId, category))),
-  );
+  const { candidates, refresh } = useQuickCreateCandidates();
+  const [isCreatingAgent, setIsCreatingAgent] = useState(false);
+  async function assignNewAgent(id: string): Promise<void> {
+    const { agents } = await refresh("agents");
+    const agent = agents.find((each) => each.id === id);
+    if (agent) setDraft((current) => ({ ...current, assignees: [agent] }));
+  }
   const cloud = useQuery({
     key: ["workbench", "cloudSandboxAvailable"],
     load: () => workbench.cloudSandboxAvailable(workspaceId),
@@ -110,7 +108,8 @@ export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQui
     if (worker) return [worker];
     if (memberId)
       return [{ type: "MEMBER", id: memberId, name: memberName(memberId, t("actorPicker.type.MEMBER")) }];
-    const workers = draft.mode === "agent" ? [...candidates.agents, ...candidates.squads] : [];
+    if (draft.mode !== "agent" || !areWorkersKnown(candidates)) return [];
+    const workers = [...candidates.agents, ...candidates.squads];
     const chosen = workers.find(({ id }) => id === remembered.workerId) ?? workers[0];
     return chosen ? [chosen] : [];
   }
@@ -197,7 +196,8 @@ export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQui
         defaultAssignees={defaultAssignees()}
         parent={preset.parent}
         candidates={candidates}
-        onRetryCandidates={retry.mutate}
+        onRetryCandidates={(category) => void refresh(category)}
+        onCreateAgent={() => setIsCreatingAgent(true)}
         actors={useActorSource()}
         port={port}
         localExecution={useLocalExecution()}
@@ -212,6 +212,15 @@ export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQui
         }}
         onClose={onClose}
       />
+      {isCreatingAgent && (
+        <Suspense>
+          <WorkerCreation
+            kind="AGENT"
+            onCreated={(id) => void assignNewAgent(id)}
+            onClose={() => setIsCreatingAgent(false)}
+          />
+        </Suspense>
+      )}
     </DesktopEntryAttachmentPreviewProvider>
   );
 }

@@ -4,7 +4,7 @@ import {
   requestProductQuickCreate,
   type QuickCreatePreset,
 } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
-import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { DesktopRuntimeIdentitySnapshot } from "../../shared/runtimeIdentity/snapshot.ts";
 import { entryQuestion, type EntryQuestion } from "../orchestrations/runs/entryInputs.ts";
@@ -19,8 +19,10 @@ const created = { kind: "created", id: "item-1", identifier: "TEAM-1", version: 
 const snapshot = (state: string, failureCode?: string) =>
   ({ state, failureCode }) as DesktopRuntimeIdentitySnapshot;
 
-async function open(preset?: QuickCreatePreset, identity = snapshot("READY")) {
+async function open(preset?: QuickCreatePreset, identity = snapshot("READY"), agents = [agent]) {
+  const loads = { agents: async () => agents };
   const calls = {
+    loads,
     create: vi.fn<(workspaceId: string, input: QuickCreateInput) => Promise<QuickCreateResult>>(
       async () => created,
     ),
@@ -31,9 +33,18 @@ async function open(preset?: QuickCreatePreset, identity = snapshot("READY")) {
   };
   const { bridge } = fakeBridge({
     quickCreate: {
-      load: async () => ({ ...EMPTY_QUICK_CREATE_DATA, agents: [agent] }),
+      load: async (_workspaceId, category = "agents") => ({
+        ...EMPTY_QUICK_CREATE_DATA,
+        ...(category === "agents" && { agents: await loads.agents() }),
+        categoryStates: { [category]: { status: "ready" } },
+      }),
+      loadActorPage: async () => ({ items: [], total: 0, page: 1, pageSize: 6 }),
       create: calls.create,
       finalizeAssignment: calls.finalizeAssignment,
+    },
+    agents: {
+      loadEditorOptions: async () => ({ runtimes: [], providers: [] }) as never,
+      create: async () => agent.id,
     },
     workItems: {
       uploadAttachment: (_workspaceId, _id, { fileName }) => calls.upload(fileName),
@@ -50,7 +61,8 @@ async function open(preset?: QuickCreatePreset, identity = snapshot("READY")) {
   const { at, navigation } = fakeShell();
   await show(at("/inbox", <DesktopQuickCreate />), { bridge });
   act(() => requestProductQuickCreate(preset));
-  await screen.findByRole("button", { name: `Assignee: ${preset?.worker?.name ?? agent.name}` });
+  const assignee = preset?.worker?.name ?? agents[0]?.name ?? "Select";
+  await screen.findByRole("button", { name: `Assignee: ${assignee}` });
   return { ...calls, navigation };
 }
 
@@ -131,6 +143,27 @@ test("the files of an orchestration's form become the item's, and its fields nam
   expect(finalizeAssignment.mock.calls).toMatchObject([
     { 4: { fields: { ledger: '["id of ledger.csv"]' } } },
   ]);
+});
+
+test("without an agent nothing is created until one exists or nobody is chosen", async () => {
+  const { create, loads } = await open({ prompt: "Sum the sales" }, undefined, []);
+  await screen.findByText(/no agent yet/);
+  await user.keyboard("{Control>}{Enter}{/Control}");
+  expect(create).not.toHaveBeenCalled();
+
+  await user.click(screen.getByRole("button", { name: "Assignee: Select" }));
+  await user.click(await screen.findByRole("button", { name: "New agent" }));
+  const dialog = await screen.findByRole("dialog", { name: "New agent" });
+  await user.type(within(dialog).getByRole("textbox", { name: "Name" }), agent.name);
+  loads.agents = async () => [agent];
+  await user.click(within(dialog).getByRole("button", { name: "Create" }));
+  await screen.findByRole("button", { name: `Assignee: ${agent.name}` });
+
+  await user.click(screen.getByRole("button", { name: `Assignee: ${agent.name}` }));
+  await user.click(await screen.findByRole("option", { name: "Unassigned" }));
+  await press("Create");
+  await closed();
+  expect(create.mock.calls).toMatchObject([{ 1: { mode: "agent", assignees: [] } }]);
 });
 
 test("a blank request is not sent, a duplicate is offered, and Escape keeps the draft", async () => {

@@ -19,8 +19,10 @@ import { useKnowledgeClient } from "../../knowledge/useKnowledgeClient.ts";
 import { loadLibraries } from "./knowledge/libraries.ts";
 import type { DatabaseTable, InspectorCatalogue, ResourceChoice } from "./catalogue.ts";
 
-const WorkerCreation = lazy(async () => ({ default: (await import("./creation.tsx")).WorkerCreation }));
-const SquadCreation = lazy(async () => ({ default: (await import("./creation.tsx")).SquadCreation }));
+const WorkerCreation = lazy(async () => ({
+  default: (await import("../../agents/WorkerCreation.tsx")).WorkerCreation,
+}));
+const SquadCreation = lazy(async () => ({ default: (await import("./SquadCreation.tsx")).SquadCreation }));
 
 type Resources = Partial<OrchestrationResources>;
 
