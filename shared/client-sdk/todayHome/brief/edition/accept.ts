@@ -65,7 +65,15 @@ function showsForeign(value: unknown, amounts: AmountTest): boolean {
   if (typeof value === "number") return amounts.isNumber(value);
   if (Array.isArray(value)) return value.some((each) => showsForeign(each, amounts));
   if (!isRecord(value)) return false;
-  const { value: figure, suffix, ...others } = value;
+  const { value: figure, suffix, valueLabel, ...others } = value;
+  // "18 / 21" is drawn as 86 per cent.
+  const [, part, whole] = /^(\d+) ?\/ ?(\d+)$/.exec(String(valueLabel)) ?? [];
+  if (typeof figure === "number" && part !== undefined && whole !== undefined)
+    return (
+      [part, whole].some((each) => amounts.isNumber(Number(each))) ||
+      Math.abs((Number(part) / Number(whole)) * 100 - figure) > 1 ||
+      showsForeign(others, amounts)
+    );
   if (typeof figure === "number" && typeof suffix === "string" && suffix !== "")
     return amounts.isInText(`${figure}${suffix}`) || showsForeign(others, amounts);
   return Object.values(value).some((each) => showsForeign(each, amounts));
@@ -91,7 +99,7 @@ export function acceptTodayBriefDocument(
     const source = quotedText(card, context);
     const amounts = createForeignAmountTest(source);
     const text = textOf(card);
-    if (!written || amounts.isInText(text) || !isAcceptable(card, context)) return [];
+    if (!written || amounts.isInExplanation(text) || !isAcceptable(card, context)) return [];
     const { eyebrow = "", nextStep } = written;
     const hasLine = !amounts.isInText(eyebrow);
     const hasStep = !nextStep || !amounts.isInText(`${nextStep.label}\n${nextStep.prompt}`);

@@ -143,12 +143,27 @@ test.each([
   ["百分之十二", "12 percent", false],
   ["预算 500 万元", "$5 million", true],
   ["300 人, 2026-05-04 10:30", "300 元", true],
+  ["4,873,500 元", "about 4.9 million", false],
+  ["4.9 million", "4,873,500 元", true],
+  ["540 万", "500 万", true],
+  ["12.3%", "12%", false],
   ["10 元", "$10k", true],
   ["12 months", "12.5%", true],
   ["", "千万别忘了 3 件事，5 m long（万元），2026 元旦", false],
   ["500 万", "500 万一年", false],
 ])("beside “%s”, “%s” is foreign: %s", (source, text, isForeign) => {
   expect(createForeignAmountTest(source).isInText(text)).toBe(isForeign);
+});
+
+test.each([
+  ["the difference of two sums, and its share", "少支出 64 万元，即 26%", false],
+  ["what has been done of a whole", "已完成 86%", false],
+  ["what follows from nothing", "少支出 84 万元", true],
+  ["a share of unrelated numbers", "已完成 21%", true],
+])("%s", (_, text, isForeign) => {
+  const source = "留在一季度 246 万元，移到二季度 182 万元。\n12月前 5 人把 21 份记录整理好 18 份";
+  expect(createForeignAmountTest(source).isInExplanation(text)).toBe(isForeign);
+  expect(createForeignAmountTest(source).isInText(text)).toBe(true);
 });
 
 test("a stored edition keeps no more of a conversation than it quotes, and is refused once it was changed", () => {

@@ -98,6 +98,7 @@ const PARTS = new RegExp(`${NUMBER}|${HAN}`, "g");
 /** What is counted is no sum of money. */
 const COUNTED =
   /^\s*(?:[天人项件份次条个年月日号点页名位]|小时|分钟|days?\b|items?\b|people\b|hours?\b|minutes?\b|tasks?\b)/;
+const DATED = /[年月日号点页]/;
 /** The heading of a form's field, as in "Amount (万元)". */
 const HEADING_SCALE = /[（(](?:单位[:：])?\s*([百千万亿]+)元?[)）]/g;
 
@@ -116,8 +117,8 @@ function valueOf(text: string): number {
   return total + section + digit;
 }
 
-/** The shares and sums of money that a text states, and the bare numbers that may be some. */
-export function todayBriefNumberValues(text: string): StatedAmount[] {
+/** The shares and sums of money that a text states, the bare numbers that may be some, and what it counts on request. */
+export function todayBriefNumberValues(text: string, withCounts = false): StatedAmount[] {
   const plain = text.normalize("NFKC").toLowerCase().replace(DATE_TIME, " ");
   return [...plain.matchAll(AMOUNT)].flatMap((match) => {
     const units = match.slice(1);
@@ -127,7 +128,9 @@ export function todayBriefNumberValues(text: string): StatedAmount[] {
     if (!HAS_DIGIT.test(number) || (unit === "" && !/\d/.test(number))) return [];
     const scale = unit === "" && word.length < 3 ? 1 : (WORDS.get(word) ?? 1);
     const isBare = unit === "" && scale === 1 && !HAS_SCALE.test(number);
-    if (isBare && COUNTED.test(plain.slice(match.index + match[0].length))) return [];
+    const counted = isBare ? COUNTED.exec(plain.slice(match.index + match[0].length))?.[0].trim() : undefined;
+    if (counted !== undefined)
+      return withCounts && !DATED.test(counted) ? [{ value: valueOf(number), unit: counted, isBare }] : [];
     return [{ value: valueOf(number) * scale, unit, isBare }];
   });
 }
@@ -138,7 +141,42 @@ const isSameUnit = (one: string, other: string) =>
   one === other ||
   [one, other].some((sign) => SIGNS.get(sign)?.some((unit) => unit === one || unit === other));
 
-const isSameValue = (one: number, other: number) => Math.abs(one - other) <= 1e-9 * Math.max(one, other);
+const digitsOf = (value: number) => value.toExponential().replace(/e.*|\./g, "").length;
+
+/** The same, or told less precisely, as "about 4.9 million" for 4,873,500. */
+function isSameValue(told: number, value: number, unit: string): boolean {
+  const difference = Math.abs(told - value);
+  if (difference <= 1e-9 * Math.max(told, value)) return true;
+  return digitsOf(told) < digitsOf(value) && difference <= (unit === "%" ? 0.5 : 0.01 * value);
+}
+
+function pairsOf(amounts: readonly StatedAmount[]) {
+  const sorted = amounts.toSorted((one, other) => one.value - other.value);
+  return sorted.flatMap((less, index) => sorted.slice(index + 1).map((more) => ({ less, more })));
+}
+
+/** What a reader works out from two amounts: how far they are apart, what they come to, and their shares. */
+function createReckoning(source: string): (amount: StatedAmount) => boolean {
+  const sums = pairsOf(todayBriefNumberValues(source).filter(({ isBare }) => !isBare))
+    .filter(({ less, more }) => less.unit !== "%" && isSameUnit(less.unit, more.unit))
+    .flatMap(({ less, more }) =>
+      [more.value - less.value, more.value + less.value].map((value) => ({ ...more, value })),
+    );
+  // Of numbers that have nothing to do with each other, some pair would make any share.
+  const shares = source.split(/[\n。；;]/).flatMap((sentence) =>
+    pairsOf(todayBriefNumberValues(sentence, true))
+      .filter(({ less, more }) => less.value > 0 && less.unit !== "" && less.unit === more.unit)
+      .flatMap(({ less: { value: less }, more: { value: more } }) => [
+        less / more,
+        more / less - 1,
+        1 - less / more,
+      ]),
+  );
+  return ({ value, unit }) =>
+    unit === "%"
+      ? shares.some((share) => isSameValue(value, share * 100, unit))
+      : sums.some((sum) => isSameUnit(unit, sum.unit) && isSameValue(value, sum.value, unit));
+}
 
 /** Tells what its sources say, in their words or written in another way, from what they don't. */
 export function createForeignAmountTest(source: string) {
@@ -150,11 +188,17 @@ export function createForeignAmountTest(source: string) {
     known.some(
       (each) =>
         isSameUnit(unit, each.unit) &&
-        [1, ...(each.isBare ? headings : [])].some((scale) => isSameValue(value, each.value * scale)),
+        [1, ...(each.isBare ? headings : [])].some((scale) => isSameValue(value, each.value * scale, unit)),
     );
+  let reckoning: ReturnType<typeof createReckoning> | undefined;
   return {
     isInText: (text: string): boolean =>
       todayBriefNumberValues(text).some((amount) => !amount.isBare && !stands(amount)),
+    /** The same for a text that explains, which may say what follows from its sources. */
+    isInExplanation: (text: string): boolean =>
+      todayBriefNumberValues(text).some(
+        (amount) => !amount.isBare && !stands(amount) && !(reckoning ??= createReckoning(source))(amount),
+      ),
     /** For the figures of a chart, whose unit stands elsewhere. */
     isNumber: (value: number): boolean => !written.has(value) && !stands({ value, unit: "", isBare: true }),
   };
