@@ -93,7 +93,7 @@ test("a file is imported only as it was found and as the user attached it", asyn
   });
 
   const invalid = { error: { message: "DIGITAL_COMPANION_MEMORY_IMPORT_INVALID" } };
-  await writeFile(path.join(folder, "large.md"), "x".repeat(1024 * 1024 + 1));
+  await writeFile(path.join(folder, "large.md"), "x".repeat(8 * 1024 * 1024 + 1));
   expect(await preview("large.md")).toMatchObject(invalid);
   await writeFile(path.join(folder, "latin.md"), Buffer.from([0x2d, 0x20, 0xe9]));
   expect(await preview("latin.md")).toMatchObject(invalid);
