@@ -373,16 +373,30 @@ const QUOTED = String.raw`"(?:[^"\\\r\n]|\\.)*(?:"|$)|'[^'\r\n]*(?:'|$)|(\\{1,7}
 /** After an option's name: in prose, or where a script puts in the value. */
 const NO_VALUE = String.raw`(?![-$<{|>&"'\\]|(?:is|are|to|for|and|or|not|in|on|with|from|as|if|the|was|should|must|can|option|flag)\b)`;
 
+/** The options of one `curl` command up to its user. To other programs `-u 1000:1000` is no secret. */
+const CURL_USER = [
+  String.raw`\bcurl(?:\.exe)?\s`,
+  // Quoted texts, continued lines, also within JSON, and whatever doesn't end the command.
+  String.raw`(?:"(?:[^"\\]|\\.)*"|'[^']*'|\\{3}n|\\(?!n)[^]|(?!&&|\bcurl\s)[^\r\n|;"'\\]){0,2000}?`,
+  String.raw`(?<=\s|\\n)(?:-[a-z]{0,8}u[ \t]{1,8}|-u|--(?:proxy-)?user[ \t=]{1,8})`,
+].join("");
+
 /** Secrets that are known by what stands before them. That stays. */
 const CONTEXTS = [
+  String.raw`(${CURL_USER}(["'])[^:"'\r\n]{0,256}:)(?![$<{])(?:(?!\2)[^\r\n])+`,
+  String.raw`(${CURL_USER}(?:\\{1,7}["'])?[^\s:"'\x60\\]{0,256}:)(?![$<{])(?:(?!\\{1,7}["'])[^\s"'\x60])+`,
   // scheme://user:password@host
   String.raw`(:\/\/[^\s:@/?#"'\x60<>]{0,256}:)(?!\d{1,5}[?#])[^\s/"'\x60<>]+(?=@)`,
   String.raw`((?:\b(?:set-)?cookie\\{0,7}["']?\s{0,8}[:=：]\s{0,8}|--cookie[ =])\\{0,7}["']?)(?:${MASKED}|[^\s=;,"'\x60]{1,256}=)[^\r\n"'\x60\\]*`,
   String.raw`((?:密码|口令|密钥|パスワード|暗証番号|비밀번호|암호)\\{0,7}["'\x60]?\s{0,8}[:：=]\s{0,8}\\{0,7}["'\x60]?)(?:${MASKED}|[^\s"'\x60\u0080-\uffff]*[^\s"'\x60,.;)\]}\\\u0080-\uffff])+`,
 ].map((context) => new RegExp(context, "gi"));
 
-/** `--password x`, and `{"name": "DB_PASSWORD", "value": "x"}` in JSON and YAML. */
+/** `pwd` is a password only with a value that is no folder; `PWD=C` may become one. */
+const NO_FOLDER = String.raw`(?!\\{0,7}["']?(?:[/~.$<{]|[a-z](?:$|:)))`;
+
+/** `--password x`, `pwd=x`, and `{"name": "DB_PASSWORD", "value": "x"}` in JSON and YAML. */
 const NAMED_VALUES = [
+  String.raw`((?<!\w)pwd(?:=|\\{0,7}["']\s{0,8}:\s{0,8}(?=\\{0,7}["']))${NO_FOLDER})(?:${QUOTED}|[^\s&"'\x60${PUNCTUATION}]+)`,
   String.raw`((?<![^\s"'\x60(])--?[\w-]{0,40}?(?:${names.join("|")})[ \t]{1,8})(?:${QUOTED}|${NO_VALUE}[!-~][^\s"'\x60]*)`,
   String.raw`(\b(?:name|key)\\{0,7}["']?\s{0,20}:\s{0,20}\\{0,7}["']?[\w.-]{0,100}?(?:${names.join("|")})\\{0,7}["']?,?\s{0,40}\\{0,7}["']?value\\{0,7}["']?\s{0,20}:\s{0,20})(?:${QUOTED}|[^\s,}"'\\]+)`,
 ].map((named) => new RegExp(named, "gi"));
