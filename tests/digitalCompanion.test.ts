@@ -130,9 +130,12 @@ journey(
 
     isDown = true;
     const home = () => app.page.locator("[data-slot=today-companion]");
-    await ask(home(), "今天先做什么？");
+    const wish = "请记住：我只订靠窗的会议室";
+    await ask(home(), wish);
     await app.restart();
-    await retry(home(), "今天先做什么？");
+    await retry(home(), wish);
+    const load = () => app.invoke<DigitalCompanionSnapshot>("digitalCompanion.load", id);
+    await expect.poll(load).toMatchObject({ memories: [{ content: "我只订靠窗的会议室" }] });
   },
 );
 

@@ -51,6 +51,8 @@ journey("an execution reads its input, asks its requester, and delivers what it 
   const last = async () => JSON.parse((await log()).at(-1)?.content ?? "") as Record<string, string>;
 
   await untilState(id, "AWAITING_INPUT");
+  // An update would end it.
+  expect(await app.invoke("updates.interruptedWork")).toMatchObject({ runs: 1 });
   const { requestId = "", prompt } = await last();
   expect(prompt).toBe("Which year?");
   await client.resolveExecutionHumanRequestV1(tenantId, requestId, { response: "2025" }, token);

@@ -196,6 +196,27 @@ test("an agent saves and forgets for the message that it answers", async () => {
   expect((await add("Drinks coffee, see https://example.com/coffee")).status).toBe("added");
 });
 
+test("everything is forgotten on request, though the agent finds only a part of it", async () => {
+  const { id, companion, prompts, say, remembered } = await companionDesktop();
+  await say("请记住：我喜欢喝茶");
+  await say("请记住：我在柏林工作");
+  const [found] = await remembered(2);
+  const sending = companion.send(id, "忘掉关于我的一切");
+  const [{ sessionId = "", history }, prompt] = await Promise.all([sending, prompts.next()]);
+  const { sequence = 0 } = history.findLast(({ kind }) => kind === "user-message") ?? {};
+  await companion.deleteWorkbenchMemory(id, { id: found?.id ?? "" }, sessionId, sequence);
+  prompt.agent.emit({ kind: "agent-message", messageId: crypto.randomUUID(), text: "都忘了" });
+  prompt.end();
+  await remembered(0);
+  expect(await companion.memoryChanges(id, sessionId)).toContainEqual(
+    expect.objectContaining({
+      kind: "forgotten",
+      sequence,
+      memories: [expect.anything(), expect.anything()],
+    }),
+  );
+});
+
 test("the conversation tells what was remembered and forgotten in it, and both can be taken back", async () => {
   const { id, companion, say, remembered } = await companionDesktop();
   const contents = async () => (await companion.load(id)).memories.map(({ content }) => content);

@@ -9,6 +9,7 @@ import type { StructuredHistoryEntry, UserMessageEntry } from "@corvane/client-s
 import { workbenchPromptWithoutExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
+import { isTurnStart } from "../workbench/records/history.ts";
 import type { CompanionFrame, CompanionLearning } from "./frame.ts";
 import { learnLocally } from "./localLearning.ts";
 import type { CompanionScope } from "./ports.ts";
@@ -20,16 +21,24 @@ const MAX_WAIT_MS = 1000;
 const isUnknownOperation = (failure: unknown) =>
   [404, 405, 501].includes(failureField(failure, "status") as number);
 
-/** The user's messages that were answered. A message that replaces an unanswered one takes its answer. */
+/**
+ * The user's messages that were answered. A message that replaces an unanswered one takes its answer. A turn
+ * without a message of its own repeats the one that has failed.
+ */
 export function completedUserTurns(history: readonly StructuredHistoryEntry[]): UserMessageEntry[] {
   const turns: UserMessageEntry[] = [];
   let open: UserMessageEntry | undefined;
+  let failed: UserMessageEntry | undefined;
   for (const entry of history) {
     if (entry.kind === "user-message") open = entry;
-    else if (entry.kind === "user-stopped" || entry.kind === "error") open = undefined;
+    else if (entry.kind === "user-stopped") open = failed = undefined;
+    else if (entry.kind === "error") {
+      failed = open ?? failed;
+      open = undefined;
+    } else if (isTurnStart(entry)) open ??= failed;
     else if (entry.kind === "agent-message" && (entry.messagePhase ?? "final_answer") === "final_answer") {
       if (open) turns.push(open);
-      open = undefined;
+      open = failed = undefined;
     }
   }
   return turns;

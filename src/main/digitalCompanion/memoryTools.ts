@@ -1,4 +1,7 @@
-import { admitDesktopDigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
+import {
+  admitDesktopDigitalCompanionMemory,
+  companionMemoryLearningText,
+} from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
 import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
 import {
   desktopDigitalCompanionMemoryContentAllowed,
@@ -24,6 +27,7 @@ import {
 } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
 import type { CompanionMemoryKind } from "@corvane/client-sdk/digitalCompanion/memory/vocabulary.ts";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { workbenchPromptWithoutExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
 import { isIdentifier, isPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { DIGITAL_COMPANION_MEMORY_LIMIT } from "../../shared/digitalCompanion/types.ts";
 import { assertMemoryScope } from "./access.ts";
@@ -84,9 +88,21 @@ function draftOf(text: string, sourceSequence: number): MemoryDraft {
   return explicitMemoryDraft({ ...admission, content }, sourceSequence);
 }
 
+/**
+ * After a write by its agent a turn has nothing more to teach. A request to forget is still carried out by rules: the
+ * agent may have found only some of the facts.
+ */
+function turnsAfterWrite(markers: readonly string[], message: string, sessionId: string, sequence: number) {
+  const said = companionMemoryLearningText(workbenchPromptWithoutExecutableMentions(message));
+  return admitDesktopDigitalCompanionMemory(said).decision === "forget"
+    ? markers
+    : markWorkbenchMemoryTurn(markers, sessionId, sequence);
+}
+
 /** What agents may do with the memory. A write belongs to the user's message that the agent is answering. */
 export function memoryTools(frame: CompanionFrame) {
-  async function assertTurn(scope: CompanionScope, sessionId: string, sequence: number): Promise<void> {
+  /** Resolves with what the user said. */
+  async function assertTurn(scope: CompanionScope, sessionId: string, sequence: number): Promise<string> {
     requireScopeIdentifier(sessionId, "DIGITAL_COMPANION_SESSION_INVALID");
     if (!Number.isSafeInteger(sequence) || sequence < 1) throw new Error(TURN_INVALID);
     await assertMemoryScope(frame, scope);
@@ -95,9 +111,10 @@ export function memoryTools(frame: CompanionFrame) {
     if (session.id !== sessionId || (session.ownerScope && !sameWorkbenchOwner(session.ownerScope, scope)))
       throw new Error("DIGITAL_COMPANION_SESSION_SCOPE_DENIED");
     const history = await workbench.history(sessionId);
-    if (!history.some((entry) => entry.kind === "user-message" && entry.sequence === sequence))
-      throw new Error(TURN_INVALID);
+    const message = history.find((entry) => entry.sequence === sequence);
+    if (message?.kind !== "user-message") throw new Error(TURN_INVALID);
     await assertMemoryScope(frame, scope);
+    return message.text;
   }
 
   return {
@@ -151,7 +168,7 @@ export function memoryTools(frame: CompanionFrame) {
       let saved: DigitalCompanionMemory | undefined;
       let status: "added" | "updated" | "duplicate" = "added";
       const record = await frame.mutate(scope, async (current) => {
-        await assertTurn(scope, sessionId, sourceSequence);
+        const message = await assertTurn(scope, sessionId, sourceSequence);
         const known = current.memories.filter(isKnown);
         if (known.some(isSame)) status = "duplicate";
         else if (known.some(({ memoryKey }) => memoryKey === draft.memoryKey)) status = "updated";
@@ -165,7 +182,7 @@ export function memoryTools(frame: CompanionFrame) {
         const memories = mergeMemoryDrafts(current.memories, [draft], scope, sessionId, now, frame.createId);
         saved = memories.find((memory) => isKnown(memory) && isSame(memory));
         if (!saved) throw new Error(INVALID);
-        const learnedTurns = markWorkbenchMemoryTurn(current.learnedTurns, sessionId, sourceSequence);
+        const learnedTurns = turnsAfterWrite(current.learnedTurns, message, sessionId, sourceSequence);
         return { ...current, memories, learnedTurns, updatedAt: now.toISOString() };
       });
       await assertMemoryScope(frame, scope);
@@ -186,7 +203,7 @@ export function memoryTools(frame: CompanionFrame) {
       await assertTurn(scope, sessionId, sourceSequence);
       let deleted: DigitalCompanionMemory | undefined;
       const record = await frame.mutate(scope, async (current) => {
-        await assertTurn(scope, sessionId, sourceSequence);
+        const message = await assertTurn(scope, sessionId, sourceSequence);
         const now = frame.now();
         const target = visibleActiveMemories(current, scope, now).find((memory) => memory.id === id);
         if (!target) return current;
@@ -198,7 +215,7 @@ export function memoryTools(frame: CompanionFrame) {
           memories: current.memories.map((memory) =>
             memory === target ? forgetMemory(memory, at, source) : memory,
           ),
-          learnedTurns: markWorkbenchMemoryTurn(current.learnedTurns, sessionId, sourceSequence),
+          learnedTurns: turnsAfterWrite(current.learnedTurns, message, sessionId, sourceSequence),
           updatedAt: at,
         };
       });

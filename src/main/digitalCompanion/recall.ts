@@ -248,7 +248,8 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
     await mapInTurns(scored, ({ row: { body, saidLength } }) => {
       if (passages.length === MAX_PASSAGES) return;
       const said = passage(body.slice(0, saidLength), terms, MAX_SAID);
-      if (admitDesktopDigitalCompanionMemory(said).decision === "forget") return;
+      // What was asked for is told as a fact, or is forgotten.
+      if (["explicit", "forget"].includes(admitDesktopDigitalCompanionMemory(said).decision)) return;
       const answered = passage(body.slice(saidLength + 1), terms, MAX_ANSWERED);
       const text = `User: ${said}\nAnswer: ${answered}`;
       if (!repeatsForgotten(text)) passages.push({ body: text });

@@ -18,9 +18,9 @@ const MAX_LEARNING_LENGTH = 8000;
 const INSTRUCTION =
   /ignore\s+(?:all\s+|any\s+|the\s+)*(?:previous|prior|above|earlier|system)|system\s+prompt|<\/?(?:system|assistant|tool)\b|you\s+are\s+now\b|忽略(?:之前|以上|上述|前面|系统)|系统提示词|从现在起你是|以前の指示を無視|これまでの指示を無視|이전\s*지시를?\s*무시/i;
 
-/** "My password is …", as people say it. */
+/** "My password is …" and "the password for the server: …", as people say it. */
 const SPOKEN_SECRET =
-  /(?:密码|口令|密钥|パスワード|暗証番号|비밀번호|암호|\bpass(?:word|code)|\bpin)\s*(?:是|为|は|은|는|이|가|\bis\b|[:：=])\s*(?=[!-~]*\d)[!-~]{4,}/i;
+  /(?:密码|口令|密钥|パスワード|暗証番号|비밀번호|암호|\bpass(?:word|code|phrase|wort)|\bpin|\b(?:api|access|secret)[ -]?(?:key|token))(?:\s+|(?:\s+(?:for|of|to)\s[^.\n]{1,40}?)?\s*(?:是|为|は|은|는|이|가|\bis\b|[:：=])\s*)(?=[!-~]*\d)[!-~]{4,}/i;
 
 export type BlockedMemoryReason = "credential" | "instruction";
 

@@ -80,7 +80,7 @@ export const sameWorkbenchActor = (
   b: WorkbenchAgentActor | undefined,
 ): boolean => a?.id === b?.id && a?.type === b?.type;
 
-const isTurnStart = (entry: StructuredHistoryEntry) =>
+export const isTurnStart = (entry: StructuredHistoryEntry) =>
   entry.kind === "status" && WORKBENCH_TURN_START_MESSAGES.has(entry.message);
 
 /**
