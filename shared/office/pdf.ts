@@ -1,4 +1,4 @@
-/** Reads and draws PDF files. It keeps the thread busy, so it runs only in `officeJobs.thread.ts`. */
+/** Reads and draws PDF files. It keeps the thread busy, so it runs only in threads of its own. */
 import { fileURLToPath } from "node:url";
 import { getDocument, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { pageText, type PlacedText } from "./text/pageLines.ts";
@@ -45,13 +45,19 @@ async function readPage(pdf: PDFDocumentProxy, number: number, hasTexts = true):
   return { width: viewport.width, height: viewport.height, texts };
 }
 
-export async function pdfText(bytes: Uint8Array): Promise<string> {
+/** The text of each page. A scanned one has none. */
+export async function* pdfPages(bytes: Uint8Array): AsyncGenerator<string> {
   const pdf = await openPdf(bytes);
-  let text = "";
-  for (let number = 1; number <= pdf.numPages; number += 1) {
+  for (let number = 1; number <= pdf.numPages; number += 1)
+    yield pageText((await readPage(pdf, number)).texts);
+}
+
+export async function pdfText(bytes: Uint8Array): Promise<string> {
+  let [text, number] = ["", 1];
+  for await (const page of pdfPages(bytes)) {
     if (text.length > MAX_TEXT_LENGTH) return `${text}(The pages from ${number} on are left out.)`;
-    const page = pageText((await readPage(pdf, number)).texts);
     text += `## Page ${number}\n${page || "(No text on this page.)"}\n\n`;
+    number += 1;
   }
   return text;
 }

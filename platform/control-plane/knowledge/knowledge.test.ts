@@ -6,6 +6,8 @@ import { expect, test, vi } from "vitest";
 import { DesktopDocumentOfficeFrames } from "../../../src/main/documents/officeFrames.ts";
 import { testAgent } from "../agents/testing/workers.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
+import { documentProcessor } from "./processor.ts";
+import { knowledgeCenterMigrations } from "./store.ts";
 import { setKnowledgeOfEmployee } from "./workers.ts";
 
 interface Scope {
@@ -135,6 +137,26 @@ test.each([
   const excerpt = items[0]?.excerpt ?? [];
   expect(excerpt.filter(({ matched }) => matched).map((part) => part.text)).toEqual(marked);
   expect(excerpt.map((part) => part.text).join("")).toBe(text);
+});
+
+test("an excerpt shows the place where most of the words stand", async () => {
+  const { owner, add, ready } = await start();
+  const rows = Array.from({ length: 30 }, (_, at) => `| Bolt B${at + 10} | torque ${at * 3 + 9} Nm |`);
+  await ready(owner, await add(owner, PERSONAL_LIBRARY, "bolts.md", `Torques\n\n${rows.join("\n")}`));
+  const { items } = await owner.api.searchKnowledge({ query: "torque B37" });
+  expect(items[0]?.excerpt.slice(0, 4).map(({ text }) => text)).toEqual(["Bolt ", "B37", " ", "torque"]);
+});
+
+test("a stored PDF whose text used to be lost is read again", async () => {
+  const { plane, owner, add, ready, find } = await start();
+  await ready(owner, await add(owner, PERSONAL_LIBRARY, "one.pdf", samplePdf("季度计划")));
+  const other = await ready(owner, await add(owner, PERSONAL_LIBRARY, "other.pdf", samplePdf("年报")));
+  plane.database.exec("UPDATE knowledge_passages SET content = '7' WHERE content = '季度计划'");
+  plane.database.exec(knowledgeCenterMigrations["read-pdfs-again"]);
+  plane.sql.run`DELETE FROM knowledge_passage_index`;
+  plane.service(documentProcessor).resume();
+  await vi.waitFor(async () => expect(await find(owner, "计划")).toEqual(["one"]));
+  expect(await owner.api.getKnowledgeDocument(other.id)).toEqual(other);
 });
 
 test("a colleague who was asked to work on a library's document edits it, but doesn't remove it", async () => {

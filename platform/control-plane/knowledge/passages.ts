@@ -1,5 +1,5 @@
 import type { KnowledgePassageRecord, MarkedText } from "@corvane/client-sdk/knowledge/records.ts";
-import { indexTerms } from "../documents/text/terms.ts";
+import { indexTerms, markTerms } from "../documents/text/terms.ts";
 import type { ControlPlane } from "../module.ts";
 import { sliceRows } from "../storage/paging.ts";
 import { fragment, type Row } from "../storage/fragments.ts";
@@ -78,16 +78,44 @@ const LEAD_LENGTH = 40;
 /** The lines of a Markdown table, which an excerpt does without. */
 const TABLE_MARKS = /(?:\|\s*-{3,}\s*)+\||\|/g;
 
-/** The part of a text around its first match. */
-export function excerptOf(marked: MarkedText): MarkedText {
-  const first = marked.findIndex(({ matched }) => matched);
+/** On one line, where Chinese has no blank between its own. */
+const onOneLine = (text: string) =>
+  text
+    .replace(TABLE_MARKS, " ")
+    .replace(/(?<=\p{Script=Han})\n(?=\p{Script=Han})/gu, "")
+    .replace(/\s+/g, " ");
+
+/** The match from which an excerpt shows most of the terms, close together, or -1. */
+function bestMatch(marked: MarkedText, terms: readonly string[]): number {
+  const wanted = new Set(terms);
+  let [best, most] = [-1, 0];
+  for (const [start, { matched: isMatch }] of marked.entries()) {
+    if (!isMatch) continue;
+    const shown = new Set<string>();
+    let [room, score] = [EXCERPT_LENGTH - LEAD_LENGTH, 0];
+    for (const { text, matched } of marked.slice(start)) {
+      room -= onOneLine(text).length;
+      if (room < 0) break;
+      const found = matched ? indexTerms(text).filter((term) => wanted.has(term) && !shown.has(term)) : [];
+      for (const term of found) shown.add(term);
+      if (found.length > 0) score = shown.size * EXCERPT_LENGTH + room;
+    }
+    if (best < 0 || score > most) [best, most] = [start, score];
+  }
+  return best;
+}
+
+/** The part of a text in which most of the terms stand. */
+export function excerptOf(content: string, terms: readonly string[]): MarkedText {
+  const marked = markTerms(content, terms);
+  const first = bestMatch(marked, terms);
   const lead = first > 0 ? (marked[first - 1]?.text ?? "") : "";
   const start = lead.slice(-LEAD_LENGTH).replace(/^.*[\n。！？]|^\S*\s(?=\S)/s, "");
   const pieces = first > 0 ? [{ text: start, matched: false }, ...marked.slice(first)] : marked;
   const excerpt: { text: string; matched: boolean }[] = [];
   let room = EXCERPT_LENGTH;
   for (const { text, matched } of pieces) {
-    const part = text.replace(TABLE_MARKS, " ").replace(/\s+/g, " ").slice(0, room).toWellFormed();
+    const part = onOneLine(text).slice(0, room).toWellFormed();
     if (part !== "") excerpt.push({ text: part, matched });
     room -= part.length;
     if (room <= 0) break;

@@ -170,7 +170,7 @@ export async function searchDocuments(
       return {
         document: view(document),
         title: markTerms(document.title, terms),
-        excerpt: passage ? excerptOf(markTerms(passage.content, terms)) : [],
+        excerpt: passage ? excerptOf(passage.content, terms) : [],
         ...(passage && {
           passage: {
             ordinal: passage.ordinal,

@@ -245,4 +245,10 @@ export const knowledgeCenterMigrations = {
       target_id TEXT NOT NULL,
       PRIMARY KEY (workspace_id, worker_id, kind, target_id)
     ) STRICT`,
+  // Chinese, Japanese and Korean text used to be lost where the file doesn't hold its font.
+  "read-pdfs-again": `
+    UPDATE knowledge_documents SET data = json_set(data, '$.processing', 'queued', '$.parseFailure', NULL)
+    WHERE data ->> '$.mediaType' = 'application/pdf' AND (
+      SELECT total(length(content)) < 2000 AND total(content GLOB '*[ぁ-힣]*') = 0 FROM knowledge_passages
+      WHERE workspace_id = knowledge_documents.workspace_id AND document_id = id AND revision = data ->> '$.revision')`,
 };

@@ -60,6 +60,12 @@ export const knowledgeMigrations = {
       ${OF_SOURCE}
     ) STRICT;
     CREATE INDEX knowledge_graph_of_source ON knowledge_graph (source_id, workspace_id)`,
+  // As for libraries' documents, but people may have put the text right.
+  "read-pdfs-again": `
+    UPDATE knowledge_sources SET data = json_set(data, '$.status', 'PROCESSING', '$.failureCode', NULL)
+    WHERE data ->> '$.mediaType' = 'application/pdf' AND (
+      SELECT total(length(content)) < 2000 AND total(content GLOB '*[ぁ-힣]*' OR version > 1) = 0
+      FROM knowledge_chunks WHERE source_id = knowledge_sources.id)`,
 };
 
 export const passageOf = (row: Row): KnowledgePassage => ({

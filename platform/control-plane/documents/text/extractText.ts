@@ -3,7 +3,13 @@ import { readWordDocument } from "@corvane/office/text/word.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { decodeText, readHtml, readWebArchive } from "./markup.ts";
 import { readBook, readMindMap, readPresentation, readWorkbookText } from "./packages.ts";
-import { readPdf } from "./pdf.ts";
+
+async function readPdf(bytes: Uint8Array): Promise<string> {
+  const { pdfPages } = await import("@corvane/office/pdf.ts");
+  const pages: string[] = [];
+  for await (const page of pdfPages(bytes)) pages.push(page);
+  return pages.join("\n\n");
+}
 
 const READERS = new Map<string | undefined, (bytes: Uint8Array) => string | Promise<string>>([
   [TYPES.get("html"), readHtml],

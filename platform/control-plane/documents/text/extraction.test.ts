@@ -7,6 +7,7 @@ import { expect, test } from "vitest";
 import { splitIntoChunks } from "./chunking.ts";
 import { extractChunks } from "./extraction.ts";
 import { extractText } from "./extractText.ts";
+import { indexTerms, markTerms, queryTerms } from "./terms.ts";
 
 const HTML = "<head><title>x</title></head><h1>Plan</h1><script>no()</script><p>Tea &amp; 茶</p>";
 const zip = (files: Readonly<Record<string, string>>) =>
@@ -86,11 +87,21 @@ test("a table in a Word document is one", async () => {
   expect(text).toContain("\n\n| Region | Q3 |\n| --- | --- |\n| 华东 | 4890 |\n\nOutlook");
 });
 
-test("reads the text of a PDF in a thread", async () => {
-  const job = { content: Buffer.from(samplePdf("Quarterly plan")), mediaType: "application/pdf" };
+test.each(["Quarterly plan", "季度计划"])("reads %s from a PDF in a thread", async (content) => {
+  const job = { content: Buffer.from(samplePdf(content)), mediaType: "application/pdf" };
   expect(await extractChunks(job, new AbortController().signal)).toEqual({
-    chunks: [{ headingPath: [], content: "Quarterly plan" }],
+    chunks: [{ headingPath: [], content }],
   });
+});
+
+test("a Chinese word is found where a line ends within it", () => {
+  const terms = queryTerms("合同");
+  expect(indexTerms("一份合\n同。")).toEqual(expect.arrayContaining(terms));
+  expect(markTerms("一份合\n同。", terms)).toEqual([
+    { text: "一份", matched: false },
+    { text: "合\n同", matched: true },
+    { text: "。", matched: false },
+  ]);
 });
 
 test("a long section is cut at sentences and loses nothing", () => {

@@ -1,6 +1,11 @@
 /** Chinese, Japanese and Korean have no usable word boundaries, so they are indexed by pairs of characters. */
 const WIDE = String.raw`\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}ー`;
-const RUNS = new RegExp(String.raw`([${WIDE}]+)|[[\p{L}\p{M}\p{N}]--[${WIDE}]]+`, "gv");
+/** Their words have no blank or hyphen where a line ends within them. */
+const LINE_END = String.raw`[^\S\n]*\n[^\S\n]*`;
+const RUNS = new RegExp(
+  String.raw`([${WIDE}]+(?:${LINE_END}[${WIDE}]+)*)|[[\p{L}\p{M}\p{N}]--[${WIDE}]]+`,
+  "gv",
+);
 
 const STOP_WORDS = new Set(
   "a an and are be can do does for how i in is it of on or the to we what when where which who with".split(
@@ -15,7 +20,7 @@ const stem = (word: string) =>
 function termsOf(text: string, isQuery: boolean): string[] {
   return [...text.normalize("NFKC").toLowerCase().matchAll(RUNS)].flatMap(([run, wide]) => {
     if (wide === undefined) return isQuery && STOP_WORDS.has(run) ? [] : [stem(run)];
-    const characters = Array.from(wide);
+    const characters = Array.from(wide.replace(/\s+/g, ""));
     const pairs = characters.slice(1).map((character, index) => `${characters[index]}${character}`);
     if (isQuery) return pairs.length > 0 ? pairs : characters;
     return [...characters, ...pairs];
@@ -41,13 +46,13 @@ export function markTerms(text: string, terms: readonly string[]): { text: strin
       if (wanted.has(stem(run.normalize("NFKC").toLowerCase()))) add(index, index + run.length);
       continue;
     }
-    let start = index;
-    let before = "";
-    for (const character of wide) {
-      if (isWanted(character)) add(start, start + character.length);
-      if (before !== "" && isWanted(before + character)) add(start - before.length, start + character.length);
-      start += character.length;
-      before = character;
+    let before = { start: 0, character: "" };
+    for (const { 0: character, index: offset } of wide.matchAll(/\S/gu)) {
+      const start = index + offset;
+      const end = start + character.length;
+      if (isWanted(character)) add(start, end);
+      if (before.character !== "" && isWanted(before.character + character)) add(before.start, end);
+      before = { start, character };
     }
   }
   const pieces: { text: string; matched: boolean }[] = [];

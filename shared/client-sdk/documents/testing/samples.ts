@@ -72,12 +72,19 @@ export const presentationOf = (slide: string): Promise<Uint8Array> =>
     "ppt/slides/slide1.xml": slide,
   });
 
+/** Chinese text is in a font that the file names and doesn't hold, as many programs write it. */
 export function samplePdf(text: string): string {
-  const stream = `BT /F1 12 Tf 20 100 Td (${text}) Tj ET`;
+  const isChinese = /\p{Script=Han}/u.test(text);
+  const letters = isChinese ? `<${Buffer.from(text, "utf16le").swap16().toString("hex")}>` : `(${text})`;
+  const stream = `BT /F1 12 Tf 20 100 Td ${letters} Tj ET`;
+  const font = isChinese
+    ? `/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType0
+      /BaseFont/STSong-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 4>>>>]`
+    : "/Type1/BaseFont/Helvetica";
   return `%PDF-1.4
 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
 2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
-3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R/Resources<</Font<</F1<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R/Resources<</Font<</F1<</Type/Font/Subtype${font}>>>>>>>> endobj
 4 0 obj <</Length ${stream.length}>> stream
 ${stream}
 endstream endobj
