@@ -144,7 +144,7 @@ test("an excerpt shows the place where most of the words stand", async () => {
   const rows = Array.from({ length: 30 }, (_, at) => `| Bolt B${at + 10} | torque ${at * 3 + 9} Nm |`);
   await ready(owner, await add(owner, PERSONAL_LIBRARY, "bolts.md", `Torques\n\n${rows.join("\n")}`));
   const { items } = await owner.api.searchKnowledge({ query: "torque B37" });
-  expect(items[0]?.excerpt.slice(0, 4).map(({ text }) => text)).toEqual(["Bolt ", "B37", " ", "torque"]);
+  expect(items[0]?.excerpt.slice(0, 4).map(({ text }) => text)).toEqual([" Bolt ", "B37", " ", "torque"]);
 });
 
 test("a stored PDF whose text used to be lost is read again", async () => {
