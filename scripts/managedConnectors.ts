@@ -61,6 +61,7 @@ const openBundle = (input: string) =>
     input,
     platform: "node",
     logLevel: "warn",
+    checks: { bundlerTimings: false },
     plugins: [nodeMessageTables],
     treeshake: { moduleSideEffects: false },
   });
