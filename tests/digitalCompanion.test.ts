@@ -182,6 +182,13 @@ journey("a click on the figure opens its chat, and hiding it closes both", async
   await app.invoke("digitalCompanion.openPreview", id, { kind: "file", name: "周报.md", path: "周报.md" });
   const preview = await vi.waitUntil(() => windowOf("digital-companion-preview"));
   await preview.getByRole("heading", { name: "本周回访" }).waitFor();
+  await writeFile(path.join(runtimeDirectory, "回访.html"), "<h1>三家客户</h1>");
+  await app.invoke("digitalCompanion.openPreview", id, {
+    kind: "file",
+    name: "回访.html",
+    path: "回访.html",
+  });
+  await preview.frameLocator("iframe[title='回访.html']").getByText("三家客户").waitFor();
   for (const window of [figure, chat, preview])
     expect(await problemsOnScreen(window, keyPrefixes)).toEqual([]);
 

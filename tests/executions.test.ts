@@ -51,8 +51,6 @@ journey("an execution reads its input, asks its requester, and delivers what it 
   const last = async () => JSON.parse((await log()).at(-1)?.content ?? "") as Record<string, string>;
 
   await untilState(id, "AWAITING_INPUT");
-  // An update would end it.
-  expect(await app.invoke("updates.interruptedWork")).toMatchObject({ runs: 1 });
   const { requestId = "", prompt } = await last();
   expect(prompt).toBe("Which year?");
   await client.resolveExecutionHumanRequestV1(tenantId, requestId, { response: "2025" }, token);
@@ -99,6 +97,7 @@ journey(
     const asked = (count: number) => until("the model is asked", () => provider.requests.length === count);
     const id = enqueue("Think hard");
     await asked(1);
+    expect(await app.invoke("updates.interruptedWork")).toMatchObject({ runs: 1 });
     queue.pause(id);
     await untilState(id, "PAUSED");
     expect(agentsOf(app)).toEqual([]);
