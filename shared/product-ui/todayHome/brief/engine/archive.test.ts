@@ -282,6 +282,21 @@ test.each<[string, readonly TodayBriefFailureCode[]]>([
   expect(left).toEqual([]);
 });
 
+test("cards that the last check has all refused don't stand there as the brief that wasn't written", async () => {
+  vi.setSystemTime("2026-05-04T09:00:00Z");
+  const fake = fakeSource();
+  const compose = fake.source.composeHarness.getMockImplementation();
+  fake.source.composeHarness.mockImplementation(async (value) => {
+    if (fake.execution.state.checkpoints["final-assembly"]?.value === "running")
+      throw new TodayBriefFailure("SEMANTIC_MISMATCH", "assembly-insufficient-material");
+    return (await compose?.(value)) as TodayBriefPlaygroundDocument;
+  });
+  const { archive, reached } = await open(fake);
+  await reached("unusable");
+  expect(archive.state().work).not.toHaveProperty("draft.narrative");
+  expect(fake.batches).toEqual([]);
+});
+
 const unusable = { sourceCode: "MODEL_ANSWER_INVALID" };
 test.each<[string, string, (fake: Fake) => void]>([
   [

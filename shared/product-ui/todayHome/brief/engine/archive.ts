@@ -269,7 +269,7 @@ export function createTodayBriefArchive(
       if (current.stop === "member") await finish("cancelled").catch(() => undefined);
       if (current.stop) return;
       const classified = classifyTodayBriefFailure(failure);
-      const { code, details } = classified;
+      const { code, details, stage } = classified;
       const isUnusable = isUnusableTodayBriefAnswer(classified);
       const isKeyRefused = details["sourceCode"] === "MODEL_PROVIDER_AUTHENTICATION_FAILED";
       // These don't pass by themselves.
@@ -285,7 +285,9 @@ export function createTodayBriefArchive(
       } else {
         failures = 0;
         const status = code === "NO_CARD_CANDIDATE" ? "empty" : isUnusable ? "unusable" : "failed";
-        settle({ edition, status, draft });
+        // Its cards have been found wrong, or what they rest on is gone.
+        const isRefused = code === "NO_CARD_CANDIDATE" || stage === "assembly-insufficient-material";
+        settle({ edition, status, draft: isRefused ? undefined : draft });
         await finish("failed").catch(() => undefined);
       }
     } finally {
