@@ -227,7 +227,7 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
     },
     openPath: (path: string) => void openPath(path),
     /** Shows what was never saved of a note whose file is gone. */
-    openDraft(path: string) {
+    openDraft: (path: string) => {
       if (repositoryId !== undefined && sessions.openDraft(repositoryId, path)) record(path);
     },
     saveAsNewNote,
