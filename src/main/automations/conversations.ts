@@ -44,6 +44,8 @@ import {
 import type { AutomationScope, AutomationsSetup, ConversationWorkbench } from "./scope.ts";
 
 const MAX_RUNNING_CONVERSATIONS = 3;
+/** After this long, a desktop that wanted to open a conversation has lost its claim. */
+const CLAIM_MS = 125_000;
 const FRESH_DELIVERY_MS = 60_000;
 const ATTEMPT_DELAYS_MS = [0, 250, 750];
 const CREATION_RACE_DELAYS_MS = [50, 100, 200, 400, 800];
@@ -238,7 +240,8 @@ export class AutomationConversations {
       });
       if (!granted) {
         if (!background) return undefined;
-        throw conversationFailure("AUTOMATION_WORKSPACE_RUN_PENDING");
+        // Another desktop, or this one before it was closed: then nobody else would open it.
+        throw conversationFailure(`AUTOMATION_WORKSPACE_RECOVERY_DELAY:${CLAIM_MS}`);
       }
       const order = hasStepRules ? request : { ...request, checkStep: undefined };
       const opened = await this.#open(order, sessionId, expectedActorId, hasLapsed);

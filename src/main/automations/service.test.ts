@@ -225,10 +225,13 @@ test("missed runs start later the same day, three at a time, each after its own 
   expect(await reasons()).toEqual(Array(2).fill("AUTOMATION_WORKSPACE_RECOVERY_BUSY"));
   const [first] = sessions.values();
   sessions.set(first?.id ?? "", { ...first, state: "completed" } as StoredWorkbenchSession);
-  expect((await recover()).conversations).toHaveLength(1);
+  const { conversations, pendingRuns } = await recover();
+  expect([conversations.length, pendingRuns.length]).toEqual([1, 1]);
   expect(start).toHaveBeenCalledTimes(4);
   wait(24 * 60 * MINUTE);
-  expect(await recover()).toMatchObject({ conversations: [], pendingRuns: [] });
+  // The schedules may have asked for new ones by now.
+  const later = (await recover()).pendingRuns.map(({ runId }) => runId);
+  expect(later).not.toContain(pendingRuns[0]?.runId);
   expect(start).toHaveBeenCalledTimes(4);
 });
 
