@@ -1,7 +1,13 @@
 import { createTranslator } from "@corvane/localization";
 import { expect, test } from "vitest";
 import { allModelProviderDefinitions, type ModelProviderDefinition } from "./definitions.ts";
-import { baseUrlFieldError, speechModeFormConfigurations, withSpeechMode } from "./forms.ts";
+import {
+  baseUrlFieldError,
+  draftOf,
+  providerFields,
+  speechModeFormConfigurations,
+  withSpeechMode,
+} from "./forms.ts";
 import { upsertProviderRecord, type ProductModelProviderRecord } from "./records.ts";
 import { formatModelTestTime } from "./status.tsx";
 
@@ -13,6 +19,20 @@ test.each([
   ["wss://me@host", true, "baseUrlCredentials"],
 ])("the address %j is refused", (value, isSpeech, key) => {
   expect(baseUrlFieldError(value, isSpeech)).toBe(`models.validation.${key}`);
+});
+
+test.each([
+  ["http://localhost:11434/v1", "", "none"],
+  ["http://localhost:11434/v1", "typed", "typed"],
+  ["https://host/v1", "", "stored"],
+])("a server at %s gets, with the key “%s” typed, “%s”", (baseUrl, apiKey, sent) => {
+  const definition = allModelProviderDefinitions.find(
+    ({ slug, capability }) => slug === "CUSTOM" && capability === "EMBEDDING",
+  ) as ModelProviderDefinition;
+  const settings = { baseUrl: "https://host/v1", credentialHint: "stored" };
+  const record = { capability: "EMBEDDING", models: [], settings } as unknown as ProductModelProviderRecord;
+  const target = { definition, record };
+  expect(providerFields(target, { ...draftOf(target), baseUrl, apiKey })["apiKey"]).toBe(sent);
 });
 
 test("a speech mode takes its own defaults, but what was typed stays", () => {

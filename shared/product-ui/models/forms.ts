@@ -1,3 +1,5 @@
+import { mayKeepKey } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
 import {
   connectionModelName,
   type CustomConnection,
@@ -112,6 +114,15 @@ const CARRIED_SETTINGS = [
   "moderationForeignModels",
 ];
 
+/** Servers on this computer seldom ask for a key. */
+export const isLocalServer = (baseUrl: string): boolean => {
+  const url = URL.parse(baseUrl.trim());
+  return url !== null && isLoopback(url);
+};
+
+/** Stands for the key that such a server doesn't have: an empty one is refused, or would keep the stored one. */
+const NO_KEY = "none";
+
 /** A save carries the whole configuration, so what the form doesn't edit comes from the latest record. */
 export function providerFields(target: ProviderTarget, draft = draftOf(target)): FormFields {
   const {
@@ -123,6 +134,8 @@ export function providerFields(target: ProviderTarget, draft = draftOf(target)):
   const connection = connectionOf(target);
   const modelId = draft.modelId.trim();
   const stored = draftOf(target);
+  const hasNoKey =
+    isLocalServer(draft.baseUrl) && !(isSaved(target) && mayKeepKey([stored.baseUrl], [draft.baseUrl]));
   const saved = (connectionId === undefined ? record : connection)?.models ?? [];
   // These forms name their models outright, so a changed name replaces the old one.
   const replaced =
@@ -135,7 +148,7 @@ export function providerFields(target: ProviderTarget, draft = draftOf(target)):
     ...fields,
     provider: slug,
     capability,
-    apiKey: draft.apiKey.trim() || credentialHintOf(target),
+    apiKey: draft.apiKey.trim() || (hasNoKey ? NO_KEY : credentialHintOf(target)),
     credentialHint: credentialHintOf(target),
     models: [...new Set(models.filter(Boolean))],
     disabledModels: listSetting(record, "disabledModels")

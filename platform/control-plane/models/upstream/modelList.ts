@@ -6,7 +6,16 @@ import {
 } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { defaultModelOf } from "@corvane/client-sdk/modelProviders/defaultModels.ts";
 import { isCount, isRecord, isString, isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
-import { authorization, compatibleUrl, nativeHeaders, nativeUrl, type Upstream } from "./endpoints.ts";
+import { messages, messagesHeaders } from "./chat/messages.ts";
+import { protocolFor } from "./chat/protocols.ts";
+import {
+  authorization,
+  chatUrl,
+  compatibleUrl,
+  nativeHeaders,
+  nativeUrl,
+  type Upstream,
+} from "./endpoints.ts";
 import { requestJson, unexpectedResponse } from "./http.ts";
 
 /** Settings separate names by commas, and a custom route must fit into 300 characters. */
@@ -42,6 +51,19 @@ type ListFactory = (upstream: Upstream, capability: ModelCapability | undefined)
 
 const compatible: ListFactory = (upstream) => ({ url: compatibleUrl(upstream, "/models") });
 
+/** A custom connection is asked where, and as, its conversations are. */
+const custom: ListFactory = (given, capability = "CHAT") => {
+  const { protocol, upstream } = protocolFor(given);
+  if (capability !== "CHAT" || protocol !== messages || upstream.provider === "MINIMAX")
+    return compatible(given, capability);
+  return {
+    url: chatUrl(upstream, "/v1/models"),
+    headers: messagesHeaders(upstream),
+    query: { limit: "1000" },
+    next: ["after_id", "last_id"],
+  };
+};
+
 const LISTS: Partial<Record<ModelProviderId, ListFactory>> = {
   OPENAI: (upstream, capability) => ({
     ...compatible(upstream, capability),
@@ -69,6 +91,7 @@ const LISTS: Partial<Record<ModelProviderId, ListFactory>> = {
     query: { page_size: "1000", endpoint: capability && COHERE_ENDPOINTS[capability] },
     next: ["page_token", "next_page_token"],
   }),
+  CUSTOM: custom,
   SILICONFLOW: (upstream, capability) => ({
     ...compatible(upstream, capability),
     query: { sub_type: capability === "CHAT" ? "chat" : undefined },

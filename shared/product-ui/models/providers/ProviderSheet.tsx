@@ -23,6 +23,7 @@ import {
   connectionOf,
   credentialHintOf,
   draftOf,
+  isLocalServer,
   isSaved,
   providerFields,
   toFormData,
@@ -69,6 +70,7 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
   const saved = isSaved(target);
   const hasAddress = capability !== "MODERATION" && fixedBaseUrl(slug, capability) === undefined;
   const keepsKey = saved && mayKeepKey([stored.baseUrl], [draft.baseUrl]);
+  const needsKey = !hasAddress || !isLocalServer(draft.baseUrl);
   const pathKey =
     slug === "CUSTOM" &&
     ({ EMBEDDING: "embeddingPath", RERANK: "rerankPath" } as const)[capability as "RERANK"];
@@ -77,14 +79,14 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
   const problems = {
     name: connectionId === undefined ? undefined : required(draft.name),
     baseUrl: hasAddress ? baseUrlFieldError(draft.baseUrl) : undefined,
-    apiKey: keepsKey ? undefined : required(draft.apiKey),
+    apiKey: keepsKey || !needsKey ? undefined : required(draft.apiKey),
     modelId: capability === "CHAT" && !saved ? undefined : required(draft.modelId + draft.videoModelId),
   };
   const errorOf = (field: keyof typeof problems) =>
     showsErrors && problems[field] ? t(problems[field]) : undefined;
 
   const picksModel = capability === "CHAT" && !saved;
-  const isComplete = !problems.baseUrl && draft.apiKey.trim() !== "";
+  const isComplete = !problems.baseUrl && (draft.apiKey.trim() !== "" || !needsKey);
   const offered = useOfferedModels(
     picksModel && isComplete
       ? JSON.stringify([draft.apiKey, draft.baseUrl, draft.compatibilityProfile])

@@ -93,7 +93,7 @@ function toolChoice(choice: unknown): object | undefined {
   return isString(choice) ? { type: choice } : undefined;
 }
 
-function headersOf({ provider, apiKey }: Upstream, binds: boolean): Record<string, string> {
+export function messagesHeaders({ provider, apiKey }: Upstream, binds = false): Record<string, string> {
   const bearer = { Authorization: `Bearer ${apiKey}` };
   if (provider === "ANTHROPIC") {
     const beta = binds && { "anthropic-beta": "thinking-binding-controls-2026-08-01" };
@@ -241,7 +241,7 @@ export const messages: ChatProtocol = {
     };
     return {
       url: chatUrl(upstream, "/v1/messages"),
-      headers: headersOf(upstream, binds && thinking !== undefined),
+      headers: messagesHeaders(upstream, binds && thinking !== undefined),
       body: JSON.stringify(body),
     };
   },
