@@ -16,14 +16,17 @@ journey("a task with a file reaches its agent, whose result compares with that f
   using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
   await connectProvider(app, provider);
   const { untilState, queue } = await openExecutions(app);
-  const { createAgent, invoke } = openWorkItems(app);
-  await createAgent("Analyst");
+  const { invoke } = openWorkItems(app);
   const { page } = app;
 
   await app.open("/inbox");
   await page.locator("[data-guide=create]").waitFor();
   await page.keyboard.press("c");
-  const dialog = page.getByRole("dialog");
+  const dialog = page.getByRole("dialog", { name: "新建任务" });
+  await dialog.getByRole("button", { name: "新建智能体" }).click();
+  const creation = page.getByRole("dialog", { name: "新建智能体" });
+  await creation.getByRole("textbox", { name: "名称" }).fill("Analyst");
+  await creation.getByRole("button", { name: "创建" }).click();
   await dialog.getByRole("button", { name: /Analyst/ }).waitFor();
   await dialog.locator("[contenteditable]:focus, textarea:focus").waitFor();
   // Nothing is sent before this computer can run it.

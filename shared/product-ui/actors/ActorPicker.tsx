@@ -27,6 +27,8 @@ export interface ActorPickerProps extends ActorSelection {
   readonly trigger?: ReactNode;
   /** Offers nobody under this name, such as "Unassigned". */
   readonly clearLabel?: string | undefined;
+  /** Not even nobody has been chosen yet. */
+  readonly isUndecided?: boolean;
   /** Offered where there is nobody but members. */
   readonly onCreateAgent?: () => void;
   readonly openInMore?: boolean;
@@ -135,7 +137,7 @@ export function ActorPicker(props: ActorPickerProps) {
         <PopoverContent aria-label={label} className="actor-picker-quick flex flex-col p-0">
           <ChoiceList
             choices={clearLabel && !query ? [nobody, ...choices] : choices}
-            selected={selected.length > 0 ? selected.map(actorKey) : [""]}
+            selected={selected.length > 0 || props.isUndecided ? selected.map(actorKey) : [""]}
             loading={found.isFetching}
             onSearch={setText}
             onPick={(value) => {

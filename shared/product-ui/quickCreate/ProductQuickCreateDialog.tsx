@@ -115,6 +115,11 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
   }, [hasFailed, isStarted]);
   // What is meant for an agent stays undone without one, unless that was chosen.
   const lacksWorker = draft.mode === "agent" && !draft.assignees && assignees.length === 0;
+  // The button that creates one goes with the notice, and takes the focus with it.
+  useEffect(() => {
+    const isFocusLost = document.activeElement?.contains(submitButton.current);
+    if (!lacksWorker && isFocusLost) (titleField.current ?? editor.current)?.focus();
+  }, [lacksWorker]);
   const failedWorkers = (["agents", "squads"] as const).filter(
     (category) => candidates.categoryStates[category]?.status === "error",
   );
@@ -262,6 +267,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                   categories={isManual ? ["MEMBER", ...WORKER_TYPES] : [...WORKER_TYPES, "MEMBER"]}
                   selected={assignees}
                   onChange={(chosen) => change({ assignees: chosen })}
+                  isUndecided={lacksWorker}
                   onCreateAgent={props.onCreateAgent}
                   trigger={
                     <FieldButton

@@ -23,7 +23,7 @@ import { DesktopEntryAttachmentPreviewProvider } from "../attachments/DesktopEnt
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
 import { useSaveRedaction } from "../desensitization/useSaveRedaction.ts";
-import { useNavigation } from "../shell/context.ts";
+import { pageRoute, RouteContext, useNavigation } from "../shell/context.ts";
 import { notifyDesktopWorkItemsChanged } from "../workItems/changedEvent.ts";
 import { cloudPreparationPort } from "../workItems/cloudPreparationPort.ts";
 import {
@@ -214,11 +214,13 @@ export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQui
       />
       {isCreatingAgent && (
         <Suspense>
-          <WorkerCreation
-            kind="AGENT"
-            onCreated={(id) => void assignNewAgent(id)}
-            onClose={() => setIsCreatingAgent(false)}
-          />
+          <RouteContext value={pageRoute("/agents", "", true)}>
+            <WorkerCreation
+              kind="AGENT"
+              onCreated={(id) => void assignNewAgent(id)}
+              onClose={() => setIsCreatingAgent(false)}
+            />
+          </RouteContext>
         </Suspense>
       )}
     </DesktopEntryAttachmentPreviewProvider>
