@@ -39,6 +39,8 @@ test("a recording is heard, read and finished in its window, and survives a cras
     return opened;
   };
 
+  const sales = { name: "Sales", slug: "sales", workItemPrefix: "SALES", avatar: null };
+  await app.client.createWorkspaceV1(sales, app.accessToken());
   await app.open("/meetings");
   let window = await record("Record");
   await window.getByRole("img", { name: "The microphone hears you" }).waitFor();
@@ -81,4 +83,23 @@ test("a recording is heard, read and finished in its window, and survives a cras
   const finished = await newest();
   expect(finished).toMatchObject({ id: second?.id, captureState: "STOPPED" });
   expect(finished?.durationMs).toBeGreaterThan(second?.durationMs ?? Infinity);
+
+  // Neither another workspace nor closing the main window ends a recording unasked.
+  await app.open("/meetings");
+  window = await record("Record");
+  await window.getByRole("img", { name: "The microphone hears you" }).waitFor();
+  const question = app.page.getByRole("alertdialog", { name: "A meeting is being recorded" });
+  await app.page.getByRole("button", { name: workspace.name }).first().click();
+  await app.page.getByText("Sales", { exact: true }).click();
+  await question.getByRole("button", { name: "Keep recording" }).click();
+  await app.invoke("shell.closeWindow");
+  await question.getByRole("button", { name: "Keep recording" }).click();
+  await window.getByRole("img", { name: "The microphone hears you" }).waitFor();
+  await app.invoke("shell.closeWindow");
+  const closed = app.page.waitForEvent("close");
+  await question.getByRole("button", { name: "End the recording" }).click();
+  await closed;
+  await app.restart();
+  expect(await newest()).toMatchObject({ captureState: "STOPPED" });
+  expect((await newest())?.id).not.toBe(finished?.id);
 });

@@ -185,6 +185,12 @@ export const meetingClientMessages = defineMessages({
     "メモを書いて Enter で保存",
     "메모를 쓰고 Enter로 저장",
   ],
+  "meetingClient.notes.sending": [
+    "{count} 条笔记正在发送…",
+    "{count, plural, one {Sending # note…} other {Sending # notes…}}",
+    "メモ {count} 件を送信中…",
+    "메모 {count}개 전송 중…",
+  ],
   "meetingClient.notes.empty": [
     "笔记会记住写下时的录音位置。",
     "A note remembers where in the recording it was written.",

@@ -147,3 +147,17 @@ test("meeting windows go with the account, the workspace and the main page; a hi
   expect(again.opened[0]?.destroyed).toBe(true);
   expect(main.destroyed).toBe(false);
 });
+
+test("what would end a recording waits for the main window's answer", async () => {
+  const { windows, main, context } = setUp();
+  const proceed = vi.fn<() => void>();
+  const tell = (payload: object) => windows.request({ window: main }, payload);
+  expect(windows.askBeforeEnding(proceed)).toBe(false);
+  await tell({ action: "update", context: context({ active: true, meetingId: MEETING }) });
+  expect(windows.askBeforeEnding(proceed)).toBe(true);
+  expect(main.sent.at(-1)?.[1]).toEqual({ type: "ending" });
+  expect(proceed).not.toHaveBeenCalled();
+  await tell({ action: "release" });
+  await tell({ action: "release" });
+  expect(proceed).toHaveBeenCalledOnce();
+});

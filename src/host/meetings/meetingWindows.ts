@@ -102,6 +102,8 @@ export class ShellMeetingWindows {
   #context: MeetingWindowContext | undefined;
   /** Grows with every clear, so that what was asked for before is not opened after. */
   #generation = 0;
+  /** What the user wanted to do when the main window asked whether the recording may end. */
+  #afterRelease: (() => void) | undefined;
 
   constructor(options: MeetingWindowsOptions) {
     this.#options = options;
@@ -126,6 +128,15 @@ export class ShellMeetingWindows {
     });
   }
 
+  /** Has the main window ask before a recording ends, and proceeds after a yes. False when nothing would end. */
+  askBeforeEnding(proceed: () => void): boolean {
+    const { active = false, busy } = this.#context?.capture ?? {};
+    if ((!active && busy !== "start") || !this.#sendToOwner({ type: "ending" })) return false;
+    this.#afterRelease = proceed;
+    this.#options.showMainWindow();
+    return true;
+  }
+
   reconcile(state: DesktopAuthState): void {
     if (this.#context && !mayOpen(state, this.#context.scope)) this.clear();
   }
@@ -133,6 +144,7 @@ export class ShellMeetingWindows {
   clear(): void {
     this.#generation += 1;
     this.#context = undefined;
+    this.#afterRelease = undefined;
     for (const { window } of this.#windows.values()) window?.destroy();
   }
 
@@ -167,6 +179,11 @@ export class ShellMeetingWindows {
   async #fromOwner(payload: Readonly<Record<string, unknown>>): Promise<void> {
     const { action, id, title } = payload;
     if (action === "update") return this.#publish(readContext(payload["context"]));
+    if (action === "release") {
+      const proceed = this.#afterRelease;
+      this.#afterRelease = undefined;
+      return proceed?.();
+    }
     if (action !== "open" || !isUuidShaped(id) || !isString(title)) throw denied();
     const context = readContext(payload["context"]);
     const [generation, owner] = [this.#generation, this.#owner];

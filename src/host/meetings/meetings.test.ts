@@ -1,10 +1,12 @@
 import { hash } from "node:crypto";
+import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { MeetingAudioChunk } from "@corvane/client-sdk/meetings/liveProtocol.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { WebSocket as SilentSocket } from "ws";
 import { startModel } from "../../../platform/agent-runtime/testing/model.ts";
 import { connectTestModel } from "../../../platform/control-plane/models/testing/connectTestModel.ts";
 import {
@@ -200,6 +202,34 @@ test("a recording ends without its computer, which can still add what only it ha
   await journal.save({ id, epoch: 3 });
   await expect(back.capture({ action: "finishSaved", meetingId: id })).rejects.toThrow("MEETING_NOT_FOUND");
   expect((await back.capture({ action: "start", locale: "en-US" }))?.session.id).not.toBe(id);
+});
+
+test("a computer that vanished counts as interrupted after half a minute, and its recording ends elsewhere", async () => {
+  const { desktopOf } = await start();
+  const sockets: SilentSocket[] = [];
+  const createSocket = async (url: string) => {
+    // Its system still holds the connection open, and nobody is there.
+    const socket = new SilentSocket(url, { autoPong: false });
+    sockets.push(socket);
+    return socket as unknown as WebSocket;
+  };
+  const lost = desktopOf(undefined, { createSocket });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { id } = (await lost.capture({ action: "start", locale: "en-US" }))!.session;
+  await speak(lost, 0, 2);
+  const other = desktopOf();
+  const read = () => other.ask<"read">({ action: "read", id });
+  const state = async () => (await read()).captureState;
+  while ((await read()).samples < 2 * CHUNK_SAMPLES);
+  const closed = once(sockets[0]!, "close");
+  await vi.advanceTimersByTimeAsync(20_000);
+  await closed;
+  expect(await state()).toBe("RECORDING");
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await state()).toBe("INTERRUPTED");
+  await other.ask<"requestStop">({ action: "requestStop", id, stop: "finish" });
+  expect(await state()).toBe("STOPPED");
 });
 
 test("damaged files hold nothing back: silence stands for lost sound, and everything else arrives", async () => {

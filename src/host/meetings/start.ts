@@ -67,7 +67,7 @@ export const meetings: StartStep = {
 
     const windows = new ShellMeetingWindows({
       windows: host.use(surfaceWindows),
-      auth: () => identity.status(),
+      auth: () => identity.localStatus(),
       realtime: {
         subscribe: async (request) => (await hub.load()).subscribe(request),
         unsubscribe: async (id) => (await hub.load()).unsubscribe(id),

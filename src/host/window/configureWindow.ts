@@ -7,7 +7,7 @@ import { recordDesktopError } from "../diagnostics/log.ts";
 import { attachmentFrames, draftHtmlPreview } from "../documents/tokens.ts";
 import { syncDesktopUpdateProgress } from "../updates/progress.ts";
 import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
-import { bindMeetingPage, meetingsService } from "../meetings/tokens.ts";
+import { bindMeetingPage, meetingsService, meetingWindows } from "../meetings/tokens.ts";
 import { diagnosticsPage } from "../network/diagnostics/start.ts";
 import { installWindowsTray } from "./tray.ts";
 import { workbenchFiles } from "../workbench/files/start.ts";
@@ -50,6 +50,15 @@ function closeToTray(host: DesktopHost, window: ShellWindow): void {
     platform: host.shell.application.platform,
     markQuitRequested: () => void (host.quitRequested = true),
     quitRequested: () => host.quitRequested,
+  });
+}
+
+/** The main window has the microphone: where it closes for good, a recording would end with it. */
+function askBeforeRecordingEnds(host: DesktopHost, window: ShellWindow): void {
+  window.on("close", (event) => {
+    const onlyHides = host.shell.application.platform === "win32" && host.shell.tray !== undefined;
+    if (host.quitRequested || onlyHides || !window.closeCancellable) return;
+    if (host.find(meetingWindows)?.askBeforeEnding(() => window.close())) event.preventDefault();
   });
 }
 
@@ -103,6 +112,7 @@ function showUpdateProgress(host: DesktopHost, window: ShellWindow): void {
 const bindings: readonly ((host: DesktopHost, window: ShellWindow) => void)[] = [
   keepBadgeClear,
   closeToTray,
+  askBeforeRecordingEnds,
   flushSessionsOnClose,
   installWindowsTray,
   dropDraftWithPage,

@@ -14,6 +14,7 @@ import { applyAppearance, onSystemThemeChange } from "./appearance.ts";
 import { htmlLanguage } from "./documentLanguage.ts";
 import { accountOf, scopeOf, withAuth, withProfile, type FrameState } from "./frameState.ts";
 import { gateOf } from "./gates.ts";
+import { askBeforeLeaving, mayLeaveWorkspace } from "./leaveGuards.ts";
 import { lostWorkspaceOf, rememberWorkspace } from "./lastWorkspace.ts";
 import { consumePendingDeepLinks } from "./pendingDeepLinks.ts";
 import { quietGates } from "./quietGates.ts";
@@ -48,7 +49,8 @@ export class DesktopFrame {
 
   constructor(desktop: DesktopBridgeApi) {
     const { app, deepLinks, identity, shell } = desktop;
-    this.desktop = desktop;
+    const state = () => this.#state.auth ?? SIGNED_OUT;
+    this.desktop = { ...desktop, identity: askBeforeLeaving(identity, state) };
     document.documentElement.lang = htmlLanguage(this.#state.locale);
     this.#stops = [
       app.onSystemLocaleChanged((locale) => {
@@ -232,7 +234,11 @@ export class DesktopFrame {
 
   async #takeDeepLinks(): Promise<void> {
     const links = await consumePendingDeepLinks(this.desktop.deepLinks).catch((): DeepLink[] => []);
-    this.change({ pendingDeepLinks: [...(this.#state.pendingDeepLinks ?? []), ...links] });
+    // Invitations are answered outside of the workspace.
+    const isInvited = links.some(({ kind }) => kind === "invite");
+    const taken =
+      isInvited && !(await mayLeaveWorkspace()) ? links.filter(({ kind }) => kind !== "invite") : links;
+    this.change({ pendingDeepLinks: [...(this.#state.pendingDeepLinks ?? []), ...taken] });
   }
 
   #expire(): void {

@@ -1,4 +1,5 @@
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useConfirm } from "@corvane/product-ui/components/overlays/useConfirm.tsx";
 import { useTranslate, useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { MeetingCapture } from "@corvane/product-ui/meetings/capture/capture.ts";
 import type { CaptureSnapshot } from "@corvane/product-ui/meetings/capture/view.ts";
@@ -12,6 +13,7 @@ import type {
   MeetingWindowContext,
   MeetingWindowTarget,
 } from "../../shared/meetings/meetingWindow.ts";
+import { addLeaveGuard } from "../app/leaveGuards.ts";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useNavigation } from "../shell/context.ts";
 import { createDesktopMeetingClient } from "./meetingClient.ts";
@@ -25,6 +27,7 @@ const withoutLevels = ({ levels: _levels, recordedMs, ...rest }: CaptureSnapshot
   JSON.stringify({ ...rest, seconds: Math.floor(recordedMs / 1000) });
 
 const RECOVERY_TOAST = "meeting-recovery";
+const UNSAVED_TOAST = "meeting-unsaved";
 
 /** Holds the window's one recording, and keeps the meeting's own window informed of it. */
 export function DesktopMeetingCapture() {
@@ -78,6 +81,20 @@ export function DesktopMeetingCapture() {
     };
   }, [capture, meetings, provide]);
 
+  const confirm = useConfirm();
+  const mayEnd = useStableCallback(async () => {
+    const { active, busy } = capture.get();
+    if (!active && busy !== "start") return true;
+    const isSure = await confirm({
+      title: t("meetingClient.leave.title"),
+      description: t(active ? "meetingClient.leave.description" : "meetingClient.leave.unsaved"),
+      cancelLabel: t("meetingClient.leave.stay"),
+      confirmLabel: t("meetingClient.leave.end"),
+    });
+    return isSure && capture.leave();
+  });
+  useEffect(() => addLeaveGuard(mayEnd), [mayEnd]);
+
   const publish = useEffectEvent((snapshot: CaptureSnapshot) => {
     meetingWindow
       .request({ action: "update", context: { ...context(), capture: snapshot } })
@@ -108,12 +125,16 @@ export function DesktopMeetingCapture() {
     if ("route" in target) void openNewTab(target.route);
     else createTask(target, { title: target.meetingTitle });
   });
+  const release = useEffectEvent(async () => {
+    if (await mayEnd()) await meetingWindow.request({ action: "release" });
+  });
   const tellItGoesOn = useEffectEvent(() => productToast.info(t("meetingClient.windowRecordingContinues")));
   useEffect(() => {
     let hasTold = false;
     return meetingWindow.onEvent((event) => {
       if (event.type === "command") carryOut(event.id, event.action);
       if (event.type === "show") showTarget(event.target);
+      if (event.type === "ending") void release();
       if (event.type !== "hidden" || hasTold || event.id !== capture.get().meetingId) return;
       hasTold = true;
       tellItGoesOn();
@@ -125,7 +146,19 @@ export function DesktopMeetingCapture() {
     if (problem) productToast.error(t(`meetingClient.problem.${problem}`));
   }, [problem, t]);
 
-  const recoveryId = useCapture(capture, (snapshot) => snapshot.recoveryId);
+  const isUnsaved = useCapture(capture, ({ busy, heldMs }) => busy === "start" && heldMs > 0);
+  useEffect(() => {
+    if (!isUnsaved) return;
+    productToast.warning(t("meetingClient.unsaved.title"), {
+      id: UNSAVED_TOAST,
+      description: t("meetingClient.unsaved.hint"),
+      duration: Infinity,
+      cancel: { label: t("meetingClient.unsaved.giveUp"), onClick: () => capture.giveUp() },
+    });
+    return () => void productToast.dismiss(UNSAVED_TOAST);
+  }, [isUnsaved, capture, t]);
+
+  const recoveryId = useCapture(capture, (snapshot) => (snapshot.busy ? undefined : snapshot.recoveryId));
   useEffect(() => {
     if (recoveryId === undefined) return;
     productToast.warning(t("meetingClient.recovery.title"), {

@@ -28,7 +28,7 @@ const meeting = {
 /** The meetings API with one meeting whose text grows. */
 function setUp(
   capture: (command: { readonly action: string }) => unknown = () => undefined,
-  more: Record<string, () => unknown> = {},
+  more: Record<string, (command?: object) => unknown> = {},
 ) {
   const said = ["大家好。"];
   const requests: MeetingWindowRequest[] = [];
@@ -120,6 +120,41 @@ test("a meeting's window shows new text with one request, and sends its commands
 
   await press("Pause");
   expect(requests.at(-1)).toEqual({ action: "control", command: "pause" });
+});
+
+test("without a server, a recording can still be paused and finished in its window", async () => {
+  const { bridge, emit, requests, windowState } = setUp(undefined, {
+    read: () => Promise.reject(new Error("CONTROL_PLANE_UNREACHABLE")),
+  });
+  await show(<DesktopMeetingWindow />, { bridge });
+  const state = { ...windowState, capture: { active: true, meetingId: ID, levels: [0.5] } };
+  await emit(bridge.meetingWindow.onEvent, { type: "state", state });
+  await press("Pause");
+  expect(requests.at(-1)).toEqual({ action: "control", command: "pause" });
+  await press("Finish");
+  expect(requests.at(-1)).toEqual({ action: "control", command: "finish" });
+});
+
+test("notes that wait for a connection keep nobody from writing the next, and arrive once", async () => {
+  const notes: unknown[] = [];
+  let isOffline = true;
+  const { bridge, emit, windowState } = setUp(undefined, {
+    addNote: (command?: object) => {
+      if (isOffline) throw new Error("CONTROL_PLANE_UNREACHABLE");
+      notes.push(command);
+    },
+  });
+  await show(<DesktopMeetingWindow />, { bridge });
+  const state = { ...windowState, capture: { active: true, meetingId: ID, levels: [0.5] } };
+  await emit(bridge.meetingWindow.onEvent, { type: "state", state });
+  const field = await screen.findByRole("textbox", { name: /note/ });
+  await user.type(field, "Ask Legal{Enter}Call Ben{Enter}");
+  expect(field).toHaveProperty("value", "");
+  await screen.findByText("Sending 2 notes…");
+  isOffline = false;
+  await waitFor(() => expect(notes).toHaveLength(2), { timeout: 10_000 });
+  expect(notes).toMatchObject([{ text: "Ask Legal" }, { text: "Call Ben" }]);
+  await waitFor(() => expect(pageText()).not.toContain("Sending"));
 });
 
 test("a meeting's own window leads to the wiki, to new work items and to the documents that an answer cites", async () => {

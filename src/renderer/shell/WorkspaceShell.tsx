@@ -5,6 +5,7 @@ import { useEffect, useMemo, useState, useSyncExternalStore, type ReactNode } fr
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import type { DesktopFrame } from "../app/desktopFrame.ts";
 import type { FrameState } from "../app/frameState.ts";
+import { mayLeaveWorkspace } from "../app/leaveGuards.ts";
 import { WorkspaceOverlay } from "../app/screens.ts";
 import { WindowControls } from "../app/WindowControls.tsx";
 import { useAccount, useWorkspace } from "../data/pageContext.ts";
@@ -60,7 +61,11 @@ export function WorkspaceShell({ frame, state, onState, registry = productRegist
       updateProfile: frame.updateProfile,
       updateAuth: onState,
       setFirstRunGuideStep,
-      revisitOnboarding: () => store.isCurrent() && frame.change({ replayingPersonalization: true }),
+      revisitOnboarding() {
+        void mayLeaveWorkspace().then(
+          (mayLeave) => mayLeave && store.isCurrent() && frame.change({ replayingPersonalization: true }),
+        );
+      },
       setBadge: (page, count) =>
         setBadges((known) => (known[page] === count ? known : { ...known, [page]: count })),
       setAccess: (page, isAllowed) =>

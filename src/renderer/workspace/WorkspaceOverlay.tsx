@@ -85,7 +85,8 @@ export function WorkspaceOverlay({
     if (!mayCreate) return;
     const workItemPrefix = generateWorkspacePrefix(slug);
     const next = await controller.createWorkspace({ name, slug, workItemPrefix });
-    const created = next.authenticated && next.currentWorkspaceId !== undefined;
+    const currentId = next.authenticated ? next.currentWorkspaceId : undefined;
+    const created = currentId !== undefined && currentId !== state.currentWorkspaceId;
     (created ? onWorkspaceCreated : onState)(next);
   };
 

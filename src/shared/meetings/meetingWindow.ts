@@ -16,6 +16,8 @@ export interface MeetingScope {
 export interface MeetingCaptureSnapshot {
   readonly active: boolean;
   readonly paused?: boolean;
+  /** "start" while the microphone is on and the meeting isn't made yet. */
+  readonly busy?: string | undefined;
   readonly meetingId?: string | undefined;
   /** Saved by an earlier run, to be continued or finished. */
   readonly recoveryId?: string | undefined;
@@ -62,6 +64,8 @@ export type MeetingWindowRequest =
       readonly title: string;
       readonly context: MeetingWindowContext;
     }
+  /** The recording has ended, or nothing else needs the main window. */
+  | { readonly action: "release" }
   // From a meeting window.
   | { readonly action: "read" | "ended" | "close" }
   | { readonly action: "control"; readonly command: MeetingWindowCommand }
@@ -72,4 +76,6 @@ export type MeetingWindowEvent =
   | { readonly type: "state"; readonly state: MeetingWindowState }
   | { readonly type: "command"; readonly id: string; readonly action: MeetingWindowCommand }
   | { readonly type: "show"; readonly target: MeetingWindowTarget }
-  | { readonly type: "hidden"; readonly id: string };
+  | { readonly type: "hidden"; readonly id: string }
+  /** The user wants to do what would end the recording. "release" lets it happen. */
+  | { readonly type: "ending" };

@@ -23,6 +23,9 @@ const TICKET_LIFETIME_MS = 30_000;
 const AUTHENTICATION_TIMEOUT_MS = 10_000;
 /** A connection that comes back within this time was no interruption. */
 const INTERRUPTION_MS = 30_000;
+/** The system notices only after minutes that a computer has vanished. */
+const PING_INTERVAL_MS = 5000;
+const MAX_SILENCE_MS = 20_000;
 
 interface Ticket {
   readonly holder: Principal;
@@ -84,6 +87,13 @@ export class LiveRecordings {
   serve(socket: WebSocket): void {
     const deadline = setTimeout(() => socket.terminate(), AUTHENTICATION_TIMEOUT_MS).unref();
     let connection: Connection | undefined;
+    let heardAt = performance.now();
+    const silence = () => performance.now() - heardAt;
+    const heartbeat = setInterval(() => {
+      if (silence() < MAX_SILENCE_MS) socket.ping();
+      else socket.terminate();
+    }, PING_INTERVAL_MS).unref();
+    socket.on("pong", () => (heardAt = performance.now()));
     const send = (reply: MeetingLiveReply) => socket.send(JSON.stringify(reply));
     const fail = (failure: unknown) => {
       const isOwn = failure instanceof ApiError;
@@ -94,10 +104,12 @@ export class LiveRecordings {
     };
     socket.on("close", () => {
       clearTimeout(deadline);
-      if (connection) this.#closed(connection);
+      clearInterval(heartbeat);
+      if (connection) this.#closed(connection, silence());
     });
     socket.on("message", (content: Buffer) => {
       if (socket.readyState !== socket.OPEN) return;
+      heardAt = performance.now();
       try {
         const frame = tryParse(liveFrameSchema, parseJson(content.toString()));
         if (!frame) throw new ApiError(400, "MEETING_PROTOCOL_INVALID");
@@ -137,7 +149,7 @@ export class LiveRecordings {
   }
 
   /** Call it at the start for what was being recorded. */
-  watch(meeting: StoredMeeting): void {
+  watch(meeting: StoredMeeting, silentForMs = 0): void {
     clearTimeout(this.#interruptions.get(meeting.id));
     this.#interruptions.delete(meeting.id);
     if (meeting.captureState !== "RECORDING" || this.#connections.has(meeting.id)) return;
@@ -151,7 +163,7 @@ export class LiveRecordings {
         if (!(failure instanceof ApiError)) throw failure;
       }
     };
-    this.#interruptions.set(meeting.id, setTimeout(interrupt, INTERRUPTION_MS).unref());
+    this.#interruptions.set(meeting.id, setTimeout(interrupt, INTERRUPTION_MS - silentForMs).unref());
   }
 
   isConnected(meetingId: string): boolean {
@@ -261,12 +273,13 @@ export class LiveRecordings {
     this.#plane.service(transcriptions).wake(meeting);
   }
 
-  #closed(connection: Connection): void {
+  #closed(connection: Connection, silentForMs: number): void {
     const { meetingId, workspaceId, tenantId, holder } = connection;
     if (this.#connections.get(meetingId) !== connection) return;
     this.#connections.delete(meetingId);
     try {
-      this.watch(getMeeting(this.#plane, { tenantId, workspaceId, actorId: holder.actorId }, meetingId));
+      const meeting = getMeeting(this.#plane, { tenantId, workspaceId, actorId: holder.actorId }, meetingId);
+      this.watch(meeting, silentForMs);
     } catch {
       // The meeting is gone, or the server is stopping.
     }

@@ -89,6 +89,35 @@ test("a full disk, a host that lets go and a pause without a connection lose no 
   expectAllSaved();
 });
 
+test("what is said while there is no server for a new recording is kept, until the member gives it up", async () => {
+  const { capture, commands, refuse, hanging, microphones, expectAllSaved } = setUp();
+  refuse.mockImplementation((action) => (action === "start" ? "CONTROL_PLANE_UNREACHABLE" : undefined));
+  const started = capture.start();
+  await vi.advanceTimersByTimeAsync(0);
+  microphones[0]?.speak(2 * CHUNK);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(capture.get()).toMatchObject({ active: false, busy: "start", heldMs: 2 * 512 });
+  refuse.mockReset();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(await started).toBe(MEETING);
+  microphones[0]?.speak(10);
+  await capture.stop();
+  await vi.advanceTimersByTimeAsync(0);
+  expectAllSaved();
+
+  hanging.add("start");
+  const given = capture.start();
+  await vi.advanceTimersByTimeAsync(0);
+  microphones[1]?.speak(CHUNK);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(capture.get().heldMs).toBe(512);
+  capture.giveUp();
+  expect(await given).toBe(false);
+  expect(capture.get()).toMatchObject({ active: false, busy: undefined, heldMs: 0 });
+  expect(microphones[1]?.isOpen).toBe(false);
+  expect(commands.filter((each) => each === "audio")).toEqual([]);
+});
+
 test("a microphone that vanishes pauses the recording, which goes on with another one", async () => {
   const { capture, commands, microphones, expectAllSaved } = setUp();
   await capture.start();

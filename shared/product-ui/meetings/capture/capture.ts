@@ -1,10 +1,10 @@
-import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { MEETING_SAMPLE_RATE, type MeetingStopRequest } from "@corvane/client-sdk/meetings/records.ts";
 import type { Locale } from "@corvane/localization";
 import type { MeetingCapturePort, MeetingCaptureResults } from "../../../../src/shared/meetings/capture.ts";
 import { createStore } from "../../data/store.ts";
 import { captureMicrophone, normalizedAudioLevel } from "../../dictation/audio.ts";
+import { isPassing } from "../rules/status.ts";
 import { createPcmChunks } from "./pcmChunks.ts";
 import { SoundQueue } from "./soundQueue.ts";
 import { IDLE_CAPTURE, type CaptureProblem, type CaptureSnapshot, type MeetingCaptureView } from "./view.ts";
@@ -13,13 +13,16 @@ const SAMPLES_PER_MS = MEETING_SAMPLE_RATE / 1000;
 const RECOVERY_INTERVAL_MS = 5000;
 const FIRST_RETRY_MS = 1000;
 const LAST_RETRY_MS = 30_000;
+/** A start that takes longer says that the sound isn't saved yet. */
+const START_NOTICE_MS = 2000;
+/** With a connection the server has the rest by then; without one, nobody waits for it. */
+const MAX_LEAVE_MS = 4000;
 
 type AudioAnswer = MeetingCaptureResults["audio"];
 
-/** What passes by itself: no connection, or a stream that broke. */
-const isPassing = (error: unknown): boolean =>
-  isNetworkConnectionFailure(error) ||
-  /MEETING_(?:STREAM|STORAGE|HTTP_5)|UNAVAILABLE|TIMEOUT|ABORT/i.test(failureText(error));
+/** What the workspace doesn't offer won't come by waiting. */
+const mayStartLater = (error: unknown): boolean =>
+  isPassing(error) && !failureText(error).includes("MEETING_UNAVAILABLE");
 
 function microphoneProblem(error: unknown): CaptureProblem | undefined {
   const text = failureText(error);
@@ -55,6 +58,9 @@ export class MeetingCapture implements MeetingCaptureView {
   #isHostPaused = false;
   #samples = 0;
   #recoveredAt = 0;
+  #attempt = new AbortController();
+  /** The host's last start, which goes on when the member has given it up. */
+  #starting: Promise<unknown> = Promise.resolve();
 
   constructor(options: MeetingCaptureOptions) {
     this.#options = options;
@@ -87,14 +93,12 @@ export class MeetingCapture implements MeetingCaptureView {
     this.#samples = heldMs * SAMPLES_PER_MS;
     this.#isHostPaused = false;
     this.#store.set({ ...IDLE_CAPTURE, heldMs, busy: "start", problem: undefined });
+    this.#queue.close();
+    this.#attempt = new AbortController();
+    const signal = AbortSignal.any([this.#attempt.signal, this.#end.signal]);
     try {
       await this.#listen();
-      const { session } = await this.#options.port({
-        action: "start",
-        locale: this.#options.locale(),
-        ...(recoveryId !== undefined && { meetingId: recoveryId }),
-      });
-      if (this.#end.signal.aborted) throw new Error("MEETING_STATE_CONFLICT");
+      const { session } = await this.#begin(recoveryId, signal);
       this.#samples += session.samples;
       this.#store.set({
         active: true,
@@ -111,12 +115,15 @@ export class MeetingCapture implements MeetingCaptureView {
     } catch (error) {
       this.#mute();
       if (heldMs === 0) this.#queue.clear();
-      this.#store.set({ busy: undefined });
-      this.#fail(error);
+      this.#store.set({ busy: undefined, recordedMs: 0 });
+      if (!signal.aborted) this.#fail(error);
       if (recoveryId !== undefined) await this.#readRecovery();
       return false;
     }
   };
+
+  /** Ends a start that still waits for the server, with what was said since. */
+  giveUp = (): void => this.#attempt.abort();
 
   setCapturePaused = async (paused: boolean): Promise<boolean> => {
     const { active, busy, paused: isPaused } = this.get();
@@ -147,6 +154,21 @@ export class MeetingCapture implements MeetingCaptureView {
     } finally {
       this.#store.set({ busy: undefined });
     }
+  };
+
+  /** Finishes because the window leaves the workspace, which the rest of the sound had better precede. */
+  leave = async (): Promise<boolean> => {
+    this.giveUp();
+    if (this.get().active && !(await this.stop())) return false;
+    const synced = Promise.withResolvers<void>();
+    const check = () => this.get().syncingMeetingId === undefined && synced.resolve();
+    const stopListening = this.subscribe(check);
+    const deadline = setTimeout(synced.resolve, MAX_LEAVE_MS);
+    check();
+    await synced.promise;
+    clearTimeout(deadline);
+    stopListening();
+    return true;
   };
 
   finishRecovery = async (): Promise<boolean> => {
@@ -189,6 +211,46 @@ export class MeetingCapture implements MeetingCaptureView {
       .then(() => this.#options.port({ action: "interrupt" }))
       .catch(() => undefined)
       .finally(() => this.#queue.clear());
+  }
+
+  /** Tries until there is a meeting. What is said meanwhile waits in the page. */
+  async #begin(meetingId: string | undefined, signal: AbortSignal): Promise<MeetingCaptureResults["start"]> {
+    const givenUp = Promise.withResolvers<never>();
+    signal.addEventListener("abort", () => givenUp.reject(new Error("MEETING_STATE_CONFLICT")));
+    const notice = setTimeout(() => this.#queue.hold(), START_NOTICE_MS);
+    try {
+      for (let delay = FIRST_RETRY_MS; ; delay = Math.min(delay * 2, LAST_RETRY_MS)) {
+        try {
+          return await Promise.race([this.#startHost(meetingId, signal), givenUp.promise]);
+        } catch (error) {
+          if (signal.aborted || !mayStartLater(error)) throw error;
+          this.#queue.hold();
+          await this.#wait(delay, signal);
+        }
+      }
+    } finally {
+      clearTimeout(notice);
+    }
+  }
+
+  async #startHost(
+    meetingId: string | undefined,
+    signal: AbortSignal,
+  ): Promise<MeetingCaptureResults["start"]> {
+    await this.#starting;
+    if (signal.aborted) throw new Error("MEETING_STATE_CONFLICT");
+    const locale = this.#options.locale();
+    const started = this.#options.port({
+      action: "start",
+      locale,
+      ...(meetingId !== undefined && { meetingId }),
+    });
+    this.#starting = started.then(
+      // Nobody waits for it any more.
+      () => signal.aborted && this.#options.port({ action: "interrupt" }).catch(() => undefined),
+      () => undefined,
+    );
+    return started;
   }
 
   #pause(): boolean {
@@ -343,9 +405,9 @@ export class MeetingCapture implements MeetingCaptureView {
     else if (!this.#end.signal.aborted) this.#options.onFailed(error);
   }
 
-  #wait(delay: number): Promise<void> {
+  #wait(delay: number, until = this.#end.signal): Promise<void> {
     const done = new AbortController();
-    const signal = AbortSignal.any([this.#end.signal, done.signal]);
+    const signal = AbortSignal.any([until, done.signal]);
     return new Promise((resolve) => {
       setTimeout(() => done.abort(), delay);
       addEventListener("online", () => done.abort(), { once: true, signal });

@@ -77,7 +77,7 @@ function LiveMeeting({ meeting, transcript, blocks, panel, onPanel, actions }: C
           atMs={() => capture?.get().recordedMs ?? meeting.durationMs}
         />
       </div>
-      <RecordingBar meeting={meeting} />
+      <RecordingBar meetingId={meeting.id} meeting={meeting} />
     </>
   );
 }
@@ -281,6 +281,11 @@ export function MeetingDetail({ id, onDeleted, onEnded }: MeetingDetailProps) {
       <AsyncView query={meeting} errors={meetingErrorText}>
         {(loaded) => <LoadedMeeting meeting={loaded} onDeleted={onDeleted} />}
       </AsyncView>
+      {isHeld && !meeting.data && (
+        <div className="mt-auto">
+          <RecordingBar meetingId={id} meeting={undefined} />
+        </div>
+      )}
     </article>
   );
 }

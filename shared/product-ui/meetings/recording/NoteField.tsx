@@ -4,6 +4,7 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useMeetings } from "../context.ts";
 import { MEETINGS, meetingChangeErrorText } from "../queries.ts";
+import { isPassing } from "../rules/status.ts";
 
 interface NoteFieldProps {
   readonly meetingId: string;
@@ -11,39 +12,70 @@ interface NoteFieldProps {
   readonly atMs: () => number;
 }
 
-/** Writes notes that lead back to this moment of the recording. */
+const RETRY_MS = 3000;
+
+interface Note {
+  readonly text: string;
+  readonly atMs: number;
+  /** Sending it again after a lost answer adds no second one. */
+  readonly key: string;
+}
+
+/** Writes notes that lead back to this moment of the recording. Without a connection they wait, and the field doesn't. */
 export function NoteField({ meetingId, atMs }: NoteFieldProps) {
   const t = useTranslate();
   const { client } = useMeetings();
   const [text, setText] = useState("");
-  /** The same note keeps its key, so that sending it again after a lost answer adds no second one. */
-  const begun = useRef<{ readonly atMs: number; readonly key: string }>(undefined);
+  const begun = useRef<Omit<Note, "text">>(undefined);
+  const begin = () => (begun.current ??= { atMs: Math.round(atMs()), key: crypto.randomUUID() });
   const add = useMutation(
-    async (note: string) => {
-      const { atMs: at, key } = (begun.current ??= { atMs: atMs(), key: crypto.randomUUID() });
-      await client.addNote(meetingId, note, at, key);
+    async (note: Note) => {
+      for (;;) {
+        try {
+          return await client.addNote(meetingId, note.text, note.atMs, note.key);
+        } catch (error) {
+          if (!isPassing(error)) throw error;
+          await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+        }
+      }
     },
     {
+      concurrent: true,
       errors: meetingChangeErrorText,
       invalidates: [[MEETINGS, "notes", meetingId]],
-      onSuccess(_result, sent) {
-        begun.current = undefined;
-        setText((now) => (now.trim() === sent ? "" : now));
+      onError(_error, { text: refused }) {
+        begin();
+        setText((now) => (now === "" ? refused : `${refused} ${now}`));
       },
     },
   );
+  function send(): void {
+    const written = text.trim();
+    if (written === "") return;
+    add.mutate({ text: written, ...begin() });
+    begun.current = undefined;
+    setText("");
+  }
+  const waiting = add.pendingInputs.length;
   return (
-    <Input
-      className="min-w-40 grow basis-0"
-      aria-label={t("meetingClient.notes.add")}
-      placeholder={t("meetingClient.notes.add")}
-      value={text}
-      onValueChange={(next) => {
-        if (next === "") begun.current = undefined;
-        else begun.current ??= { atMs: Math.round(atMs()), key: crypto.randomUUID() };
-        setText(next);
-      }}
-      onEnter={() => text.trim() !== "" && add.mutate(text.trim())}
-    />
+    <>
+      <Input
+        className="min-w-40 grow basis-0"
+        aria-label={t("meetingClient.notes.add")}
+        placeholder={t("meetingClient.notes.add")}
+        value={text}
+        onValueChange={(next) => {
+          if (next === "") begun.current = undefined;
+          else begin();
+          setText(next);
+        }}
+        onEnter={send}
+      />
+      {waiting > 0 && (
+        <span role="status" className="animate-fade text-sm text-muted [animation-delay:1s]">
+          {t("meetingClient.notes.sending", { count: waiting })}
+        </span>
+      )}
+    </>
   );
 }

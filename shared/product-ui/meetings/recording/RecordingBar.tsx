@@ -52,10 +52,10 @@ export function CaptureNotices({ capture }: { readonly capture: MeetingCaptureVi
 }
 
 function OwnRecording({
-  meeting,
+  meetingId,
   capture,
 }: {
-  readonly meeting: Meeting;
+  readonly meetingId: string;
   readonly capture: MeetingCaptureView;
 }) {
   const t = useTranslate();
@@ -74,7 +74,7 @@ function OwnRecording({
       <span role="timer" className="w-14 shrink-0 text-lg font-medium tabular-nums">
         {clockTime(seconds * 1000)}
       </span>
-      <NoteField meetingId={meeting.id} atMs={() => capture.get().recordedMs} />
+      <NoteField meetingId={meetingId} atMs={() => capture.get().recordedMs} />
       <div className="flex gap-2">
         <Button
           icon={isPaused ? Mic : Pause}
@@ -152,16 +152,22 @@ function RemoteRecording({ meeting, state }: { readonly meeting: Meeting; readon
   );
 }
 
+interface RecordingBarProps {
+  readonly meetingId: string;
+  /** What this computer records it knows by itself, however long the server takes. */
+  readonly meeting: Meeting | undefined;
+}
+
 /** The foot of a meeting whose recording isn't over: who records, and what can be done about it. */
-export function RecordingBar({ meeting }: { readonly meeting: Meeting }) {
+export function RecordingBar({ meetingId, meeting }: RecordingBarProps) {
   const t = useTranslate();
   const { capture } = useMeetings();
-  const role = useCapture(capture, ({ active, meetingId, recoveryId, syncingMeetingId }) => {
-    if (syncingMeetingId === meeting.id) return "syncing";
-    if (active && meetingId === meeting.id) return "recording";
-    return !active && recoveryId === meeting.id ? "saved" : undefined;
+  const role = useCapture(capture, ({ active, meetingId: recordedId, recoveryId, syncingMeetingId }) => {
+    if (syncingMeetingId === meetingId) return "syncing";
+    if (active && recordedId === meetingId) return "recording";
+    return !active && recoveryId === meetingId ? "saved" : undefined;
   });
-  const { captureState } = meeting;
+  const captureState = meeting?.captureState;
   if (role === "syncing" || captureState === "STOPPING" || captureState === "STOPPED")
     return (
       <div role="status">
@@ -169,16 +175,19 @@ export function RecordingBar({ meeting }: { readonly meeting: Meeting }) {
         <Bar>{t("meetingClient.state.syncing")}</Bar>
       </div>
     );
-  if (!capture || !role) return <RemoteRecording meeting={meeting} state={captureState} />;
+  if (!capture || !role)
+    return meeting && captureState && <RemoteRecording meeting={meeting} state={captureState} />;
   return (
     <>
       <CaptureNotices capture={capture} />
       {role === "recording" ? (
-        <OwnRecording meeting={meeting} capture={capture} />
+        <OwnRecording meetingId={meetingId} capture={capture} />
       ) : (
         <Bar>
           <span className="min-w-0 grow">
-            {t("meetingClient.recovery.description", { time: clockTime(meeting.durationMs) })}
+            {meeting
+              ? t("meetingClient.recovery.description", { time: clockTime(meeting.durationMs) })
+              : t("meetingClient.recovery.hint")}
           </span>
           <SavedRecordingActions capture={capture} />
         </Bar>

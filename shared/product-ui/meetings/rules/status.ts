@@ -1,3 +1,4 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { Meeting } from "@corvane/client-sdk/meetings/records.ts";
 
@@ -60,3 +61,8 @@ export function meetingErrorKind(error: unknown): (typeof ERROR_KINDS)[number][0
   const text = failureText(error);
   return ERROR_KINDS.find(([, pattern]) => pattern.test(text))?.[0] ?? "retrying";
 }
+
+/** What passes by itself: no connection, or a stream that broke. */
+export const isPassing = (error: unknown): boolean =>
+  isNetworkConnectionFailure(error) ||
+  /MEETING_(?:STREAM|STORAGE|HTTP_5)|UNAVAILABLE|TIMEOUT|ABORT/i.test(failureText(error));

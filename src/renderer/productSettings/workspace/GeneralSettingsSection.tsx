@@ -25,7 +25,10 @@ export function GeneralSettingsSection() {
   );
 
   async function deleteWorkspace() {
-    updateAuth(await identity.deleteWorkspace(id));
+    const next = await identity.deleteWorkspace(id);
+    updateAuth(next);
+    // Whoever goes on with a recording there keeps the workspace.
+    if (next.authenticated && next.workspaces.some((each) => each.id === id)) return;
     productToast.success(t("settings.notice.workspaceDeleted"));
   }
   return (
