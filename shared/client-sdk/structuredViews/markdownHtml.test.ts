@@ -12,6 +12,10 @@ const chart = {
 
 test.each([
   ["a\nb  \nc\n\n`d\ne`", "<p>a<br />\nb<br />\nc</p>\n<p><code>d e</code></p>"],
+  [
+    "- a\nb\n  - c\n\n```\nd\ne\n```",
+    "<li>a<br />\nb\n<ul>\n<li>c</li>\n</ul>\n</li>\n</ul>\n<pre><code>d\ne\n",
+  ],
   ["| a |\n|---|\n| b<br>c `<br>` |", "<td>b<br />c <code>&lt;br&gt;</code></td>"],
   ["[x](/home/me/x.txt) ![y](y.png) [z](https://z.example)", '<p>x y <a href="https://z.example">z</a></p>'],
   [`\`\`\`cvn-visualization\n${JSON.stringify(chart)}\n\`\`\``, "<td>May</td>\n<td>3</td>"],

@@ -22,8 +22,11 @@ function flattenViews(markdown: string): string {
   });
 }
 
-const breakLines = (paragraph: string) =>
-  paragraph.replace(/<br \/>\n|<[^>]*>|\n/g, (part) => (part === "\n" ? "<br />\n" : part));
+/** Line breaks beside these lay out the HTML, and those in code stay as they are; the others stand in the text. */
+const LAYOUT =
+  /<br \/>\n|\n?<pre>[^]*?<\/pre>\n?|\n?<\/?(?:blockquote|h\d|hr|li|ol|p|section|table|tbody|td|th|thead|tr|ul)\b[^>]*>\n?|<[^>]*>|\n/g;
+
+const breakLines = (html: string) => html.replace(LAYOUT, (part) => (part === "\n" ? "<br />\n" : part));
 
 /**
  * Markdown for readers outside the application. Raw HTML but `<br>` stays text. Images and links to the author's
@@ -37,7 +40,7 @@ export function markdownToHtml(markdown: string, keepsLineBreaks = false): strin
     .replace(/<img src="[^"]*" alt="([^"]*)"[^>]*>/g, "$1")
     .replace(/<a href="(?!https?:|mailto:|#)[^>]*>([^]*?)<\/a>/gi, "$1")
     .replace(/<code[^]*?<\/code>|&lt;br\s*\/?&gt;/gi, (part) => (part.startsWith("<") ? part : "<br />"));
-  return keepsLineBreaks ? html.replace(/<p>[^]*?<\/p>/g, breakLines) : html;
+  return keepsLineBreaks ? breakLines(html) : html;
 }
 
 export const plainTextToHtml = (text: string): string =>

@@ -154,7 +154,8 @@ test("a configuration that is pasted whole is not taken apart or saved, and its 
   await paste(screen.getByLabelText("Name"), "Files");
 
   const entry = `"files": {\n  "command": "npx",\n  "args": ["-y", "server"]\n}`;
-  for (const configuration of [`{\n"mcpServers": {\n${entry}\n}\n}`, entry]) {
+  const whole = `{\n"mcpServers": {\n${entry}\n}\n}`;
+  for (const configuration of [whole, `\`\`\`json\n${whole}`, `// mcp.json\n${whole}`, entry]) {
     await paste(program, configuration);
     expect(program.value).toContain('"args": ["-y", "server"]');
     screen.getByText(/^This is a whole configuration\. Enter its "command"/);

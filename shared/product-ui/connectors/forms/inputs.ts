@@ -99,7 +99,8 @@ export function findPastedConfiguration({
   command,
   arguments: lines,
 }: CustomDraft): PastedConfiguration | undefined {
-  const isCommand = /^\s*(?:\{|"[^"]*"\s*:)/.test(command);
+  // Pages put a code fence or a comment above it.
+  const isCommand = /^\s*(?:(?:```|\/[/*])[^{"]*)?(?:\{|"[^"]*"\s*:)/.test(command);
   // One of the arguments may be JSON, but none is a lone brace.
   const isArguments = transport === "STDIO" && /^\s*(?:"[^"]*"\s*:\s*)?\{\s*$/m.test(lines);
   if (!isCommand && !isArguments) return undefined;

@@ -32,7 +32,10 @@ export function WebhookSecret({
   const t = useTranslate();
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent size={webhookUrl ? "large" : undefined}>
+      <DialogContent
+        size={webhookUrl ? "large" : undefined}
+        onInteractOutside={(event) => event.preventDefault()}
+      >
         <DialogHeader>
           <DialogTitle>{t("orchestration.webhook.secretTitle")}</DialogTitle>
           <DialogDescription>{t("orchestration.webhook.secretHint")}</DialogDescription>
