@@ -103,6 +103,12 @@ export const invitationLandingMessages = defineMessages({
     "この招待は別のメールアドレス宛てです。そのアドレスでサインインしてください。",
     "다른 이메일 주소로 온 초대입니다. 그 주소로 로그인한 후 수락하세요.",
   ],
+  "invitationLanding.error.unknown": [
+    "平台 {address} 没有这份邀请。它可能来自另一个平台，请向邀请你的人确认平台地址。",
+    "The platform at {address} doesn't know this invitation. It may be to another platform: ask whoever invited you for its address.",
+    "プラットフォーム {address} にこの招待はありません。別のプラットフォームの招待かもしれません。招待した人にアドレスを確認してください。",
+    "플랫폼 {address}에 이 초대가 없습니다. 다른 플랫폼의 초대일 수 있으니 초대한 사람에게 주소를 확인하세요.",
+  ],
   "invitationLanding.error.closed": [
     "这份邀请已失效。请让对方重新邀请你。",
     "This invitation is no longer valid. Ask for a new one.",

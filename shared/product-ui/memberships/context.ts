@@ -31,6 +31,8 @@ export interface OrganizationListQuery {
 export interface OrganizationMembers {
   readonly viewer: Pick<WorkspaceMember, "actorId" | "role">;
   readonly organizations: readonly Organization[];
+  /** Set where the platform runs on this computer, which alone can reach it. */
+  readonly localPlatform?: string | undefined;
   readonly loadMemberDirectoryPage: (query: MemberDirectoryQuery) => Promise<MemberDirectoryPage>;
   readonly loadAllMembers: () => Promise<readonly WorkspaceMember[]>;
   readonly loadInvitationPage: (query: InvitationPageQuery) => Promise<InvitationPage>;

@@ -53,6 +53,7 @@ export function GateScreen({ frame, state, gate }: GateScreenProps) {
           controller={identity}
           credential={gate.invitationCode}
           state={gate.account}
+          platformAddress={state.applicationInfo?.apiUrl}
           onClose={currentWorkspace(gate.account) && onDone}
           onFinished={onDone}
           onState={onState}

@@ -15,6 +15,7 @@ interface InvitationOverlayProps {
   /** From the link that the user has opened. */
   readonly credential: string;
   readonly state: SignedInState;
+  readonly platformAddress?: string | undefined;
   /** Leaves the invitation unanswered; absent as long as there is nothing behind it. */
   readonly onClose?: (() => void) | undefined;
   readonly onFinished: () => void;
@@ -25,6 +26,7 @@ export function InvitationOverlay({
   controller,
   credential,
   state: { displayName, workspaces },
+  platformAddress,
   onClose,
   onFinished,
   onState,
@@ -64,7 +66,7 @@ export function InvitationOverlay({
     if (error) {
       return (
         <ProductOnboardingErrorPage
-          error={invitationError(error, "accept", t)}
+          error={invitationError(error, "accept", t, platformAddress)}
           onRetry={refetch}
           translate={t}
         >
@@ -87,7 +89,7 @@ export function InvitationOverlay({
         onDismiss={dismiss}
         onBack={onClose}
         onLogout={logout}
-        resolveError={(reason, action) => invitationError(reason, action, t)}
+        resolveError={(reason, action) => invitationError(reason, action, t, platformAddress)}
       />
     );
   };

@@ -1,3 +1,4 @@
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { Translate } from "@corvane/localization";
 import { errorMessage, type ErrorTable } from "@corvane/product-ui/data/errorMessage.ts";
 import type { InvitationAction } from "@corvane/product-ui/invitations/ProductInvitationPage.tsx";
@@ -17,7 +18,15 @@ const invitationErrors: ErrorTable = {
   INVITATION_NOT_FOUND: "invitationLanding.error.closed",
 };
 
-export function invitationError(failure: unknown, action: InvitationAction, translate: Translate): string {
+/** An invitation that the asked platform doesn't know is often one to another platform. */
+export function invitationError(
+  failure: unknown,
+  action: InvitationAction,
+  translate: Translate,
+  platformAddress?: string,
+): string {
+  if (platformAddress && failureCode(failure) === "INVITATION_NOT_FOUND")
+    return translate("invitationLanding.error.unknown", { address: platformAddress });
   const fallback =
     action === "reject" ? "desktop.invitation.error.rejectFailed" : "desktop.invitation.error.acceptFailed";
   return errorMessage(failure, { ...invitationErrors, fallback }, translate);

@@ -30,6 +30,7 @@ const openLink = (respond: () => unknown) => {
       controller={host.desktop.identity}
       credential="secret"
       state={testSignedInState([])}
+      platformAddress="http://127.0.0.1:8080"
       onFinished={onFinished}
       onState={onState}
     />,
@@ -60,6 +61,7 @@ test("an open invitation is joined or declined, and says why when it can't be", 
 test.each([
   [() => ({ ...invitation, status: "EXPIRED" }), "Invitation expired"],
   [() => Promise.reject(new Error("DESKTOP_INVITATION_CREDENTIAL_INVALID")), "link is incomplete"],
+  [() => Promise.reject(new Error("INVITATION_NOT_FOUND")), "platform at http://127.0.0.1:8080"],
 ])("an invitation that nobody can answer holds nobody up (%#)", async (respond, reason) => {
   await openLink(respond);
   expect(pageText()).toContain(reason);

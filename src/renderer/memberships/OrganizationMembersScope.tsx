@@ -1,5 +1,6 @@
 import type { AccountCommandRunner } from "@corvane/client-sdk/memberships/accountCommands.ts";
 import type { MemberRole } from "@corvane/client-sdk/memberships/records.ts";
+import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useFormat, useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -46,6 +47,7 @@ export function OrganizationMembersScope({ children }: { readonly children: Reac
   const locale = useLocale();
   const invalidate = useInvalidate();
   const { applicationInfo } = useShell();
+  const platform = URL.parse(applicationInfo?.apiUrl ?? "");
   const snapshot = useOrganizationSnapshot().data;
   useEffect(
     () => onWorkspaceEvents(workspaceId, FOLLOWED_AGGREGATES)(() => void invalidate([MEMBERSHIPS])),
@@ -84,6 +86,7 @@ export function OrganizationMembersScope({ children }: { readonly children: Reac
         sort: "NAME",
       }),
     loadSquadDirectoryPage: squads.loadDirectoryPage,
+    localPlatform: platform && isLoopback(platform) ? platform.origin : undefined,
     loadInviteLoginPolicy: () => identity.loadLoginPolicy(),
     accountCommand: memberships.accountCommand as AccountCommandRunner,
     memberAction: (command) => memberAction(scope, command),

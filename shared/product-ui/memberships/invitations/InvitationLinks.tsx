@@ -1,12 +1,15 @@
 import { CopyButton } from "../../components/buttons/CopyButton.tsx";
+import { Alert } from "../../components/feedback/Alert.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { VirtualList } from "../../components/lists/VirtualList.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { IssuedInvitationLink } from "../commands.ts";
+import { useOrganizationMembers } from "../context.ts";
 
 export function InvitationLinks({ links }: { readonly links: readonly IssuedInvitationLink[] }) {
   const t = useTranslate();
+  const { localPlatform } = useOrganizationMembers();
   const asTable = () => links.map(({ email, path }) => `${email}\t${path}`).join("\n");
   return (
     <Section
@@ -14,6 +17,11 @@ export function InvitationLinks({ links }: { readonly links: readonly IssuedInvi
       description={t("members.invite.linksHint")}
       actions={links.length > 1 && <CopyButton label={t("members.invite.copyAll")} text={asTable} />}
     >
+      {localPlatform && (
+        <Alert tone="warning" className="mb-3">
+          {t("members.invite.localPlatform", { address: localPlatform, page: "docs/local-platform.md" })}
+        </Alert>
+      )}
       <VirtualList
         aria-label={t("members.invite.links")}
         items={links}
