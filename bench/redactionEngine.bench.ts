@@ -23,6 +23,10 @@ const line = (index: number) =>
   `第${index}条：客户张伟${index % 97}于昨天确认了第${index}号合同的交付时间，联系电话 138${String(index).padStart(8, "0")}，` +
   `由上海分部的同事跟进项目的进度和质量。The delivery was confirmed by mail${index}@example.com.\n`;
 
+const logLine = (index: number) =>
+  `08:30:00.${index % 1000} INFO 192.168.${(index >> 8) % 256}.${index % 256} user${index}@example.com ` +
+  `138${String(index).padStart(8, "0")} ${index % 900} ms\n`;
+
 function text(seed: number): string {
   let content = "";
   for (let index = seed * 100_000; Buffer.byteLength(content) < SIZE; index += 200) {
@@ -82,6 +86,19 @@ try {
   }
   console.log(`recognisers alone: ${median(bare).toFixed(0)} ms for 1 MiB`);
   report("1 MiB of text", median(prepared) / median(bare), "times its recognisers", 1.5);
+
+  // Nearly every value begins like thousands of others.
+  const timeFor = async (lines: number) => {
+    const file = { input: path.join(folder, `${lines}.log`), output: path.join(folder, `${lines}.copy.log`) };
+    writeFileSync(file.input, Array.from({ length: lines }, (_, index) => logLine(index)).join(""));
+    const started = performance.now();
+    const { failedCount } = await run(redactionRequest([file]));
+    if (failedCount !== 0) throw new Error("The engine refused the log.");
+    return performance.now() - started;
+  };
+  const short = await timeFor(60_000);
+  console.log(`60,000 log lines: ${short.toFixed(0)} ms`);
+  report("150,000 log lines", (await timeFor(150_000)) / short, "times the time of 60,000", 2.6);
 
   // In ticks of 10 ms; this program has started nothing else that still runs.
   const processor = () => [...descendantTicks().values()].reduce((sum, ticks) => sum + ticks * 10, 0);

@@ -197,6 +197,15 @@ test("replacements stay the same from file to file, and overlapping findings lea
   expect(none.text).toBeUndefined();
 });
 
+test("a replacement that says what was found elsewhere isn't used, unless that is part of a longer number", async () => {
+  const rules = [
+    rule("Falcon", { replacement: "tel:13800138001" }),
+    rule("Heron", { replacement: "138001380019" }),
+  ];
+  const { text } = await redact("a.txt", `Falcon Heron ${PHONE} 13800138001`, { rules });
+  expect(text).toBe("[内容] 138001380019 [电话] [电话]");
+});
+
 test("JSON and markup keep their form, and hide nothing behind escapes and tags", async () => {
   const json = await redact("a.json", `{"n": ${PHONE}, "s": "\\u0031380013\\u0038000", "k": 5}`);
   expect(JSON.parse(json.text ?? "")).toEqual({ n: "[电话]", s: "[电话]", k: 5 });

@@ -104,6 +104,11 @@ _END = rf"(?:(?!{_LETTER})|(?<!{_LETTER}))"
 _GRAM = 6
 
 
+def _is_apart(text, start, end):
+    """Whether what stands there is no part of a longer number or word."""
+    return not any(0 < at < len(text) and re.fullmatch(f"{_LETTER}{{2}}", text[at - 1 : at + 1]) for at in (start, end))
+
+
 class Found:
     """The values that were found in a file, which must be gone from everywhere in it."""
 
@@ -111,20 +116,26 @@ class Found:
         # Recognised by their surroundings, these may be missed elsewhere.
         names = [value for value, finding in by_value.items() if finding.type in NAME_TYPES]
         self.names = re.compile(f"{_START}(?:{any_of(names)}){_END}") if names else None
-        self._by_gram = {}
+        # By how they begin: the lengths of the others, of which there may be tens of thousands.
+        self._lengths = {}
+        self._values = set()
         for value, finding in by_value.items():
             if finding.type not in NAME_TYPES and len(value) >= _GRAM:
-                self._by_gram.setdefault(value[:_GRAM], []).append(value)
+                self._values.add(value)
+                self._lengths.setdefault(value[:_GRAM], set()).add(len(value))
 
     def is_in(self, text):
         if self.names and self.names.search(text):
             return True
-        # There may be tens of thousands, too many for an expression.
-        grams = self._by_gram.keys() & {text[index : index + _GRAM] for index in range(len(text) - _GRAM + 1)}
+        lengths = self._lengths
+        if not lengths:
+            return False
+        # The text's own pieces are looked up, since many values begin alike.
         return any(
-            value in text and re.search(f"{_START}{re.escape(value)}{_END}", text)
-            for gram in grams
-            for value in self._by_gram[gram]
+            text[start : start + length] in self._values and _is_apart(text, start, start + length)
+            for start in range(len(text) - _GRAM + 1)
+            if (gram := text[start : start + _GRAM]) in lengths
+            for length in lengths[gram]
         )
 
 
