@@ -146,14 +146,21 @@ test("every kind of number is found in each way of writing it, and nothing else"
       "138\u200b0013\u200b8000",
       "010-62345678",
     ],
-    idCard: ["110101199003074514", "11010119900307451X"],
+    idCard: [
+      "110101199003074514",
+      "11010119900307451X",
+      "110101 19900307 4514",
+      "110105-1990-01-01-123X",
+      "1101 0519 9001 0112 34",
+      "1 1 0 1 0 1 1 9 9 0 0 3 0 7 4 5 1 4",
+    ],
     bankCard: ["4111 1111 1111 1111", "6222021234567890"],
     email: ["li.lei+x@mail.example.com"],
     ip: ["10.0.0.1", "fe80::1:2"],
     amount: ["¥1,200.50", "35.5万元", "USD 20"],
   };
   const digest = "e3b0c442a4361980916870c13800138000d27ae41e4649b934";
-  const plain = `版本 1.2.3，订单 20240131001234，时间 12:30:45，第 138 页，4111111111111112，119999999999，${digest}。`;
+  const plain = `版本 1.2.3，订单 20240131001234，时间 12:30:45，第 138 页，4111111111111112，119999999999，100234 20241228 0837，${digest}。`;
   const values = Object.values(found).flat();
   const { text, receipt } = await redact(
     "a.txt",
@@ -162,6 +169,10 @@ test("every kind of number is found in each way of writing it, and nothing else"
       labels: Object.fromEntries(Object.keys(found).map((type) => [type, type])),
     },
   );
+  const inRow = await redact("d.txt", "2024 110101 19900307 4514 138 0013 8000", {
+    labels: { phone: "phone", idCard: "idCard" },
+  });
+  expect(inRow.text).toBe("2024 [idCard] [phone]");
   const addresses =
     "/api/v1/users/phone/13800138000/cards/6222021234567890/orders\ncallbackphonenumberis13800138000pleaseask";
   const inAddresses = await redact("b.txt", addresses, { labels: { phone: "phone", bankCard: "bankCard" } });

@@ -15,17 +15,36 @@ def to_half_width(text):
     return text if text.isascii() else text.translate(_FULL_WIDTH)
 
 
-_ID_CARD = re.compile(r"(?<!\d)[1-9]\d{5}((?:18|19|20)\d{6})\d{3}[\dXx](?!\d)")
+# Looked ahead, so that a number can follow others in a row.
+_ID_CARD = re.compile(
+    rf"(?<!\d)(?=([1-9](?:{_GAP}\d){{5}}{_GAP}(?:1{_GAP}[89]|2{_GAP}0)(?:{_GAP}\d){{9}}{_GAP}[\dXx])(?!\d))"
+)
+_ID_REGION = re.compile(r"1[1-5]|2[1-3]|3[1-7]|4[1-6]|5[0-4]|6[1-5]|71|8[1-3]|9")
+# By region, date of birth and the rest, or in fours.
+_ID_GROUPS = re.compile(
+    rf"\d{{3}}{_GAP}\d{{3}}{_GAP}\d{{4}}{_GAP}\d\d{_GAP}\d\d{_GAP}\d{{3}}{_GAP}[\dXx]|(?:\d{{4}}{_GAP}){{4}}\d[\dXx]"
+)
+_ID_WEIGHTS = (7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2)
 _SOCIAL_SECURITY = re.compile(r"(?<![\d-])(?!000|666|9)\d{3}-(?!00)\d{2}-(?!0000)\d{4}(?![\d-])")
+
+
+def _is_grouped_id(text, digits):
+    """Rows of other numbers hold a date now and then."""
+    if not _ID_REGION.match(digits):
+        return False
+    total = sum(int(digit) * weight for digit, weight in zip(digits, _ID_WEIGHTS))
+    return digits[-1].upper() == "10X98765432"[total % 11] or _ID_GROUPS.fullmatch(text) is not None
 
 
 def find_id_cards(text):
     for match in _ID_CARD.finditer(text):
+        digits = re.sub(r"[^\dXx]", "", match[1])
         try:
-            datetime.datetime.strptime(match[1], "%Y%m%d")
+            datetime.datetime.strptime(digits[6:14], "%Y%m%d")
         except ValueError:
             continue
-        yield match.span()
+        if digits == match[1] or _is_grouped_id(match[1], digits):
+            yield match.span(1)
     for match in _SOCIAL_SECURITY.finditer(text):
         yield match.span()
 
