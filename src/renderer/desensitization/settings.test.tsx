@@ -66,6 +66,7 @@ function start(status = missing) {
     listRules: async () => ({ rules: [rule], total: 1, page: 1, pageSize: 20, version: 5 }),
     mutateRule: vi.fn(async () => ({ version: 6 })),
     updateComponent: vi.fn(async () => ({ outcome: "installed" as const })),
+    install: vi.fn(async () => ({ outcome: "repaired" as const })),
     cancel: vi.fn(async () => undefined),
     uninstall: vi.fn(async () => undefined),
     claimComponentNotice: vi.fn(async () => true),
@@ -121,6 +122,17 @@ test("an update that failed can be tried again", async () => {
   await open(<DesensitizationSection />, bridge);
   await user.click(await screen.findByRole("button", { name: "Update" }));
   await waitFor(() => expect(updateComponent).toHaveBeenCalledWith(expect.anything(), "engine"));
+});
+
+test("installing repairs an engine of which a part is gone", async () => {
+  const damaged = { state: "missing", currentVersion: "1.0.0", latestVersion: "1.0.0" } as const;
+  const components = { dependencies: damaged, engine: damaged, rules: { state: "current" } } as const;
+  const { bridge, install, updateComponent } = start({ ...missing, components });
+  await open(<DesensitizationSection />, bridge);
+  await user.click(await screen.findByRole("button", { name: "Install" }));
+  await waitFor(() => expect(updateComponent).toHaveBeenCalled());
+  expect(install).toHaveBeenCalledWith(expect.anything(), "repair");
+  expect(updateComponent.mock.calls.map((call) => (call as unknown[])[1])).toEqual(["rules"]);
 });
 
 test("an installation shows how far it is and can be cancelled", async () => {

@@ -35,9 +35,18 @@ const isBehind = ({ state, latestVersion, currentVersion }: Partial<ComponentSta
   state === "downloaded" ||
   (state === "failed" && latestVersion !== undefined && latestVersion !== currentVersion);
 
-async function bringUpToDate(api: DesensitizationApi, { components }: DesensitizationStatus): Promise<void> {
+/** Something is installed, but can't be used: a part of it is gone. */
+const isDamaged = ({ engineVersion, components }: DesensitizationStatus) =>
+  engineVersion === undefined && kinds.some((kind) => components?.[kind].currentVersion !== undefined);
+
+async function bringUpToDate(api: DesensitizationApi, status: DesensitizationStatus): Promise<void> {
+  const { components } = status;
   const isOneRelease = kinds.some((kind) => (components?.[kind].state ?? "unconfigured") === "unconfigured");
-  if (isOneRelease) await api.install();
+  if (isDamaged(status)) {
+    // Single components can't be updated then.
+    const { outcome } = await api.install("repair");
+    if (outcome === "cancelled") return;
+  } else if (isOneRelease) await api.install();
   else {
     const behind = kinds.filter((kind) => components?.[kind].state !== "current");
     // Both are needed before either works. The first failure is shown once the other has ended.
@@ -188,7 +197,7 @@ export function EngineSection({
             {t("desensitization.components.check")}
           </DropdownMenuItem>
           <DropdownMenuItem
-            disabled={!isOffered || (!isInstalled && status.stage !== "failed")}
+            disabled={!isOffered || !(isInstalled || isDamaged(status) || status.stage === "failed")}
             onSelect={() => repair.mutate()}
           >
             {t("desensitization.components.repair")}

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
@@ -201,6 +201,20 @@ test("installs, refreshes and repairs from the release manifest where there is n
   await installer.uninstall(true);
   expect(await installer.current()).toBeUndefined();
   expect(await namesIn(home)).toEqual(["diagnostics"]);
+});
+
+test("an installation without one of its files still says its version, and only a repair mends it", async () => {
+  const { options, update } = await prepare();
+  await update({});
+  const installer = new DesensitizationInstaller(options);
+  const installation = await installer.current();
+  await rm(installation!.python);
+  await installer.checkComponents();
+  const { dependencies } = await installer.componentStatus();
+  expect(dependencies).toMatchObject({ currentVersion: "1.0.0" });
+  await expect(installer.updateComponent("dependencies")).rejects.toThrow("DESENSITIZATION_NOT_READY");
+  expect(await installer.install("repair")).toEqual({ outcome: "repaired" });
+  expect(await runEngine((await installer.current())!, "selftest")).toMatchObject({ verified: true });
 });
 
 test("takes over an installation from its earlier place, and repairs it without a release manifest", async () => {
