@@ -12,7 +12,11 @@ const ABOVE_NOISE = 2.5;
 const LEAD_FRAMES = 15;
 const START_FRAMES = 3;
 /** Nobody wants to wait longer for the text, and providers take no endless recordings. */
-const MAX_FRAMES = 25 * 50;
+const MAX_FRAMES = 10 * 50;
+/** From here on sound is held back, since recognisers that listen along can't give any of it back after a cut. */
+const HOLD_FRAMES = 6 * 50;
+/** Between two words; a consonant is silent for less. */
+const GAP_FRAMES = 8;
 
 export type SpeechPart =
   /** More of what is being said; `startSample` is where it began. */
@@ -23,6 +27,21 @@ function loudnessOf(frame: Buffer): number {
   let sum = 0;
   for (let at = 0; at < frame.length; at += 2) sum += frame.readInt16LE(at) ** 2;
   return Math.sqrt(sum / (frame.length / 2));
+}
+
+interface HeldFrame {
+  readonly frame: Buffer;
+  readonly loudness: number;
+}
+
+/** The middle of the quietest gap. */
+function quietestOf(held: readonly HeldFrame[]): number {
+  let quietest = { at: 0, sum: Infinity };
+  for (let at = 0; at + GAP_FRAMES <= held.length; at += 1) {
+    const sum = held.slice(at, at + GAP_FRAMES).reduce((total, { loudness }) => total + loudness, 0);
+    if (sum < quietest.sum) quietest = { at, sum };
+  }
+  return quietest.at + GAP_FRAMES / 2;
 }
 
 /** Finds in a stream of samples what people say between two pauses. Silence is left out. */
@@ -36,6 +55,7 @@ export class SpeechSegmenter {
   #startSample: number | undefined;
   #frames = 0;
   #quietFrames = 0;
+  #held: HeldFrame[] = [];
 
   constructor(startSample: number) {
     this.#position = startSample;
@@ -62,7 +82,8 @@ export class SpeechSegmenter {
     const audio = this.#rest;
     this.#rest = Buffer.alloc(0);
     this.#position += audio.length / 2;
-    return [...(audio.length > 0 ? [{ type: "speech" as const, startSample, audio }] : []), this.#finish()];
+    const rest: SpeechPart[] = audio.length > 0 ? [{ type: "speech", startSample, audio }] : [];
+    return joined([...this.#release(startSample), ...rest, this.#finish()]);
   }
 
   #add(frame: Buffer): SpeechPart[] {
@@ -84,9 +105,25 @@ export class SpeechSegmenter {
     }
     this.#frames += 1;
     this.#quietFrames = isLoud ? 0 : this.#quietFrames + 1;
-    const speech: SpeechPart = { type: "speech", startSample: this.#startSample, audio: frame };
-    const isOver = this.#quietFrames >= END_FRAMES || this.#frames >= MAX_FRAMES;
-    return isOver ? [speech, this.#finish()] : [speech];
+    this.#held.push({ frame, loudness });
+    if (this.#quietFrames >= END_FRAMES) return [...this.#release(this.#startSample), this.#finish()];
+    if (this.#frames < HOLD_FRAMES) return this.#release(this.#startSample);
+    // In a pause, this may be the end anyway.
+    return this.#frames < MAX_FRAMES || !isLoud ? [] : this.#cut(this.#startSample);
+  }
+
+  #release(startSample: number, frames = this.#held.length): SpeechPart[] {
+    const released = this.#held.splice(0, frames);
+    return released.map(({ frame }) => ({ type: "speech", startSample, audio: frame }));
+  }
+
+  /** Whoever speaks on does so in the next passage, which begins where this one ends. */
+  #cut(startSample: number): SpeechPart[] {
+    const before = this.#release(startSample, quietestOf(this.#held));
+    const endSample = this.#position - this.#held.length * FRAME_SAMPLES;
+    this.#startSample = endSample;
+    this.#frames = this.#held.length;
+    return [...before, { type: "end", endSample }, ...this.#release(endSample)];
   }
 
   #finish(): SpeechPart {
