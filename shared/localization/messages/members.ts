@@ -104,10 +104,10 @@ export const membersMessages = defineMessages({
     "각 링크를 당사자에게 보내세요. 다시 볼 수 없습니다.",
   ],
   "members.invite.localPlatform": [
-    "平台 {address} 运行在这台电脑上，其他电脑无法直接连接。对方如何加入，见 {page} 的“A second computer”一节。",
-    "The platform at {address} runs on this computer, and others can't reach it yet. “A second computer” in {page} shows how they join.",
-    "プラットフォーム {address} はこのコンピューターで動いているため、ほかのコンピューターからは接続できません。参加方法は {page} の「A second computer」をご覧ください。",
-    "플랫폼 {address}은(는) 이 컴퓨터에서 실행되므로 다른 컴퓨터에서는 아직 연결할 수 없습니다. 참여 방법은 {page}의 ‘A second computer’를 참고하세요.",
+    "平台地址 {address} 只在这台电脑上有效。对方如何加入，见 {page} 的“A second computer”一节。",
+    "The platform's address, {address}, works on this computer only. “A second computer” in {page} shows how others join.",
+    "プラットフォームのアドレス {address} は、このコンピューターでのみ有効です。ほかの人の参加方法は {page} の「A second computer」をご覧ください。",
+    "플랫폼 주소 {address}은(는) 이 컴퓨터에서만 사용할 수 있습니다. 다른 사람이 참여하는 방법은 {page}의 ‘A second computer’를 참고하세요.",
   ],
   "members.invite.copyAll": ["复制全部链接", "Copy all links", "すべてのリンクをコピー", "모든 링크 복사"],
   "members.invite.copyLink": [

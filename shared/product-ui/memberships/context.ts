@@ -31,7 +31,7 @@ export interface OrganizationListQuery {
 export interface OrganizationMembers {
   readonly viewer: Pick<WorkspaceMember, "actorId" | "role">;
   readonly organizations: readonly Organization[];
-  /** Set where the platform runs on this computer, which alone can reach it. */
+  /** The platform's address, where it is one that works on this computer only. */
   readonly localPlatform?: string | undefined;
   readonly loadMemberDirectoryPage: (query: MemberDirectoryQuery) => Promise<MemberDirectoryPage>;
   readonly loadAllMembers: () => Promise<readonly WorkspaceMember[]>;
