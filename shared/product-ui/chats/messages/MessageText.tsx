@@ -13,6 +13,10 @@ const GROUPS = 5;
 const FOLDED_LENGTH = 2500;
 const FOLDED_LINES = 30;
 
+/** In items that hold blocks, the breaks between these would show, too. */
+const KEEPS_LINES =
+  "[&_p]:whitespace-pre-line [&_li:not(:has(>:is(p,ul,ol,pre,blockquote,table,div)))]:whitespace-pre-line";
+
 const plain = (text: string): ReactNode =>
   mayContainEmoji(text) ? <WorkMessageEmojiText value={text} /> : text;
 
@@ -70,7 +74,7 @@ export const MessageText = memo(function MessageText({
     <div dir="auto" className="max-w-200 leading-6 wrap-anywhere">
       <div className={cn(isLong && !isUnfolded && "max-h-96 overflow-clip mask-b-from-75%")}>
         {isAgent || hasMarkdown(text) ? (
-          <AgentMarkdown text={text} readOnly className={isAgent ? "" : "[&_p]:whitespace-pre-line"} />
+          <AgentMarkdown text={text} readOnly className={isAgent ? "" : KEEPS_LINES} />
         ) : (
           <PlainText text={text} />
         )}
