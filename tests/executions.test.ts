@@ -100,7 +100,8 @@ journey(
     expect(await app.invoke("updates.interruptedWork")).toMatchObject({ runs: 1 });
     queue.pause(id);
     await untilState(id, "PAUSED");
-    expect(agentsOf(app)).toEqual([]);
+    // A program that it was just starting shows its name for another moment.
+    await until("the agent is gone", () => agentsOf(app).length === 0);
     queue.resume(id);
     await asked(2);
     expect(provider.requests[1]?.messages.slice(1).map(({ content }) => content)).toEqual([
