@@ -100,7 +100,7 @@ journey(
     expect(await app.invoke("updates.interruptedWork")).toMatchObject({ runs: 1 });
     queue.pause(id);
     await untilState(id, "PAUSED");
-    // A program that it was just starting shows its name for another moment.
+    // On a busy machine the list of processes can name it for another moment.
     await until("the agent is gone", () => agentsOf(app).length === 0);
     queue.resume(id);
     await asked(2);
