@@ -230,6 +230,7 @@ test("inbox news is announced once, and a reported read wins over a load under w
 });
 
 test("a due reminder stands in the window, unless the system has just shown it", async () => {
+  let due = Date.now();
   const reminder = (title: string): InboxNotification => ({
     id: uuid(),
     sourceEventId: uuid(),
@@ -238,7 +239,8 @@ test("a due reminder stands in the window, unless the system has just shown it",
     targetId: uuid(),
     title,
     body: "",
-    occurredAt: new Date().toISOString(),
+    // What came in the same millisecond as the first ones isn't news.
+    occurredAt: new Date((due += 1)).toISOString(),
     context: { desktopEligible: true },
     completed: true,
     read: false,
