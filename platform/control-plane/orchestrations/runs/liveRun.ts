@@ -486,8 +486,21 @@ export class LiveRun implements RunSituation {
     this.setStatus(status, errorMessage);
   }
 
+  /** Whatever the run waits for gets the time back that a freeze has taken. */
+  #noteFreeze(): void {
+    const { frozenSince } = this.run;
+    if (this.isFrozen === (frozenSince !== undefined)) return;
+    const now = this.plane.now();
+    this.run = { ...this.run, frozenSince: this.isFrozen ? now : undefined };
+    if (frozenSince === undefined) return;
+    for (const { frame, state } of this.waiting)
+      if (state.dueAt !== undefined)
+        this.remember(frame, { ...state, dueAt: state.dueAt + now - frozenSince });
+  }
+
   /** Asks those who work on waiting nodes what has become of them. */
   poll(): void {
+    this.#noteFreeze();
     if (this.#endsWithStarter() || this.isFrozen) return;
     for (const { frame, state, node } of this.waiting) {
       if (this.isFinished || frame.states.get(node.id) !== state) continue;
@@ -522,6 +535,8 @@ export class LiveRun implements RunSituation {
 
   /** When the next wait ends by itself. */
   get nextDueAt(): number {
+    // The freeze's end wakes it.
+    if (this.isFrozen) return Infinity;
     const loops = this.run.status === "PAUSED" ? Infinity : this.#loops.nextDueAt;
     return Math.min(this.endsAt, loops, ...this.waiting.flatMap(({ state }) => state.dueAt ?? []));
   }

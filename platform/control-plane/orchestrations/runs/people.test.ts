@@ -139,6 +139,23 @@ test("an approval may take longer than a run, also in a called flow", async () =
   expect(await settled(plane, id)).toBe("COMPLETED");
 });
 
+test("a freeze takes no time from what a run waits for", async () => {
+  const { plane, client, own, scope, wait, draw, start } = await setUp();
+  const task = { member_id: scope.actorId, instructions: "Please check", timeoutSeconds: 60 };
+  const { id } = await start(
+    await draw(graphOf({ begin: ["start"], ask: ["member", task] }, [["begin", "ask"]])),
+  );
+  await reached(plane, id, "ask", "WAITING");
+  const dueAt = () => loadNodes(plane, id, fragment`node_id = ${nodeId("ask")}`)[0]?.dueAt;
+  const [before = 0, evidence] = [dueAt(), { evidence: "Strange e-mails" }];
+  await client.freezeGovernanceIncidentV1(...own, evidence, scope.accessToken);
+  await vi.waitFor(() => expect(findRun(plane, id)?.frozenSince).toBeDefined());
+  wait(120_000);
+  await client.resolveGovernanceIncidentV1(...own, evidence, scope.accessToken);
+  await vi.waitFor(() => expect(dueAt()).toBe(before + 120_000));
+  await reached(plane, id, "ask", "WAITING");
+});
+
 test("an agent works through the queue; a called flow and a local tool give their results", async () => {
   const { plane, client, own, scope, draw, start, view } = await setUp();
   await registerTestDesktop(plane, scope);

@@ -54,6 +54,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   /** Since when nobody but people can move it on, and how long it had stood still like that before, in milliseconds. */
   readonly idleSince?: number | undefined;
   readonly idleMs?: number | undefined;
+  /** Since when its workspace is frozen. */
+  readonly frozenSince?: number | undefined;
   /** Of its last event. */
   readonly sequence: number;
 }
