@@ -42,7 +42,7 @@ test("messages from the phone are answered by this desktop, by the cloud and aft
   }
 
   await app.open("/work");
-  await app.page.getByRole("button", { name: "Assistant", exact: true }).click();
+  await app.page.getByRole("button", { name: "Phone assistant", exact: true }).click();
   const desktopBot = await connect();
   await ask(desktopBot, "notes.md");
   await app.page.getByText("Make a file notes.md with hello").waitFor();

@@ -99,8 +99,8 @@ journey("a message is answered from another page, and counts as read everywhere"
     participants: [{ id: colleague, type: "MEMBER" }],
   });
   await app.open("/projects");
-  const button = page.getByRole("navigation").getByRole("button", { name: /聊天$/ });
-  const entry = page.getByRole("navigation").getByRole("button", { name: "工作消息" });
+  const button = page.getByRole("navigation", { name: "主导航" }).getByRole("button", { name: /消息$/ });
+  const entry = page.getByRole("navigation", { name: "侧边栏" }).getByRole("button", { name: "消息" });
   const shown = async () => {
     const texts = await Promise.all([button, entry].map(async (each) => each.textContent()));
     return texts.map((text) => Number(text?.replace(/\D/g, "")));
@@ -117,7 +117,7 @@ journey("a message is answered from another page, and counts as read everywhere"
 
   await page.bringToFront();
   await button.click();
-  const drawer = page.getByRole("complementary", { name: "聊天" });
+  const drawer = page.getByRole("complementary", { name: "消息" });
   await drawer.getByText("Drawer").click();
   await drawer.getByRole("article").getByText("能确认吗？").waitFor();
   await expect.poll(shown).toEqual(before);

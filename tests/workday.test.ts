@@ -84,12 +84,12 @@ async function createWiki(app: SignedInApplication): Promise<void> {
   await creating;
 }
 
-const chatIn = (page: Page) => page.getByRole("complementary", { name: "Chats" });
+const chatIn = (page: Page) => page.getByRole("complementary", { name: "Messages" });
 
 async function openChat(page: Page): Promise<void> {
   await page
-    .getByRole("navigation")
-    .getByRole("button", { name: /Chats$/ })
+    .getByRole("navigation", { name: "Primary navigation" })
+    .getByRole("button", { name: /Messages$/ })
     .click();
   await chatIn(page).getByText("Suppliers").click();
 }

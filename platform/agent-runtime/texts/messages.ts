@@ -92,18 +92,18 @@ const texts = {
   readOnly: ["（只读文件）", " (read-only file)", "（読み取り専用）", " (읽기 전용 파일)"],
   unknownTool: ["未知工具", "Unknown tool", "不明なツール", "알 수 없는 도구"],
   outside: [
-    "（在任务文件夹之外）",
-    " (outside the task's folder)",
-    "（タスクのフォルダー外）",
+    "（在工作文件夹之外）",
+    " (outside the working folder)",
+    "（作業フォルダー外）",
     " (작업 폴더 밖)",
   ],
 
-  dispatch: ["委派任务", "Delegate the task", "タスクを委任", "작업 위임"],
+  dispatch: ["委派工作", "Delegate work", "作業を委任", "작업 위임"],
   delegate: ["委派给 {name}", "Delegate to {name}", "{name} に委任", "{name}에게 위임"],
   howToGoOn: [
-    "{name} 未能完成任务。接下来怎么处理？",
-    "{name} couldn't finish the task. What should happen next?",
-    "{name} はタスクを完了できませんでした。どうしますか？",
+    "{name} 未能完成工作。接下来怎么处理？",
+    "{name} couldn't finish the work. What should happen next?",
+    "{name} は作業を完了できませんでした。どうしますか？",
     "{name}이(가) 작업을 마치지 못했습니다. 어떻게 할까요?",
   ],
   answeredElsewhere: [

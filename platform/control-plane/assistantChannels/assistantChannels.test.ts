@@ -109,7 +109,7 @@ test("a member who goes on at a desktop stops the cloud's work there, and the ph
     transcript: { entries: [] },
   };
   await client.putCloudWorkbenchSessionV1(...place, taken, accessToken);
-  await vi.waitFor(() => expect(said).toEqual(["这个任务已在桌面端停止。"]));
+  await vi.waitFor(() => expect(said).toEqual(["已在桌面端停止。"]));
   // The desktop's turn stays as it was written.
   expect(await read()).toMatchObject({ origin: "DESKTOP", state: "starting", updatedAt: taken.updatedAt });
 });

@@ -39,8 +39,8 @@ test("steps that other programs wrote into the profile are put right, and unknow
 
 test.each([
   [{ message: "It failed.\nNo key (MODEL_KEY_REFUSED: HTTP 401)" }, /^Enter a valid API key/],
-  [{ message: "It failed.\nThe disk is full" }, /^“Ada” couldn't finish the task\. The disk is full$/],
-  [{}, /^“Ada” couldn't finish the task\.$/],
+  [{ message: "It failed.\nThe disk is full" }, /^“Ada” couldn't finish the work\. The disk is full$/],
+  [{}, /^“Ada” couldn't finish the work\.$/],
 ])("a failed run names its cause: %o", (failure, text) => {
   const failed = { code: "EXECUTION_AGENT_FAILED", subject: "Ada", ...failure };
   expect(automationFailureText(failed, createTranslator("en-US"))).toMatch(text);

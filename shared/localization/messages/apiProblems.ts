@@ -292,19 +292,19 @@ export const apiProblemMessages = defineMessages({
   ],
   "api.problem.VALUE_FLOW_OPERATIONS_INCOMPLETE": [
     "请先完成此阶段必需的操作。",
-    "Complete the stage's required tasks first.",
+    "Complete the stage's required steps first.",
     "先にこの段階の必須の作業を完了してください。",
     "먼저 이 단계의 필수 작업을 완료하세요.",
   ],
   "api.problem.VALUE_FLOW_OPERATION_COMPLETED": [
     "这项操作已经完成。",
-    "This task is complete already.",
+    "This step is complete already.",
     "この作業はすでに完了しています。",
     "이 작업은 이미 완료되었습니다.",
   ],
   "api.problem.VALUE_FLOW_OPERATION_UNAVAILABLE": [
     "这项操作不属于当前阶段。",
-    "This task isn't part of the current stage.",
+    "This step isn't part of the current stage.",
     "この作業は現在の段階のものではありません。",
     "이 작업은 현재 단계에 속하지 않습니다.",
   ],

@@ -38,10 +38,10 @@ export const assistantChannelsMessages = defineMessages({
     "어시스턴트가 이 메시지를 처리하기 시작하지 못했습니다. 잠시 후 다시 보내세요.",
   ],
   "assistantChannels.reply.stopped": [
-    "这个任务已在桌面端停止。",
-    "This task was stopped on your desktop.",
-    "このタスクはデスクトップで停止されました。",
-    "이 작업은 데스크톱에서 중지되었습니다.",
+    "已在桌面端停止。",
+    "This was stopped on your desktop.",
+    "デスクトップで停止されました。",
+    "데스크톱에서 중지되었습니다.",
   ],
   "assistantChannels.reply.unreadable": [
     "助理读不了这种消息。请改成文字，或以文件发送。",
@@ -116,7 +116,7 @@ export const assistantChannelsMessages = defineMessages({
     "前のメッセージとまとめてお答えします。",
     "이전 메시지와 함께 답하겠습니다.",
   ],
-  "assistantChannels.title": ["助理", "Assistant", "アシスタント", "어시스턴트"],
+  "assistantChannels.title": ["手机助理", "Phone assistant", "スマホアシスタント", "휴대폰 어시스턴트"],
   "assistantChannels.conversation": ["对话位置", "Conversation", "会話の場所", "대화 위치"],
   "assistantChannels.conversationFailed": [
     "暂时无法打开这个对话。",

@@ -16,7 +16,7 @@ export const assistantDrawerMessages = defineMessages({
     "返信を提案できませんでした",
     "답장을 제안할 수 없습니다",
   ],
-  "assistantDrawer.title": ["聊天", "Chats", "チャット", "채팅"],
+  "assistantDrawer.title": ["消息", "Messages", "メッセージ", "메시지"],
   "assistantDrawer.search": [
     "搜索聊天、消息和人",
     "Search chats, messages and people",

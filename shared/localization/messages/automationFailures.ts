@@ -89,9 +89,9 @@ export const automationFailuresMessages = defineMessages({
     "실행이 제한 시간을 초과했습니다.",
   ],
   "automation.failure.EXECUTION_AGENT_FAILED": [
-    "{subject}没能完成任务。",
-    "{subject} couldn't finish the task.",
-    "{subject}はタスクを完了できませんでした。",
+    "{subject}没能完成工作。",
+    "{subject} couldn't finish the work.",
+    "{subject}は作業を完了できませんでした。",
     "{subject}이(가) 작업을 완료하지 못했습니다.",
   ],
   "automation.failure.CONVERSATION_INTERRUPTED": [
@@ -107,10 +107,10 @@ export const automationFailuresMessages = defineMessages({
     "모델을 사용할 수 없습니다. 모델 설정을 확인하세요.",
   ],
   "automation.failure.CONVERSATION_NETWORK": [
-    "网络连接中断，任务未完成。",
-    "The connection was lost before the task was finished.",
-    "接続が切れたため、タスクは完了していません。",
-    "연결이 끊겨 작업을 완료하지 못했습니다.",
+    "网络连接中断，运行未完成。",
+    "The connection was lost before the run was finished.",
+    "接続が切れたため、実行は完了していません。",
+    "연결이 끊겨 실행을 완료하지 못했습니다.",
   ],
   "automation.failure.AUTOMATION_QUESTION_UNANSWERED": [
     "{subject}需要有人回答问题才能继续。请把答案写进说明。",

@@ -88,7 +88,7 @@ export const automationsMessages = defineMessages({
   "automation.nextRun": ["下次{time}", "next run {time}", "次回は{time}", "다음 실행 {time}"],
   "automation.createdBy": ["创建者", "Created by", "作成者", "만든 사람"],
   "automation.tab.runs": ["运行记录", "Runs", "実行履歴", "실행 기록"],
-  "automation.tab.settings": ["任务与设置", "Task and settings", "タスクと設定", "작업 및 설정"],
+  "automation.tab.settings": ["说明与设置", "Instructions and settings", "指示と設定", "지침 및 설정"],
   "automation.tab.access": ["外部调用", "Calls from outside", "外部からの呼び出し", "외부 호출"],
   "automation.run.QUEUED": ["等待中", "Waiting", "待機中", "대기 중"],
   "automation.run.RUNNING": ["运行中", "Running", "実行中", "실행 중"],

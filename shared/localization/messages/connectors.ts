@@ -176,10 +176,10 @@ export const connectorsMessages = defineMessages({
     "이 컴퓨터의 전체 경로입니다. 커넥터는 여기에만 접근합니다.",
   ],
   "connectors.form.taskFolderHint": [
-    "完整路径；留空则使用任务的文件夹。",
-    "A full path; leave it empty for the task's folder.",
-    "フルパス。空欄ならタスクのフォルダーを使います。",
-    "전체 경로이며, 비워 두면 작업 폴더를 사용합니다.",
+    "完整路径；留空则使用对话的文件夹。",
+    "A full path; leave it empty for the conversation's folder.",
+    "フルパス。空欄なら会話のフォルダーを使います。",
+    "전체 경로이며, 비워 두면 대화의 폴더를 사용합니다.",
   ],
   "connectors.form.allowedToolsHint": [
     "工具名称，以逗号分隔。",

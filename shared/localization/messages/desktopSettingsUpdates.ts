@@ -166,10 +166,10 @@ export const desktopSettingsUpdateMessages = defineMessages({
     "다운로드한 파일을 읽지 못했습니다. 다시 시도하세요.",
   ],
   "desktop.settings.updateFailure.hostDrain": [
-    "本机的任务程序未能停止，更新没有安装。",
-    "The local task program could not be stopped, so nothing was installed.",
-    "このコンピューターのタスクプログラムを停止できなかったため、インストールしませんでした。",
-    "이 컴퓨터의 작업 프로그램을 중지하지 못해 설치하지 않았습니다.",
+    "本机服务未能停止，更新没有安装。",
+    "The host program could not be stopped, so nothing was installed.",
+    "ホストプログラムを停止できなかったため、インストールしませんでした。",
+    "호스트 프로그램을 중지하지 못해 설치하지 않았습니다.",
   ],
   "desktop.settings.updateFailure.preparationTimeout": [
     "运行中的工作未能及时结束，更新没有安装。",

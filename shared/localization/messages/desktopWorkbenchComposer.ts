@@ -3,10 +3,10 @@ import { defineMessages } from "./define.ts";
 export const desktopWorkbenchComposerMessages = defineMessages({
   "desktop.workbench.composer.label": ["消息", "Message", "メッセージ", "메시지"],
   "desktop.workbench.composer.placeholder": [
-    "描述任务，输入 / 使用命令",
-    "Describe a task, or type / for commands",
-    "タスクを入力（/ でコマンド）",
-    "작업을 설명하거나 /로 명령 입력",
+    "说出要做的事，输入 / 使用命令",
+    "Say what you need, or type / for commands",
+    "やりたいことを入力（/ でコマンド）",
+    "필요한 일을 말하거나 /로 명령 입력",
   ],
   "desktop.workbench.composer.followUp": ["继续对话…", "Follow up…", "続きを入力…", "이어서 입력…"],
   "desktop.workbench.composer.whileRunning": [
@@ -108,7 +108,7 @@ export const desktopWorkbenchComposerMessages = defineMessages({
   "desktop.workbench.mode.label": ["模式", "Mode", "モード", "모드"],
   "desktop.workbench.mode.DEFAULT": ["默认", "Default", "標準", "기본"],
   "desktop.workbench.mode.DEFAULT.description": [
-    "直接动手完成任务",
+    "直接动手完成",
     "Gets straight to work",
     "すぐに作業を始めます",
     "바로 작업을 시작합니다",

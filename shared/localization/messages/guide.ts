@@ -31,10 +31,10 @@ export const guideMessages = defineMessages({
     "필요한 일을 말하세요",
   ],
   "guide.composer.body": [
-    "像交代同事一样描述任务。智能体会逐步完成，并把文件交还给你。",
-    "Describe the task as you would to a colleague. The agent works through it and hands the files back.",
-    "同僚に頼むようにタスクを書くと、エージェントが作業してファイルを返します。",
-    "동료에게 말하듯 작업을 설명하면 에이전트가 처리하고 파일을 돌려줍니다.",
+    "像交代同事一样说明要做的事。智能体会逐步完成，并把文件交还给你。",
+    "Describe the work as you would to a colleague. The agent does it step by step and hands the files back.",
+    "同僚に頼むように書くと、エージェントが作業してファイルを返します。",
+    "동료에게 말하듯 설명하면 에이전트가 처리하고 파일을 돌려줍니다.",
   ],
   "guide.directory.title": ["选择工作文件夹", "Choose a folder", "フォルダーを選ぶ", "폴더를 선택하세요"],
   "guide.directory.body": [
@@ -45,10 +45,10 @@ export const guideMessages = defineMessages({
   ],
   "guide.attachments.title": ["附上资料", "Add your material", "資料を添付する", "자료를 첨부하세요"],
   "guide.attachments.body": [
-    "添加任务需要的文档、表格或图片。",
-    "Attach the documents, spreadsheets or images that the task needs.",
-    "タスクに必要な文書、表、画像を添付できます。",
-    "작업에 필요한 문서, 표, 이미지를 첨부하세요.",
+    "添加智能体需要的文档、表格或图片。",
+    "Attach the documents, spreadsheets or images that the agent needs.",
+    "エージェントに必要な文書、表、画像を添付できます。",
+    "에이전트에게 필요한 문서, 표, 이미지를 첨부하세요.",
   ],
   "guide.model.title": ["挑选模型", "Pick a model", "モデルを選ぶ", "모델을 선택하세요"],
   "guide.model.body": [
@@ -76,10 +76,10 @@ export const guideMessages = defineMessages({
     "여러 작업을 동시에",
   ],
   "guide.newSession.body": [
-    "开始新任务时，其他任务会继续进行。",
-    "Start a new task while the others keep running.",
-    "他のタスクを動かしたまま、新しいタスクを始められます。",
-    "다른 작업이 진행되는 동안 새 작업을 시작할 수 있습니다.",
+    "开始新对话时，其他对话会继续进行。",
+    "Start a new conversation while the others keep running.",
+    "他の会話を動かしたまま、新しい会話を始められます。",
+    "다른 대화가 진행되는 동안 새 대화를 시작할 수 있습니다.",
   ],
   "guide.handover.title": ["与团队协作", "Work with your team", "チームで進める", "팀과 협업하세요"],
   "guide.handover.body": [

@@ -27,10 +27,10 @@ export const knowledgeAddingMessages = defineMessages({
     "없거나 볼 수 없는 문서",
   ],
   "knowledgeCenter.learning.title": [
-    "助手学习的文件夹",
-    "What your assistant learns from",
-    "アシスタントが学ぶフォルダー",
-    "어시스턴트가 학습할 폴더",
+    "个人助理学习的文件夹",
+    "What your personal assistant learns from",
+    "パーソナルアシスタントが学ぶフォルダー",
+    "개인 비서가 학습할 폴더",
   ],
   "knowledgeCenter.learning.hint": [
     "助手会参考这些知识库文件夹来回答你。仅对你生效。",

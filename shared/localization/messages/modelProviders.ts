@@ -307,10 +307,10 @@ export const modelProvidersMessages = defineMessages({
     "다른 사람이 방금 이 제공업체를 변경했습니다. 다시 시도하세요.",
   ],
   "models.notice.activeExecution": [
-    "有任务正在使用该模型，请稍后再试。",
-    "A running task is using this model. Try again later.",
-    "実行中のタスクがこのモデルを使っています。後でお試しください。",
-    "실행 중인 작업이 이 모델을 사용하고 있습니다. 나중에 다시 시도하세요.",
+    "有智能体正在使用该模型，请稍后再试。",
+    "An agent is using this model. Try again later.",
+    "エージェントがこのモデルを使っています。後でお試しください。",
+    "에이전트가 이 모델을 사용하고 있습니다. 나중에 다시 시도하세요.",
   ],
   "models.pricing.title": ["价格", "Pricing", "料金", "가격"],
   "models.pricing.beforeEnabling": [

@@ -88,9 +88,9 @@ export const nativeMessages = defineMessages({
     "페이지가 예기치 않게 중지되었습니다",
   ],
   "desktop.native.recovery.detail": [
-    "重新加载后即可继续使用。正在运行的任务不受影响，但页面上尚未保存的内容可能会丢失。",
-    "Reload it to go on. Running tasks are not affected, but unsaved text on the page may be lost.",
-    "再読み込みすると続けて使えます。実行中のタスクには影響しませんが、ページ上の未保存の内容は失われることがあります。",
+    "重新加载后即可继续使用。正在运行的工作不受影响，但页面上尚未保存的内容可能会丢失。",
+    "Reload it to go on. Running work is not affected, but unsaved text on the page may be lost.",
+    "再読み込みすると続けて使えます。実行中の作業には影響しませんが、ページ上の未保存の内容は失われることがあります。",
     "다시 불러오면 계속 사용할 수 있습니다. 실행 중인 작업에는 영향이 없지만 페이지에서 저장하지 않은 내용은 사라질 수 있습니다.",
   ],
   "desktop.native.recovery.reload": ["重新加载", "Reload", "再読み込み", "다시 불러오기"],

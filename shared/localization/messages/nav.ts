@@ -9,7 +9,7 @@ export const navMessages = defineMessages({
   "nav.workspaceTaskMonitor": ["任务监控", "Task monitor", "タスクモニター", "작업 모니터"],
   "nav.workItem": ["任务", "Task", "タスク", "작업"],
   "nav.projects": ["项目", "Projects", "プロジェクト", "프로젝트"],
-  "nav.groupChat": ["工作消息", "Messages", "メッセージ", "메시지"],
+  "nav.groupChat": ["消息", "Messages", "メッセージ", "메시지"],
   "nav.directChat": ["私聊", "Direct chat", "ダイレクトチャット", "1:1 채팅"],
   "nav.externalTodos": ["外部待办", "External to-dos", "外部の ToDo", "외부 할 일"],
   "nav.notifications": ["通知", "Notifications", "通知", "알림"],

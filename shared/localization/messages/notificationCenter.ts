@@ -9,7 +9,7 @@ export const notificationCenterMessages = defineMessages({
   "notificationCenter.source.ALL": ["全部来源", "All sources", "全送信元", "모든 출처"],
   "notificationCenter.source.WORKBENCH": ["工作台", "Workbench", "ワークベンチ", "워크벤치"],
   "notificationCenter.source.WORK_ITEM": ["任务", "Tasks", "タスク", "작업"],
-  "notificationCenter.source.CHAT": ["消息", "Chats", "チャット", "채팅"],
+  "notificationCenter.source.CHAT": ["消息", "Messages", "メッセージ", "메시지"],
   "notificationCenter.source.KNOWLEDGE": ["知识", "Knowledge", "ナレッジ", "지식"],
   "notificationCenter.source.AUTOMATION": ["自动化", "Automations", "オートメーション", "자동화"],
   "notificationCenter.source.REMINDER": ["提醒", "Reminders", "リマインダー", "리마인더"],

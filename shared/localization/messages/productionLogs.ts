@@ -52,7 +52,7 @@ export const productionLogsMessages = defineMessages({
   "productionLogs.member": ["成员", "Member", "メンバー", "구성원"],
   "productionLogs.time": ["时间", "Time", "日時", "시간"],
   "productionLogs.place.workbench": ["工作台", "Workbench", "ワークベンチ", "워크벤치"],
-  "productionLogs.place.work-messages": ["消息工作台", "Messages", "メッセージ", "메시지"],
+  "productionLogs.place.work-messages": ["消息", "Messages", "メッセージ", "메시지"],
   "productionLogs.place.desensitization": [
     "脱敏引擎安装",
     "Redaction engine installation",

@@ -215,7 +215,7 @@ export const settingsAccountMessages = defineMessages({
     "連携システムに新しい ToDo があるとき。",
     "연결된 시스템에 새 할 일이 있을 때.",
   ],
-  "settings.notifications.workMessageCategory": ["工作消息", "Messages", "メッセージ", "메시지"],
+  "settings.notifications.workMessageCategory": ["消息", "Messages", "メッセージ", "메시지"],
   "settings.notifications.workMessageCategoryDescription": [
     "私聊和群聊中的新消息。",
     "New messages in direct and group chats.",

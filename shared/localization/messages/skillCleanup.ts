@@ -67,10 +67,10 @@ export const skillCleanupMessages = defineMessages({
     "{time} 이후 사용 안 함",
   ],
   "desktop.skills.cleanup.protection.TASK": [
-    "有任务正在进行，暂不停用",
-    "Kept while a task is running",
-    "タスクの実行中は無効にしません",
-    "작업이 진행 중이라 끄지 않습니다",
+    "智能体正在工作，暂不停用",
+    "Kept while an agent is working",
+    "エージェントの作業中は無効にしません",
+    "에이전트가 작업 중이라 끄지 않습니다",
   ],
   "desktop.skills.cleanup.checkOnClose": [
     "停用前会再次确认没有变化",
@@ -97,10 +97,10 @@ export const skillCleanupMessages = defineMessages({
     "{count}개를 껐고, 변경된 {retained}개는 유지했습니다",
   ],
   "desktop.skills.cleanup.activeTask": [
-    "有任务正在进行，请在它结束后再试。",
-    "A task is running. Try again when it has ended.",
-    "タスクを実行中です。終了後にお試しください。",
-    "작업이 진행 중입니다. 끝난 뒤 다시 시도하세요.",
+    "智能体正在工作，请在它结束后再试。",
+    "An agent is working. Try again when it has finished.",
+    "エージェントが作業中です。終了後にお試しください。",
+    "에이전트가 작업 중입니다. 끝난 뒤 다시 시도하세요.",
   ],
   "desktop.skills.cleanup.changed": [
     "技能的使用情况有变化，请重新查看。",

@@ -160,7 +160,7 @@ export const todayBriefMessages = defineMessages({
   "todayBrief.kind.task": ["任务", "Task", "タスク", "작업"],
   "todayBrief.kind.notification": ["通知", "Notice", "通知", "알림"],
   "todayBrief.kind.external-todo": ["待办", "To-do", "ToDo", "할 일"],
-  "todayBrief.kind.conversation": ["对话", "Chat", "会話", "대화"],
+  "todayBrief.kind.conversation": ["对话", "Conversation", "会話", "대화"],
   "todayBrief.kind.memory": ["记忆", "Memory", "記憶", "기억"],
   "todayBrief.kind.news": ["新闻", "News", "ニュース", "뉴스"],
   "todayBrief.kind.file": ["文件", "File", "ファイル", "파일"],

@@ -70,7 +70,7 @@ export const todayHomeScreenMessages = defineMessages({
   "todayHome.next.all": ["全部提醒", "All reminders", "すべてのリマインダー", "모든 리마인더"],
 
   "todayHome.recent": ["最近", "Recent", "最近", "최근"],
-  "todayHome.recent.conversations": ["对话", "Chats", "会話", "대화"],
+  "todayHome.recent.conversations": ["对话", "Conversations", "会話", "대화"],
   "todayHome.recent.activity": ["活动", "Activity", "動き", "활동"],
   "todayHome.recent.notifications": ["通知", "Notices", "通知", "알림"],
   "todayHome.recent.empty": ["还没有内容", "Nothing yet", "まだありません", "아직 없습니다"],

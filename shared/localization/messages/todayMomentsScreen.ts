@@ -250,13 +250,13 @@ export const todayMomentsScreenMessages = defineMessages({
   "todayMoments.work.conversation": ["看对话", "Conversation", "会話を見る", "대화 보기"],
   "todayMoments.work.companionHidden": [
     "先在设置里让数字伙伴“在桌面显示”，才能打开它的对话",
-    "To open its chats, first turn on “Show on desktop” for your companion in the settings.",
+    "To open its conversations, first turn on “Show on desktop” for your companion in the settings.",
     "会話を開くには、まず設定でデジタルパートナーの「デスクトップに表示」をオンにしてください。",
     "대화를 열려면 먼저 설정에서 디지털 파트너의 “바탕화면에 표시”를 켜세요.",
   ],
   "todayMoments.work.companionBusy": [
     "数字伙伴正忙着另一段对话，等它做完再打开",
-    "Your companion is busy in another chat. Open this one when it's done.",
+    "Your companion is busy in another conversation. Open this one when it's done.",
     "デジタルパートナーは別の会話で作業中です。終わってから開いてください。",
     "디지털 파트너가 다른 대화에서 작업 중입니다. 끝난 뒤에 여세요.",
   ],

@@ -57,9 +57,9 @@ export const toolFailureMessages = defineMessages({
     "커넥터에 연결할 수 없어 해당 도구를 사용할 수 없습니다.",
   ],
   "toolFailure.TOOL_DELEGATE_FAILED": [
-    "受委派者未能完成任务。",
-    "The delegate couldn't finish the task.",
-    "委任先がタスクを完了できませんでした。",
+    "受委派者未能完成工作。",
+    "The delegate couldn't finish the work.",
+    "委任先が作業を完了できませんでした。",
     "위임받은 쪽이 작업을 마치지 못했습니다.",
   ],
   "toolFailure.TOOL_DELEGATION_LIMIT": [
@@ -153,9 +153,9 @@ export const toolFailureMessages = defineMessages({
     "바꿀 텍스트가 파일에 없습니다.",
   ],
   "toolFailure.TOOL_PATH_PROTECTED": [
-    "不能删除任务文件夹或用户主目录。",
-    "The task's folder and your home folder cannot be deleted.",
-    "タスクのフォルダーやホームフォルダーは削除できません。",
+    "不能删除工作文件夹或用户主目录。",
+    "The working folder and your home folder cannot be deleted.",
+    "作業フォルダーやホームフォルダーは削除できません。",
     "작업 폴더나 홈 폴더는 삭제할 수 없습니다.",
   ],
   "toolFailure.TOOL_PERMISSION_DENIED": [

@@ -154,7 +154,7 @@ export const toolPermissionMessages = defineMessages({
   "toolPermission.field.folder": ["文件夹", "Folder", "フォルダー", "폴더"],
   "toolPermission.field.recipient": ["收件人", "To", "宛先", "받는 사람"],
   "toolPermission.field.employeeId": ["由谁执行", "Done by", "担当", "담당"],
-  "toolPermission.field.runbook": ["要做的事", "Task", "作業内容", "할 일"],
+  "toolPermission.field.runbook": ["要做的事", "What is to be done", "作業内容", "할 일"],
   "toolPermission.field.schedule": ["时间", "Schedule", "スケジュール", "일정"],
   "toolPermission.field.timezone": ["时区", "Time zone", "タイムゾーン", "시간대"],
   "toolPermission.field.executorName": ["执行者", "Done by", "担当", "담당"],

@@ -15,16 +15,16 @@ export const workbenchNotificationMessages = defineMessages({
     "에이전트가 답변을 기다리고 있습니다.",
   ],
   "workbenchNotification.COMPLETED": [
-    "任务已完成。",
-    "The task is complete.",
-    "タスクが完了しました。",
-    "작업이 완료되었습니다.",
+    "智能体已完成工作。",
+    "The agent has finished.",
+    "エージェントが作業を完了しました。",
+    "에이전트가 작업을 마쳤습니다.",
   ],
   "workbenchNotification.DEGRADED": [
-    "任务已结束，但部分步骤未成功。",
-    "The task has ended, but some steps didn't succeed.",
-    "タスクは終了しましたが、一部の手順は成功しませんでした。",
-    "작업이 끝났지만 일부 단계는 성공하지 못했습니다.",
+    "智能体已结束工作，但部分步骤未成功。",
+    "The agent has finished, but some steps didn't succeed.",
+    "エージェントの作業は終了しましたが、一部の手順は成功しませんでした。",
+    "에이전트가 작업을 마쳤지만 일부 단계는 성공하지 못했습니다.",
   ],
   "workbenchNotification.answered": [
     "{name} 已回复你",
@@ -32,5 +32,10 @@ export const workbenchNotificationMessages = defineMessages({
     "{name} が回答しました",
     "{name}님이 답변했습니다",
   ],
-  "workbenchNotification.untitled": ["工作台任务", "Workbench task", "ワークベンチのタスク", "워크벤치 작업"],
+  "workbenchNotification.untitled": [
+    "工作台对话",
+    "Workbench conversation",
+    "ワークベンチの会話",
+    "워크벤치 대화",
+  ],
 });

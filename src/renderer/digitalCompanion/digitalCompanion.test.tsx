@@ -170,7 +170,7 @@ test("a message in the chat starts the orchestration that it is for", async () =
   await waitFor(() => expect(launch).toHaveBeenCalledOnce());
   await waitFor(() => expect(text.textContent).toContain("for May"));
   await user.type(text, "{Enter}");
-  await waitFor(() => expect(pageText()).toContain("among the workbench's tasks"));
+  await waitFor(() => expect(pageText()).toContain("among the workbench's conversations"));
   expect(launch.mock.lastCall?.[2]).toMatchObject({ prompt: "for May", targets: [{ id, input: "for May" }] });
   expect(launch.mock.calls[1]).toEqual(launch.mock.calls[0]);
 });

@@ -3,8 +3,8 @@ import { appendToConversation } from "../../../platform/control-plane/assistantC
 import { tour } from "../tour.ts";
 
 async function openAssistant(page: Page): Promise<void> {
-  const entry = page.getByRole("button", { name: /^(助理|Assistant)/ });
-  const showList = page.getByRole("button", { name: /^(显示任务列表|Show the task list)$/ });
+  const entry = page.getByRole("button", { name: /^(手机助理|Phone assistant)/ });
+  const showList = page.getByRole("button", { name: /^(显示对话列表|Show the conversation list)$/ });
   await entry.or(showList).first().waitFor();
   if (await showList.isVisible()) await showList.click();
   // The cloud's conversations come after those of this computer.

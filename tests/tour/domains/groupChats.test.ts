@@ -6,9 +6,11 @@ import { tour } from "../tour.ts";
 /** It stays open from page to page, but not through a reload. */
 async function openDrawer(page: Page): Promise<Locator> {
   // Its name begins with the count.
-  const button = page.getByRole("navigation").getByRole("button", { name: /(聊天|Chats)$/ });
+  const button = page
+    .getByRole("navigation", { name: /^(主导航|Primary navigation)$/ })
+    .getByRole("button", { name: /(消息|Messages)$/ });
   if ((await button.getAttribute("aria-expanded")) !== "true") await button.click();
-  return page.getByRole("complementary", { name: /^(聊天|Chats)$/ });
+  return page.getByRole("complementary", { name: /^(消息|Messages)$/ });
 }
 
 tour("groupChats", async (app) => {

@@ -50,7 +50,7 @@ tour("squads", async (app) => {
       name: "overview",
       route: "/work",
       async prepare(page) {
-        await page.getByRole("button", { name: /^(智能总览|Overview)$/ }).click();
+        await page.getByRole("button", { name: /^(AI 团队|AI team)$/ }).click();
         await page.getByRole("tab", { name: /^(小队|Squads)$/ }).click();
         await page.locator("[data-slot=desktop-intelligence-page]").getByText("Release review").waitFor();
       },

@@ -441,8 +441,8 @@ test("a hostile folder costs nothing", async () => {
   ]);
   // The prompt shows the links' real targets, not their apparent paths.
   expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual([
-    `读取 ${home}/secret（在任务文件夹之外）`,
-    `写入 ${home}/new（在任务文件夹之外）`,
+    `读取 ${home}/secret（在工作文件夹之外）`,
+    `写入 ${home}/new（在工作文件夹之外）`,
     "删除 way",
   ]);
 });

@@ -43,7 +43,7 @@ test("notes are searched without asking, and nothing else outside the folder is"
   await prompt("And now?", { requester });
   expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual(
     [`Read ${other}/b.md`, `Write ${wiki}/new.md`, `Read ${wiki}/a.md`].map(
-      (title) => `${title} (outside the task's folder)`,
+      (title) => `${title} (outside the working folder)`,
     ),
   );
 });

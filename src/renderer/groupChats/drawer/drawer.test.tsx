@@ -93,7 +93,7 @@ test("conversations with workers count, and a deleted history stays away until s
   const { page, options, shell, markRead } = open();
   await show(page, options);
   await waitFor(() => expect(shell.setBadge).toHaveBeenLastCalledWith("groupChat", 5));
-  await user.click(screen.getByRole("button", { name: "Chats" }));
+  await user.click(screen.getByRole("button", { name: "Messages" }));
   const list = await screen.findByRole("list", { name: "Messages" });
   expect(
     within(list)

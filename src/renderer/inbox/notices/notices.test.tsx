@@ -118,7 +118,7 @@ test("the workbench announces new permission requests and completions, in a form
   await expectShown("title", ["Old", "😀".repeat(60), "😀".repeat(60), "Old"]);
   expect(shown[1]?.body).toMatch(/\ncurl -H '•••• example.com$/);
   expect(shown[2]).toMatchObject({
-    body: "Task completed",
+    body: "Finished",
     target: { type: "WORKBENCH_SESSION", id: "new" },
   });
 });
