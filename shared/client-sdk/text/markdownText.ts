@@ -4,10 +4,13 @@ import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
 import { isTooCostlyToParse } from "./markdownCost.ts";
 
+/** Putting them together takes longer than parsing a sentence. */
+const extensions = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
+
 export const parseMarkdown = (text: string): Root =>
   isTooCostlyToParse(text)
     ? { type: "root", children: [{ type: "paragraph", children: [{ type: "text", value: text }] }] }
-    : fromMarkdown(text, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] });
+    : fromMarkdown(text, extensions);
 
 /** The lower-cased id of an `attachment://` URL. */
 export const attachmentLinkId = (url: string): string | undefined =>
@@ -42,8 +45,12 @@ const HTML =
 
 const SPACED_CONTAINERS = new Set(["root", "blockquote", "list", "listItem", "table", "tableRow"]);
 
+/** Without any of these a text says just what it holds, as most messages do. */
+const SYNTAX = /[\\`*_~#<>|[\]&]|^[ \t]*(?:[-+=:]|\d+[.)])|^(?: {4}| *\t)/m;
+
 export function markdownToPlainText(markdown: string): { text: string; codeBlocks: CodeBlock[] } {
   const codeBlocks: CodeBlock[] = [];
+  if (!SYNTAX.test(markdown)) return { text: markdown.replace(/\s+/g, " ").trim(), codeBlocks };
   const reduce = (node: Nodes): string => {
     if (node.type === "code")
       codeBlocks.push({ value: node.value, ...(node.lang && { language: node.lang }) });

@@ -1,5 +1,6 @@
 import { notifyManager, QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { useEffect, useState, type ReactNode } from "react";
+import { keepEqual } from "./keepEqual.ts";
 
 // The default timer would put every response a frame late.
 notifyManager.setScheduler(queueMicrotask);
@@ -8,7 +9,12 @@ const createClient = () =>
   new QueryClient({
     defaultOptions: {
       // Requests go to the host, which retries by itself and serves local data while offline.
-      queries: { networkMode: "always", retry: false, refetchOnWindowFocus: false },
+      queries: {
+        networkMode: "always",
+        retry: false,
+        refetchOnWindowFocus: false,
+        structuralSharing: keepEqual,
+      },
     },
   });
 
