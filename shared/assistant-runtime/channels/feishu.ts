@@ -24,9 +24,13 @@ const MAX_RETRY_MS = 5 * 60_000;
 /** The client takes no others. */
 const APP_ID = /^cli_[0-9a-fA-F]{16}$/;
 
-/** What the new bot has to be told, as its landing page reads it. */
+/** What the new bot may do and has to be told, as its landing page reads it. */
 const ADDONS = gzipSync(
-  JSON.stringify({ events: { items: { tenant: ["im.message.receive_v1"] } } }),
+  JSON.stringify({
+    // For the messages that others quote.
+    scopes: { tenant: ["im:message:readonly"] },
+    events: { items: { tenant: ["im.message.receive_v1"] } },
+  }),
 ).toString("base64url");
 
 async function register(accounts: string, values: Readonly<Record<string, string>>, signal: AbortSignal) {
@@ -183,10 +187,16 @@ export const feishuProtocol: BotProtocol<FeishuCredential> = {
     async function readQuotation(event: unknown): Promise<Pick<ReceivedMessage, "quoted" | "files">> {
       const id = textIn(recordIn(event, "message"), "parent_id");
       if (!id) return { files: [] };
-      const reading = client.im.message.get({ path: { message_id: id } }).catch(() => undefined);
-      const answer = await Promise.race([reading, sleep(QUOTATION_MS, undefined, { ref: false })]);
-      const [message] = answer?.data?.items ?? [];
-      const { text, files } = readContent(id, message?.msg_type, message?.body?.content ?? "");
+      const reading = client.im.message.get({ path: { message_id: id } }).then(({ data }) => {
+        const [message] = data?.items ?? [];
+        return readContent(id, message?.msg_type, message?.body?.content ?? "");
+      });
+      const unread = { text: "", files: [] };
+      const { text, files } = await Promise.race([
+        // Whatever goes wrong with it, the message itself goes on, and those after it.
+        reading.catch(() => unread),
+        sleep(QUOTATION_MS, unread, { ref: false }),
+      ]);
       return { quoted: text || files.length === 0 ? text : undefined, files };
     }
     /** Messages go on in the order of their arrival, whichever has to wait for what it quotes. */
