@@ -8,6 +8,7 @@ import { organizationUsers } from "../memberships/services.ts";
 import { modelReferences } from "../models/references.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
 import { provide } from "../services.ts";
+import type { WorkspaceScope } from "../storage/records.ts";
 import { leadsReports, mayManage, requireActiveWorker, requireInvokable, requireWorker } from "./access.ts";
 import { listVisible, queryDirectory } from "./directory.ts";
 import { copyAgent, createWorker, updateWorker } from "./edits.ts";
@@ -43,6 +44,11 @@ const auditWorker = (kind: "agent" | "employee", change: string, riskLevel: "LOW
   riskLevel,
 });
 const ofWorker = { target: "workerId" };
+
+const describeWorker = (plane: ControlPlane, scope: WorkspaceScope, id: string) => {
+  const { name, configuration } = findWorker(plane, scope, id) ?? {};
+  return configuration && { name, instructions: configuration.instructions, modelId: configuration.model };
+};
 
 function createAgentDirectory(plane: ControlPlane): AgentDirectory {
   const profile = (member: Member, id: string) =>
@@ -103,11 +109,11 @@ export const agents = controlPlaneModule({
   audits: {
     createAgentV1: auditWorker("agent", "created"),
     createAgentFromTemplateV1: auditWorker("agent", "created"),
-    updateAgentV1: { ...auditWorker("agent", "updated"), ...ofWorker },
+    updateAgentV1: { ...auditWorker("agent", "updated"), ...ofWorker, state: describeWorker },
     archiveAgentV1: { ...auditWorker("agent", "archived", "MEDIUM"), ...ofWorker },
     restoreAgentV1: { ...auditWorker("agent", "restored"), ...ofWorker },
     createDigitalEmployeeV1: auditWorker("employee", "created"),
-    updateDigitalEmployeeV1: { ...auditWorker("employee", "updated"), ...ofWorker },
+    updateDigitalEmployeeV1: { ...auditWorker("employee", "updated"), ...ofWorker, state: describeWorker },
     archiveDigitalEmployeeV1: { ...auditWorker("employee", "archived", "MEDIUM"), ...ofWorker },
     restoreDigitalEmployeeV1: { ...auditWorker("employee", "restored"), ...ofWorker },
   },

@@ -6,7 +6,7 @@ import { PRICE_CURRENCY } from "../usage/services.ts";
 import { requireEmployee, requireWorker } from "./access.ts";
 import { categories, categoryWrites, listCategories } from "./categories.ts";
 import { reload } from "./edits.ts";
-import { readPolicy, replacePolicy } from "./permissions.ts";
+import { describeGrants, readPolicy, replacePolicy } from "./permissions.ts";
 import { publishRelease, releases } from "./releases.ts";
 import { deletedWithWorker, findWorker, VERSION_CONFLICT, workers, type Worker } from "./store.ts";
 import { viewOf } from "./views.ts";
@@ -63,6 +63,7 @@ export const agentManagement = controlPlaneModule({
       targetType: "permissions",
       target: "resourceId",
       name: (plane, caller, id) => findWorker(plane, caller, id)?.name,
+      state: describeGrants,
       riskLevel: "MEDIUM",
     },
     publishAgentReleaseV1: auditRelease("published"),
@@ -72,6 +73,7 @@ export const agentManagement = controlPlaneModule({
       targetType: "agent",
       target: "workerId",
       shows: ["monthlyCostBudget", "perRunCostBudget", "currency"],
+      state: (plane, caller, id) => findWorker(plane, caller, id)?.budget ?? undefined,
       riskLevel: "MEDIUM",
     },
     configureDelegationCapabilityV1: {
@@ -79,7 +81,8 @@ export const agentManagement = controlPlaneModule({
       targetType: "employee",
       target: "workerId",
       name: (plane, caller, id) => findWorker(plane, caller, id)?.name,
-      shows: ["dispatchMode", "maxRiskLevel"],
+      shows: ["dispatchMode", "maxRiskLevel", "maxCost"],
+      state: delegationLimits.read,
       riskLevel: "MEDIUM",
     },
   },

@@ -19,7 +19,7 @@ import { findOrganization } from "../organizations/services.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import { writeVersioned } from "../storage/versioned.ts";
-import { hasRole } from "../workspaces/membership.ts";
+import { findAppearance, hasRole } from "../workspaces/membership.ts";
 import { squadAccess, type Member } from "./services.ts";
 import { findWorker, VERSION_CONFLICT } from "./store.ts";
 
@@ -152,6 +152,21 @@ export function setShared(plane: ControlPlane, scope: WorkspaceScope, id: string
   if (shared && others.length >= MAX_GRANTS) throw invalidGrants();
   writeGrants(plane, scope, id, policyVersion(plane, id) + 1, shared ? [WORKSPACE_GRANT, ...others] : others);
 }
+
+/** Who may do what, by their names. */
+export const describeGrants = (plane: ControlPlane, scope: WorkspaceScope, id: string): object =>
+  Object.fromEntries(
+    grantRowsFromPermissions(grantsOf(plane, id.toLowerCase())).flatMap(({ targets, actions }) =>
+      targets.map((target) => {
+        const name =
+          target.kind === "ORGANIZATION"
+            ? findOrganization(plane, scope, target.id)?.name
+            : findAppearance(plane, scope.workspaceId, target.id)?.displayName;
+        const level = actions.includes("MANAGE") ? "MANAGE" : "READ";
+        return [target.kind === "WORKSPACE" ? "everyone" : (name ?? target.id), level];
+      }),
+    ),
+  );
 
 function ownerOf(plane: ControlPlane, member: Member, kind: string, id: string): string | undefined {
   if (kind === "SQUAD") return plane.services(squadAccess)[0]?.ownerOf(member, id);

@@ -7,6 +7,7 @@ import type {
   DesensitizationContext,
   GovernanceFields,
 } from "@corvane/client-sdk/desensitization/governanceCalls.ts";
+import { changedValues } from "@corvane/client-sdk/governance/auditChanges.ts";
 import {
   desensitizationTypes,
   type DesensitizationStrategy,
@@ -51,6 +52,19 @@ function read(plane: ControlPlane, layer: Layer) {
   const { stored, version } = readSettings(plane, layer);
   return { settings: (stored ?? {}) as WorkspaceSettings, version };
 }
+
+/** The method of each type stands beside the one for all. */
+const valuesOf = ({
+  enabled = false,
+  strategy = DEFAULT_STRATEGY,
+  ocrEnabled = true,
+  types,
+}: WorkspaceSettings) => ({
+  enabled,
+  strategy,
+  ocrEnabled,
+  ...types,
+});
 
 type SettingsChange = Omit<GovernanceFields<"common">, "expectedVersion">;
 
@@ -110,7 +124,7 @@ export function saveWorkspaceSettings(
       targetType: "DESENSITIZATION",
       targetId: workspaceId,
       riskLevel: wasEnabled && !isEnabled ? "HIGH" : "MEDIUM",
-      payload: { enabled: isEnabled, strategy: next.strategy ?? DEFAULT_STRATEGY },
+      changes: changedValues(valuesOf(settings), valuesOf(next)),
     });
     return configuration(plane, member);
   });

@@ -132,14 +132,14 @@ export const unifiedTodos = controlPlaneModule({
     updateUnifiedTodoApplicationV1: {
       ...audit("updated", ["systemName", "pcBaseUrl", "enabled"]),
       ...ofApplication,
-      was: applicationTable.find,
+      state: applicationTable.find,
     },
     deleteUnifiedTodoApplicationV1: { ...audit("deleted"), ...ofApplication },
     updateUnifiedTodoSettingsV1: {
       action: "todo-settings.updated",
       targetType: "todo-settings",
       shows: ["enabled", "suggestionModel", "logRetentionDays"],
-      was: centreSettings,
+      state: centreSettings,
       riskLevel: "MEDIUM",
     },
     rotateUnifiedTodoCredentialV1: { ...audit("credential-rotated"), ...ofApplication },

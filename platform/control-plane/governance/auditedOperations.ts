@@ -18,10 +18,10 @@ export interface OperationAudit {
   readonly target?: string;
   /** How people know the target, asked before the operation. By default the `name` of the result. */
   readonly name?: (plane: ControlPlane, caller: WorkspaceCaller, targetId: string) => string | undefined;
-  /** Members of the body that the record holds. */
+  /** Members of the body that the record holds, or of the state, which by default counts whole. */
   readonly shows?: readonly AuditFieldName[];
-  /** The target before the operation. Like the result it has these members, and the record says which have changed. */
-  readonly was?: (plane: ControlPlane, caller: WorkspaceCaller, targetId: string) => unknown;
+  /** Read before the operation and after it: the record says what has changed, and from what to what. */
+  readonly state?: (plane: ControlPlane, caller: WorkspaceCaller, targetId: string) => object | undefined;
   readonly riskLevel?: AuditRiskLevel;
 }
 
@@ -32,7 +32,7 @@ function detailOf(value: unknown): AuditValue {
     : ((value ?? null) as AuditValue);
 }
 
-const detailsIn = (record: unknown, names: readonly AuditFieldName[]): Record<string, AuditValue> =>
+const detailsIn = (record: unknown, names: readonly string[]): Record<string, AuditValue> =>
   Object.fromEntries(names.map((name) => [name, detailOf(valueAt(record, name))]));
 
 type Handler = (caller: never, ...values: readonly unknown[]) => unknown;
@@ -41,7 +41,7 @@ export function audited(
   plane: ControlPlane,
   operation: Operation,
   handler: Handler,
-  { action, targetType, target, name, was, shows = [], riskLevel = "LOW" }: OperationAudit,
+  { action, targetType, target, name, state, shows, riskLevel = "LOW" }: OperationAudit,
 ): Handler {
   const targetAt = target === undefined ? -1 : operation.arguments.indexOf(target);
   if (target !== undefined && targetAt === -1) throw new Error(`${action} has no argument ${target}.`);
@@ -51,17 +51,22 @@ export function audited(
     plane.transaction(() => {
       const given = values[targetAt];
       const known = isString(given) ? name?.(plane, caller, given) : undefined;
-      const earlier = was && detailsIn(was(plane, caller, isString(given) ? given : ""), shows);
+      const read = () => {
+        const current = state?.(plane, caller, isString(given) ? given : "") ?? {};
+        return detailsIn(current, shows ?? Object.keys(current));
+      };
+      const earlier = state && read();
       const result = handler(caller as never, ...values);
       if (result instanceof Promise) throw new TypeError(`${action}: only a synchronous handler is audited.`);
-      const shown = detailsIn(earlier ? result : values[bodyAt], shows);
       recordAudit(plane, caller, {
         action,
         targetType,
         targetId: [given, valueAt(result, "id")].find(isString) ?? caller.workspaceId,
         targetDisplayName: [known, valueAt(result, "name")].find(isString) ?? "",
         riskLevel,
-        ...(earlier ? { changes: changedValues(earlier, shown) } : { payload: shown }),
+        ...(earlier
+          ? { changes: changedValues(earlier, read()) }
+          : { payload: detailsIn(values[bodyAt], shows ?? []) }),
       });
       return { result };
     }).result;

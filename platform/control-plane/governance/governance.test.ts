@@ -6,9 +6,11 @@ import type {
   ProductionLogQuery,
 } from "@corvane/client-sdk/governance/queries.ts";
 import { expect, test } from "vitest";
+import { testAgent } from "../agents/testing/workers.ts";
 import { controlPlaneModule } from "../module.ts";
 import { provide } from "../services.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
+import { findAppearance } from "../workspaces/membership.ts";
 import { guardrailRules, recordAudit, requireAllowed } from "./services.ts";
 import { auditTable } from "./store.ts";
 
@@ -153,9 +155,42 @@ test("work, projects and their decisions are audited with what has changed", asy
   expect(said).toEqual([
     ["project.created", "Launch", {}],
     ["work-item.created", name, {}],
-    ["work-item.updated", name, { description: "…", projectId: "Launch" }],
+    [
+      "work-item.updated",
+      name,
+      {
+        changes: [
+          { what: "description", before: "…", after: "…" },
+          { what: "projectId", before: null, after: "Launch" },
+        ],
+      },
+    ],
     ["work-item.deleted", name, {}],
     ["project.deleted", "Launch", {}],
+  ]);
+});
+
+test("a record says who may use an agent and what it may cost, before and after", async () => {
+  const { plane, client, scope, addMember } = await startTestWorkspace();
+  const { tenantId, workspaceId, accessToken } = scope;
+  const { actorId: subjectId } = addMember("MEMBER");
+  const place = [tenantId, workspaceId] as const;
+  const { id, version } = await client.createAgentV1(...place, testAgent("Clerk"), accessToken);
+  const budget = { monthlyCostBudget: 500, perRunCostBudget: 5, currency: "USD", latencyBudgetMillis: 1000 };
+  await client.updateAgentBudgetV1(...place, id, `"${version}"`, budget, accessToken);
+  const more = { ...budget, monthlyCostBudget: 90_000 };
+  await client.updateAgentBudgetV1(...place, id, `"${version + 1}"`, more, accessToken);
+  const policy = await client.getRuduzororResourcePermissionsV1(...place, "AGENT", id, accessToken);
+  const grants = [{ subjectKind: "MEMBER", subjectId, action: "READ", effect: "ALLOW" }] as const;
+  const tag = `"${policy.version}"`;
+  await client.replaceRuduzororResourcePermissionsV1(...place, "AGENT", id, tag, { grants }, accessToken);
+  const changes = auditTable.list(plane, scope).map(({ payload }) => payload["changes"]);
+  expect(changes.slice(-2)).toEqual([
+    [{ what: "monthlyCostBudget", before: 500, after: 90_000 }],
+    [
+      { what: findAppearance(plane, workspaceId, subjectId)?.displayName, before: null, after: "READ" },
+      { what: "everyone", before: "READ", after: null },
+    ],
   ]);
 });
 

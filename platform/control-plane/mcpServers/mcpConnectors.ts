@@ -20,6 +20,7 @@ import { executeEmployeeMcp, formerMemberKeysMigration, memberKeysMigration } fr
 import { executionServers, runtimeRecordOf } from "./runtimeRecords.ts";
 import { standInAccounts, standInRoutes } from "./standInAccounts.ts";
 import {
+  describeServer,
   findActiveServer,
   mayEdit,
   listOwnServers,
@@ -104,8 +105,8 @@ export const mcpConnectors = controlPlaneModule({
     updateMcpConnectorV1: {
       ...auditConnector("updated"),
       target: "serverId",
-      shows: ["autoApprove", "disabledTools", "disabled"],
-      was: findActiveServer,
+      shows: ["command", "autoApprove", "disabledTools", "disabled"],
+      state: describeServer,
     },
     unbindMcpConnectorV1: { ...auditConnector("removed"), target: "serverId" },
   },

@@ -9,6 +9,7 @@ import { controlPlaneModule } from "../module.ts";
 import { archiveServer } from "./bindings.ts";
 import { createConnector } from "./connectorEdits.ts";
 import {
+  describeServer,
   isVisibleTo,
   mayEdit,
   mcpServerRecords,
@@ -61,6 +62,8 @@ export const mcpServers = controlPlaneModule({
       action: "mcp-server.updated",
       targetType: "mcp-server",
       target: "serverId",
+      shows: ["name", "command"],
+      state: describeServer,
       riskLevel: "MEDIUM",
     },
     archiveMcpServerV1: { action: "mcp-server.archived", targetType: "mcp-server", target: "serverId" },

@@ -46,6 +46,12 @@ export function findActiveServer(plane: ControlPlane, scope: WorkspaceScope, id:
   return server?.lifecycle === "ACTIVE" ? server : undefined;
 }
 
+/** For the audit log. Arguments and the rest of an address may hold keys. */
+export function describeServer(plane: ControlPlane, scope: WorkspaceScope, id: string) {
+  const server = findActiveServer(plane, scope, id);
+  return server && { ...server, command: server.command.replace(/[?#].*/s, "") };
+}
+
 /** Those that the member picks from. */
 export const listOwnServers = (plane: ControlPlane, member: Member): Server[] =>
   mcpServerRecords.list(plane, member, {

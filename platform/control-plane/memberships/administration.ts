@@ -3,6 +3,7 @@ import type { MemberRemovalImpact, MemberRemovalPlan } from "@corvane/client-sdk
 import { WORKSPACE_MEMBER_ROLE_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import type { OperationAudit } from "../governance/auditedOperations.ts";
+import type { AuditFieldName } from "../governance/services.ts";
 import {
   ApiError,
   controlPlaneModule,
@@ -10,7 +11,7 @@ import {
   type ControlPlane,
   type WorkspaceCaller,
 } from "../module.ts";
-import { getOrganization } from "../organizations/services.ts";
+import { findOrganization, getOrganization } from "../organizations/services.ts";
 import { personnelTables } from "../productSettings/personnel.ts";
 import { findAppearance, hasOtherOwner, memberEvent } from "../workspaces/membership.ts";
 import { importMembers } from "./memberImport.ts";
@@ -86,33 +87,47 @@ function removeMember(
   });
 }
 
-const auditMember = (change: string, riskLevel: OperationAudit["riskLevel"] = "LOW"): OperationAudit => ({
+const auditMember = (
+  change: string,
+  field?: AuditFieldName,
+  riskLevel: OperationAudit["riskLevel"] = "LOW",
+): OperationAudit => ({
   action: `member.${change}`,
   targetType: "member",
   target: "actorId",
   name: (plane, { workspaceId }, actorId) => findAppearance(plane, workspaceId, actorId)?.displayName,
   riskLevel,
+  ...(field && { shows: [field], state: describeMember }),
 });
+
+/** As people know them. */
+function describeMember(plane: ControlPlane, caller: WorkspaceCaller, actorId: string) {
+  const member = findMember(plane, caller, actorId);
+  const { organizationId = "", directSupervisorActorId = "" } = member ?? {};
+  return (
+    member && {
+      name: member.displayName,
+      role: member.role,
+      enabled: member.personalAssistantEnabled,
+      position: member.position?.name,
+      organization: findOrganization(plane, caller, organizationId)?.name,
+      supervisor: findMember(plane, caller, directSupervisorActorId)?.displayName,
+    }
+  );
+}
 
 export const memberAdministration = controlPlaneModule({
   name: "member administration",
   operations: memberAdministrationOperations,
   audits: {
-    changeWorkspaceMemberRoleV1: {
-      ...auditMember("role-changed", "MEDIUM"),
-      shows: ["role"],
-      was: findMember,
-    },
-    changeWorkspaceMemberDisplayNameV1: auditMember("renamed"),
-    changeWorkspaceMemberPersonalAssistantEnabledV1: {
-      ...auditMember("assistant-changed"),
-      shows: ["enabled"],
-    },
-    changeWorkspaceMemberPositionV1: auditMember("position-changed"),
-    changeWorkspaceMemberOrganizationV1: auditMember("organization-changed"),
-    changeWorkspaceMemberDirectSupervisorV1: auditMember("supervisor-changed"),
-    removeWorkspaceMemberV1: auditMember("removed", "MEDIUM"),
-    removeWorkspaceMemberWithProjectsV1: auditMember("removed", "MEDIUM"),
+    changeWorkspaceMemberRoleV1: auditMember("role-changed", "role", "MEDIUM"),
+    changeWorkspaceMemberDisplayNameV1: auditMember("renamed", "name"),
+    changeWorkspaceMemberPersonalAssistantEnabledV1: auditMember("assistant-changed", "enabled"),
+    changeWorkspaceMemberPositionV1: auditMember("position-changed", "position"),
+    changeWorkspaceMemberOrganizationV1: auditMember("organization-changed", "organization"),
+    changeWorkspaceMemberDirectSupervisorV1: auditMember("supervisor-changed", "supervisor"),
+    removeWorkspaceMemberV1: auditMember("removed", undefined, "MEDIUM"),
+    removeWorkspaceMemberWithProjectsV1: auditMember("removed", undefined, "MEDIUM"),
     commitMemberImportV1: { action: "member.imported", targetType: "workspace", riskLevel: "MEDIUM" },
   },
   handlers: (plane) => ({

@@ -1,3 +1,4 @@
+import { changedValues } from "@corvane/client-sdk/governance/auditChanges.ts";
 import { orchestrationComponents } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import {
   componentDescriptionKey,
@@ -61,7 +62,7 @@ export function setComponentPolicy(
       action: "orchestration.component-policy-changed",
       targetType: "orchestration-component",
       targetId: key,
-      payload: { availability: policy?.availability ?? "AVAILABLE" },
+      changes: changedValues({ availability: before }, { availability: after }),
     });
   });
 }

@@ -66,6 +66,8 @@ export const workspaceSettings = controlPlaneModule({
     updateWorkspaceProductFeaturesV1: {
       action: "workspace.features-changed",
       targetType: "workspace",
+      shows: ["githubEnabled", "pullRequestSidebar", "coauthoredByTrailer", "automaticPullRequestLink"],
+      state: readFeatures,
       riskLevel: "MEDIUM",
     },
     addWorkspaceRepositoryV1: { action: "repository.allowed", targetType: "repository", shows: ["url"] },

@@ -28,6 +28,7 @@ export const runtimes = controlPlaneModule({
       targetType: "runtime",
       target: "runtimeId",
       shows: ["visibility"],
+      state: (plane, caller, id) => listRuntimes(plane, caller).find((each) => each.id === id),
     },
     deleteRuntimeV1: {
       action: "runtime.deleted",

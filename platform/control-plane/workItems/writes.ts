@@ -240,11 +240,15 @@ function auditChange(
   const decision = item.humanDecision?.status;
   const isDecided = isOneOf(decision, HUMAN_DECISIONS) && decision !== previous.humanDecision?.status;
   if (changed.length === 0 && !isDecided) return;
-  const payload = changed.map(([name, , summary]) => [name, summary ? (summary(item, plane) ?? null) : "…"]);
+  const changes = changed.map(([what, , summary]) => ({
+    what,
+    before: summary ? (summary(previous, plane) ?? null) : "…",
+    after: summary ? (summary(item, plane) ?? null) : "…",
+  }));
   audit(plane, caller, item, {
     action: isDecided ? "work-item.decided" : "work-item.updated",
     ...(isDecided && { category: "APPROVAL", outcome: decision }),
-    payload: Object.fromEntries(payload),
+    changes,
   });
 }
 

@@ -87,6 +87,13 @@ export function workspaceScopeOf({ sql }: ControlPlane, workspaceId: string) {
   return { tenantId: row["tenant_id"] as string, workspaceId };
 }
 
+/** For a record that people read. */
+export const namesOf = (
+  plane: ControlPlane,
+  { workspaceId }: { readonly workspaceId: string },
+  actorIds: readonly string[],
+): string => actorIds.map((id) => findAppearance(plane, workspaceId, id)?.displayName ?? id).join(", ");
+
 export const memberEvent = (eventType: string, actorId: string) => ({
   aggregateType: "workspace_member",
   aggregateId: actorId,

@@ -26,14 +26,16 @@ export const readAuditChanges = ({ changes }: ValueRecord): readonly AuditChange
   });
 
 /** Those fields that differ. */
-export const changedValues = (
-  before: Readonly<Record<string, AuditValue>> | undefined,
+export function changedValues(
+  before: Readonly<Record<string, AuditValue>> = {},
   after: Readonly<Record<string, AuditValue>>,
-): AuditChange[] =>
-  Object.entries(after).flatMap(([what, value]) => {
-    const earlier = before?.[what] ?? null;
-    return earlier === value ? [] : [{ what, before: earlier, after: value }];
+): AuditChange[] {
+  const [earlier, later] = [before, after].map((fields) => new Map(Object.entries(fields)));
+  return [...new Set([...Object.keys(after), ...Object.keys(before)])].flatMap((what) => {
+    const [from = null, to = null] = [earlier?.get(what), later?.get(what)];
+    return from === to ? [] : [{ what, before: from, after: to }];
   });
+}
 
 /** What has become of each item of a list. `keyOf` tells which of them are the same one. */
 export function changedItems<Item>(

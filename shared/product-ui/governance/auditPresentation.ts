@@ -95,12 +95,26 @@ export function auditPrincipalLabel(t: Translate, role = "ACTOR"): string {
 export const auditSourceLabel = (t: Translate, source: string): string =>
   labelled(t, SOURCES, source.trim().toLowerCase(), source);
 
-/** Whatever else changes is named by people, such as a rule. */
-export function auditFieldLabel(t: Translate, name: string): string {
-  const key = `audit.field.${name}` as MessageKey;
-  const label = t(key);
-  return label === key ? name : label;
+function textFor(t: Translate, prefixes: readonly string[], name: string): string | undefined {
+  for (const prefix of prefixes) {
+    const key = (prefix + name) as MessageKey;
+    const text = t(key);
+    if (text !== key) return text;
+  }
+  return undefined;
 }
+
+/** Settings have the names that their own pages give them. */
+const FIELD_PREFIXES = [
+  "audit.field.",
+  "workItems.field.",
+  "orchestration.policy.",
+  "desensitization.type.",
+] as const;
+
+/** Whatever else changes is named by people, such as a rule. */
+export const auditFieldLabel = (t: Translate, name: string): string =>
+  textFor(t, FIELD_PREFIXES, name) ?? name;
 
 const VALUES = new Map<AuditValue, MessageKey>([
   [true, "audit.value.yes"],
@@ -113,15 +127,39 @@ const VALUES = new Map<AuditValue, MessageKey>([
   ["DISABLED", "guardrails.mode.DISABLED"],
   ["CLOUD", "audit.value.cloud"],
   ["LOCAL", "audit.value.computer"],
+  ["OWNER", "invitations.role.owner"],
+  ["ADMIN", "invitations.role.admin"],
+  ["MEMBER", "invitations.role.member"],
+  ["VIEWER", "invitations.role.viewer"],
 ]);
+
+const VALUE_PREFIXES = [
+  "workItems.status.",
+  "workItems.priority.",
+  "agents.risk.",
+  "permissions.level.",
+  "runtime.visibility.",
+  "models.usage.scope.",
+  "orchestration.access.",
+  "orchestration.components.",
+  "orchestration.policy.option.",
+  "digitalEmployees.delegationControl.mode.",
+  "desensitization.strategy.",
+] as const;
 
 export function auditValueText(t: Translate, value: AuditValue): string {
   const key = VALUES.get(value);
-  return key ? t(key) : String(value ?? "");
+  if (key) return t(key);
+  const text = String(value ?? "");
+  return (/^\w+$/.test(text) && textFor(t, VALUE_PREFIXES, text)) || text;
 }
+
+/** Stands for a text that is too long for the log. */
+const REWRITTEN = "…";
 
 export function auditChangeText(t: Translate, { before, after }: AuditChange): string {
   const textOf = (value: AuditValue) => auditValueText(t, value) || "—";
+  if (before === REWRITTEN && after === REWRITTEN) return t("audit.change.rewritten");
   const [from, to] = [textOf(before), textOf(after)];
   if (before === null) return t("audit.change.added", { after: to });
   if (after === null) return t("audit.change.removed", { before: from });

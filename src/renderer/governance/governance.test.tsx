@@ -67,7 +67,7 @@ test("a failed first read is no empty log; then records are sentences, and arrow
   expect(screen.queryByRole("button", { name: "Recording status" })).toBeNull();
   await user.click(screen.getByRole("button", { name: "Try again" }));
   await user.click(await screen.findByRole("button", { name: /Ada deleted squad “Sales”/ }));
-  await screen.findByText("ADMIN");
+  await screen.findByText("Admin");
   for (const text of ["Role", "No mails", "Refused → Allowed"]) screen.getByText(text);
   await user.keyboard("{ArrowDown}");
   expect(screen.getByRole("button", { name: /changed the role of member “Bo”/, pressed: true })).toBe(

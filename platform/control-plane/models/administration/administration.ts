@@ -2,6 +2,7 @@ import {
   modelProviderOperations,
   type ModelProviderDraftRequest,
 } from "@corvane/client-sdk/controlPlane/operations/modelProviders.ts";
+import { changedValues } from "@corvane/client-sdk/governance/auditChanges.ts";
 import {
   MODEL_CAPABILITIES,
   PROVIDERS,
@@ -9,7 +10,9 @@ import {
 } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { connectionModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { ModelReferenceConflictType } from "@corvane/client-sdk/modelProviders/references.ts";
+import type { ModelUsagePermission } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { recordAudit } from "../../governance/services.ts";
 import {
   ApiError,
   controlPlaneModule,
@@ -17,6 +20,7 @@ import {
   type ControlPlane,
   type WorkspaceCaller,
 } from "../../module.ts";
+import { namesOf } from "../../workspaces/membership.ts";
 import {
   findConfiguration,
   listConfigurations,
@@ -73,16 +77,6 @@ export const modelAdministration = controlPlaneModule({
   name: "model administration",
   dependsOn: ["models"],
   operations: modelProviderOperations,
-  audits: {
-    saveModelUsagePermissionV1: {
-      action: "model.permission-changed",
-      targetType: "model-provider",
-      target: "provider",
-      name: (_plane, _caller, provider) => provider,
-      shows: ["modelId"],
-      riskLevel: "MEDIUM",
-    },
-  },
   handlers(plane) {
     function existing(
       caller: WorkspaceCaller,
@@ -246,9 +240,27 @@ export const modelAdministration = controlPlaneModule({
         const configuration = existing(caller, capability, provider);
         const proposed = checkPermission(plane, caller, configuration, tag, request);
         const permission = { ...proposed, version: proposed.version + 1 };
-        storeConfiguration(plane, caller, {
-          ...configuration,
-          permissions: { ...configuration.permissions, [request.modelId]: permission },
+        const describe = ({ scope, memberIds }: ModelUsagePermission) => ({
+          scope,
+          members: namesOf(plane, caller, memberIds),
+        });
+        plane.transaction(() => {
+          storeConfiguration(plane, caller, {
+            ...configuration,
+            permissions: { ...configuration.permissions, [request.modelId]: permission },
+          });
+          recordAudit(plane, caller, {
+            action: "model.permission-changed",
+            targetType: "model-provider",
+            targetId: provider,
+            targetDisplayName: provider,
+            riskLevel: "MEDIUM",
+            payload: { modelId: request.modelId },
+            changes: changedValues(
+              describe(permissionOf(configuration, request.modelId)),
+              describe(permission),
+            ),
+          });
         });
         return permission;
       },

@@ -1,3 +1,4 @@
+import { changedValues } from "@corvane/client-sdk/governance/auditChanges.ts";
 import {
   parseModelRuntimeSettings,
   serializeModelRuntimeSettings,
@@ -126,6 +127,7 @@ export const auditProvider = (
   caller: AuditedCaller,
   change: string,
   { id, capability, provider, enabled }: Configuration,
+  before?: Configuration,
 ): void =>
   recordAudit(plane, caller, {
     action: `model-provider.${change}`,
@@ -133,7 +135,8 @@ export const auditProvider = (
     targetId: id,
     targetDisplayName: provider,
     riskLevel: "MEDIUM",
-    payload: { capability, enabled },
+    payload: { capability, ...(!before && { enabled }) },
+    changes: before && changedValues({ enabled: before.enabled }, { enabled }),
   });
 
 export function commitChange(
@@ -156,7 +159,8 @@ export function commitChange(
     storeConfiguration(plane, scope, after);
     applyPurposeSettings(plane, scope, settings);
     requireUnreferenced(plane, scope, before, after, conflictType);
-    auditProvider(plane, scope, before.version === 0 ? "configured" : "changed", after);
+    if (before.version === 0) auditProvider(plane, scope, "configured", after);
+    else auditProvider(plane, scope, "changed", after, before);
     return after;
   });
 }

@@ -1,7 +1,8 @@
 import type { OrchestrationUsageAccess } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import { changedValues } from "@corvane/client-sdk/governance/auditChanges.ts";
 import { recordAudit } from "../../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
-import { findAppearance } from "../../workspaces/membership.ts";
+import { findAppearance, namesOf } from "../../workspaces/membership.ts";
 import { requirePresent } from "../access.ts";
 import { VERSION_CONFLICT, type StoredOrchestration } from "../store.ts";
 import { isAdministrator } from "./policy.ts";
@@ -53,6 +54,10 @@ export function updateUsageAccess(
     ...access
   }: Pick<OrchestrationUsageAccess, "scope" | "memberIds"> & { readonly expectedVersion: number },
 ): OrchestrationUsageAccess {
+  const describe = ({ scope, memberIds }: Pick<OrchestrationUsageAccess, "scope" | "memberIds">) => ({
+    scope,
+    members: namesOf(plane, caller, memberIds),
+  });
   return plane.transaction(() => {
     const orchestration = requirePresent(plane, caller, id);
     if (!canManage(caller, orchestration)) throw new ApiError(403, "ORCHESTRATION_ACCESS_DENIED");
@@ -73,7 +78,7 @@ export function updateUsageAccess(
       targetType: "orchestration",
       targetId: id,
       targetDisplayName: orchestration.name,
-      payload: { scope: access.scope, members: access.memberIds.length },
+      changes: changedValues(describe(stored ?? OPEN), describe(access)),
     });
     return usageAccess(plane, caller, id);
   });

@@ -22,7 +22,7 @@ import { serviceKey } from "../../services.ts";
 import { fragment, joinFragments } from "../../storage/fragments.ts";
 import type { NumberedPageRequest } from "../../storage/paging.ts";
 import { field, type WorkspaceScope } from "../../storage/records.ts";
-import { findAppearance, hasRole } from "../../workspaces/membership.ts";
+import { findAppearance, hasRole, namesOf } from "../../workspaces/membership.ts";
 import { policyChangeTable, policyTable } from "./store.ts";
 
 /** What holds in a workspace now. A setting that came with a later version has its default. */
@@ -105,6 +105,13 @@ const toValue = (value: OrchestrationPolicySettings[Setting]): PolicyValue =>
   typeof value === "object"
     ? value.map((item) => (typeof item === "string" ? item : `${item.provider}/${item.model}`))
     : value;
+
+/** Amounts in whole units, and members by their names. */
+function auditValueOf(plane: ControlPlane, scope: WorkspaceScope, name: string, value: PolicyValue) {
+  if (typeof value === "number") return name.endsWith("Micros") ? value / 1_000_000 : value;
+  if (typeof value !== "object") return value;
+  return name.endsWith("MemberIds") ? namesOf(plane, scope, value) : value.join(", ");
+}
 
 /** Administrators search in their own language. */
 function settingNames(name: string): string[] {
@@ -194,7 +201,11 @@ export function updatePolicy(
         targetType: "orchestration-policy",
         targetId: id,
         riskLevel: "MEDIUM",
-        payload: { fields: changes.map((change) => change.field).join(", ") },
+        changes: changes.map(({ field: what, before: from, after: to }) => ({
+          what,
+          before: auditValueOf(plane, caller, what, from),
+          after: auditValueOf(plane, caller, what, to),
+        })),
       });
     return { ...settings, version: stored.version };
   });
