@@ -25,23 +25,32 @@ test("an administrator connects a provider, and the next conversation runs on it
   const fill = (label: string, value: string) => page.getByLabel(label, { exact: true }).fill(value);
   const available = () => app.invoke<AvailableModelProvider[]>("modelProviders.available", app.workspace.id);
 
-  await app.open(settingsTabRoute("ai-models"));
+  await app.open("/work");
+  const message = page.getByRole("textbox", { name: "Message" });
+  await message.fill("Hi");
+  await press("Model settings");
   await press("Custom");
   await fill("Name", "Lab");
+  await fill("Base URL", "http://127.0.0.1:9/v1");
+  await press("Save");
+  // One message, at its field, though both the save and the list of models meet the same obstacle.
+  await page.getByText("The provider could not be reached.").waitFor();
   await fill("Base URL", server.baseUrl);
   await fill("API key", "sk-wrong");
   await press("Test connection");
-  await page
-    .getByRole("dialog")
-    .getByRole("status")
-    .getByText("The provider did not accept this key.")
-    .waitFor();
+  await page.getByText("The provider did not accept this key.").waitFor();
   await fill("API key", TEST_PROVIDER_KEY);
   await press("Test connection");
   await page.getByRole("dialog").getByText("The connection works").waitFor();
   await press("Save");
 
+  // Back where the model was missing.
+  await page.getByRole("button", { name: /swift/ }).waitFor();
+  expect(await message.textContent()).toBe("Hi");
+
   // The other discovered model waits for a price.
+  await app.open(settingsTabRoute("ai-models"));
+  await page.getByRole("button", { name: /^Lab / }).click();
   await page.getByRole("tab", { name: /^Models/ }).click();
   expect(await page.content()).not.toContain(TEST_PROVIDER_KEY);
   await page.getByRole("switch", { name: "Enable deep" }).click();

@@ -13,7 +13,7 @@ export const settingsNavigationMessages = defineMessages({
   "settings.notifications": ["通知", "Notifications", "通知", "알림"],
   "settings.apiTokens": ["API 令牌", "API tokens", "API トークン", "API 토큰"],
   "settings.digitalCompanion": ["数字伙伴", "Digital companion", "デジタルパートナー", "디지털 파트너"],
-  "settings.archivedTasks": ["已归档对话", "Archived conversations", "アーカイブ済みの会話", "보관된 대화"],
+  "settings.archivedTasks": ["已归档对话", "Archived", "アーカイブ済みの会話", "보관된 대화"],
   "settings.desensitization": ["数据脱敏", "Redaction", "マスキング", "비식별 처리"],
   "settings.general": ["通用", "General", "一般", "일반"],
   "settings.positions": ["岗位", "Positions", "役職", "직책"],

@@ -149,12 +149,15 @@ interface ProductModelProvidersPageProps extends Pick<ModelScreen, "actions" | "
   readonly providers: Records | undefined;
   readonly errorMessage?: string | undefined;
   readonly onRetry: () => void;
+  /** After the first save of a connection. */
+  readonly onConnected?: () => void;
 }
 
 export function ProductModelProvidersPage({
   providers,
   errorMessage,
   onRetry,
+  onConnected,
   actions,
   loadMembers,
   openWorker,
@@ -205,6 +208,10 @@ export function ProductModelProvidersPage({
             ),
           }}
           onClose={() => setForm(undefined)}
+          onConnected={() => {
+            setForm(undefined);
+            onConnected?.();
+          }}
         />
       )}
       {conflict && <ReferenceConflictDialog pending={conflict} onClose={() => setConflict(undefined)} />}

@@ -94,7 +94,9 @@ export function useConnectionTest(provider: string) {
     setBusy(false);
     if (generation.current !== started) return;
     setResult(outcome);
-    productToast[outcome.kind](outcome.message, { id: `model-provider-test:${provider}` });
+    // A form shows at the field what is wrong with it.
+    if (!outcome.field)
+      productToast[outcome.kind](outcome.message, { id: `model-provider-test:${provider}` });
   }
   return {
     busy,

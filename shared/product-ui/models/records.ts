@@ -42,6 +42,8 @@ export interface ModelProviderActionResult {
   readonly message: string;
   /** Why the provider could not be used, where that is known. */
   readonly detail?: string | undefined;
+  /** The field of a connection that `detail` is about. */
+  readonly field?: "apiKey" | "baseUrl" | undefined;
   readonly configuration?: ProductModelProviderRecord | undefined;
   readonly conflict?: ModelReferenceConflict | undefined;
   readonly provider?: ModelProviderId;

@@ -46,6 +46,8 @@ interface RunOptions {
   readonly onSuccess?: (result: ModelProviderActionResult) => void;
   readonly successMessage?: string;
   readonly permission?: ModelUsagePermission;
+  /** The caller shows `failure` itself, as forms do. Otherwise it is also a toast. */
+  readonly inlineError?: boolean;
 }
 
 type UnavailableKey =
@@ -59,13 +61,13 @@ export function useModelAction(unavailableKey: UnavailableKey = "models.notice.o
   const { showConflict } = useModelScreen();
   const running = useRef(false);
   const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string>();
+  const [failure, setFailure] = useState<ModelProviderActionResult>();
 
   async function perform(action: ModelProviderAction, form: FormData, options: RunOptions): Promise<void> {
     if (running.current) return;
     running.current = true;
     setBusy(true);
-    setError(undefined);
+    setFailure(undefined);
     const result = await action(form).catch((): ModelProviderActionResult => ({
       kind: "error",
       message: t(unavailableKey),
@@ -80,8 +82,8 @@ export function useModelAction(unavailableKey: UnavailableKey = "models.notice.o
       };
       showConflict({ conflict, permission: options.permission, retry });
     } else if (kind === "error") {
-      setError(detail ?? message);
-      productToast.error(message, { description: detail });
+      setFailure(result);
+      if (!options.inlineError) productToast.error(message, { description: detail });
     } else {
       const text = options.successMessage ?? message;
       if (text !== "") productToast.success(text);
@@ -91,7 +93,9 @@ export function useModelAction(unavailableKey: UnavailableKey = "models.notice.o
 
   return {
     busy,
-    error,
+    failure,
+    error: failure && (failure.detail ?? failure.message),
+    clear: () => setFailure(undefined),
     run: (action: ModelProviderAction, form: FormData, options: RunOptions = {}) =>
       void perform(action, form, options),
   };

@@ -8,6 +8,7 @@ import { externalTodoPath } from "@corvane/product-ui/externalTodos/paths.ts";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useEffect, useRef } from "react";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useConfigureModels } from "../modelProviders/useConfigureModels.ts";
 import { useRouteState } from "../routes/useRouteState.ts";
 import { useNavigation, useTabTitle } from "../shell/context.ts";
 import { beginOstrelAuthorization } from "./cliInstallations.ts";
@@ -87,7 +88,7 @@ function ExternalTodos() {
       selected={selected}
       source={useTodoSource({ marksRead: false })}
       needsModel={needsModel}
-      onConfigureModels={isAdministrator ? () => open("/models") : undefined}
+      onConfigureModels={useConfigureModels()}
       onConnectSystem={isAdministrator ? () => open(settingsTabRoute("unified-todos")) : undefined}
       onApplicationChange={(applicationId) => change({ applicationId })}
       onStatusChange={(status) => change({ status })}

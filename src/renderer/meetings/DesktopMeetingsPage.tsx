@@ -1,7 +1,7 @@
-import { canOpenSettingsTab, settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import type { Meetings } from "@corvane/product-ui/meetings/context.ts";
 import { useMemo } from "react";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useConfigureModels } from "../modelProviders/useConfigureModels.ts";
 import { PageLoading } from "../routes/registry.tsx";
 import { useNavigation, useRoute } from "../shell/context.ts";
 import { canWriteWork } from "../workItems/lists/useWorkBrowser.tsx";
@@ -15,7 +15,8 @@ export function DesktopMeetingsPage() {
   const { actorId } = useAccount();
   const { id: workspaceId, tenantId, role } = useWorkspace();
   const { query } = useRoute();
-  const { navigate, open, openNewTab } = useNavigation();
+  const { navigate, openNewTab } = useNavigation();
+  const onConfigure = useConfigureModels();
   const { meetings } = useMeetingsHolder();
   const onCreateTask = useMinutesTasks();
   const value = useMemo(
@@ -24,11 +25,9 @@ export function DesktopMeetingsPage() {
         ...meetings,
         wikiSave: minutesWikiSave(personalWiki, workspaceId, openNewTab),
         ...(canWriteWork(role) && { onCreateTask }),
-        ...(canOpenSettingsTab("ai-models", role) && {
-          onConfigure: () => void open(settingsTabRoute("ai-models")),
-        }),
+        ...(onConfigure && { onConfigure }),
       },
-    [meetings, personalWiki, workspaceId, role, open, openNewTab, onCreateTask],
+    [meetings, personalWiki, workspaceId, role, onConfigure, openNewTab, onCreateTask],
   );
   if (!value) return <PageLoading />;
   return (

@@ -1,11 +1,15 @@
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { routeParameter } from "@corvane/client-sdk/navigation/routes.ts";
 import { workerRoute } from "@corvane/product-ui/agents/context.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { publishProductModelConfigurationChange } from "@corvane/product-ui/models/configurationChanges.ts";
 import { ProductModelProvidersPage } from "@corvane/product-ui/models/ProductModelProvidersPage.tsx";
 import { SCREEN_CAPABILITIES, type ProductModelProviderRecord } from "@corvane/product-ui/models/records.ts";
-import { withModelReferenceReturn } from "@corvane/product-ui/models/usage/referenceReturn.ts";
+import {
+  takeModelReferenceReturn,
+  withModelReferenceReturn,
+} from "@corvane/product-ui/models/usage/referenceReturn.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
@@ -19,7 +23,7 @@ export function ModelProvidersSection() {
   const { modelProviders: controller, memberships } = useBridge();
   const { id: workspaceId, slug, role } = useWorkspace();
   const { route } = useRoute();
-  const { navigate } = useNavigation();
+  const { navigate, returnTo } = useNavigation();
   const canManage = canManageWorkspace(role);
   const { data, error, refetch, updateData } = useQuery({
     key: ["modelProviders", "configured"],
@@ -51,6 +55,10 @@ export function ModelProvidersSection() {
       providers={data}
       errorMessage={error === undefined ? undefined : t("models.loadError")}
       onRetry={refetch}
+      onConnected={() => {
+        const origin = takeModelReferenceReturn(workspaceId, routeParameter(route, "reference"));
+        if (origin !== undefined) void returnTo(origin);
+      }}
       actions={actions}
       openWorker={(workerKind, id) =>
         void navigate(

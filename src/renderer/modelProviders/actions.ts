@@ -65,6 +65,13 @@ const TESTED_SETTINGS = [
   "speechResourceId",
 ] as const;
 
+const FAILED_FIELDS = new Map<string | undefined, ModelProviderActionResult["field"]>([
+  ["models.failure.authentication", "apiKey"],
+  ["models.validation.keyForAddress", "apiKey"],
+  ["models.failure.unreachable", "baseUrl"],
+  ["models.failure.unexpectedResponse", "baseUrl"],
+]);
+
 /** Testing the stored configuration for an edited form would report on something else. */
 const describes = (draft: ModelProviderDraftInput, { settings }: ProductModelProviderRecord) =>
   draft.credential === "" &&
@@ -87,14 +94,15 @@ export function createModelProviderActions({
     (form) =>
       action(form).catch((failure: unknown) => ({ kind: "error", ...onFailure(failure) }));
 
-  const detailOf = (failure: unknown) => {
+  /** Why the provider could not be used, where its failure is known. */
+  const reasonOf = (failure: unknown) => {
     const key = providerFailureKey(failure);
-    return key && t(key);
+    return { detail: key && t(key), field: FAILED_FIELDS.get(key) };
   };
   const operationFailed = (failure: unknown) => {
     const key = modelPurposeErrorKey(failure);
     // What a provider answered follows as the detail.
-    const refusal = detailOf(failure) === undefined ? refusalText(failure, t) : undefined;
+    const refusal = reasonOf(failure).detail === undefined ? refusalText(failure, t) : undefined;
     return { message: key ? t(key) : (refusal ?? t("models.notice.operationFailed")) };
   };
   const usageFailed = (failure: unknown) => ({ message: t(modelUsagePermissionErrorKey(failure)) });
@@ -133,9 +141,7 @@ export function createModelProviderActions({
           };
         }
         const visualKey = visualGenerationErrorKey(failure);
-        return visualKey
-          ? { message: t(visualKey) }
-          : { ...operationFailed(failure), detail: detailOf(failure) };
+        return visualKey ? { message: t(visualKey) } : { ...operationFailed(failure), ...reasonOf(failure) };
       },
     ),
 
@@ -210,13 +216,13 @@ export function createModelProviderActions({
         return {
           kind: "warning",
           message: t(visualKey ?? "models.notice.testFailed"),
-          detail: detailOf(message),
+          ...reasonOf(message),
           ...facts,
         };
       },
       (failure) => ({
         message: t("models.toast.testUnavailable"),
-        detail: detailOf(failure),
+        ...reasonOf(failure),
         available: false,
         testedAt: new Date().toISOString(),
       }),
@@ -233,7 +239,7 @@ export function createModelProviderActions({
           capabilityFrom(form),
         ),
       }),
-      (failure) => ({ message: t("models.toast.syncUnavailable"), detail: detailOf(failure) }),
+      (failure) => ({ message: t("models.toast.syncUnavailable"), ...reasonOf(failure) }),
     ),
 
     syncAction: guarded(
@@ -268,7 +274,7 @@ export function createModelProviderActions({
             modelPurposeErrorKey(failure) ??
             "models.toast.syncUnavailable",
         ),
-        detail: detailOf(failure),
+        ...reasonOf(failure),
         models: [],
         visionModels: [],
         conflict: parseModelReferenceConflict(failure),

@@ -18,6 +18,8 @@ import {
   workspaceHref,
   type PrimaryDestination,
 } from "@corvane/client-sdk/navigation/routes.ts";
+import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
+import { withModelReferenceReturn } from "@corvane/product-ui/models/usage/referenceReturn.ts";
 import type { SignedInWorkspace } from "../../shared/identity/authState.ts";
 import { closeDeletedWorkItemTabs, returnFromRun, routeForRole } from "./hrefs.ts";
 import {
@@ -31,7 +33,7 @@ import {
   productWorkspaceMenuTab,
 } from "./intents.ts";
 import { createPrimaryNavigationCreations } from "./persistence.ts";
-import { createTabId, shownHomeRoute, shownTab, type TabStore } from "./tabStore.ts";
+import { createTabId, shownHomeRoute, shownRoute, shownTab, type TabStore } from "./tabStore.ts";
 
 const SWITCH_BURST_MS = 320;
 const WORKBENCH_EXIT_MS = 700;
@@ -205,6 +207,21 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
     }
   }
 
+  /** Opens the model settings, which lead back to what is on screen now once a model is connected. */
+  function openModelSettings(): Promise<boolean> {
+    const route = settingsTabRoute("ai-models");
+    const origin = shownRoute(store.state());
+    return navigateActiveTab(
+      origin === undefined ? route : withModelReferenceReturn(ports.workspace().id, route, origin),
+    );
+  }
+
+  /** Back to where a page was opened from, in the tab that still shows it. */
+  function returnTo(route: string): Promise<boolean> {
+    const open = store.snapshot?.tabs.find((tab) => tab.route === route);
+    return open ? activate(open.id) : navigateActiveTab(route);
+  }
+
   async function closeAndActivate(tabId: string, returnTabId: string): Promise<boolean> {
     const result = await store.apply({ kind: "close", tabId });
     return result !== undefined && (result.activeTabId === returnTabId || activate(returnTabId));
@@ -275,6 +292,8 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
     navigatePrimaryRoute,
     openDestination,
     navigateWorkspaceMenu,
+    openModelSettings,
+    returnTo,
     returnFromAttachment,
     navigateWorkbenchSession,
     openRecordingDetail,

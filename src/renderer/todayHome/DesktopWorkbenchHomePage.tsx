@@ -21,6 +21,7 @@ import {
   useOstrelCliInstallationTasks,
 } from "../externalTodos/cliInstallations.ts";
 import { useOpenNotification } from "../inbox/openNotification.ts";
+import { useConfigureModels } from "../modelProviders/useConfigureModels.ts";
 import { useNavigation } from "../shell/context.ts";
 import { useModelOptions } from "../workbench/useModelOptions.ts";
 import { canWriteWork } from "../workItems/lists/useWorkBrowser.tsx";
@@ -116,7 +117,7 @@ function HomePage() {
       onShowConversations={() => open(WORKBENCH_ROUTE)}
       onOpenNotification={useOpenNotification()}
       onShowNotifications={() => open("/notifications")}
-      onConfigureModels={canManageWorkspace(role) ? () => open("/models") : undefined}
+      onConfigureModels={useConfigureModels()}
       onConnectTodos={canManageWorkspace(role) ? () => open(settingsTabRoute("unified-todos")) : undefined}
       workSource={useWorkSource()}
       briefSource={useBriefSlot()}

@@ -1,6 +1,5 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { SkillUploadFile } from "@corvane/client-sdk/skills/files.ts";
-import { canOpenSettingsTab, settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import type { WorkflowRecorderStart } from "@corvane/client-sdk/workflowRecorder/recording.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
@@ -10,6 +9,7 @@ import { ProductWorkflowRecorderPage } from "@corvane/product-ui/workflowRecorde
 import { RECORDER, type Microphone } from "@corvane/product-ui/workflowRecorder/types.ts";
 import { useEffect, useState } from "react";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useConfigureModels } from "../modelProviders/useConfigureModels.ts";
 import { useNavigation, useTabTitle } from "../shell/context.ts";
 import { raiseSkillEvent, SKILLS_CHANGED } from "../skills/events.ts";
 import { SKILLS_KEY } from "../skills/useSkillActions.ts";
@@ -57,9 +57,10 @@ export function DesktopWorkflowRecorderPage() {
   const t = useTranslate();
   const locale = useLocale();
   const bridge = useBridge();
-  const { id: workspaceId, role } = useWorkspace();
+  const { id: workspaceId } = useWorkspace();
   const { actorId } = useAccount();
-  const { navigate, open } = useNavigation();
+  const { navigate } = useNavigation();
+  const onConfigureModels = useConfigureModels();
   const invalidate = useInvalidate();
   const { microphones, nativeSpeechAvailable } = useSpeechInput();
   const [captureRevision, setCaptureRevision] = useState(0);
@@ -133,9 +134,7 @@ export function DesktopWorkflowRecorderPage() {
       }
       onBack={() => void navigate("/skills")}
       onOpenSkill={(skillId) => void navigate(`/skills/${skillId}`)}
-      onConfigureModels={
-        canOpenSettingsTab("ai-models", role) ? () => void open(settingsTabRoute("ai-models")) : undefined
-      }
+      onConfigureModels={onConfigureModels}
     />
   );
 }

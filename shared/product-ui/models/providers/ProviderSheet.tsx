@@ -1,6 +1,6 @@
 import { fixedBaseUrl, mayKeepKey } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { MODEL_COMPATIBILITY_PROFILES } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
-import { useId, useState } from "react";
+import { useEffect, useId, useState } from "react";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { FormError } from "../../components/forms/FormError.tsx";
@@ -30,6 +30,7 @@ import {
   type ProviderDraft,
   type ProviderTarget,
 } from "../forms.ts";
+import type { ModelProviderActionResult } from "../records.ts";
 import { useModelAction, useModelScreen } from "../screenContext.ts";
 import { SettingsSwitchRow } from "../status.tsx";
 import { useProviderName } from "./ConfiguredProvider.tsx";
@@ -41,9 +42,11 @@ const PROFILE_NAMES = { ANTHROPIC: "Anthropic", DEEPSEEK: "DeepSeek", KIMI: "Kim
 export interface ProviderSheetProps {
   readonly target: ProviderTarget;
   readonly onClose: () => void;
+  /** After the first save, with which the form has done its work. */
+  readonly onConnected: () => void;
 }
 
-export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
+export function ProviderSheet({ target, onClose, onConnected }: ProviderSheetProps) {
   const t = useTranslate();
   const formId = useId();
   const { actions } = useModelScreen();
@@ -64,7 +67,10 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
   const isDirty = (Object.keys(edits) as (keyof ProviderDraft)[]).some((key) => draft[key] !== stored[key]);
   const edit = (change: Partial<ProviderDraft>) => {
     setEdits((current) => ({ ...current, ...change }));
-    if (change.isDefault === undefined) test.clear();
+    if (change.isDefault === undefined) {
+      test.clear();
+      save.clear();
+    }
   };
 
   const saved = isSaved(target);
@@ -94,7 +100,19 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
     () => actions.listModelsAction(toFormData(providerFields(target, { ...draft, modelId: "" }))),
   );
 
-  const refusesKey = offered.failure === t("models.failure.authentication");
+  const placeOf = ({ field }: ModelProviderActionResult) =>
+    field === "baseUrl" && !hasAddress ? "modelId" : field;
+  /** Saving, testing and listing models meet the same obstacle, which stands once, at its field. */
+  const failureAt = (place: "apiKey" | "baseUrl" | "modelId") =>
+    [save.failure, test.result, offered.failure].find((result) => result && placeOf(result) === place)
+      ?.detail;
+  const isPlaced = (result: ModelProviderActionResult | undefined) =>
+    result !== undefined && placeOf(result) !== undefined;
+  const hasPlacedFailure = isPlaced(save.failure) || isPlaced(test.result);
+  useEffect(() => {
+    if (hasPlacedFailure)
+      document.getElementById(formId)?.querySelector<HTMLElement>("[aria-invalid=true]")?.focus();
+  }, [formId, hasPlacedFailure]);
 
   function submit(send: (form: FormData) => void, fields = draft) {
     setShowsErrors(true);
@@ -110,8 +128,10 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
       onSubmit={() =>
         submit((data) =>
           save.run(actions.action, data, {
+            inlineError: true,
             onSuccess() {
               setEdits({});
+              if (!saved) onConnected();
               // A save that names a model stores only that one.
               if (offered.models.includes(draft.modelId))
                 sync.run(actions.syncAction, data, { successMessage: "" });
@@ -133,7 +153,7 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
         <BaseUrlField
           description={t("models.form.baseUrlHint")}
           value={draft.baseUrl}
-          error={errorOf("baseUrl")}
+          error={errorOf("baseUrl") ?? failureAt("baseUrl")}
           onChange={(baseUrl) => edit({ baseUrl })}
         />
       )}
@@ -141,11 +161,8 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
         hint={keepsKey ? credentialHintOf(target) : ""}
         value={draft.apiKey}
         error={
-          refusesKey
-            ? offered.failure
-            : saved && problems.apiKey
-              ? t("models.validation.keyForAddress")
-              : errorOf("apiKey")
+          failureAt("apiKey") ??
+          (saved && problems.apiKey ? t("models.validation.keyForAddress") : errorOf("apiKey"))
         }
         onChange={(apiKey) => edit({ apiKey })}
       />
@@ -158,7 +175,12 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
               ? t("models.form.modelsOffered", { count: offered.models.length })
               : t(picksModel ? "models.form.modelOptional" : "models.form.modelHint")
         }
-        error={(refusesKey ? undefined : offered.failure) ?? errorOf("modelId")}
+        error={
+          failureAt("modelId") ??
+          (offered.failure && !isPlaced(offered.failure)
+            ? (offered.failure.detail ?? offered.failure.message)
+            : errorOf("modelId"))
+        }
       >
         {/* A name that is being typed, or that the list lacks, stays a text. */}
         {offered.models.length > 0 && ["", ...offered.models].includes(draft.modelId) ? (
@@ -225,8 +247,8 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
         checked={draft.isDefault}
         onCheckedChange={(isDefault) => edit({ isDefault })}
       />
-      <TestResult result={test.result} />
-      <FormError text={save.error} />
+      <TestResult result={isPlaced(test.result) ? undefined : test.result} />
+      <FormError text={isPlaced(save.failure) ? undefined : save.error} />
     </ConnectionForm>
   );
 

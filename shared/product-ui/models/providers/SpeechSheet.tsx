@@ -50,7 +50,7 @@ const problemsOf = ({ baseUrl, modelId }: SpeechModeConfiguration) => ({
 });
 
 /** One key, and an address, a model and a language for each mode. */
-export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
+export function SpeechSheet({ target, onClose, onConnected }: ProviderSheetProps) {
   const t = useTranslate();
   const locale = useLocale();
   const formId = useId();
@@ -130,7 +130,9 @@ export function SpeechSheet({ target, onClose }: ProviderSheetProps) {
     const form = formFor(enabledModes.length > 0 ? enabledModes : [mode]);
     if (!form) return;
     save.run(actions.action, form, {
+      inlineError: true,
       onSuccess({ configuration }) {
+        if (!record) onConnected();
         setApiKey("");
         if (configuration) setForm(speechModeFormConfigurations(configuration.settings, definition));
       },

@@ -28,6 +28,6 @@ export function useOfferedModels(key: string | undefined, load: () => Promise<Mo
   return {
     isLoading: key !== undefined && !result,
     models: result?.models ?? [],
-    failure: result?.kind === "error" ? (result.detail ?? result.message) : undefined,
+    failure: result?.kind === "error" ? result : undefined,
   };
 }

@@ -1,6 +1,9 @@
 import { withRouteParameters } from "@corvane/client-sdk/navigation/routes.ts";
 
-/** The way back from a worker that was opened because it still uses a model. It lasts as long as the window. */
+/**
+ * The way back from a page that was opened for a model: from a worker that still uses one, or from the model settings.
+ * It lasts as long as the window.
+ */
 const markers = new Map<string, { readonly id: string; readonly returnRoute: string }>();
 
 const referenceOf = (id: string) => `model-ref-${id}`;

@@ -38,16 +38,21 @@ import type { BuildAssistant } from "./useBuildAssistant.ts";
 function Obstacle({ workspace }: { readonly workspace: AssistantWorkspace }) {
   const t = useTranslate();
   const { role } = useWorkspace();
-  const { navigate } = useNavigation();
+  const { navigate, openModelSettings } = useNavigation();
   const { isEnabled, hasModel } = workspace;
   if (isEnabled && hasModel) return undefined;
-  const tab = isEnabled ? "ai-models" : "orchestration-settings";
   const canManage = canManageWorkspace(role);
   return (
     <Alert tone="warning" className="mx-4 mt-3">
       <p>{t(isEnabled ? "orchestration.assistant.noModel" : "orchestration.assistant.disabled")}</p>
       {canManage ? (
-        <Button size="compact" className="mt-2" onClick={() => void navigate(settingsTabRoute(tab))}>
+        <Button
+          size="compact"
+          className="mt-2"
+          onClick={() =>
+            void (isEnabled ? openModelSettings() : navigate(settingsTabRoute("orchestration-settings")))
+          }
+        >
           {t("orchestration.assistant.openSettings")}
         </Button>
       ) : (
