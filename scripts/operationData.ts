@@ -1,15 +1,23 @@
 import type { Plugin } from "rolldown";
 import { controlPlaneOperations } from "../shared/client-sdk/controlPlane/client.ts";
-import type { Operation } from "../shared/client-sdk/controlPlane/operation.ts";
+import type { CalledOperation, Operation } from "../shared/client-sdk/controlPlane/operation.ts";
 
-/** What a client reads of an operation; the rest, with every body's schema, is for the server. */
-const ofClient = ({ method, path, arguments: list, access, timeoutMs }: Operation) => ({
+/** The rest, with every body's schema, is for the server. */
+const ofClient = ({
+  method,
+  path,
+  arguments: list,
+  access,
+  isCreation,
+  timeoutMs,
+}: Operation): Readonly<Record<keyof CalledOperation, unknown>> => ({
   method,
   path,
   arguments: list.map((argument) =>
     typeof argument === "string" ? argument : { in: argument.in, name: argument.name },
   ),
   access,
+  isCreation,
   timeoutMs,
 });
 

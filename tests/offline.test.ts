@@ -86,4 +86,18 @@ test("without a connection a turn can be stopped, conversations and notes are th
       return latest.definition.nodes.length;
     })
     .toBe(2);
+
+  // The server makes a flow, and its response is lost.
+  const flows = () => app.plane.sql.all`SELECT id FROM orchestrations`.length;
+  const create = () => app.invoke("orchestrations.create", workspaceId, "Invoices", "");
+  connection.onSent = (text) => {
+    if (/^POST \S+\/orchestrations /m.test(text)) queueMicrotask(() => void (connection.isLost = true));
+  };
+  const unanswered = expect(create()).rejects.toThrow("CONTROL_PLANE_");
+  await expect.poll(flows).toBe(2);
+  connection.onSent = () => undefined;
+  connection.restore();
+  await unanswered;
+  await create();
+  expect(flows()).toBe(2);
 });

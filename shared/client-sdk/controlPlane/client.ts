@@ -6,7 +6,7 @@ import {
   IDEMPOTENCY_HEADER,
   mergeOperations,
   type CallOptions,
-  type Operation,
+  type CalledOperation,
   type OperationClient,
   type OperationTable,
 } from "./operation.ts";
@@ -116,7 +116,7 @@ export function createOperationClient<Table extends OperationTable>(
   };
   const sendOnce = createRetryKeys();
   const createMethod =
-    (name: string, operation: Operation) =>
+    (name: string, operation: CalledOperation) =>
     async (...values: readonly unknown[]) => {
       const optionsIndex = operation.arguments.length + (operation.access === "public" ? 0 : 1);
       const {

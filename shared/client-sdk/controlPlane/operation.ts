@@ -131,6 +131,12 @@ export interface Operation<
   readonly types?: { readonly route: Route; readonly result: Result };
 }
 
+/** What a client reads. Programs that only call operations are built with nothing else of them. */
+export type CalledOperation = Pick<
+  Operation,
+  "method" | "path" | "arguments" | "access" | "isCreation" | "timeoutMs"
+>;
+
 interface OperationBuilder<
   Route extends string,
   List extends readonly OperationArgument[],

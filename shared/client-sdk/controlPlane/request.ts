@@ -1,12 +1,12 @@
 import { ControlPlaneFailure } from "./failure.ts";
-import type { Operation } from "./operation.ts";
+import type { CalledOperation } from "./operation.ts";
 
 /** URL parsers resolve these segments, percent-encoded or not, so they would change the route. */
 export const isPathValue = (value: unknown): value is string =>
   typeof value === "string" && value !== "" && value !== "." && value !== "..";
 
 /** The operation's path with its placeholders filled, for callers that make the HTTP request themselves. */
-export const operationPath = ({ path }: Operation, values: Readonly<Record<string, unknown>>): string =>
+export const operationPath = ({ path }: CalledOperation, values: Readonly<Record<string, unknown>>): string =>
   path.replace(/\{(\w+)\}/g, (_placeholder, name: string) => {
     const value = values[name];
     if (!isPathValue(value))
@@ -31,7 +31,7 @@ function jsonBody(value: object): string | Blob {
   return new Blob([`{${JSON.stringify(key)}:`, encoded as Blob, others === "}" ? "" : ",", others]);
 }
 
-export function buildRequest(operation: Operation, values: readonly unknown[]): OperationRequest {
+export function buildRequest(operation: CalledOperation, values: readonly unknown[]): OperationRequest {
   const headers: Record<string, string> = {};
   const pathValues: Record<string, unknown> = {};
   const query = new URLSearchParams();
