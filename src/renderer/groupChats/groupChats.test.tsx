@@ -213,6 +213,29 @@ test("what was begun for the room goes there, and an answer to the agent that as
   expect(sendMessage).toHaveBeenCalledOnce();
 });
 
+test("a colleague's run that could not begin offers no steps", async () => {
+  const run = { sourceMessageId: "a-1", actorId: "colleague", revision: 1 };
+  const execution = vi.fn(
+    async (_workspace: string, _room: string, { action }: { readonly action: string }) =>
+      action === "show"
+        ? { execution: { ...run, state: "failed", observerExecution: { entries: [] } } }
+        : { executions: [{ ...run, state: "failed" }] },
+  );
+  const { bridge } = fakeBridge({
+    groupChats: { load: async () => view("a"), markRead: async () => {}, execution },
+  });
+  await show(fakeShell().at("/group-chat?room=a", <GroupChatPage />), { bridge });
+  await screen.findByText("No answer came");
+  await waitFor(() =>
+    expect(execution).toHaveBeenCalledWith(
+      expect.any(String),
+      "a",
+      expect.objectContaining({ action: "show" }),
+    ),
+  );
+  expect(screen.queryByText("Show steps")).toBeNull();
+});
+
 test("the list of chats tells which messages have not gone out", async () => {
   const sendMessage = vi.fn(async () => Promise.reject(new Error("GROUPCHAT_ACCESS_DENIED")));
   const load = async (_workspace: string, _locale: string, roomId?: string) => view(roomId);

@@ -140,7 +140,9 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
   const { sourceMessageId, state, session, permissions = [], deliveryError, recoverable } = view;
   const isOwn = view.actorId === viewer.id;
   const isSettled = isSettledExecution(state);
-  const { data: failed } = useEndedRun(runs, view, isOwn && state === "failed");
+  // One that could not begin has no steps.
+  const hasBrokenOff = state === "failed" || state === "cancelled";
+  const { data: brokenOff, isPending } = useEndedRun(runs, view, hasBrokenOff);
   const command = useMutation((next: RunCommand) => runs.command(sourceMessageId, next), {
     errors: workError,
   });
@@ -150,6 +152,9 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
       .catch((failure: unknown) => void productToast.error(workError(failure)));
   const [request] = permissions;
   const steps = stepsOf(view);
+  const hasSteps = hasBrokenOff
+    ? !isPending && (!brokenOff || stepsOf(brokenOff).length > 0)
+    : isSettled || steps.length > 0;
   const question =
     isOwn && !isSettled && session?.state === "waiting_input"
       ? openQuestion({ entries: steps, hasMoreAfter: false })
@@ -165,10 +170,10 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
     <div data-slot="message-run" data-state={state} className="mt-1 flex max-w-180 flex-col gap-1.5">
       <div className="flex min-h-7 flex-wrap items-center gap-x-2 text-sm text-muted">
         {isSettled ? (
-          (state === "failed" || state === "cancelled") && (
+          hasBrokenOff && (
             <span className={cn(state === "failed" && "text-danger-ink")}>
               {t(`groupChat.execution.${state}`)}
-              {failed?.failure !== undefined && ` · ${workError(failed.failure)}`}
+              {isOwn && brokenOff?.failure !== undefined && ` · ${workError(brokenOff.failure)}`}
             </span>
           )
         ) : isWaiting || request ? (
@@ -183,7 +188,7 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
         ) : (
           <WorkingNotice segment={steps} since={since} />
         )}
-        {(isSettled ? !failed?.failure || stepsOf(failed).length > 0 : steps.length > 0) && (
+        {hasSteps && (
           <button
             type="button"
             aria-expanded={isOpen}
