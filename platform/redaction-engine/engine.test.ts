@@ -35,6 +35,7 @@ interface Receipt {
   readonly ok: boolean;
   readonly code?: string;
   readonly outcome?: string;
+  readonly fileName?: string;
   readonly matchedCount?: number;
   readonly warnings?: readonly string[];
 }
@@ -298,6 +299,55 @@ test("a workbook loses findings in numbers, hidden sheets and formulas, and resu
     warnings: ["formula-cache-cleared"],
     issues: [{ kind: "formula-removed", part: "sheet", index: 1, cell: "H1" }],
   });
+});
+
+test("file names and whoever worked on a document are content", async () => {
+  const named = await redact(`call ${PHONE}.txt`, "nothing");
+  expect([named.receipt.fileName, named.text]).toEqual(["call [电话].txt", "nothing"]);
+  const policy = { strategy: "replace", types: { ...withoutNames("replace"), person: "replace" } };
+  const written = (creator: string) =>
+    packageOf({
+      "word/document.xml": `<w:document xmlns:w="w"><w:ins w:author="${creator}" w:initials="W"/></w:document>`,
+      "docProps/core.xml": `<cp:coreProperties><dc:creator>${creator}</dc:creator></cp:coreProperties>`,
+      "docProps/app.xml": `<Properties><Application>LibreOffice/7.4.7.2</Application></Properties>`,
+    });
+  const byMember = await redact("a.docx", await written("wangxm"), { policy, labels: { person: "P" } });
+  expect(byMember.receipt).toMatchObject({ outcome: "redacted", matchedCount: 1 });
+  expect(byMember.part("word/document.xml")).toContain(`<w:ins w:author="[P]" w:initials=""/>`);
+  expect(byMember.part("docProps/core.xml")).toContain("<dc:creator>[P]</dc:creator>");
+  const byProgram = await redact("b.docx", await written("python-docx"), { policy });
+  expect(byProgram.receipt.outcome).toBe("no-match");
+});
+
+test("rules apply to every text of a file, and to nothing that programs go by", async () => {
+  const rules = [rule("Falcon")];
+  const page = `<a id="Falcon" class="Falcon" href="#Falcon" title="Falcon"><img alt=Falcon></a>`;
+  const html = await redact("a.html", page, { rules });
+  expect(html.text).toBe(`<a id="Falcon" class="Falcon" href="#Falcon" title="[X]"><img alt="[X]"></a>`);
+  const sheet = (cells: string, more = "") =>
+    `<worksheet><sheetData><row r="1">${cells}</row></sheetData>${more}</worksheet>`;
+  const { part, receipt } = await redact(
+    "a.xlsx",
+    await packageOf({
+      "xl/workbook.xml": `<workbook xmlns:r="r"><sheets><sheet name="Falcon" r:id="r1"/><sheet name="Sum" r:id="r2"/></sheets><definedNames><definedName name="all">Falcon!$A$1:$B$10</definedName></definedNames></workbook>`,
+      "xl/_rels/workbook.xml.rels": `<Relationships><Relationship Id="r1" Target="worksheets/sheet1.xml"/><Relationship Id="r2" Target="worksheets/sheet2.xml"/></Relationships>`,
+      "xl/styles.xml": `<styleSheet><cellStyle name="Falcon"/></styleSheet>`,
+      "xl/worksheets/sheet1.xml": sheet(`<c r="A1"><v>5</v></c>`),
+      "xl/worksheets/sheet2.xml": sheet(
+        `<c r="A1"><f>SUM(Falcon!$A$1:$B$10)</f><v>5</v></c><c r="B1"><f>"Falcon"&amp;Falcon!A1</f><v>x</v></c>`,
+        `<hyperlinks><hyperlink ref="A1" location="Falcon!A1"/></hyperlinks>`,
+      ),
+    }),
+    { rules },
+  );
+  expect(receipt.ok).toBe(true);
+  expect(part("xl/workbook.xml")).toContain(`<sheet name="X_1" r:id="r1"/>`);
+  expect(part("xl/workbook.xml")).toContain(`>&#x27;X_1&#x27;!$A$1:$B$10</definedName>`);
+  expect(part("xl/styles.xml")).toContain("Falcon");
+  const second = part("xl/worksheets/sheet2.xml");
+  expect(second).toContain("<f>SUM(&#x27;X_1&#x27;!$A$1:$B$10)</f><v>5</v>");
+  expect(second).toContain(`location="&#x27;X_1&#x27;!A1"`);
+  expect(second).not.toContain("Falcon");
 });
 
 const ENDLESS = "(\\w+\\s?)+$";

@@ -39,11 +39,12 @@ const SECRETS = [
   "zhangwei@example.com",
   "北京市海淀区中关村大街27号",
   "北京星河科技有限公司",
+  "wangxm",
 ];
 const SENTENCE = `张伟和王小明在北京星河科技有限公司工作，地址是北京市海淀区中关村大街27号，电话13800138000，邮箱zhangwei@example.com。`;
 
-// A picture; a PDF with text, a comment, a bookmark and the picture; scans that are stored turned or lie askew; and
-// a PDF that holds findings where no page shows them.
+// A picture; a PDF with text, a comment, a bookmark and the picture; scans that are stored turned or lie askew;
+// PDFs that hold findings where no page shows them; and a photo that says who took it where.
 python(
   `
 import io, sys
@@ -91,6 +92,16 @@ hidden.update_object(parent, f"<</FT/Tx/T(b)/V(13800138000)/Kids[{page.first_wid
 hidden.xref_set_key(page.first_widget.xref, "Parent", f"{parent} 0 R")
 hidden.xref_set_key(root, "StructTreeRoot", "<</Type/StructTreeRoot/K<</S/Figure/Alt(zhangwei@example.com)>>>>")
 hidden.save(f"{folder}/hidden.pdf")
+notes = Image.Exif()
+notes[0x013B], notes[0x0112] = "wangxm", 6
+notes[0x8825] = {1: "N", 2: (31.0, 13.0, 49.0), 3: "E", 4: (121.0, 28.0, 25.0)}
+Image.new("RGB", (60, 40), "white").save(f"{folder}/photo.jpg", exif=notes)
+versions = fitz.open()
+versions.new_page().insert_text((50, 50), "13800138000")
+versions.save(f"{folder}/versions.pdf")
+versions = fitz.open(f"{folder}/versions.pdf")
+versions.update_stream(versions[0].get_contents()[0], b" ")
+versions.saveIncr()
 `,
   folder,
   SENTENCE,
@@ -131,7 +142,9 @@ const embedded = `data:image/png;base64,${readFileSync(inFolder("a.png"), "base6
 writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p><img src="${embedded}">`);
 
 const names = [
-  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf hidden.pdf a.png a.jpg a.bmp a.tiff a.webp askew.png".split(" "),
+  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf hidden.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png".split(
+    " ",
+  ),
   ...[0, 90, 180, 270].map((turn) => `scan${turn}.pdf`),
 ];
 const files = names.map((name) => ({ input: inFolder(name), output: inFolder(`copy-${name}`) }));
@@ -183,7 +196,7 @@ for name in files:
         for number in range(1, file.xref_length() if file.is_pdf else 0):
             print(name, file.xref_object(number), (file.xref_stream(number) or b"").decode("latin-1"))
         for page in file:
-            print(name, page.get_text().replace("\\n", ""), file.metadata, file.get_toc())
+            print(name, page.get_text().replace("\\n", ""), file.metadata, file.get_toc(), open(name, "rb").read())
             show(name, page.get_pixmap(dpi=200).tobytes())
 `,
     inFolder("ocr"),

@@ -8,14 +8,16 @@ MAX_UNPACKED_BYTES = 100 * 1024 * 1024
 class Fragment:
     """A piece of text that belongs together for its reader, however the file splits it."""
 
-    __slots__ = ("text", "location", "kind", "source")
+    __slots__ = ("text", "location", "kind", "source", "type")
 
-    def __init__(self, text, location, kind="body", source=None):
+    def __init__(self, text, location, kind="body", source=None, type=None):
         self.text = text
         self.location = location
         # "comment", "hidden" and "metadata" are counted on their own.
         self.kind = kind
         self.source = source
+        # What the field that it stands in says it is, such as "person" for an author.
+        self.type = type
 
 
 class Edit:

@@ -7,6 +7,8 @@ from .markup import MarkupDocument
 from .office import PICTURES
 
 _PICTURE = re.compile(r"data:image/([\w.+-]+)(?:;[\w=.+-]+)*;base64,((?:[A-Za-z0-9+/=\s]|\\/|\\n|%[0-9A-Fa-f]{2})+)")
+# No text uses these characters, which have no meaning of their own.
+_FIRST_MARK, _LAST_MARK = 0xF0000, 0xFFFFD
 _SUFFIXES = {"jpeg": ".jpg", "svg+xml": ".svg", "x-ms-bmp": ".bmp"}
 
 
@@ -35,7 +37,7 @@ class TextWithPictures:
             self._context.leave_unread()
             document = None
         self._pictures.append((match[0], document))
-        return f"data:,picture-{index}-here"
+        return chr(_FIRST_MARK + index)
 
     def write(self, edits):
         start = len(self._text.fragments)
@@ -48,4 +50,4 @@ class TextWithPictures:
                 source = source[: source.index(",") + 1] + base64.b64encode(document.write(changes)).decode()
             written.append(source)
             start = end
-        return re.sub(r"data:,picture-(\d+)-here", lambda match: written[int(match[1]) - 1], text).encode()
+        return re.sub(f"[{chr(_FIRST_MARK)}-{chr(_LAST_MARK)}]", lambda match: written[ord(match[0]) - _FIRST_MARK - 1], text).encode()

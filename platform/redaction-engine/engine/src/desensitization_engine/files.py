@@ -7,13 +7,13 @@ import posixpath
 import re
 
 from .conversion import convert
-from .documents import MAX_UNPACKED_BYTES, Budget, Edit, Report, apply_edits
+from .documents import MAX_UNPACKED_BYTES, Budget, Edit, Fragment, Report, apply_edits
 from .embedded import TextWithPictures
 from .errors import EngineError
 from .markup import MarkupDocument
 from .office import PICTURES, OfficeDocument
 from .pictures import PictureDocument
-from .recognition import NAME_TYPES, merge
+from .recognition import NAME_TYPES, Finding, merge
 from .rules import any_of
 from .text_files import JsonDocument, TextDocument, decode
 
@@ -29,6 +29,7 @@ _REVIEW_WARNINGS = {
     "ocr-low-confidence",
     "recognition-review-needed",
 }
+_NAME = {"part": "metadata", "index": 1}
 _FORBIDDEN_IN_NAMES = re.compile(r'[\x00-\x1f\x7f/\\:*?"<>|\u202a-\u202e\u2066-\u2069]')
 
 
@@ -42,7 +43,6 @@ class Context:
         self.messages = request.get("messages") or {}
         self.reads_pictures = (request.get("policy") or {}).get("ocrEnabled") is not False
         self.cleans_authors = recognizer.strategy("person") is not None
-        self.author_label = (request.get("labels") or {}).get("person") or "Author"
         self.progress = engine.progress
         # Tells whether a text holds anything that must be gone, as soon as that is known.
         self.holds_finding = None
@@ -62,9 +62,6 @@ class Context:
 
     def open_picture(self, content, suffix, location):
         """A picture inside a document, which may hold some that nothing here can read."""
-        if not self.reads_pictures:
-            self.skip_picture()
-            return None
         try:
             return PictureDocument(content, suffix, {**location, "part": "image"}, self)
         except EngineError as error:
@@ -158,6 +155,10 @@ def _find_all(fragments, recognizer):
             ]
             if more:
                 found[index] = merge([*found[index], *more])
+    for index, fragment in enumerate(fragments):
+        if fragment.type and (strategy := recognizer.strategy(fragment.type)):
+            # Elsewhere, such a word may mean something else.
+            found[index] = [Finding(0, len(fragment.text), fragment.type, strategy)]
     return found, values
 
 
@@ -182,16 +183,14 @@ class Redactor:
             content = convert(entry["input"], suffix[1:], self._engine)
             context.report.warnings.add("office-format-converted")
 
-        if suffix in PICTURES and not context.reads_pictures:
-            context.skip_picture()
-            return self._finish(entry, source_suffix, suffix, content, context.report, [])
-
         document = _open(content, suffix, context)
+        name = Fragment(posixpath.splitext(entry["fileName"])[0], _NAME, "metadata")
+        fragments = [*document.fragments, name]
         self._engine.progress("recognize")
-        found, values = _find_all(document.fragments, self._recognizer)
+        found, values = _find_all(fragments, self._recognizer)
         context.holds_finding = values.is_in
         self._engine.progress("generate")
-        edits, details = self._replace(document.fragments, found, values, context.report)
+        edits, details = self._replace(fragments, found, values, context.report)
         if not edits and context.report.skipped == 0:
             return {
                 "ok": True,
@@ -205,11 +204,12 @@ class Redactor:
                 "sourceSha256": hashlib.sha256(original).hexdigest(),
                 "warnings": ["office-format-converted"] if suffix != source_suffix else [],
             }
+        file_name = _name_copy(name.text, edits.pop(len(fragments) - 1, ()), suffix)
         copy = document.write(edits) if edits else content
         self._engine.progress("verifying")
         if edits:
             self._verify(copy, suffix, values)
-        return self._finish(entry, source_suffix, suffix, copy, context.report, details)
+        return self._finish(entry["output"], file_name, source_suffix, suffix, copy, context.report, details)
 
     def _replace(self, fragments, found, values, report):
         edits, details = {}, []
@@ -237,24 +237,22 @@ class Redactor:
         context.reads_pictures = False
         context.progress = lambda *_, **__: None
         document = _open(copy, suffix, context)
-        texts = [fragment.text for fragment in document.fragments]
-        if isinstance(document, OfficeDocument):
-            texts += document.raw_texts()
-        if any(map(values.is_in, texts)):
+        is_left = any(values.is_in(fragment.text) for fragment in document.fragments)
+        if is_left or (isinstance(document, OfficeDocument) and document.shows(values.is_in)):
             raise EngineError("OUTPUT_VERIFICATION_FAILED")
 
-    def _finish(self, entry, source_suffix, suffix, copy, report, details):
+    def _finish(self, output, file_name, source_suffix, suffix, copy, report, details):
         if not copy:
             raise EngineError("FILE_INVALID")
         if len(copy) > _MAX_BYTES:
             raise EngineError("DOCUMENT_TOO_LARGE")
-        with open(entry["output"], "wb") as file:
+        with open(output, "wb") as file:
             file.write(copy)
         digest = hashlib.sha256(copy).hexdigest()
         review = [location for _, _, needs_review, location in details if needs_review]
         if review:
             report.warnings.add("recognition-review-needed")
-        _write_details(entry["output"], digest, details)
+        _write_details(output, digest, details)
         media_type = self._engine.media_types[suffix]
         if suffix != source_suffix:
             mode = "office-editable-copy"
@@ -282,7 +280,7 @@ class Redactor:
             "mode": mode,
             "size": len(copy),
             "sha256": digest,
-            "fileName": self._file_name(entry["fileName"], suffix),
+            "fileName": file_name,
             "warnings": sorted(report.warnings),
             "issues": report.issues,
             "matchedCount": len(details),
@@ -293,16 +291,14 @@ class Redactor:
             **report.adjustments,
         }
 
-    def _file_name(self, name, suffix):
-        """Without findings, in a form that any system can store."""
-        stem = name[: name.rfind(".")] if "." in name else name
-        literal_changes = [
-            Edit(finding.start, finding.end, self._replacer.replace(stem[finding.start : finding.end], finding, lambda _: False))
-            for finding in self._recognizer.find(stem)
-        ]
-        stem = _FORBIDDEN_IN_NAMES.sub("", apply_edits(stem, literal_changes)).strip(" .") or "file"
-        limit = 160 - len(suffix)
-        return stem.encode("utf-16-le", "replace")[: limit * 2].decode("utf-16-le", "ignore") + suffix
+
+def _name_copy(stem, edits, suffix):
+    """Gives a name that any system can store."""
+    for edit in edits:
+        edit.text = edit.text.replace("*", "＊")
+    stem = _FORBIDDEN_IN_NAMES.sub("", apply_edits(stem, edits)).strip(" .") or "file"
+    limit = 160 - len(suffix)
+    return stem.encode("utf-16-le", "replace")[: limit * 2].decode("utf-16-le", "ignore") + suffix
 
 
 def _write_details(output, digest, details):

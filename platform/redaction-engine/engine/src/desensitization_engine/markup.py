@@ -12,10 +12,16 @@ _TOKEN = re.compile(
     re.DOTALL,
 )
 _NAME = re.compile(r"</?([^\s/>]+)")
-_ATTRIBUTE = re.compile(r"([^\s=/>\"']+)\s*=\s*(?:\"([^\"]*)\"|'([^']*)')")
-# An attribute that may say something about anybody.
-_TELLING = re.compile(r"[^\x00-\x7f]|@|%[0-9A-Fa-f]{2}|&#|\d{11}|\d[- ]\d{3}|[A-Za-z]{2} [A-Z][a-z]")
+_ATTRIBUTE = re.compile(r"([^\s=/>\"']+)\s*=\s*(?:\"([^\"]*)\"|'([^']*)'|([^\s\"'>]+))")
+# An attribute that may say something about anybody, whatever it is for.
+TELLING = re.compile(r"[^\x00-\x7f]|@|%[0-9A-Fa-f]{2}|&#|\d{11}|\d[- ]\d{3}|[A-Za-z]{2} [A-Z][a-z]")
 _NEVER_TELLING = frozenset("typeface eastAsia ascii hAnsi cs font script xmlns d style class".split())
+# What programs go by, in web pages and data; all other attributes are texts.
+_FOR_PROGRAMS = frozenset(
+    "id idref for type rel role lang dir target method enctype charset http-equiv media width height align valign "
+    "border color bgcolor face size colspan rowspan tabindex itemprop itemtype itemscope property space schemaLocation "
+    "noNamespaceSchemaLocation version encoding viewBox points transform fill stroke offset x y r cx cy rx ry x1 x2 y1 y2".split()
+)
 _VOID = frozenset("area base br col embed hr img input link meta source track wbr".split())
 _HTML_BLOCKS = frozenset(
     "html head body title script style p div li ul ol dl dt dd td th tr table section article header footer "
@@ -33,6 +39,10 @@ def escape(text):
     return html.escape(re.sub(r"[\x00-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]", "", text))
 
 
+def _quote(text):
+    return f'"{escape(text)}"'
+
+
 def _escape_comment(text):
     return text.replace("--", "- -").replace("?>", "? >")
 
@@ -42,14 +52,16 @@ def _escape_program(text):
 
 
 class Node:
-    __slots__ = ("start", "end", "text", "escape")
+    __slots__ = ("start", "end", "text", "escape", "of")
 
-    def __init__(self, start, end, text, escape=escape):
+    def __init__(self, start, end, text, escape=escape, of=None):
         # Without a place in the source for what an element stands for, such as a tab.
         self.start = start
         self.end = end
         self.text = text
         self.escape = escape
+        # The element, or with an "@" the element's attribute, that holds the text.
+        self.of = of
 
 
 class Element:
@@ -78,7 +90,11 @@ class Markup:
         self._kind = kind
         self._groups = _HTML_BLOCKS if is_html else _OFFICE_GROUPS
         self._patches = []
+        self._is_html = is_html
         self._parse(is_html)
+
+    # Tags without a match have no attribute to look at.
+    telling_tag = re.compile("=")
 
     def add(self, nodes, location=None, kind=None):
         text = "".join(node.text for node in nodes)
@@ -93,8 +109,19 @@ class Markup:
     def opened(self, element):
         """Formats with elements of their own look at each."""
 
+    def is_text(self, element, name, value, tag):
+        """Whether an attribute may be a text for people, and not only a word that programs go by."""
+        if TELLING.search(value):
+            return True
+        is_for_programs = name in _FOR_PROGRAMS or (self._is_html and name == "name")
+        return not is_for_programs and not value.startswith(("#", "data:"))
+
     def takes_text(self, stack, node):
         """Whether a text needs no further attention."""
+        return False
+
+    def takes_attribute(self, node):
+        """The same for an attribute's."""
         return False
 
     def _parse(self, is_html):
@@ -104,7 +131,8 @@ class Markup:
             if start == end:
                 return
             text = source[start:end]
-            node = Node(start, end, text if raw or "&" not in text else html.unescape(text))
+            of = stack[-1].name if stack else None
+            node = Node(start, end, text if raw or "&" not in text else html.unescape(text), of=of)
             if raw:
                 node.text = text[9:].removesuffix("]]>")
             if not node.text.strip() and not (stack and stack[-1].group is not None):
@@ -152,7 +180,7 @@ class Markup:
                 while self._close(stack) != name:
                     pass
             return
-        self._take_attributes(token, start)
+        self._take_attributes(token, start, name)
         group = stack[-1].group if stack else None
         if name in _OFFICE_BREAKS and not is_html and group is not None:
             group.setdefault("t", []).append(Node(None, None, _OFFICE_BREAKS[name]))
@@ -169,15 +197,37 @@ class Markup:
                 self.add(nodes)
         return element.name
 
-    def _take_attributes(self, token, start):
-        if not _TELLING.search(token):
+    def attributes(self, token, element):
+        """Gives the names and places of the texts in a tag."""
+        if not self.telling_tag.search(token):
             return
         for match in _ATTRIBUTE.finditer(token):
-            value = match[2] if match[2] is not None else match[3]
-            name = match[1].rpartition(":")[2]
-            if value and name not in _NEVER_TELLING and not match[1].startswith("xmlns") and _TELLING.search(value):
-                begin = match.start(2) if match[2] is not None else match.start(3)
-                self.add([Node(start + begin, start + begin + len(value), html.unescape(value))])
+            value, name = match[match.lastindex], match[1].rpartition(":")[2]
+            if self._is_html:
+                name = name.lower()
+            if not value or name in _NEVER_TELLING or match[1].startswith("xmlns"):
+                continue
+            if self.is_text(element, name, value, token):
+                yield name, *match.span(match.lastindex), match.lastindex == 4
+
+    def legible(self):
+        """The source without tags, but with those of their attributes that are texts."""
+
+        def texts_of(match):
+            name = _NAME.match(match[0])
+            if not name or match[0].startswith("</"):
+                return match[0]
+            places = self.attributes(match[0], name[1].rpartition(":")[2])
+            return "\n".join(["", *(match[0][start:end] for _, start, end, _ in places), ""])
+
+        return _TOKEN.sub(texts_of, self.source)
+
+    def _take_attributes(self, token, start, element):
+        for name, begin, end, is_bare in self.attributes(token, element):
+            text = html.unescape(token[begin:end])
+            node = Node(start + begin, start + end, text, _quote if is_bare else escape, f"{element}@{name}")
+            if not self.takes_attribute(node):
+                self.add([node])
 
     def write(self, edits):
         """`edits` are lists by the fragments' indexes."""

@@ -1,14 +1,16 @@
 """Word, Excel and PowerPoint packages, down to the documents and pictures inside them."""
 
 import io
+import itertools
 import posixpath
 import re
 import urllib.parse
 import zipfile
 
-from .documents import Fragment
+from .documents import Edit, Fragment, apply_edits
 from .errors import EngineError
-from .markup import Markup, attribute, escape
+from .markup import Markup, attribute
+from .office_parts import FORMULAS, Part, People, follow_renamed_sheets
 from .spreadsheet import Sheet, settle_formulas
 
 _MAIN_PARTS = {".doc": "word/document.xml", ".xls": "xl/workbook.xml", ".ppt": "ppt/presentation.xml"}
@@ -18,11 +20,14 @@ PICTURES = (".png", ".jpg", ".jpeg", ".bmp", ".tif", ".tiff", ".webp", ".gif")
 _PACKAGES = (".docx", ".xlsx", ".pptx", ".docm", ".xlsm", ".pptm")
 _SHEET = re.compile(r"xl/worksheets/[^/]+\.xml")
 _SHEET_NAME_FORBIDDEN = re.compile(r"[\[\]:*?/\\']")
+_SYMBOL = re.compile(r"\W")
 _COMPOUND_FILE = b"\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1"
 
 
 def _suffix(name):
-    return posixpath.splitext(name)[1].lower()
+    # Also of "_rels/.rels", which is all suffix.
+    _, dot, suffix = posixpath.basename(name).rpartition(".")
+    return dot + suffix.lower() if dot else ""
 
 
 def _read_package(content, budget):
@@ -140,6 +145,7 @@ class OfficeDocument:
         if main not in self._parts or "[Content_Types].xml" not in self._parts:
             raise EngineError("FILE_INVALID")
         self._strings = {}
+        self._people = People() if context.cleans_authors else None
         self._sheet_parts = self._read_sheets() if main == "xl/workbook.xml" else {}
         # Sheets first: they tell where shared strings are shown.
         names = sorted(self._parts, key=lambda name: (_SHEET.fullmatch(name) is None, len(name), name))
@@ -150,6 +156,8 @@ class OfficeDocument:
             self._offsets[name] = len(self.fragments)
             self.fragments += member.fragments
         self._locate_strings()
+        self._first_person = len(self.fragments)
+        self.fragments += self._people.fragments if self._people else ()
 
     def _read_sheets(self):
         """Names, numbers and visibility of sheets by their parts."""
@@ -168,13 +176,14 @@ class OfficeDocument:
     def _open(self, name, depth):
         content, suffix = self._parts[name], _suffix(name)
         location, kind = self._place(name)
-        if name == "[Content_Types].xml" or not content:
+        # The small picture of the first page goes with any change.
+        if name.startswith(("[Content_Types].xml", "docProps/thumbnail")) or not content:
             return None
         if suffix in (".xml", ".rels", ".vml", ".svg"):
             source = _decode_xml(content)
             if name in self._sheet_parts:
-                return Sheet(source, *self._sheet_parts[name], self._strings)
-            markup = Markup(source, location, kind)
+                return Sheet(source, *self._sheet_parts[name], self._strings, self._people)
+            markup = Part(source, location, kind, self._people)
             if suffix == ".rels":
                 _read_addresses(markup)
             return markup
@@ -223,7 +232,7 @@ class OfficeDocument:
         own = {name: {} for name, _ in self._members}
         ends = [(self._offsets[name] + len(member.fragments), name) for name, member in self._members]
         position = 0
-        for index in sorted(edits):
+        for index in sorted(index for index in edits if index < self._first_person):
             while index >= ends[position][0]:
                 position += 1
             name = ends[position][1]
@@ -231,9 +240,11 @@ class OfficeDocument:
         return own
 
     def write(self, edits):
-        own = self._edits_of(edits)
+        own, followed = self._edits_of(edits), {}
         if edits:
+            followed = self._rename_sheets(own)
             self._settle_workbook(own, edits)
+            self._rename_people(edits)
         dropped = []
         for name, member in self._members:
             changes = own[name]
@@ -243,19 +254,19 @@ class OfficeDocument:
                 elif changes:
                     # The document refers to it, and shows its picture.
                     self._parts[name] = b""
-            elif isinstance(member, Sheet):
-                self._parts[name] = member.write(changes).encode()
+            elif isinstance(member, Markup):
+                if not isinstance(member, Sheet):
+                    self._adapt(name, member, changes)
+                text = member.write(changes | followed.get(name, {}))
+                if text != member.source:
+                    self._parts[name] = text.encode()
             elif not changes:
                 continue
-            elif isinstance(member, Markup):
-                self._adapt(name, member, changes)
-                self._parts[name] = member.write(changes).encode()
             else:
                 self._parts[name] = member.write(changes)
         if edits:
             # A small picture of the first page, and signatures that no longer hold.
             dropped += [name for name in self._parts if name.startswith(("docProps/thumbnail", "_xmlsignatures/"))]
-            self._clean_metadata()
         for name in dropped:
             self._drop(name)
         return self._pack()
@@ -277,41 +288,57 @@ class OfficeDocument:
         if has_dropped:
             self._drop("xl/calcChain.xml")
 
+    def _rename_sheets(self, own):
+        """Gives the edits by which formulas follow, by part, and takes theirs out of `own`."""
+        workbook = dict(self._members).get("xl/workbook.xml")
+        names, taken = {}, {name for _, name, _ in self._sheet_parts.values()}
+        for index, edits in own["xl/workbook.xml"].items() if workbook else ():
+            fragment = workbook.fragments[index]
+            if fragment.source[0].of == "sheet@name":
+                stem = _SHEET_NAME_FORBIDDEN.sub("", apply_edits(fragment.text, edits))[:20]
+                if self._context.holds_finding(stem):
+                    stem = ""
+                free = (name for number in itertools.count(1) if (name := f"{stem}_{number}") not in taken)
+                names[fragment.text] = next(free)
+                taken.add(names[fragment.text])
+                _replace_all(fragment, edits, names[fragment.text])
+        followed = {}
+        for part, member in self._members if names else ():
+            for index, fragment in enumerate(member.fragments if isinstance(member, Markup) else ()):
+                field = fragment.source[0].of or ""
+                if not FORMULAS.fullmatch(field):
+                    continue
+                before = fragment.source[0].text
+                text = names.get(before) if field.endswith("@sheet") else follow_renamed_sheets(before, names)
+                # One that names another finding is settled like the others.
+                if text and text != before and not self._context.holds_finding(text):
+                    own[part].pop(index, None)
+                    followed.setdefault(part, {})[index] = [Edit(0, len(fragment.text), text)]
+        return followed
+
     def _adapt(self, name, member, changes):
         """Some texts are read by the program too, which takes not every replacement."""
         for index, edits in changes.items():
             fragment = member.fragments[index]
-            node = fragment.source[0]
-            before = member.source[max(0, (node.start or 0) - 400) : node.start or 0]
+            field = fragment.source[0].of or ""
             if name.endswith(".rels"):
                 _replace_all(fragment, edits, "about:blank")
-            elif re.search(r"<(?:\w+:)?(?:definedName|f|formula[12]?)\b[^<>]*>$", before):
+            elif field in ("definedName@name", "table@name", "table@displayName"):
+                _replace_all(fragment, edits, f"_{_SYMBOL.sub('', apply_edits(fragment.text, edits))}_{index}")
+            elif FORMULAS.fullmatch(field):
                 _replace_all(fragment, edits, "#REF!")
-            elif name == "xl/workbook.xml" and re.search(r"<(?:\w+:)?sheet\s[^<>]*name=[\"']$", before):
-                for edit in edits:
-                    # Unique, as names of sheets have to be.
-                    edit.text = f"{_SHEET_NAME_FORBIDDEN.sub('', edit.text)[:20]}_{index}"
 
-    def _clean_metadata(self):
-        """Who wrote a document need not look like a name."""
-        if not self._context.cleans_authors:
-            return
-        count = 0
-        for name in ("docProps/core.xml", "docProps/app.xml"):
-            if name in self._parts:
-                pattern = rb"(<(?:\w+:)?(?:creator|lastModifiedBy|Manager|Company)(?:\s[^>]*)?>)[^<]+"
-                self._parts[name], found = re.subn(pattern, rb"\1", self._parts[name])
-                count += found
-        label = escape(self._context.author_label).encode()
-        for name, content in self._parts.items():
-            if name.startswith(("word/", "ppt/", "xl/")) and name.endswith(".xml") and b"uthor" in content:
-                content = re.sub(rb'((?:\w+:author|userName)=")[^"]+"', lambda match: match[1] + label + b'"', content)
-                content = re.sub(rb'((?:\w+:)initials=")[^"]+"', rb'\1"', content)
-                content = re.sub(rb"(<author>)[^<]+", lambda match: match[1] + label, content)
-                self._parts[name] = content
-        if count:
+    def _rename_people(self, edits):
+        names = {
+            fragment.text: apply_edits(fragment.text, edits[index])
+            for index, fragment in enumerate(self.fragments[self._first_person :], self._first_person)
+            if index in edits
+        }
+        for _, member in self._members:
+            if isinstance(member, Part):
+                member.rename_people(names)
+        if names:
             self._context.report.warnings.add("metadata-cleaned")
-            self._context.report.adjust("redactedMetadataCount", count)
 
     def _drop(self, name):
         if self._parts.pop(name, None) is None:
@@ -333,18 +360,24 @@ class OfficeDocument:
                 package.writestr(zipfile.ZipInfo(name), self._parts[name], zipfile.ZIP_DEFLATED)
         return output.getvalue()
 
-    def raw_texts(self):
-        """Everything that a search through the package could meet."""
-        for name, content in self._parts.items():
-            if _suffix(name) in (".xml", ".rels", ".vml"):
-                yield urllib.parse.unquote(_decode_xml(content), errors="replace")
+    def shows(self, is_in):
+        """Whether a search through the package could meet a text, other than in what only programs go by."""
+        for _, member in self._members:
+            # The whole is looked through faster.
+            if isinstance(member, Markup) and is_in(_unquote(member.source)) and is_in(_unquote(member.legible())):
+                return True
+        return False
+
+
+def _unquote(text):
+    return urllib.parse.unquote(text, errors="replace")
 
 
 def _read_addresses(markup):
     """Names stand percent-encoded in links. One with a finding is replaced whole."""
     for fragment in markup.fragments:
         for node in fragment.source:
-            node.text = urllib.parse.unquote(node.text, errors="replace")
+            node.text = _unquote(node.text)
         fragment.text = "".join(node.text for node in fragment.source)
 
 

@@ -7,7 +7,8 @@ import re
 from . import mupdf
 from .documents import Fragment
 from .errors import EngineError
-from .pdf_objects import drop_private_parts, empty_properties, properties_of, read_forms, read_metadata, read_objects
+from .notes import fragments_of, name_program
+from .pdf_objects import drop_private_parts, empty_properties, properties_of, read_forms, read_notes, read_objects
 from .pdf_pictures import PagePictures, Sheet
 from .pdf_text import read_blocks, replace_text, unseen_origins, with_own_places, write_lines
 
@@ -68,7 +69,8 @@ class _Page:
 
 
 class PdfDocument:
-    def __init__(self, content, context, is_current=True):
+    def __init__(self, content, context, seen=None):
+        """`seen` are the pictures that were read in later versions, by their digests."""
         self._fitz = fitz = mupdf.load()
         self._context = context
         try:
@@ -92,33 +94,37 @@ class PdfDocument:
         self._pages = [_Page(file, number) for number in range(file.page_count)]
         for page in self._pages:
             self._read_page(page)
-            if is_current:
+            if seen is None or not self._pictures.digests(page.load()) <= seen:
                 self._read_pictures(page)
+            if seen is None:
                 context.progress("extract", completedPages=page.number + 1, totalPages=len(self._pages))
-        if is_current:
+        if seen is None:
             self._read_earlier_versions(content)
 
-    def _add(self, text, location, place=None, kind="body"):
+    def _add(self, text, location, place=None, kind="body", type=None):
         if text.strip():
-            self.fragments.append(Fragment(text, location, kind))
+            self.fragments.append(Fragment(text, location, kind, type=type))
             self._places.append(place)
 
     def _read_objects(self):
         file = self._file
+        notes = []
         information = file.xref_get_key(-1, "Info")[1]
-        notes = {xref: number for number in range(file.page_count) for xref, *_ in file.page_annot_xrefs(number)}
+        places = {xref: number for number in range(file.page_count) for xref, *_ in file.page_annot_xrefs(number)}
         for strings in read_objects(file):
             if f"{strings.xref} 0 R" == information:
-                self._add(strings.text, _METADATA, kind="metadata")
-            elif strings.xref in notes:
-                location = {"part": "page", "index": notes[strings.xref] + 1}
+                programs = [file.metadata[key] for key in ("creator", "producer")]
+                notes += [(name_program(text) if text in programs else text, None) for text in strings.text.split("\n")]
+            elif strings.xref in places:
+                location = {"part": "page", "index": places[strings.xref] + 1}
                 self._add(strings.text, location, ("object", strings, None), "comment")
             else:
                 self._add(strings.text, _DOCUMENT, ("object", strings, None))
         for form in read_forms(file):
             for index, fragment in enumerate(form.fragments):
                 self._add(fragment.text, _DOCUMENT, ("form", form, index))
-        self._add("\n".join(read_metadata(file)), _METADATA, kind="metadata")
+        for note in fragments_of([*notes, *read_notes(file)], _METADATA):
+            self._add(note.text, note.location, kind=note.kind, type=note.type)
 
     def _read_page(self, page):
         said = ""
@@ -162,17 +168,22 @@ class PdfDocument:
     def _read_earlier_versions(self, content):
         """Programs that save quickly only add to a file, and what was there before stays in it."""
         ends = [match.end() for match in re.finditer(rb"%%EOF", content)][:-1]
-        said = {_plain(fragment.text) for fragment in self.fragments}
-        for end in ends[-_MAX_VERSIONS:]:
+        said = {(_plain(fragment.text), fragment.type) for fragment in self.fragments}
+        seen = set()
+        if ends:
+            seen.update(*(self._pictures.digests(page.load()) for page in self._pages))
+        for end in reversed(ends[-_MAX_VERSIONS:]):
             try:
-                earlier = PdfDocument(content[:end], self._context, is_current=False)
+                earlier = PdfDocument(content[:end], self._context, seen)
             except EngineError:
                 # Files for the web have such a mark near their beginning.
                 continue
+            seen.update(*(earlier._pictures.digests(page.load()) for page in earlier._pages))
             for fragment in earlier.fragments:
-                if _plain(fragment.text) not in said:
-                    said.add(_plain(fragment.text))
-                    self._add(fragment.text, fragment.location, kind="hidden")
+                text = _plain(fragment.text), fragment.type
+                if text not in said:
+                    said.add(text)
+                    self._add(fragment.text, fragment.location, kind="hidden", type=fragment.type)
 
     def write(self, edits):
         by_page, by_form, changed = {}, {}, set()

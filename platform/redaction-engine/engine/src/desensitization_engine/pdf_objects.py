@@ -7,7 +7,8 @@ import urllib.parse
 from .documents import apply_edits
 from .errors import EngineError
 from .markup import Markup, Node, patches_of
-from .pictures import said_beside, without_segments
+from .notes import notes_of, read_xmp
+from .pictures import without_notes
 
 _TOKEN = re.compile(r"/([^\s/<>\[\]()]+)|<<|>>|\(((?:[^\\()]|\\.)*)\)|<([0-9A-Fa-f\s]*)>|(\d+) \d+ R\b", re.DOTALL)
 _ESCAPE = re.compile(rb"\\(?:([0-7]{1,3})|(\r\n?|\n)|(.))", re.DOTALL)
@@ -168,17 +169,17 @@ def _is_photo(file, xref):
     return file.xref_is_image(xref) and file.xref_get_key(xref, "Filter")[1] in ("/DCTDecode", "[/DCTDecode]")
 
 
-def read_metadata(file):
+def read_notes(file):
     """Gives what programs and cameras have noted about the file and its pictures."""
     from PIL import Image
 
+    yield (file.metadata or {}).get("author") or "", "person"
     for xref in range(1, file.xref_length()):
         kind, value = file.xref_get_key(xref, "Metadata") if file.xref_get_keys(xref) else ("null", "")
         if kind == "xref" and file.xref_is_stream(int(value.split()[0])):
-            markup = Markup(file.xref_stream(int(value.split()[0])).decode("utf-8", "replace"), None)
-            yield from (fragment.text for fragment in markup.fragments)
+            yield from read_xmp(file.xref_stream(int(value.split()[0])).decode("utf-8", "replace"))
         if _is_photo(file, xref):
-            yield from said_beside(Image.open(io.BytesIO(file.xref_stream_raw(xref))))
+            yield from notes_of(Image.open(io.BytesIO(file.xref_stream_raw(xref))))
 
 
 def drop_private_parts(file):
@@ -193,7 +194,7 @@ def drop_private_parts(file):
                 file.xref_set_key(xref, key, "null")
         if _is_photo(file, xref):
             content = file.xref_stream_raw(xref)
-            stripped = without_segments(content)
+            stripped = without_notes(content)
             if stripped != content:
                 file.update_stream(xref, stripped, compress=False)
                 file.xref_set_key(xref, "Filter", "/DCTDecode")

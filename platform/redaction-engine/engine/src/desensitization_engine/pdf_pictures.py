@@ -77,6 +77,10 @@ class PagePictures:
         self._sheet = sheet
         self._digests = {}
 
+    @staticmethod
+    def digests(page):
+        return {info["digest"] for info in page.get_image_info(hashes=True)}
+
     def find(self, page):
         """Gives the areas with pictures, and whether there are others, which have no object of their own."""
         shown = [info for info in page.get_image_info(hashes=True) if not self._fitz.Rect(info["bbox"]).is_empty]

@@ -1,10 +1,11 @@
 """Pictures: what is found in them is painted over in the pixels themselves."""
 
 import io
+import re
 
 from .documents import Fragment
 from .errors import EngineError
-from .markup import Markup
+from .notes import fragments_of, notes_of
 
 _MAX_PIXELS = 100_000_000
 _MAX_FRAMES = 200
@@ -12,7 +13,9 @@ _MAX_FRAMES = 200
 _MAX_MOVING_FRAMES = 20
 _MAX_ATTEMPTS = 3
 _PRIVATE_SEGMENTS = {0xE1, *range(0xE3, 0xEE), 0xEF, 0xFE}
-_EXIF_DETAILS, _USER_COMMENT, _WIDE_TAGS = 0x8769, 0x9286, range(0x9C9B, 0x9CA0)
+_ORIENTATION = 0x0112
+# Anything but a byte of pixels that looks like a mark, and those between parts of the pixels.
+_MARKER, _END = re.compile(rb"\xff[^\x00\xff\xd0-\xd7]", re.DOTALL), 0xD9
 FORMATS = {
     ".png": "PNG", ".bmp": "BMP", ".webp": "WEBP", ".tif": "TIFF", ".tiff": "TIFF", ".jpg": "JPEG", ".jpeg": "JPEG", ".gif": "GIF",
 }
@@ -49,37 +52,23 @@ def find_legible(reader, picture, degrees, holds_finding):
     return reading.places(picture, _held_in(reading.text, holds_finding))
 
 
-def without_segments(content):
-    """A JPEG file without what cameras and programs write beside the pixels; their colours stay."""
+def without_notes(content, orientation=1):
+    """A JPEG file without what cameras and programs write beside the pixels and behind them; their colours stay."""
     position, parts = 2, [content[:2]]
-    while content[position : position + 1] == b"\xff" and content[position + 1] != 0xDA:
-        end = position + 2 + int.from_bytes(content[position + 2 : position + 4], "big")
-        if content[position + 1] not in _PRIVATE_SEGMENTS:
-            parts.append(content[position:end])
+    if orientation in range(2, 9):
+        tag = _ORIENTATION.to_bytes(2, "big") + b"\0\3\0\0\0\1" + orientation.to_bytes(2, "big") + b"\0\0"
+        note = b"Exif\0\0MM\0*\0\0\0\x08\0\1" + tag + b"\0\0\0\0"
+        parts.append(b"\xff\xe1" + (len(note) + 2).to_bytes(2, "big") + note)
+    while marker := _MARKER.search(content, position):
+        kind = marker[0][1]
+        if kind == _END:
+            return b"".join([*parts, content[position : marker.end()]])
+        end = marker.end() + int.from_bytes(content[marker.end() : marker.end() + 2], "big")
+        # Several pictures in a file have their own notes.
+        is_kept = kind not in _PRIVATE_SEGMENTS and content[marker.end() + 2 : marker.end() + 6] not in (b"MPF\0", b"JFXX")
+        parts.append(content[position : end if is_kept else marker.start()])
         position = end
     return b"".join([*parts, content[position:]])
-
-
-def said_beside(picture):
-    """Gives what cameras and programs have written beside the pixels."""
-    exif = picture.getexif()
-    for tag, value in [*exif.items(), *exif.get_ifd(_EXIF_DETAILS).items()]:
-        if isinstance(value, bytes) and tag in _WIDE_TAGS:
-            yield value.decode("utf-16-le", "ignore").rstrip("\0")
-        elif isinstance(value, bytes) and tag == _USER_COMMENT:
-            yield value[8:].decode("utf-16" if value.startswith(b"UNICODE") else "utf-8", "ignore")
-        elif isinstance(value, str):
-            # Read as if they were Latin.
-            yield value.encode("latin-1", "ignore").decode("utf-8", "ignore") or value
-    packets = [value for _, value in getattr(picture, "applist", ()) if value.startswith(b"http://ns.adobe.com/xap/")]
-    for value in [*picture.info.values(), *packets]:
-        text = value.decode("utf-8", "ignore") if isinstance(value, bytes) else value
-        if not isinstance(text, str):
-            continue
-        if "<x:xmpmeta" in text:
-            yield from (fragment.text for fragment in Markup(text[text.index("<x:xmpmeta") :], None).fragments)
-        elif text.isprintable():
-            yield text
 
 
 class PictureDocument:
@@ -87,27 +76,38 @@ class PictureDocument:
         from PIL import Image, ImageOps, ImageSequence
 
         self._suffix = suffix
+        self._content = content
         self._context = context
+        notes = []
         try:
             picture = Image.open(io.BytesIO(content))
+            self._orientation = picture.getexif().get(_ORIENTATION, 1)
             frames = getattr(picture, "n_frames", 1)
             if picture.width * picture.height > _MAX_PIXELS or frames > _MAX_FRAMES:
                 raise EngineError("IMAGE_TOO_LARGE")
             if frames > _MAX_MOVING_FRAMES and picture.format != "TIFF":
                 raise EngineError("MULTIFRAME_IMAGE_UNSUPPORTED")
-            said = "\n".join(said_beside(picture))
             self._frames, self._durations = [], []
             for frame in ImageSequence.Iterator(picture):
                 context.budget.take(frame.width * frame.height // 16)
                 self._durations.append(frame.info.get("duration", 0))
                 upright = ImageOps.exif_transpose(frame)
                 self._frames.append(upright if upright is not frame else frame.copy())
+                notes += notes_of(frame)
         except EngineError:
             raise
         except Exception:
             raise EngineError("FILE_INVALID") from None
         self.fragments = []
         self._readings = []
+        if context.reads_pictures:
+            self._read_frames(location)
+        else:
+            context.skip_picture()
+        self.fragments += fragments_of(notes, location)
+
+    def _read_frames(self, location):
+        context = self._context
         for index, frame in enumerate(self._frames, 1):
             place = {**location, "index": index} if len(self._frames) > 1 else location
             reading = context.text_reader().read(frame.convert("RGB"))
@@ -115,27 +115,34 @@ class PictureDocument:
             self._readings.append(reading)
             if reading.is_uncertain:
                 context.report.warnings.add("ocr-low-confidence")
-        self.fragments.append(Fragment(said, location, "metadata"))
 
     def write(self, edits):
+        is_jpeg = FORMATS[self._suffix] == "JPEG"
+        if is_jpeg and self._content.startswith(b"\xff\xd8") and not any(index < len(self._readings) for index in edits):
+            return without_notes(self._content, self._orientation)
         frames = []
         for index, frame in enumerate(self._frames):
+            colors = frame.info.get("icc_profile")
             if frame.mode in ("P", "1", "I;16", "CMYK", "PA"):
                 frame = frame.convert("RGBA" if "transparency" in frame.info else "RGB")
-            if index in edits:
+                colors = None
+            if index < len(self._readings) and index in edits:
                 self._cover(frame, self._readings[index], edits[index])
             # What cameras and programs write beside the pixels stays behind.
-            frame.info = {}
+            frame.info = {"icc_profile": colors} if colors else {}
             if hasattr(frame, "_exif"):
                 frame._exif = None
             frames.append(frame)
-        more = {"quality": 92} if FORMATS[self._suffix] == "JPEG" else {}
-        if len(frames) > 1:
+        more = {"quality": 92} if is_jpeg else {}
+        if len(frames) > 1 and not is_jpeg:
             more = {"save_all": True, "append_images": frames[1:]}
             if any(self._durations):
                 more |= {"duration": self._durations, "loop": 0}
+        first = frames[0]
+        if first.info:
+            more["icc_profile"] = first.info["icc_profile"]
         output = io.BytesIO()
-        first = frames[0].convert("RGB") if FORMATS[self._suffix] == "JPEG" else frames[0]
+        first = first.convert("RGB") if is_jpeg and first.mode != "L" else first
         first.save(output, FORMATS[self._suffix], **more)
         return output.getvalue()
 

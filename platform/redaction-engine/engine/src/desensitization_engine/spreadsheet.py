@@ -3,7 +3,8 @@
 import bisect
 import re
 
-from .markup import Markup, attribute, escape
+from .markup import attribute, escape
+from .office_parts import Part
 
 _REFERENCE = re.compile(
     r"(?:(?:'((?:[^']|'')+)'|([\w.\u0080-\uffff]+))!)?"
@@ -32,10 +33,10 @@ class _Cell:
         self.formula = self.value = self.formula_tag = self.value_fragment = self.formula_fragment = None
 
 
-class Sheet(Markup):
+class Sheet(Part):
     """`strings` gets the first cell that shows each shared string."""
 
-    def __init__(self, source, index, name, is_hidden, strings):
+    def __init__(self, source, index, name, is_hidden, strings, people):
         self.name = name
         self.index = index
         self._is_hidden = is_hidden
@@ -44,7 +45,7 @@ class Sheet(Markup):
         self.formulas = []
         self._values = {}
         self._shared = None
-        super().__init__(source, self.location(None))
+        super().__init__(source, self.location(None), people=people)
         if is_hidden:
             for fragment in self.fragments:
                 fragment.kind = "hidden"
@@ -64,7 +65,7 @@ class Sheet(Markup):
         name = stack[-1].name if stack else None
         cell = self._cell
         if name not in ("v", "f") or not cell:
-            return False
+            return super().takes_text(stack, node)
         kind = attribute(cell.element.tag, "t")
         if name == "v" and kind == "s":
             self._strings.setdefault(node.text, self.location(cell.name) | {"_hidden": self._is_hidden})
