@@ -4,16 +4,18 @@ import {
   modelOperations,
   type AvailableModelProviderRecord,
 } from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import { STEP_RULES_HEADER } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { MODEL_PURPOSES } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { USAGE_SOURCES } from "@corvane/client-sdk/usage/reportQuery.ts";
 import { isOneOf, ownValue, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { hasStepRules } from "../governance/services.ts";
 import {
   controlPlaneModule,
   ApiError,
   type ControlPlane,
-  type StreamedResponse,
+  StreamedResponse,
   type WorkspaceCaller,
 } from "../module.ts";
 import { provide } from "../services.ts";
@@ -92,7 +94,9 @@ async function callMetered(
     if (failure instanceof ApiError) return chatError(403, failure.message);
     throw failure;
   }
-  return metered(await send(), chat, meter);
+  const { status, headers, chunks } = metered(await send(), chat, meter);
+  const rules = hasStepRules(plane, caller.workspaceId) && { [STEP_RULES_HEADER]: "1" };
+  return new StreamedResponse(status, { ...headers, ...rules }, chunks);
 }
 
 /**

@@ -6,6 +6,12 @@ import type { ValueRecord } from "../validation/values.ts";
  */
 export const CHECK_STEP_METHOD = "corvane/session/check_step";
 
+/**
+ * Each answer of a model has it while the workspace has rules for steps. So a desktop learns of them before the
+ * next step, without asking.
+ */
+export const STEP_RULES_HEADER = "x-corvane-step-rules";
+
 export interface StepVerdict {
   readonly isAllowed: boolean;
   /** A person has agreed to the step. */

@@ -4,6 +4,7 @@ import type { ConversationWorkbench } from "../../main/automations/scope.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
+import { workspaceModelGateway } from "../modelGateway/modelGateway.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 import { workbenchRuntime } from "../workbench/tokens.ts";
 
@@ -39,6 +40,7 @@ export const automations: StartStep = {
         identity,
         workspaceClient,
         baseUrl,
+        hasStepRules: (workspaceId) => host.use(workspaceModelGateway).hasStepRules(workspaceId),
         conversations: {
           workbench,
           directories: {

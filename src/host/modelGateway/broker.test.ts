@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { STEP_RULES_HEADER } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { currentWorkbenchAccess, runWithWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
 import type { WorkspaceModelResolver } from "../../main/modelProviders/gatewayResolver.ts";
@@ -39,7 +40,7 @@ async function start(upstream: RequestHandler, { resolver, fetch, tokens = ["tok
   };
   const reported = () =>
     report.mock.calls.map(([code, { message, ...rest }]) => ({ code, ...rest, ...JSON.parse(message) }));
-  return { open, reported };
+  return { broker, open, reported };
 }
 
 const codeOf = async (reply: Response) => {
@@ -75,6 +76,19 @@ test("each response chunk reaches the agent before the next one arrives, also fo
       { model: "deep", authorization: "Bearer token", source: "ASSISTANT", context: null },
     ]),
   );
+});
+
+test("a model's answers tell whether the workspace has rules for steps", async () => {
+  const headers = [{ [STEP_RULES_HEADER]: "1" }, {}];
+  const { broker, open } = await start((_request, response) =>
+    response.writeHead(200, headers.shift()).end("{}"),
+  );
+  const { send } = await open();
+  const heard = async () => {
+    await (await send()).text();
+    return broker.hasStepRules("w1");
+  };
+  expect([broker.hasStepRules("w1"), await heard(), await heard()]).toEqual([false, true, false]);
 });
 
 test("only the agent that the key was made for gets through, and only to its model", async () => {

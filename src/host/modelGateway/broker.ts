@@ -37,6 +37,7 @@ export class WorkspaceModelGatewayBroker {
   readonly #resolver: WorkspaceModelResolver;
   readonly #fetch: Fetch;
   readonly #report: typeof recordDesktopError;
+  readonly #ruledWorkspaces = new Set<string>();
 
   constructor(
     resolver: WorkspaceModelResolver,
@@ -47,6 +48,11 @@ export class WorkspaceModelGatewayBroker {
     this.#resolver = resolver;
     this.#fetch = fetchImpl;
     this.#report = report;
+  }
+
+  /** By the latest answer of a model. */
+  hasStepRules(workspaceId: string): boolean {
+    return this.#ruledWorkspaces.has(workspaceId);
   }
 
   async open(request: ModelGatewayRequest): Promise<WorkspaceModelGatewayLease> {
@@ -61,6 +67,10 @@ export class WorkspaceModelGatewayBroker {
       usage: {
         "X-Corvane-Usage-Source": usageSource,
         ...(usageContext && { "X-Corvane-Usage-Context": plainJson(usageContext) }),
+      },
+      noteStepRules: (hasRules) => {
+        if (hasRules) this.#ruledWorkspaces.add(request.workspaceId);
+        else this.#ruledWorkspaces.delete(request.workspaceId);
       },
       fetch: this.#fetch,
       report: this.#report,

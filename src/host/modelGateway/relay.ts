@@ -5,6 +5,7 @@ import {
   requestedModel,
   RESPONSE_TOO_LARGE,
 } from "@corvane/client-sdk/agentRuntime/modelGateway.ts";
+import { STEP_RULES_HEADER } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { textOf, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type {
   WorkspaceModelRequest,
@@ -25,6 +26,8 @@ export interface ModelRoute {
   readonly resolver: WorkspaceModelResolver;
   /** Headers that attribute the model's usage. */
   readonly usage: Readonly<Record<string, string>>;
+  /** Told with each answer whether the workspace has rules for an agent's steps. */
+  readonly noteStepRules: (hasRules: boolean) => void;
   readonly fetch: Fetch;
   readonly report: typeof recordDesktopError;
 }
@@ -175,7 +178,8 @@ class Exchange {
   async #pipeResponse({ ok, status, headers, body }: Response): Promise<void> {
     const response = this.#response;
     this.#phase = "response";
-    if (!ok) this.#record("upstream", "WORKBENCH_MODEL_GATEWAY_UPSTREAM_ERROR", status, `HTTP_${status}`);
+    if (ok) this.#route.noteStepRules(headers.has(STEP_RULES_HEADER));
+    else this.#record("upstream", "WORKBENCH_MODEL_GATEWAY_UPSTREAM_ERROR", status, `HTTP_${status}`);
     response.statusCode = status;
     response.setHeader("content-type", headers.get("content-type") ?? "application/json");
     const retryAfter = headers.get("retry-after");

@@ -19,6 +19,7 @@ import {
   type AutomationRun,
 } from "@corvane/client-sdk/automations/runs.ts";
 import { failureCode, failureText } from "@corvane/client-sdk/errors/failures.ts";
+import type { CheckedStep, StepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -226,7 +227,7 @@ export class AutomationConversations {
       const delayKey = `${actorId}:${runId}`;
       if (background && schedule().catchUp) await this.#requireCapacity(scope, run, delayKey);
 
-      const request: WorkbenchRequest = {
+      const order: WorkbenchRequest = {
         ...(await this.#orderOf(scope, automation, run)),
         directory: binding.directory,
         directoryBookmark: binding.bookmark,
@@ -243,8 +244,8 @@ export class AutomationConversations {
         // Another desktop, or this one before it was closed: then nobody else would open it.
         throw conversationFailure(`AUTOMATION_WORKSPACE_RECOVERY_DELAY:${CLAIM_MS}`);
       }
-      const order = hasStepRules ? request : { ...request, checkStep: undefined };
-      const opened = await this.#open(order, sessionId, expectedActorId, hasLapsed);
+      const request = { ...order, checkStep: this.#checkStep(scope, runId, hasStepRules) };
+      const opened = await this.#open(request, sessionId, expectedActorId, hasLapsed);
       if (!opened) return undefined;
       if (opened.created) {
         const readState = bindWorkbenchAccess(
@@ -266,18 +267,24 @@ export class AutomationConversations {
     automation: AutomationContext,
     run: AutomationRun,
   ): Promise<Omit<WorkbenchRequest, "directory" | "directoryBookmark">> {
-    const { workspaceId, actorId } = scope;
     return {
-      workspaceId,
+      workspaceId: scope.workspaceId,
       prompt: await this.#promptFor(scope, automation, run),
       automationRunId: run.id,
       mode: "DEFAULT",
       approvalPolicy: "never",
       trustedContext: UNATTENDED_RUN,
-      // The login may have been renewed since.
-      checkStep: async (step) =>
-        (await this.#scopeFor(workspaceId, actorId)).api.checkAgentStepV1({ ...step, runId: run.id }),
       model: (await this.#modelFor(scope, automation.profile)) as NonNullable<WorkbenchRequest["model"]>,
+    };
+  }
+
+  /** With rules, each step asks the control plane. They may come while the agent works. */
+  #checkStep({ workspaceId, actorId }: AutomationScope, runId: string, hasRules = true) {
+    return async (step: CheckedStep): Promise<StepVerdict> => {
+      if (!hasRules && !this.#setup.hasStepRules(workspaceId)) return { isAllowed: true };
+      // The login may have been renewed since.
+      const { api } = await this.#scopeFor(workspaceId, actorId);
+      return api.checkAgentStepV1({ ...step, runId });
     };
   }
 
@@ -304,6 +311,7 @@ export class AutomationConversations {
     );
     await this.#setup.conversations?.workbench.createSession({
       ...(await this.#orderOf(scope, automation, run)),
+      checkStep: this.#checkStep(scope, run.id),
       directory,
       directoryBookmark,
       ...(directoryBinding && { directoryBinding }),

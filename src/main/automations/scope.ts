@@ -56,6 +56,8 @@ export interface AutomationsSetup {
   readonly workspaceClient: (workspaceId: string) => ControlPlaneClient;
   readonly baseUrl: string;
   readonly conversations?: WorkspaceConversationRuntime;
+  /** Whether the workspace has rules for an agent's steps, as its models have last told. */
+  readonly hasStepRules: (workspaceId: string) => boolean;
   readonly now?: () => number;
   readonly random?: () => number;
 }

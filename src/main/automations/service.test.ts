@@ -47,6 +47,7 @@ async function setUp(earlier?: Team & { readonly agent: { readonly id: string } 
     return { id, title: "Report" };
   });
   const store = fakeStore();
+  const hasStepRules = vi.fn(() => false);
   const service = new DesktopAutopilotsService({
     identity: {
       status: async () => signedInTo(owner),
@@ -58,6 +59,7 @@ async function setUp(earlier?: Team & { readonly agent: { readonly id: string } 
     } as unknown as ScopeIdentity,
     workspaceClient: () => owner.client,
     baseUrl: `${plane.baseUrl()}/`,
+    hasStepRules,
     now: plane.now,
     random: () => 0.5,
     conversations: {
@@ -99,6 +101,7 @@ async function setUp(earlier?: Team & { readonly agent: { readonly id: string } 
   return {
     ...team,
     service,
+    hasStepRules,
     store,
     sessions,
     start,
@@ -157,14 +160,15 @@ test("a manual start opens the run's conversation in the chosen folder, and the 
   });
 });
 
-test("rules for steps bind a conversation in which nobody decides, and cost nothing without any", async () => {
-  const { create, execute, start, owner, workspaceId } = await setUp();
+test("rules for steps bind a conversation in which nobody decides, also those that come while it goes on", async () => {
+  const { create, execute, start, owner, workspaceId, hasStepRules } = await setUp();
   const { client, tenantId, accessToken } = owner;
   const checkOfNextRun = async () => {
     await execute({ type: "TRIGGER", automationId: await create(), payload: "" });
     return start.mock.lastCall?.[0].checkStep;
   };
-  expect(await checkOfNextRun()).toBeUndefined();
+  const earlier = await checkOfNextRun();
+  const write = { action: "write_file", target: "notes.txt" };
   const rule = { name: "No", capability: "agent.step", resourceType: "tool", resourceId: "write_file" };
   const policy = {
     mode: "ENFORCING",
@@ -172,9 +176,14 @@ test("rules for steps bind a conversation in which nobody decides, and cost noth
     rules: [{ ...rule, effect: "DENY" }],
   } as const;
   await client.configureGuardrailsV1(tenantId, workspaceId, '"0"', policy, accessToken);
+  // Unasked, as without rules.
+  expect(await earlier?.(write)).toEqual({ isAllowed: true });
+  hasStepRules.mockReturnValue(true);
+  expect(await earlier?.(write)).toMatchObject({ isAllowed: false });
+  hasStepRules.mockReturnValue(false);
   const check = await checkOfNextRun();
   expect(await check?.({ action: "read_file", target: "notes.txt" })).toEqual({ isAllowed: true });
-  expect(await check?.({ action: "write_file", target: "notes.txt" })).toEqual({
+  expect(await check?.(write)).toEqual({
     isAllowed: false,
     reason: expect.stringContaining("安全护栏"),
   });

@@ -4,6 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import type { GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
+import { STEP_RULES_HEADER } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startTestRunner } from "../../executions/testing/runner.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
@@ -29,6 +30,14 @@ function startGuarded(started: Awaited<ReturnType<typeof startTestWorkspace>>) {
   const { client, scope } = started;
   const place = [scope.tenantId, scope.workspaceId] as const;
   let version = 0;
+  const send = (content: string) => {
+    const names = { tenantId: place[0], workspaceId: place[1], provider: "CUSTOM" };
+    return fetch(modelGatewayUrl(started.plane.baseUrl(), names), {
+      method: "POST",
+      headers: { Authorization: `Bearer ${scope.accessToken}` },
+      body: chat(content),
+    });
+  };
   return {
     place,
     configure: async (rules: readonly GuardrailRule[], change: object = {}) => {
@@ -38,14 +47,10 @@ function startGuarded(started: Awaited<ReturnType<typeof startTestWorkspace>>) {
       return saved;
     },
     ask: async (content: string) => {
-      const names = { tenantId: place[0], workspaceId: place[1], provider: "CUSTOM" };
-      const response = await fetch(modelGatewayUrl(started.plane.baseUrl(), names), {
-        method: "POST",
-        headers: { Authorization: `Bearer ${scope.accessToken}` },
-        body: chat(content),
-      });
+      const response = await send(content);
       return [response.status, await response.text()] as const;
     },
+    tellsOfStepRules: async () => (await send("Hello")).headers.has(STEP_RULES_HEADER),
   };
 }
 
@@ -165,6 +170,16 @@ test("rules bind model calls and uploads, or only watch; members can't see or ch
   await expect(client.updateCrossComputerExecutionV1(...place, cross, scope.accessToken)).rejects.toThrow(
     "CROSS_COMPUTER_EXECUTION_UNSUPPORTED",
   );
+});
+
+test("a model's answer tells that steps are ruled, so that an agent under way asks from its next one on", async () => {
+  const { configure, tellsOfStepRules } = startGuarded(await startTestWorkspace());
+  expect(await tellsOfStepRules()).toBe(false);
+  const step = { capability: "agent.step", resourceType: "tool" };
+  await configure([rule(step)]);
+  expect(await tellsOfStepRules()).toBe(true);
+  await configure([rule({ ...step, effect: "ALLOW" })]);
+  expect(await tellsOfStepRules()).toBe(false);
 });
 
 test("an agent that may not work in the background fails before it starts, whoever has asked for it", async () => {
