@@ -36,14 +36,18 @@ test("one desktop hosts a channel; the next waits until it has let go, and a can
   expect(await move(second, "LOCAL")).toMatchObject({ ...local, handoffUntil });
   expect(await read(first)).toMatchObject(elsewhere);
   expect(await move(second, "CLOUD")).toMatchObject(elsewhere);
-  expect(await read(first)).toMatchObject(local);
+  expect(await read(first)).toMatchObject({ ...local, hostCount: 1 });
 
   await move(second, "LOCAL");
   wait(HOST_LEASE_MS);
   expect(await read(second)).not.toHaveProperty("handoffUntil");
   endLoginSession(plane, second.sessionId);
   expect(await read(first)).toMatchObject({ ...local, unclaimed: true });
-  expect(await move(first, "LOCAL")).toMatchObject({ ...local, handoffUntil: plane.now() + HOST_LEASE_MS });
+  expect(await move(first, "LOCAL")).toMatchObject({
+    ...local,
+    hostCount: 3,
+    handoffUntil: plane.now() + HOST_LEASE_MS,
+  });
 });
 
 test("two desktops that both claim a free channel never host it together; a disconnected one waits for its user", async () => {

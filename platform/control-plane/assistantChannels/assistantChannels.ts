@@ -17,7 +17,7 @@ import { provide, serviceKey } from "../services.ts";
 import { requireMembership } from "../workspaces/membership.ts";
 import { CloudAssistantChannels, credentialMigration } from "./channels.ts";
 import { appendToConversation, cloudAssistantSessionId } from "./conversation.ts";
-import { ChannelHosts, hostMigration, type ChannelHost } from "./hosts.ts";
+import { ChannelHosts, hostCountMigration, hostMigration, type ChannelHost } from "./hosts.ts";
 import { messageMigration } from "./workbench.ts";
 
 export const assistantChannelHosting = serviceKey<{
@@ -61,6 +61,7 @@ async function describe(
       provider,
       state: "DISCONNECTED",
       executionHost: "LOCAL",
+      hostCount: host.hostCount,
       ...(isLeased && { handoffUntil: host.handoffUntil }),
       ...shared,
     };
@@ -136,6 +137,7 @@ export const assistantChannels = controlPlaneModule({
     "create-hosts": hostMigration,
     "create-credentials": credentialMigration,
     "create-messages": messageMigration,
+    "count-hosts": hostCountMigration,
   },
   provides: [
     provide(assistantChannelHosting, (plane: ControlPlane) => {

@@ -22,6 +22,9 @@ export const hostMigration = `
     PRIMARY KEY (workspace_id, actor_id, provider)
   ) STRICT`;
 
+export const hostCountMigration =
+  "ALTER TABLE assistant_channel_hosts ADD COLUMN host_count INTEGER NOT NULL DEFAULT 0";
+
 /** Instead of a desktop's session: its host has disconnected the channel. */
 const NO_SESSION = "";
 
@@ -32,6 +35,8 @@ export interface ChannelHost {
   readonly previousId: string | null;
   readonly handoffUntil: number;
   readonly locale: Locale;
+  /** Up to this one. */
+  readonly hostCount: number;
 }
 
 export interface HostCaller extends WorkbenchOwnerScope {
@@ -60,7 +65,7 @@ export class ChannelHosts {
     provider: AssistantChannelProvider,
   ): ChannelHost | undefined {
     return this.#plane.sql.get`SELECT session_id AS sessionId, previous_id AS previousId,
-        handoff_until AS handoffUntil, locale
+        handoff_until AS handoffUntil, locale, host_count AS hostCount
       FROM assistant_channel_hosts
       WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND provider = ${provider}` as
       | ChannelHost
@@ -70,10 +75,11 @@ export class ChannelHosts {
   #save(
     { workspaceId, actorId }: WorkbenchOwnerScope,
     provider: AssistantChannelProvider,
-    { sessionId, previousId, handoffUntil, locale }: ChannelHost,
+    { sessionId, previousId, handoffUntil, locale, hostCount }: ChannelHost,
   ): void {
     this.#plane.sql.run`INSERT OR REPLACE INTO assistant_channel_hosts
-      VALUES (${workspaceId}, ${actorId}, ${provider}, ${sessionId}, ${previousId}, ${handoffUntil}, ${locale})`;
+      VALUES (${workspaceId}, ${actorId}, ${provider}, ${sessionId}, ${previousId}, ${handoffUntil}, ${locale},
+        ${hostCount})`;
   }
 
   /** When the host, if it is a desktop, has stopped for certain. */
@@ -110,6 +116,7 @@ export class ChannelHosts {
       previousId: host?.sessionId ?? null,
       handoffUntil: last ? this.#leaseOf(caller, provider, last) : 0,
       locale,
+      hostCount: (last?.hostCount ?? 0) + 1,
     };
     this.#save(caller, provider, next);
     this.#confirm(caller, provider);
@@ -124,8 +131,20 @@ export class ChannelHosts {
     const goesBack =
       isUnderWay && host.previousId !== null && isLoginSessionOpen(this.#plane, host.previousId);
     const next: ChannelHost = goesBack
-      ? { ...host, sessionId: host.previousId, previousId: null, handoffUntil: 0 }
-      : { ...host, sessionId: null, previousId: null, locale: caller.locale };
+      ? {
+          ...host,
+          sessionId: host.previousId,
+          previousId: null,
+          handoffUntil: 0,
+          hostCount: host.hostCount - 1,
+        }
+      : {
+          ...host,
+          sessionId: null,
+          previousId: null,
+          locale: caller.locale,
+          hostCount: host.hostCount + 1,
+        };
     this.#save(caller, provider, next);
     return next;
   }

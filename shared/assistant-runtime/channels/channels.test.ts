@@ -216,6 +216,25 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
   30_000,
 );
 
+test.each([
+  [2, "after a new sign-in", false],
+  [3, "after another desktop, of which this one knows nothing", true],
+])("as the channel's host number %i, %s, what waited is refused: %s", async (hostCount, _when, isRefused) => {
+  const messengers = await startMessengers();
+  onTestFinished(() => messengers.close());
+  const { service, stored, botId, said } = await connect("WEIXIN", messengers);
+  await service.snapshot("w1", 1);
+  await service.prepareForQuit();
+  messengers.write(botId, "Pay the bill");
+  Object.assign(messengers.store.state.messages.at(-1) ?? {}, { sentAt: Date.now() - 60_000 });
+
+  const restarted = startChannel("WEIXIN", messengers, stored);
+  await restarted.service.snapshot("w1", hostCount);
+  if (isRefused) await vi.waitFor(() => expect(said().at(-1)).toContain("has not been done"));
+  else await vi.waitFor(() => expect(restarted.taken).toHaveLength(1));
+  expect(restarted.taken).toHaveLength(isRefused ? 0 : 1);
+});
+
 test("WeChat: a message without an id of its own goes by its item's, and an unreadable one stops nothing", async () => {
   const item = (text: string, rest: object = {}) => ({ type: 1, text_item: { text }, ...rest });
   const message = (rest: object) => ({ message_type: 1, from_user_id: "lin", context_token: "c", ...rest });

@@ -38,8 +38,8 @@ export interface ChannelAuthorization {
 
 /** One messaging service's bot on this host. Everything is about the current workspace of who is signed in. */
 export interface AssistantChannelService {
-  /** Also begins to receive when a credential is stored. */
-  snapshot(workspaceId: string): Promise<AssistantChannelSnapshot>;
+  /** Also begins to receive when a credential is stored. For `hostCount` see the snapshot's. */
+  snapshot(workspaceId: string, hostCount?: number): Promise<AssistantChannelSnapshot>;
   beginAuthorization(workspaceId: string): Promise<AssistantChannelSnapshot>;
   /** Settles with the authorization's next step, which may wait for the user's scan. */
   refreshAuthorization(

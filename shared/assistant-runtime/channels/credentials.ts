@@ -7,6 +7,8 @@ export interface ChannelCredential {
   readonly left?: "SILENT" | "TOLD" | undefined;
   /** Epoch milliseconds. What was written before was written while another host ran the channel. */
   readonly returnedAt?: number;
+  /** Of this host's latest turn, as the snapshot has it. */
+  readonly hostCount?: number | undefined;
 }
 
 export interface WeComCredential extends ChannelCredential {

@@ -111,10 +111,10 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
     };
   }
 
-  async snapshot(workspaceId: string): Promise<AssistantChannelSnapshot> {
+  async snapshot(workspaceId: string, hostCount?: number): Promise<AssistantChannelSnapshot> {
     const era = this.#era;
     const { owner, scope } = await this.#enter(workspaceId);
-    if (era === this.#era) await this.#receive(owner, scope);
+    if (era === this.#era) await this.#receive(owner, scope, hostCount);
     return this.#describe(scope);
   }
 
@@ -276,15 +276,23 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
 
   // Receiving
 
-  async #receive(owner: WorkbenchOwnerScope, scope: string): Promise<void> {
-    if (this.#receiver?.scope === scope) return;
+  async #receive(owner: WorkbenchOwnerScope, scope: string, hostCount: number | undefined): Promise<void> {
+    const receiver = this.#receiver;
+    if (receiver?.scope === scope) {
+      // A new credential doesn't know it yet.
+      if (hostCount === undefined || hostCount === receiver.credential.hostCount) return;
+      receiver.credential = { ...receiver.credential, hostCount };
+      return this.#write(this.#ports.credentials.save(scope, receiver.credential));
+    }
     if (this.#opening?.scope === scope) return this.#opening.done;
     const era = this.#era;
     const done = (async () => {
       const { credentials } = this.#ports;
       let credential = await credentials.load(scope);
-      if (credential?.left !== undefined && era === this.#era) {
-        credential = { ...credential, left: undefined, returnedAt: Date.now() };
+      const { left, hostCount: before = Infinity } = credential ?? {};
+      const wasElsewhere = left !== undefined || (hostCount ?? 0) > before + 1;
+      if (credential && wasElsewhere && era === this.#era) {
+        credential = { ...credential, left: undefined, hostCount, returnedAt: Date.now() };
         await this.#write(credentials.save(scope, credential));
       }
       this.#left = undefined;
@@ -327,8 +335,8 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
       passedOver: (failure) => workbench.passedOver(failure),
       store: async (next) => {
         if (receiver.isClosed) throw new Error("ASSISTANT_CHANNEL_STOPPED");
-        receiver.credential = next;
-        await this.#write(credentials.save(scope, next));
+        receiver.credential = { ...next, hostCount: receiver.credential.hostCount };
+        await this.#write(credentials.save(scope, receiver.credential));
       },
     });
     if (receiver.isClosed) return connection.close();

@@ -36,6 +36,11 @@ export interface AssistantChannelSnapshot {
   readonly unclaimed?: boolean;
   /** The desktop that ran the bot has disconnected it, so that another one takes it over only when asked to. */
   readonly released?: boolean;
+  /**
+   * How many hosts the channel has had, up to this desktop. One that finds more than one new host has missed that it
+   * was answered elsewhere; a new sign-in counts as one.
+   */
+  readonly hostCount?: number;
   /** This desktop takes over once the user has scanned its code, and the earlier host answers until then. */
   readonly answeredAsBefore?: boolean;
   readonly errorCode?: string;

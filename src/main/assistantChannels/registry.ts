@@ -217,7 +217,7 @@ export class DesktopAssistantChannelRegistry {
     }
     const isStillAnswered = remote.executionHost === "CLOUD" && remote.state === "CONNECTED";
     return {
-      ...(await service.snapshot(workspaceId)),
+      ...(await service.snapshot(workspaceId, remote.hostCount)),
       executionHost: "LOCAL",
       ...cloud,
       ...(isStillAnswered && { answeredAsBefore: true }),
