@@ -72,7 +72,9 @@ export const createBriefSourceWithdrawal =
           sql.run`UPDATE today_brief_batches SET batch = ${JSON.stringify(next)} WHERE rowid = ${position as number}`;
         else sql.run`DELETE FROM today_brief_batches WHERE rowid = ${position as number}`;
       }
+      // A page may be showing what is finished of an edition that is still being written.
+      for (const of of forgetCheckpoints(plane, { tenantId, actorId, workspaceId }, change.mentions))
+        changed.add(of);
       for (const of of changed)
         announceTodayChange(plane, { tenantId, workspaceId: of, targetUserId: actorId }, "briefs");
-      forgetCheckpoints(plane, { tenantId, actorId, workspaceId }, change.mentions);
     });

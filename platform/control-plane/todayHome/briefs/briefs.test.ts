@@ -6,6 +6,7 @@ import { todayBriefEvidenceText } from "@corvane/client-sdk/todayHome/brief/sour
 import { expect, test } from "vitest";
 import { applicationTable } from "../../externalTodos/applications.ts";
 import { storeTodos } from "../../externalTodos/todos.ts";
+import { latestCursor, readEvents } from "../../events/eventLog.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 
 const MINUTE = 60_000;
@@ -109,12 +110,12 @@ test("one desktop announces a finished edition; another one may when it could no
 });
 
 test("what an edition was written from is gone once it is there, or once the member withdraws a source", async () => {
-  const { client, workspaceId, token, opened, update } = await setUp();
+  const { plane, scope, client, workspaceId, token, opened, update } = await setUp();
   const checkpoint = {
     action: "checkpoint",
     stage: "draft",
     signature: "s",
-    value: "Said to Codex",
+    value: "Said to Codex in conversation:own",
   } as const;
   const allow = (enabled: boolean, version: number) =>
     client.updateBriefAgentHistoryV1(workspaceId, `"${version}"`, { enabled }, token);
@@ -124,6 +125,11 @@ test("what an edition was written from is gone once it is there, or once the mem
   await allow(false, 1);
   const again = await opened();
   expect(again.state.checkpoints).toEqual({});
+  await update(again.ref, checkpoint);
+  const cursor = latestCursor(plane);
+  await client.withdrawTodayBriefSourcesV1(workspaceId, { sourceIds: ["conversation:own"] }, token);
+  // A page that shows its finished cards reads them again.
+  expect(readEvents(plane, scope, cursor)).toMatchObject([{ payload: { area: "briefs" } }]);
   await update(again.ref, checkpoint);
   await update(again.ref, { action: "finish", status: "completed" });
   const { id, leaseToken } = again.ref;

@@ -246,16 +246,20 @@ export const updateExecution = (
 
 /**
  * For sources that the member has withdrawn: an edition whose checkpoints hold one of these texts is written from the
- * beginning. Without texts, every edition is.
+ * beginning. Without texts, every edition is. Returns the workspaces of these editions.
  */
-export const forgetCheckpoints = (
+export function forgetCheckpoints(
   { sql }: ControlPlane,
   { tenantId, workspaceId, actorId }: BriefSourceWithdrawal["member"],
   mentions: readonly string[] = [""],
-) =>
-  sql.run`DELETE FROM today_brief_checkpoints WHERE execution_id IN (
-    SELECT execution_id FROM today_brief_checkpoints JOIN today_brief_executions ON id = execution_id
+): readonly string[] {
+  const found = sql.all`SELECT DISTINCT execution_id AS id, workspace_id AS workspaceId
+    FROM today_brief_checkpoints JOIN today_brief_executions ON id = execution_id
     WHERE actor_id = ${actorId} AND workspace_id IN (SELECT id FROM workspaces WHERE tenant_id = ${tenantId})
       AND ifnull(${workspaceId ?? null}, workspace_id) = workspace_id
       AND EXISTS (SELECT 1 FROM json_each(${JSON.stringify(mentions)}) AS text
-        WHERE instr(today_brief_checkpoints.value, text.value) > 0))`;
+        WHERE instr(today_brief_checkpoints.value, text.value) > 0)`;
+  for (const { id } of found)
+    sql.run`DELETE FROM today_brief_checkpoints WHERE execution_id = ${id as string}`;
+  return found.map((row) => row["workspaceId"] as string);
+}

@@ -198,6 +198,37 @@ test("a stopped brief keeps its cards and goes on when asked; one of another des
   expect(second.source.composeHarness).not.toHaveBeenCalled();
 });
 
+test("with a withdrawn source go the finished cards of an unfinished brief, which is then written anew", async () => {
+  vi.setSystemTime("2026-05-04T09:00:00Z");
+  const fake = fakeSource();
+  const compose = fake.source.composeHarness.getMockImplementation();
+  fake.source.composeHarness.mockImplementation((value) =>
+    fake.source.composeHarness.mock.calls.length === 2 ? new Promise(() => {}) : compose!(value),
+  );
+  const { archive, reached } = await open(fake);
+  const drafted = () => JSON.stringify(archive.state().work);
+  await vi.waitFor(() => expect(fake.source.composeHarness).toHaveBeenCalledTimes(2));
+  await archive.refresh();
+  expect(drafted()).toContain(TODOS[0]);
+  fake.source.collect.mockResolvedValue(materials(TODOS.slice(1)));
+  fake.execution.state.checkpoints = {};
+  await archive.refresh();
+  expect(drafted()).not.toContain(TODOS[0]);
+  await reached(undefined);
+  expect(archive.state().editions?.[0]?.narrative.cards.map(({ title }) => title)).toEqual(TODOS.slice(1));
+
+  const failing = fakeSource();
+  failing.source.composeHarness
+    .mockImplementationOnce(failing.source.composeHarness.getMockImplementation()!)
+    .mockRejectedValue(new TodayBriefFailure("CONFIG_MISSING", "summary"));
+  const failed = await open(failing);
+  await failed.reached("failed");
+  expect(failed.archive.state().work).toMatchObject({ draft: {} });
+  failing.execution.state.checkpoints = {};
+  await failed.archive.refresh();
+  expect(failed.archive.state().work).toMatchObject({ status: "failed", draft: undefined });
+});
+
 test("a model that doesn't answer is asked again later, or once back online; what a source has withdrawn is left out", async () => {
   vi.setSystemTime("2026-05-04T09:00:00Z");
   const fake = fakeSource();

@@ -128,6 +128,8 @@ export function createTodayBriefArchive(
   let isClosed = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let run: Run | undefined;
+  /** Of the edition that was begun last. */
+  let latestExecution: Execution | undefined;
   let failures = 0;
   /** Until then nothing is composed: a model that has just failed would fail again. */
   let restsUntil = 0;
@@ -238,6 +240,7 @@ export function createTodayBriefArchive(
       }
       const { execution } = opened;
       current.execution = execution;
+      latestExecution = execution;
       throwIfStopped();
       const { composeTodayBriefEdition } = await import("./compose.ts");
       const written = await composeTodayBriefEdition({
@@ -299,6 +302,26 @@ export function createTodayBriefArchive(
     }
   }
 
+  /** A source that is withdrawn takes along all that was prepared, and so the cards that are finished already. */
+  async function checkDraft(): Promise<void> {
+    const execution = latestExecution;
+    if (!execution || !state.work || !("draft" in state.work && state.work.draft)) return;
+    try {
+      const { status, checkpoints } = await execution.refresh();
+      if (status === "completed" || checkpoints["prepared-batch"]) return;
+    } catch (failure) {
+      // Another desktop goes on with it, and knows what is left.
+      if (classifyTodayBriefFailure(failure).details["sourceCode"] !== "TODAY_BRIEF_LEASE_LOST") return;
+    }
+    const { work } = state;
+    if (execution !== latestExecution || !work || !("draft" in work)) return;
+    change({ work: { ...work, draft: undefined } });
+    if (!run) return;
+    run.stop = "closed";
+    run = undefined;
+    void write(work.edition);
+  }
+
   function resume(): void {
     const { work } = state;
     if (!run && work) void write(work.edition, "resume");
@@ -326,6 +349,7 @@ export function createTodayBriefArchive(
       isLoaded = true;
       const { work } = state;
       if (work && state.editions?.some(({ id }) => id === work.edition.id)) change({ work: undefined });
+      else await checkDraft();
       evaluate();
     },
     wake: evaluate,
