@@ -29,27 +29,38 @@ for (const { id: workspaceId, tenantId } of workspaces) {
 }
 await app.restart();
 
-async function openings(workspace: typeof few): Promise<number[]> {
+/** Entering a workspace starts programs, which holds up the host however many conversations there are. */
+async function enter(workspace: typeof few): Promise<void> {
   await app.invoke("identity.selectWorkspace", workspace.id);
   app.workspace = workspace;
   await app.open("/work");
-  const times: number[] = [];
-  for (let round = 0; round < ROUNDS; round += 1) {
-    await delay(SETTLE_MS);
-    await app.page.reload({ waitUntil: "commit" });
-    times.push(
-      await app.page.evaluate(`new Promise((resolve) => {
-        const look = () => document.querySelector("[data-slot=local-workbench] [data-session-id]")
-          ? requestAnimationFrame(() => resolve(performance.now())) : requestAnimationFrame(look);
-        look();
-      })`),
-    );
-  }
-  return times;
+  await delay(SETTLE_MS);
 }
 
-const usual = median(await openings(few));
-const longestBlock = delays.start();
-const opened = median(await openings(many));
-report(`opening the workbench with ${MANY} conversations`, opened, "ms", 1.2 * usual);
-report("the longest block of the host meanwhile", longestBlock(), "ms", 50);
+async function open(): Promise<number> {
+  await app.page.reload({ waitUntil: "commit" });
+  return app.page.evaluate(`new Promise((resolve) => {
+    const look = () => document.querySelector("[data-slot=local-workbench] [data-session-id]")
+      ? requestAnimationFrame(() => resolve(performance.now())) : requestAnimationFrame(look);
+    look();
+  })`);
+}
+
+const times: { readonly few: number; readonly many: number; readonly block: number }[] = [];
+// In turn, as the machine may be busier at one time than at another.
+for (let round = 0; round < ROUNDS; round += 1) {
+  await enter(few);
+  const withFew = await open();
+  await enter(many);
+  const longestBlock = delays.start();
+  const withMany = await open();
+  await delay(SETTLE_MS);
+  times.push({ few: withFew, many: withMany, block: longestBlock() });
+}
+report(
+  `opening the workbench with ${MANY} conversations`,
+  median(times.map((each) => each.many)),
+  "ms",
+  1.2 * median(times.map((each) => each.few)),
+);
+report("the longest block of the host meanwhile", Math.max(...times.map((each) => each.block)), "ms", 50);

@@ -1,35 +1,100 @@
-import { useLayoutEffect, useRef, useState, type ReactNode } from "react";
+import { Fragment, useLayoutEffect, useRef, useState, type ReactNode } from "react";
 import { nearestScroller } from "../layout/scroll.ts";
 
 /** Far enough that fast scrolling and the keyboard meet what is already there. */
 const MARGIN_PX = 600;
 
+interface ItemsWhenNearProps<Item> {
+  readonly items: readonly Item[];
+  readonly itemKey: (item: Item) => string;
+  /** What an item takes in pixels until it is drawn, so that the list keeps its length. */
+  readonly heightOf: (item: Item) => number;
+  readonly children: (item: Item) => ReactNode;
+}
+
+interface GapProps {
+  readonly heights: readonly number[];
+  /** Some of the items have come near, from the first index to before the second. */
+  readonly onNear: (start: number, end: number) => void;
+}
+
+/** Stands for neighbouring items that are not drawn yet. */
+function Gap({ heights, onNear }: GapProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const height = heights.reduce((sum, each) => sum + each, 0);
+  useLayoutEffect(() => {
+    const gap = place.current;
+    if (!gap) return;
+    const root = nearestScroller(gap);
+    function draw(margin: number): boolean {
+      // Nothing of a hidden list is near.
+      if (!gap || gap.checkVisibility?.() === false) return false;
+      const { top, height: drawnHeight } = gap.getBoundingClientRect();
+      const view = root?.getBoundingClientRect() ?? { top: 0, bottom: innerHeight };
+      const scale = drawnHeight / height;
+      let edge = top;
+      let start = 0;
+      let end = 0;
+      for (const each of heights) {
+        if (edge > view.bottom + margin) break;
+        edge += each * scale;
+        end += 1;
+        if (edge < view.top - margin) start = end;
+      }
+      if (start < end) onNear(start, end);
+      return start < end;
+    }
+    // What is in view comes with the next picture, so that nothing appears late; the rest may follow it.
+    if (draw(0)) return;
+    const observer = new IntersectionObserver(
+      (entries) => {
+        if (entries.some((entry) => entry.isIntersecting)) draw(MARGIN_PX);
+      },
+      // The margin only counts at the edges of the region that scrolls.
+      { root, rootMargin: `${MARGIN_PX}px` },
+    );
+    observer.observe(gap);
+    return () => observer.disconnect();
+  });
+  return <div ref={place} style={{ height }} />;
+}
+
+/** A long list of items of different heights, each of which is drawn once it has come close to the view. */
+export function ItemsWhenNear<Item>({ items, itemKey, heightOf, children }: ItemsWhenNearProps<Item>) {
+  const [drawn, setDrawn] = useState<ReadonlySet<string>>(new Set());
+  const parts: ReactNode[] = [];
+  for (let index = 0; index < items.length; index += 1) {
+    const item = items[index] as Item;
+    const key = itemKey(item);
+    if (drawn.has(key)) {
+      parts.push(<Fragment key={key}>{children(item)}</Fragment>);
+      continue;
+    }
+    let end = index + 1;
+    while (end < items.length && !drawn.has(itemKey(items[end] as Item))) end += 1;
+    const missing = items.slice(index, end);
+    parts.push(
+      <Gap
+        key={`gap before ${end < items.length ? itemKey(items[end] as Item) : "the end"}`}
+        heights={missing.map(heightOf)}
+        onNear={(from, to) =>
+          setDrawn((before) => new Set([...before, ...missing.slice(from, to).map(itemKey)]))
+        }
+      />,
+    );
+    index = end - 1;
+  }
+  return parts;
+}
+
 interface WhenNearProps {
-  /** What the part takes until then, so that the list keeps its length. */
   readonly height: number;
   readonly children: () => ReactNode;
 }
 
-/** A part of a long list, which is drawn once it has come close to the view. */
-export function WhenNear({ height, children }: WhenNearProps) {
-  const place = useRef<HTMLDivElement>(null);
-  const [wasNear, setNear] = useState(false);
-  useLayoutEffect(() => {
-    if (!place.current) return;
-    // Before the next picture, so that nothing appears late.
-    if (place.current.getBoundingClientRect().top < innerHeight + MARGIN_PX) {
-      setNear(true);
-      return;
-    }
-    const observer = new IntersectionObserver(
-      (entries) => {
-        if (entries.some((entry) => entry.isIntersecting)) setNear(true);
-      },
-      // The margin only counts at the edges of the region that scrolls.
-      { root: nearestScroller(place.current), rootMargin: `${MARGIN_PX}px` },
-    );
-    observer.observe(place.current);
-    return () => observer.disconnect();
-  }, [wasNear]);
-  return wasNear ? children() : <div ref={place} style={{ height }} />;
-}
+/** One part of a long page, which is drawn once it has come close to the view. */
+export const WhenNear = ({ height, children }: WhenNearProps) => (
+  <ItemsWhenNear items={[""]} itemKey={String} heightOf={() => height}>
+    {children}
+  </ItemsWhenNear>
+);

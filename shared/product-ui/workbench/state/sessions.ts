@@ -43,7 +43,8 @@ export function normalizeTaskTitle(draft: string): string | undefined {
 export function orderTasks(
   sessions: readonly LocalWorkbenchSession[],
   order: readonly string[],
-): LocalWorkbenchSession[] {
+): readonly LocalWorkbenchSession[] {
+  if (order.length === 0) return sessions;
   const ranks = new Map(order.map((id, index) => [id, index]));
   return sessions.toSorted((one, other) => (ranks.get(one.id) ?? -1) - (ranks.get(other.id) ?? -1));
 }

@@ -1,5 +1,6 @@
 /** Keeps the task list and the open permission requests current. */
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { whenIdle } from "../../data/whenIdle.ts";
 import { RECENT_SESSIONS } from "../../transcript/types.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import { sendNextStagedMessages, takeBackQueuedMessages } from "./sending.ts";
@@ -134,6 +135,7 @@ export async function refreshSessions(screen: Screen, changed?: Changed): Promis
 /** Adds what the first page has left out, all at once: groups would jump about with each further page. */
 async function readOlderSessions(screen: Screen, signal: AbortSignal): Promise<void> {
   const { listPage } = screen.actions;
+  if (signal.aborted) return;
   const startedAt = screen.tick();
   const found: LocalWorkbenchSession[] = [];
   let total = 0;
@@ -161,6 +163,8 @@ export function followSessions(screen: Screen): () => void {
   async function readOlder() {
     if (isReadingOlder || screen.hasWholeList || !screen.state.sessions) return;
     isReadingOlder = true;
+    // The tasks that are there already are to be seen first.
+    await new Promise<void>(whenIdle);
     // The next change tries again.
     await readOlderSessions(screen, stopped.signal).catch(() => undefined);
     isReadingOlder = false;

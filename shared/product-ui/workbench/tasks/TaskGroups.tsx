@@ -9,7 +9,7 @@ import type { ReactNode } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { ErrorState, LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
-import { WhenNear } from "../../components/lists/WhenNear.tsx";
+import { ItemsWhenNear } from "../../components/lists/WhenNear.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { useStore } from "../../data/store.ts";
@@ -21,6 +21,9 @@ import { folderName, groupTasks, projectDirectory, type TaskGroups as Groups } f
 import { refreshSessions } from "../state/sync.ts";
 import { startNewConversation } from "../state/tasks.ts";
 import { firstRowsHeight, rowActionsClass, TaskRows } from "./TaskRows.tsx";
+
+/** In pixels, with the gap below it. */
+const HEADING_HEIGHT = 33;
 
 const Group = ({
   title,
@@ -81,11 +84,7 @@ function Project({ path, tasks }: Groups["projects"][number]) {
           </ActionMenu>
         </div>
       </div>
-      {open && (
-        <WhenNear height={firstRowsHeight(tasks.length)}>
-          {() => <TaskRows indented tasks={tasks} />}
-        </WhenNear>
-      )}
+      {open && <TaskRows indented tasks={tasks} />}
     </div>
   );
 }
@@ -101,6 +100,7 @@ export function TaskGroups() {
     return <ErrorState message={errorMessage(error)} onRetry={() => void refreshSessions(screen)} />;
   if (!sessions) return <LoadingState />;
   const { projects, conversations } = groupTasks(sessions, preferences);
+  const collapsed = new Set(preferences.collapsedProjects);
   return (
     <div className="flex flex-col gap-4">
       <Group
@@ -116,9 +116,15 @@ export function TaskGroups() {
           )
         }
       >
-        {projects.map((project) => (
-          <Project key={project.path} {...project} />
-        ))}
+        <ItemsWhenNear
+          items={projects}
+          itemKey={({ path }) => path}
+          heightOf={({ path, tasks }) =>
+            HEADING_HEIGHT + (collapsed.has(path) ? 0 : firstRowsHeight(tasks.length))
+          }
+        >
+          {(project) => <Project {...project} />}
+        </ItemsWhenNear>
         {projects.length === 0 && (
           <p className="px-2.5 py-1.5 text-sm text-muted">{t("desktop.workbench.noProjects")}</p>
         )}

@@ -1,5 +1,6 @@
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { Translate } from "@corvane/localization/translator.ts";
+import { whenIdle } from "@corvane/product-ui/data/whenIdle.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { replaceEqualDeep } from "@tanstack/react-query";
 import { useEffect, useEffectEvent, useRef } from "react";
@@ -14,12 +15,6 @@ import { passNodes } from "./passing.ts";
 
 const QUIET_MS = 120;
 const CLEARANCE = 24;
-const MOST_IDLE_WAIT_MS = 1000;
-
-function whenIdle(work: () => void): void {
-  if (typeof requestIdleCallback === "function") requestIdleCallback(work, { timeout: MOST_IDLE_WAIT_MS });
-  else work();
-}
 
 interface EarlierAnalysis {
   readonly definition: OrchestrationDefinition;
