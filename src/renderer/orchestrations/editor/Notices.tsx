@@ -1,5 +1,5 @@
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
-import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
@@ -9,7 +9,7 @@ import type { Translate } from "@corvane/localization";
 import X from "lucide-react/icons/x";
 import type { ReactNode } from "react";
 import { useEditor } from "./context.ts";
-import type { ContestedField } from "./session/difference.ts";
+import { isEqual, type ContestedField } from "./session/difference.ts";
 import type { ColleagueChange } from "./session/session.ts";
 import { nodeName } from "./validation/labels.ts";
 
@@ -39,12 +39,18 @@ function ColleagueNotice({
 }: Pick<NoticesProps, "memberName" | "onShow"> & { readonly change: ColleagueChange }) {
   const t = useTranslate();
   const { session, isEditable } = useEditor();
+  // The session takes no edits meanwhile, and what would be lost with the notice exists nowhere else.
+  const disabled = useStore(session.store, (state) => state.isHistoryPending);
   const { changedBy, nodeIds, contested, deletedNodes } = change;
   const name = (changedBy && memberName(changedBy)) ?? t("orchestration.notice.somebody");
   const dismiss = () => session.dismissColleagueChange();
   const nodes = new Map(session.definition.nodes.map((node) => [node.id, node]));
   const changed = nodeIds.filter((id) => nodes.has(id));
-  const present = contested.filter(({ nodeId }) => nodes.has(nodeId));
+  const present = contested.filter(({ nodeId, field, mine, isMine }) => {
+    const node = nodes.get(nodeId);
+    // They may have given it back.
+    return node && (isMine || !isEqual(ownValue(node.config, field), mine));
+  });
   const kept = present.filter(({ isMine }) => isMine);
   const replaced = present.filter(({ isMine }) => !isMine);
   const namesOf = (fields: readonly ContestedField[]) =>
@@ -78,7 +84,7 @@ function ColleagueNotice({
   };
   return (
     <Alert
-      tone={contested.length + deletedNodes.length > 0 ? "warning" : "info"}
+      tone={present.length + deletedNodes.length > 0 ? "warning" : "info"}
       className="shadow-overlay"
       action={
         <span className="flex items-center gap-1">
@@ -88,17 +94,17 @@ function ColleagueNotice({
             </Button>
           )}
           {isEditable && replaced.length > 0 && (
-            <Button size="compact" onClick={() => take(replaced, "mine")}>
+            <Button size="compact" disabled={disabled} onClick={() => take(replaced, "mine")}>
               {t("orchestration.notice.takeMine")}
             </Button>
           )}
           {isEditable && kept.length > 0 && (
-            <Button size="compact" onClick={() => take(kept, "theirs")}>
+            <Button size="compact" disabled={disabled} onClick={() => take(kept, "theirs")}>
               {t("orchestration.notice.takeTheirs")}
             </Button>
           )}
           {isEditable && deletedNodes.length > 0 && (
-            <Button size="compact" onClick={bringBack}>
+            <Button size="compact" disabled={disabled} onClick={bringBack}>
               {t("orchestration.notice.bringBack")}
             </Button>
           )}
@@ -147,6 +153,7 @@ export function Notices({ memberName, onShow, problemText }: NoticesProps) {
   const refused = useStore(session.store, (state) => state.refused);
   const heldNodeIds = useStore(session.store, (state) => state.heldNodeIds);
   const archived = useStore(session.store, (state) => state.archived);
+  const disabled = useStore(session.store, (state) => state.isHistoryPending);
   const nodes = new Map(session.definition.nodes.map((node) => [node.id, node]));
   return (
     <div className="absolute bottom-16 left-3 z-20 mr-3 grid max-w-160 gap-2">
@@ -170,7 +177,7 @@ export function Notices({ memberName, onShow, problemText }: NoticesProps) {
         <UnsavedNotice
           actions={
             <>
-              <Button size="compact" onClick={() => session.bringBackArchived()}>
+              <Button size="compact" disabled={disabled} onClick={() => session.bringBackArchived()}>
                 {t("orchestration.notice.bringBackEdits")}
               </Button>
               <Button size="compact" onClick={() => session.dismissArchived()}>
@@ -202,7 +209,7 @@ export function Notices({ memberName, onShow, problemText }: NoticesProps) {
         <UnsavedNotice
           actions={
             <>
-              <Button size="compact" onClick={() => session.retryRefused()}>
+              <Button size="compact" disabled={disabled} onClick={() => session.retryRefused()}>
                 {t("common.retry")}
               </Button>
               <Button size="compact" onClick={() => session.dismissRefused()}>

@@ -131,19 +131,25 @@ function useSharedSession({ definition, summary }: OrchestrationDetailData): Gra
     void opened.session.then(setSession);
     return opened.close;
   }, [actorId, workspaceId, orchestrationId]);
-  const catchUp = useEffectEvent(() => void session?.queue.flush().then(() => session.refresh()));
   useEffect(() => {
     if (!session) return undefined;
+    let announced: number | undefined;
+    const catchUp = () => {
+      void session.catchUp(announced);
+      announced = undefined;
+    };
     return onScopeEvents(
       workspaceId,
       { type: "workspace", id: workspaceId },
-      (event) =>
-        event.aggregateType === "orchestration_definition" &&
-        event.aggregateId === orchestrationId &&
-        event.aggregateVersion > session.queue.acceptedVersion &&
-        // The response to the batch that is on its way says as much.
-        !session.queue.inFlight,
-    )(() => catchUp());
+      ({ aggregateType, aggregateId, aggregateVersion }) => {
+        const isNews =
+          aggregateType === "orchestration_definition" &&
+          aggregateId === orchestrationId &&
+          aggregateVersion > session.queue.acceptedVersion;
+        if (isNews) announced = Math.max(announced ?? 0, aggregateVersion);
+        return isNews;
+      },
+    )(catchUp);
   }, [workspaceId, orchestrationId, session]);
   useEffect(() => {
     const retry = () => void session?.queue.flush();

@@ -57,8 +57,10 @@ export function graphPlane(nodes: readonly OrchestrationNode[] = []) {
     const known = applied.get(commandId);
     if (known) return known;
     if (expectedVersion !== definition.version) throw refusal(409, "ORCHESTRATION_VERSION_CONFLICT");
-    if (commands.some((command) => command.type === "UPDATE_NODE" && command.config["bad"]))
-      throw refusal(422, "ORCHESTRATION_CONFIGURATION_INVALID");
+    const isBad = (command: OrchestrationGraphCommand) =>
+      (command.type === "ADD_NODE" && command.node.config["bad"]) ||
+      (command.type === "UPDATE_NODE" && command.config["bad"]);
+    if (commands.some(isBad)) throw refusal(422, "ORCHESTRATION_CONFIGURATION_INVALID");
     const version = definition.version + 1;
     const removed = new Set(definition.nodes.map(({ id }) => id));
     const removedEdges = new Set(definition.edges.map(({ id }) => id));

@@ -81,6 +81,15 @@ function merged(before: QueuedCommand | undefined, next: QueuedCommand): QueuedC
 const withoutGroup = ({ clientHistoryGroup: _group, ...command }: QueuedCommand): OrchestrationGraphCommand =>
   command;
 
+/** Whether a later command would find nothing to change, since these have added no node. */
+function dependsOn(refused: readonly OrchestrationGraphCommand[]) {
+  const missing = new Set(refused.flatMap((command) => ("node" in command ? [command.node.id] : [])));
+  return (command: OrchestrationGraphCommand): boolean =>
+    (command.type === "UPDATE_NODE" && missing.has(command.nodeId)) ||
+    (command.type === "ADD_EDGE" &&
+      (missing.has(command.edge.sourceNodeId) || missing.has(command.edge.targetNodeId)));
+}
+
 /**
  * The edits of one open orchestration that the control plane hasn't accepted yet. They are sent in their order, one
  * batch at a time, and each is applied once, however often a connection breaks.
@@ -439,7 +448,10 @@ export class OrchestrationGraphTransactionQueue {
   #narrow(batch: GraphTransaction, failure: unknown): void {
     if (batch.atomicHistory || batch.commands.length === 1) {
       this.#batchSize = MAX_BATCH_COMMANDS;
-      this.#options.onRefused?.(batch.commands, failure);
+      const isDependent = dependsOn(batch.commands);
+      const dependent = this.pending.filter(isDependent).map(withoutGroup);
+      this.pending = this.pending.filter((command) => !isDependent(command));
+      this.#options.onRefused?.([...batch.commands, ...dependent], failure);
       return;
     }
     this.#batchSize = Math.ceil(batch.commands.length / 2);

@@ -115,6 +115,17 @@ test("an edit that can't be saved keeps no other from being saved", async () => 
   expect(session.store.get().refused).toMatchObject([{ commands: [update("b", { bad: true })] }]);
 });
 
+test("what was written in a node that can't be added waits with it", async () => {
+  const plane = graphPlane([node("a")]);
+  const session = new GraphSession(plane.definition, plane.ports);
+  session.edit({ type: "ADD_NODE", node: node("full", { bad: true }) });
+  session.edit(update("full", { label: "written" }));
+  await settle(session);
+  expect(configs(plane.definition)).toEqual({ a: {} });
+  session.retryRefused();
+  expect(configs(session.definition)).toEqual({ a: {}, full: { label: "written" } });
+});
+
 test("one undo takes back a whole layout, and never what a colleague did after it", async () => {
   const plane = graphPlane([node("a"), node("b")]);
   const session = new GraphSession(plane.definition, plane.ports);
@@ -237,6 +248,45 @@ test("two people type in one prompt: both read whose text is in use, and can hav
     changedBy: "ada",
     contested: [{ ...contested, theirs: hers, isMine: true }],
   });
+});
+
+test("who was told that their text is in use hears when that changes, also after a restart", async () => {
+  const plane = graphPlane([node("a", { prompt: "" })]);
+  const kept = editsStorage();
+  const open = () => new GraphSession(plane.definition, { ...plane.ports, storage: kept.open() });
+  const contested = (session: GraphSession) => session.store.get().colleagueChange?.contested;
+  const closed = open();
+  closed.queue.pause();
+  closed.edit(update("a", { prompt: "mine" }));
+  plane.edit(update("a", { prompt: "theirs" }));
+  const sending = open();
+  await settle(sending);
+  expect(contested(sending)).toMatchObject([{ theirs: "theirs", isMine: true }]);
+  sending.edit(update("a", { prompt: "mine, whole" }));
+  await settle(sending);
+
+  plane.edit(update("a", { prompt: "theirs again" }));
+  const lost = { mine: "mine, whole", theirs: "theirs again", isMine: false };
+  expect(contested(open())).toMatchObject([lost]);
+  await sending.refresh();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(contested(sending)).toMatchObject([lost]);
+});
+
+test("a colleague's edit that is announced while a batch is on its way shows after it", async () => {
+  const plane = graphPlane([node("a")]);
+  const session = new GraphSession(plane.definition, {
+    ...plane.ports,
+    async send(batch) {
+      const result = await plane.ports.send(batch);
+      plane.edit(update("a", { label: "theirs" }));
+      void session.catchUp(plane.definition.version);
+      return result;
+    },
+  });
+  session.edit(add("b"));
+  await settle(session);
+  expect(configs(session.definition)).toEqual({ a: { label: "theirs" }, b: {} });
 });
 
 test("a text that is too long stays over a reload, beside what can be saved, until it fits or is given up", async () => {

@@ -124,7 +124,7 @@ export class GraphSession {
     // The edits were made on what was there then.
     const isOlder = draft?.base && draft.acceptedVersion !== definition.version;
     this.#base = isOlder ? withBase(definition, draft.base) : definition;
-    this.#graph = definition;
+    this.#graph = this.#base;
     this.store = createStore<GraphSessionState>({
       definition,
       status: "idle",
@@ -159,7 +159,9 @@ export class GraphSession {
         if (status !== "dirty") this.#show();
       },
     });
+    this.#remember(withEdits(this.#base, this.queue.unsent));
     this.#show();
+    if (colleagueChange) this.#review(colleagueChange);
   }
 
   get definition(): OrchestrationDefinition {
@@ -215,6 +217,14 @@ export class GraphSession {
     if (latest) this.receive(latest, isOwn);
   }
 
+  /** After news of a version; without one, anything may have been missed. */
+  async catchUp(version = Infinity): Promise<void> {
+    const { queue } = this;
+    // The response to a batch that is on its way may say as much.
+    if (version > queue.acceptedVersion) await queue.flush();
+    if (version > queue.acceptedVersion) await this.refresh();
+  }
+
   /** A definition that was loaded anew. With unsent edits, their next batch brings both together. */
   receive({ definition, changedBy }: LatestDefinition, isOwn = false): void {
     if (this.queue.hasPendingChanges || definition.version < this.queue.acceptedVersion) return;
@@ -247,7 +257,8 @@ export class GraphSession {
   }
 
   retryRefused(): void {
-    const { refused } = this.store.get();
+    const { refused, isHistoryPending } = this.store.get();
+    if (isHistoryPending) return;
     this.dismissRefused();
     for (const { commands } of refused) this.edit(...commands);
   }
@@ -346,6 +357,20 @@ export class GraphSession {
     }
   }
 
+  /** Since the page was left, somebody may have replaced what its user had kept. */
+  #review(change: ColleagueChange): void {
+    const contested = change.contested.map((setting): ContestedField => {
+      const { nodeId, field, mine, isMine } = setting;
+      const present = this.#graph.nodes.find(({ id }) => id === nodeId);
+      if (!isMine || !present || this.#own.has(fieldKey(setting))) return setting;
+      const theirs = ownValue(present.config, field);
+      if (!isEqual(theirs, mine)) return { ...setting, theirs, isMine: false };
+      this.#own.set(fieldKey(setting), { nodeId, field, value: mine, setAt: 0 });
+      return setting;
+    });
+    this.store.set({ colleagueChange: { ...change, contested } });
+  }
+
   /** The user's own values that the graph still had, and that are other ones in `latest`. */
   #replacedIn({ nodes }: Pick<OrchestrationDefinition, "nodes">): readonly OwnValue[] {
     const [present, latest] = [this.#graph.nodes, nodes].map(
@@ -401,7 +426,7 @@ export class GraphSession {
         ? undefined
         : {
             ...(draft && { draft }),
-            ...(isUnsettled && { colleagueChange }),
+            ...(isUnsettled && { colleagueChange: this.#withLatest(colleagueChange) }),
             held: [...this.#held],
             refused: refused.map(({ commands, failure }) => ({
               commands,
@@ -410,6 +435,17 @@ export class GraphSession {
             archived,
           },
     );
+  }
+
+  /** With what its user has written since in place of what it was then. */
+  #withLatest({ contested, ...change }: ColleagueChange): ColleagueChange {
+    return {
+      ...change,
+      contested: contested.map((field) => {
+        const own = field.isMine && this.#own.get(fieldKey(field));
+        return own ? { ...field, mine: own.value } : field;
+      }),
+    };
   }
 
   #accept({ changes, ...counts }: GraphBatchResult, batch: GraphTransaction): void {
