@@ -2,6 +2,30 @@ import { defineMessages } from "./define.ts";
 
 export const workbenchOutputsMessages = defineMessages({
   "desktop.workbench.attachments.remove": ["移除 {name}", "Remove {name}", "{name} を削除", "{name} 제거"],
+  "desktop.workbench.attachments.chooseAgain": [
+    "需要重新选择",
+    "Choose it again",
+    "もう一度選択してください",
+    "다시 선택하세요",
+  ],
+  "desktop.workbench.attachments.chooseNamed": [
+    "重新选择 {name}",
+    "Choose {name} again",
+    "{name} をもう一度選択",
+    "{name} 다시 선택",
+  ],
+  "desktop.workbench.attachments.missing": [
+    "脱敏需要原文件，请重新选择“{name}”，或将其移除后再发送。",
+    "Redaction needs the original file. Choose “{name}” again, or remove it before sending.",
+    "マスキングには元のファイルが必要です。「{name}」をもう一度選択するか、削除してから送信してください。",
+    "비식별 처리에는 원본 파일이 필요합니다. “{name}”을(를) 다시 선택하거나 제거한 후 보내세요.",
+  ],
+  "desktop.workbench.attachments.returned": [
+    "消息已放回输入框。请重新选择标出的文件，然后发送。",
+    "The message is back in the composer. Choose the marked files again, then send it.",
+    "メッセージを入力欄に戻しました。印の付いたファイルを選択し直してから送信してください。",
+    "메시지를 입력란으로 되돌렸습니다. 표시된 파일을 다시 선택한 후 보내세요.",
+  ],
   "desktop.workbench.outputs.title": ["产出", "Outputs", "成果物", "결과물"],
   "desktop.workbench.outputs.empty": [
     "智能体创建或修改的文件会显示在这里。",

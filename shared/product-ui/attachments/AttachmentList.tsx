@@ -3,6 +3,7 @@ import {
   messageAttachmentPath,
   type AttachmentRecord,
 } from "@corvane/client-sdk/workbench/messageAttachments.ts";
+import FolderSearch from "lucide-react/icons/folder-search";
 import X from "lucide-react/icons/x";
 import type { ReactNode } from "react";
 import { IconButton } from "../components/buttons/IconButton.tsx";
@@ -15,12 +16,15 @@ import { FileChip, FolderChip } from "./FileChip.tsx";
 export interface ListedAttachment extends AttachmentRecord {
   readonly size?: number;
   readonly redaction?: FileRedaction | undefined;
+  readonly isMissing?: boolean;
 }
 
 export interface AttachmentListProps<Attachment extends ListedAttachment = ListedAttachment> {
   readonly attachments: readonly Attachment[] | undefined;
   /** What else can be done with a single file. */
   readonly renderControls?: ((attachment: Attachment) => ReactNode) | undefined;
+  /** For a chip with files that are missing; a folder's has several. */
+  readonly onChooseAgain?: ((attachments: readonly Attachment[]) => void) | undefined;
   /** A folder's chip removes all of its files at once. */
   readonly onRemove?: ((ids: readonly string[]) => void) | undefined;
   readonly className?: string | undefined;
@@ -30,6 +34,7 @@ export interface AttachmentListProps<Attachment extends ListedAttachment = Liste
 export function AttachmentList<Attachment extends ListedAttachment>({
   attachments,
   renderControls,
+  onChooseAgain,
   onRemove,
   className,
 }: AttachmentListProps<Attachment>) {
@@ -45,17 +50,33 @@ export function AttachmentList<Attachment extends ListedAttachment>({
         onClick={() => onRemove(removed.map(({ id }) => id))}
       />
     );
+  const chooseButton = (name: string, chosen: readonly Attachment[]) =>
+    onChooseAgain &&
+    chosen.some(({ isMissing }) => isMissing) && (
+      <IconButton
+        size="compact"
+        icon={FolderSearch}
+        label={t("desktop.workbench.attachments.chooseNamed", { name })}
+        onClick={() => onChooseAgain(chosen)}
+      />
+    );
   return (
     <ul className={cn("flex flex-wrap gap-2", className)}>
       {groupAttachmentsByFolder(attachments).map((group) => {
         if (group.kind === "folder") {
           return (
-            <FolderChip key={group.key} name={group.name} count={group.attachments.length}>
+            <FolderChip
+              key={group.key}
+              name={group.name}
+              count={group.attachments.length}
+              missing={group.attachments.some(({ isMissing }) => isMissing)}
+            >
+              {chooseButton(group.name, group.attachments)}
               {removeButton(group.name, group.attachments)}
             </FolderChip>
           );
         }
-        const { id, name, relativePath, size, redaction } = group.attachment;
+        const { id, name, relativePath, size, redaction, isMissing } = group.attachment;
         const file = { path: messageAttachmentPath(group.attachment, directory), attachment: { id, name } };
         return (
           <FileChip
@@ -64,7 +85,9 @@ export function AttachmentList<Attachment extends ListedAttachment>({
             name={relativePath ?? name}
             detail={redactionText(redaction, t) ?? (size === undefined ? undefined : format.bytes(size))}
             redacted={redaction?.state === "ready"}
+            missing={isMissing}
           >
+            {chooseButton(name, [group.attachment])}
             {renderControls?.(group.attachment)}
             {removeButton(name, [group.attachment])}
           </FileChip>

@@ -19,12 +19,14 @@ function ChipText({
   title,
   detail,
   redacted,
+  missing,
 }: {
   readonly picture: ReactNode;
   readonly name: string;
   readonly title: string;
   readonly detail: string | undefined;
   readonly redacted?: boolean | undefined;
+  readonly missing?: boolean | undefined;
 }) {
   const t = useTranslate();
   return (
@@ -36,7 +38,12 @@ function ChipText({
         <span title={visibleFileName(title)} className="local-workbench-attachment-name truncate text-sm/4.5">
           {visibleFileName(name)}
         </span>{" "}
-        {detail && (
+        {missing && (
+          <span className="truncate text-xs/4 text-warning-ink">
+            {t("desktop.workbench.attachments.chooseAgain")}
+          </span>
+        )}
+        {detail && !missing && (
           <span className={`truncate text-xs/4 ${redacted ? "text-success-ink" : "text-muted"}`}>
             {redacted && (
               <span aria-hidden="true" className="mr-1 rounded-xs bg-success-soft px-0.5 font-medium">
@@ -57,12 +64,14 @@ interface FileChipProps {
   readonly detail?: string | undefined;
   /** The file is a redacted copy. */
   readonly redacted?: boolean;
+  /** The file has to be chosen again. */
+  readonly missing?: boolean | undefined;
   /** Further controls at the end. */
   readonly children?: ReactNode;
 }
 
 /** A list item for a file: a click previews it. */
-export function FileChip({ file, name: given, detail, redacted, children }: FileChipProps) {
+export function FileChip({ file, name: given, detail, redacted, missing, children }: FileChipProps) {
   const t = useTranslate();
   const open = useFileOpener();
   const name = given ?? resourceDisplayName(file.path, t);
@@ -74,7 +83,14 @@ export function FileChip({ file, name: given, detail, redacted, children }: File
     icon
   );
   const text = (
-    <ChipText picture={picture} name={name} title={given ?? file.path} detail={detail} redacted={redacted} />
+    <ChipText
+      picture={picture}
+      name={name}
+      title={given ?? file.path}
+      detail={detail}
+      redacted={redacted}
+      missing={missing}
+    />
   );
   return (
     <li data-kind="file" className={`${CHIP} transition-colors has-[>button:first-child:hover]:border-edge`}>
@@ -116,10 +132,12 @@ export function DeletedFileChip({ path, detail }: { readonly path: string; reado
 export function FolderChip({
   name,
   count,
+  missing,
   children,
 }: {
   readonly name: string;
   readonly count: number;
+  readonly missing?: boolean;
   readonly children?: ReactNode;
 }) {
   const detail = useTranslate()("desktop.workbench.outputs.fileCount", { count });
@@ -131,6 +149,7 @@ export function FolderChip({
           name={name}
           title={`${name} · ${detail}`}
           detail={detail}
+          missing={missing}
         />
       </span>
       {children}

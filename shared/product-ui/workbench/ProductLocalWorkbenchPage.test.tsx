@@ -424,6 +424,40 @@ test("a new task's files are redacted from the draft on, and one that can't be s
   expect(calls.at(-1)).toEqual([request?.desensitizationContextId, true]);
 });
 
+test("what failed returns to the composer with its missing file marked, and goes once that is chosen again", async () => {
+  const chosen = { ...attachment, id: crypto.randomUUID() };
+  const { run } = await setUp(
+    [task("a", { state: "failed", desensitizationEnabled: true })],
+    {
+      history: async () => [
+        { sequence: 1, at: 1, kind: "user-message", text: "Sum it up", attachments: [attachment] },
+        { sequence: 2, at: 2, kind: "error", message: "it failed" },
+      ],
+      recover: async () => {
+        throw new Error("WORKBENCH_ATTACHMENT_RESELECT_REQUIRED");
+      },
+      missingAttachments: async (_directory, ids) => ids.filter((id) => id === attachment.id),
+      async stageAttachments(...[, , , , progress]) {
+        progress?.onStaged([chosen]);
+        return [];
+      },
+    },
+    { initialSessionId: "a" },
+  );
+  await user.click(await screen.findByRole("button", { name: "Try again" }));
+  await screen.findByText("Choose it again");
+  await user.click(screen.getByRole("button", { name: "Send" }));
+  expect(run).not.toHaveBeenCalled();
+
+  await user.click(screen.getByRole("button", { name: "Choose sales.csv again" }));
+  const chooser = document.querySelector<HTMLInputElement>("input[type=file]")!;
+  await user.upload(chooser, new File(["1,2"], "sales.csv"));
+  await waitFor(() => expect(screen.queryByText("Choose it again")).toBeNull());
+  await user.click(screen.getByRole("button", { name: "Send" }));
+  await waitFor(() => expect(run).toHaveBeenCalled());
+  expect(run.mock.lastCall?.[0]).toMatchObject({ prompt: "Sum it up", attachmentIds: [chosen.id] });
+});
+
 test("a message that asks for a recording starts one, whose meeting the conversation then knows", async () => {
   const start = vi.fn(async () => "meeting-1");
   const stop = vi.fn(async () => true);

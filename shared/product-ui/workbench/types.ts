@@ -135,6 +135,8 @@ type Directory = Promise<WorkbenchDirectory | null>;
 /** A staged file, with how it was redacted if it was. */
 export type StagedAttachment = WorkbenchMessageAttachment & {
   readonly redaction?: FileRedaction;
+  /** It has to be chosen again before it can be sent. */
+  readonly isMissing?: boolean;
   /** Of the transcription that the user has asked for. */
   readonly speechJobId?: string;
 };
@@ -231,6 +233,13 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
   ) => Attachments;
   /** Removes the copies of attachments that were never sent. */
   readonly discardAttachments?: (directory: WorkbenchDirectory, ids: readonly string[]) => Promise<void>;
+  /** The ids of those that have to be chosen again before they can be sent. */
+  readonly missingAttachments?: (
+    directory: WorkbenchDirectory,
+    ids: readonly string[],
+    desensitizationEnabled?: boolean,
+    desensitizationContextId?: string,
+  ) => Promise<readonly string[]>;
   /** Whether files of this context leave only redacted. */
   readonly saveRedaction?: (contextId: string, enabled: boolean) => Promise<unknown>;
   /** The same for a session, which remembers it. */

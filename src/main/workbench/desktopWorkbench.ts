@@ -238,6 +238,12 @@ export class DesktopWorkbench {
     await port.discard(await authorizeRequestDirectory(this.#engine, request), request.attachmentIds);
   }
 
+  async missingAttachments(request: WorkbenchAttachmentSelection & WorkbenchAttachmentRequest) {
+    const port = requireAttachmentPort(this.#engine);
+    const directory = await authorizeRequestDirectory(this.#engine, request);
+    return port.missing(directory, request.attachmentIds, request.desensitizationEnabled);
+  }
+
   async prepareOrchestrationAttachments(request: WorkbenchDirectoryRequest & AttachmentSelection) {
     return resolveAttachments(this.#engine, await authorizeRequestDirectory(this.#engine, request), request);
   }

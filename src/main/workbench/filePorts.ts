@@ -37,6 +37,8 @@ export interface WorkbenchAttachmentPort {
   ): Promise<StagedWorkbenchAttachment[]>;
   /** Removes the copies of attachments that were never sent. */
   discard(cwd: string, ids: readonly string[]): Promise<void>;
+  /** Those that `resolve` would refuse: their originals are no longer held, or their copies are gone. */
+  missing(cwd: string, ids: readonly string[], desensitizationEnabled?: boolean): Promise<string[]>;
   /** Prepares the attachments again under the redaction policy now in force, and verifies their copies. */
   resolve(
     cwd: string,

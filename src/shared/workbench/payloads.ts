@@ -166,6 +166,9 @@ export const readWorkbenchAttachmentSelection: Reader<WorkbenchAttachmentSelecti
   argument("attachmentIds", readWorkbenchAttachmentIds),
 );
 
+export const readWorkbenchAttachmentCheck: Reader<WorkbenchAttachmentSelection & WorkbenchAttachmentRequest> =
+  recordReader(...directoryFields, argument("attachmentIds", readWorkbenchAttachmentIds), ...redactionFields);
+
 export const readWorkbenchAttachmentStageRequest: Reader<WorkbenchAttachmentStageRequest> = recordReader(
   parsed("files", readWorkbenchAttachmentFiles),
   ...directoryFields,

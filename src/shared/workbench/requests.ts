@@ -29,6 +29,7 @@ import type { WorkbenchHistoryPage } from "@corvane/client-sdk/workbench/history
 import type { WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outputs.ts";
 import { readWorkbenchApprovalPolicy } from "./payloadFields.ts";
 import {
+  readWorkbenchAttachmentCheck,
   readWorkbenchAttachmentRequest,
   readWorkbenchAttachmentSelection,
   readWorkbenchAttachmentStageRequest,
@@ -74,6 +75,8 @@ export const workbenchRequests = requestGroup("workbench", {
     readonly StagedWorkbenchAttachment[]
   >(),
   discardAttachments: request(recordPayload(readWorkbenchAttachmentSelection)),
+  /** The ids of those that have to be chosen again before they can be sent. */
+  missingAttachments: request(recordPayload(readWorkbenchAttachmentCheck)).returns<readonly string[]>(),
 
   openResource: forResource,
   copyResource: forResource,

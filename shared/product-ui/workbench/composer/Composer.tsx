@@ -24,6 +24,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { ResourceProps } from "../../preview/types.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { NEW_TASK_DRAFT } from "../state/memory.ts";
+import { chooseAgain, markMissingFiles } from "../state/missingFiles.ts";
 import { draftKeyOf, selectedSession, useDraft, useScreen, useScreenState } from "../state/screen.ts";
 import { answerOverrides, submitDraft } from "../state/sending.ts";
 import { isActive, isActiveHere } from "../state/sessions.ts";
@@ -113,6 +114,11 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
     if (composerAutoFocus && isShown && isVisible && !isInTabs) editor.current?.focus();
   }, [composerAutoFocus, isShown, isVisible, key, directoryPath]);
 
+  const fileCount = attachments.length;
+  useEffect(() => {
+    if (isShown && isVisible && fileCount > 0) markMissingFiles(screen, key).catch(() => undefined);
+  }, [screen, key, directoryPath, fileCount, isShown, isVisible]);
+
   const isNew = key === NEW_TASK_DRAFT;
   const isEmpty = text.trim() === "" && attachments.length === 0;
   const suggestion = usePromptSuggestion(text === "");
@@ -153,6 +159,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
             {...resources}
             attachments={attachments.filter((each) => !replaced.includes(each))}
             renderControls={(attachment) => <SpeechControl attachment={attachment} draftKey={key} />}
+            onChooseAgain={(missing) => void chooseAgain(screen, key, missing)}
             onRemove={(ids) =>
               screen.changeDraft(key, { attachments: attachments.filter(({ id }) => !ids.includes(id)) })
             }

@@ -101,7 +101,16 @@ export function Conversation() {
     (text: string) => <CommandText text={text} commands={commands} />,
     [commands],
   );
-  const onRetry = useCallback(() => retryTask(screen), [screen]);
+  const onRetry = useCallback(
+    () =>
+      retryTask(screen, () => {
+        const last = history.getSnapshot().entries.findLast(({ kind }) => kind === "user-message");
+        return last?.kind === "user-message"
+          ? { text: last.text, attachments: last.attachments ?? [] }
+          : undefined;
+      }),
+    [screen, history],
+  );
 
   const resources = { actions, directory, onPreview };
   const isNew = sessionId === undefined && !pendingRun;

@@ -9,6 +9,7 @@ import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } fro
 import { launchOrchestrations } from "./launching.ts";
 import { isRecordingRequest, recordInstead } from "./meetingRecording.ts";
 import { NEW_TASK_DRAFT, without, type Message } from "./memory.ts";
+import { markMissingFiles, refusesMissingFile } from "./missingFiles.ts";
 import { rememberProject } from "./projects.ts";
 import { redactionOf } from "./redaction.ts";
 import { draftKeyOf, selectedSession, settingsOf, type ComposerSettings, type Screen } from "./screen.ts";
@@ -218,7 +219,10 @@ export async function submitMessage(
   if (isActiveHere(session) || screen.sending.has(key)) {
     const staged = [...steering, { ...message, id: crypto.randomUUID() }];
     screen.changeDraft(key, { steering: staged, autoSteering: autoSteering || steering.length === 0 });
-  } else if (!(await send(screen, session, message, overrides))) restoreMessage(screen, key, message);
+  } else if (!(await send(screen, session, message, overrides))) {
+    restoreMessage(screen, key, message);
+    markMissingFiles(screen, key).catch(() => undefined);
+  }
 }
 
 /** The composer's send key. */
@@ -229,6 +233,7 @@ export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswe
   if ((text.trim() === "" && attachments.length === 0) || state.attaching === key || state.busy) return;
   if (state.pendingFiles.some((file) => file.key === key))
     return void productToast.warning(screen.t("desensitization.file.removeFailed"));
+  if (refusesMissingFile(screen, attachments)) return;
   if (!isAnswer && isRecordingRequest(screen, key)) return recordInstead(screen, key);
   const message = { text, attachments };
   screen.changeDraft(key, { text: "", attachments: [] });

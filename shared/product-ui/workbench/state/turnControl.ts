@@ -3,8 +3,10 @@ import type { WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/ag
 import type { WorkbenchApprovalPolicy } from "@corvane/client-sdk/workbench/sessions.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { GoalControl, WorkbenchPermission } from "../types.ts";
+import type { Message } from "./memory.ts";
+import { isMissingFile, markMissingFiles } from "./missingFiles.ts";
 import { selectedSession, type Screen } from "./screen.ts";
-import { modelSettings } from "./sending.ts";
+import { modelSettings, restoreMessage } from "./sending.ts";
 import { isActive, isHeldElsewhere } from "./sessions.ts";
 import { refreshPermissions, refreshSessions } from "./sync.ts";
 
@@ -28,13 +30,25 @@ export async function stopTask(screen: Screen): Promise<void> {
   }
 }
 
-export const retryTask = (screen: Screen) =>
+/** `lastMessage` is what the failed turn was asked. */
+export const retryTask = (screen: Screen, lastMessage?: () => Message | undefined) =>
   screen.whileBusy(async () => {
     const session = selectedSession(screen.state);
-    const recovered =
-      session &&
-      (await screen.actions.recover?.(session.id, session.directory, modelSettings(screen, screen.state)));
-    if (recovered) screen.storeSession(recovered, true);
+    if (!session) return;
+    try {
+      const settings = modelSettings(screen, screen.state);
+      const recovered = await screen.actions.recover?.(session.id, session.directory, settings);
+      if (recovered) screen.storeSession(recovered, true);
+    } catch (error) {
+      const message = isMissingFile(error) ? lastMessage?.() : undefined;
+      if (!message?.attachments.length) throw error;
+      // With other files it can only be sent anew.
+      const known = screen.draft(session.id).attachments.map(({ id }) => id);
+      if (!message.attachments.some(({ id }) => known.includes(id)))
+        restoreMessage(screen, session.id, message);
+      await markMissingFiles(screen, session.id);
+      productToast.info(screen.t("desktop.workbench.attachments.returned"));
+    }
   });
 
 export const controlGoal = (screen: Screen, control: GoalControl) =>

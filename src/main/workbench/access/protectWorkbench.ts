@@ -45,6 +45,7 @@ const callScopes = new Map([
       "stageAttachments",
       "stageNativeAttachment",
       "discardAttachments",
+      "missingAttachments",
       "prepareOrchestrationAttachments",
       "openResource",
       "copyResource",

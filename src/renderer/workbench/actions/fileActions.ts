@@ -2,7 +2,7 @@ import { requestKnowledgeAddition } from "@corvane/product-ui/knowledge/adding/r
 import { desensitizationFileBatchLifecycle } from "@corvane/client-sdk/desensitization/fileBatch.ts";
 import { validateDesensitizationFiles } from "@corvane/client-sdk/desensitization/files.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
-import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import { hasLocalGrant, type WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
 import type { StagedWorkbenchAttachment } from "../../../shared/workbench/files.ts";
 import type { WorkbenchAttachmentRequest } from "../../../shared/workbench/inputs.ts";
@@ -137,6 +137,15 @@ export function createFileActions({
     async discardAttachments(directory, attachmentIds) {
       const local = await desktopWorkbenchContinuationDirectory(directories, continuations, directory);
       await workbench.discardAttachments({ ...directoryRequest(workspaceId, local), attachmentIds });
+    },
+    async missingAttachments(directory, attachmentIds, desensitizationEnabled, desensitizationContextId) {
+      if (!hasLocalGrant(directory)) return [];
+      const redacted = present({ desensitizationEnabled, desensitizationContextId });
+      return workbench.missingAttachments({
+        ...directoryRequest(workspaceId, directory),
+        ...redacted,
+        attachmentIds,
+      });
     },
     speechFiles: {
       async start(directory, attachmentId, desensitizationEnabled) {

@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
@@ -163,8 +164,12 @@ test("an attachment whose original is gone is sent only while redaction is off",
   const ids = (await attachments.stage(cwd, [byteFile()])).map(({ id }) => id);
   vi.setSystemTime(Date.now() + 3_600_000);
   expect(await attachments.resolve(cwd, ids)).toHaveLength(1);
+  expect(await attachments.missing(cwd, ids)).toEqual([]);
   turnRedactionOn();
   await expect(attachments.resolve(cwd, ids)).rejects.toThrow(RESELECT);
+  const [held] = await attachments.stage(cwd, [byteFile()]);
+  const unknown = randomUUID();
+  expect(await attachments.missing(cwd, [...ids, held!.id, unknown])).toEqual([...ids, unknown]);
 });
 
 test("held originals are bounded, and dropped with their scope", () => {

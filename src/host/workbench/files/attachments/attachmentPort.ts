@@ -211,6 +211,23 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
     }
   }
 
+  async missing(cwd: string, ids: readonly string[], desensitizationEnabled?: boolean): Promise<string[]> {
+    const root = await realpath(cwd);
+    const scope = await desensitizationContextKey();
+    const needsOriginals =
+      desensitizationEnabled === true ||
+      (await desensitizationRequiresOriginals(undefined, desensitizationEnabled));
+    const missing: string[] = [];
+    for (const id of ids) {
+      // After a restart, a copy is known only by its place.
+      if (!this.#selected.has(id)) await this.#recall(root, id).catch(() => undefined);
+      const isKnown = this.#selected.get(id)?.cwd === root;
+      const isHeld = this.#originals.get(id)?.scope === scope;
+      if (!isKnown || (needsOriginals && !isHeld)) missing.push(id);
+    }
+    return missing;
+  }
+
   async resolve(
     cwd: string,
     ids: readonly string[],
