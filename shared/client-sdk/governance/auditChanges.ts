@@ -37,12 +37,19 @@ export function changedValues(
   });
 }
 
-/** What has become of each item of a list. `keyOf` tells which of them are the same one. */
+/**
+ * What has become of each item of a list. `keyOf` tells which of them are the same one. Where an item has kept
+ * its value, its `details` stand in the value's place.
+ */
 export function changedItems<Item>(
   before: readonly Item[],
   after: readonly Item[],
   keyOf: (item: Item) => string,
-  describe: (item: Item) => { readonly what: string; readonly value: AuditValue },
+  describe: (item: Item) => {
+    readonly what: string;
+    readonly value: AuditValue;
+    readonly details?: AuditValue;
+  },
 ): AuditChange[] {
   const left = [...before];
   const take = (matches: (item: Item) => boolean) => {
@@ -53,8 +60,12 @@ export function changedItems<Item>(
   const others = after.filter((item) => !take((each) => JSON.stringify(each) === JSON.stringify(item)));
   const changed = others.map((item) => {
     const earlier = take((each) => keyOf(each) === keyOf(item));
-    const { what, value } = describe(item);
-    return { what, before: earlier === undefined ? null : describe(earlier).value, after: value };
+    const { what, value, details = value } = describe(item);
+    if (earlier === undefined) return { what, before: null, after: value };
+    const { value: before, details: detailsBefore = before } = describe(earlier);
+    return before === value
+      ? { what, before: detailsBefore, after: details }
+      : { what, before, after: value };
   });
   return [...changed, ...left.map(describe).map(({ what, value }) => ({ what, before: value, after: null }))];
 }

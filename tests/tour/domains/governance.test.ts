@@ -12,9 +12,14 @@ const RECORDS: readonly (readonly [string, string, string, Partial<NewAuditRecor
     "agent.budget-changed",
     "agent",
     "季度数据分析师",
-    { riskLevel: "MEDIUM", payload: { monthlyCostBudget: 200 } },
+    { riskLevel: "MEDIUM", changes: [{ what: "monthlyCostBudget", before: null, after: 200 }] },
   ],
-  ["member.role-changed", "member", "韩梅梅", { riskLevel: "MEDIUM", payload: { role: "ADMIN" } }],
+  [
+    "member.role-changed",
+    "member",
+    "韩梅梅",
+    { riskLevel: "MEDIUM", changes: [{ what: "role", before: "MEMBER", after: "ADMIN" }] },
+  ],
   ["automation.paused", "automation", "每日销售汇总", { outcome: "FAILED" }],
   [
     "mcp-server.registered",

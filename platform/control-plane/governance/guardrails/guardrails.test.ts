@@ -203,8 +203,14 @@ test("the audit log says which rules were added, removed or changed", async () =
   await configure([first, second]);
   await configure([second, { ...first, effect: "ALLOW" }, third], { mode: "MONITORING" });
   await configure([third]);
+  const step = rule({ capability: "agent.step", resourceType: "tool", settings: { hosts: [] } });
+  await configure([step]);
+  await configure([{ ...step, resourceId: "run_command", settings: { hosts: ["example.com"] } }]);
   const changes = auditTable.list(started.plane, started.scope).map(({ payload }) => payload["changes"]);
-  expect(changes.slice(1)).toEqual([
+  expect(changes.pop()).toEqual([
+    { what: "Rule", before: "运行中的步骤 · 全部", after: "运行中的步骤 · 运行命令 · example.com" },
+  ]);
+  expect(changes.slice(1, 3)).toEqual([
     [
       { what: "mode", before: "ENFORCING", after: "MONITORING" },
       { what: "First", before: "DENY", after: "ALLOW" },

@@ -1,10 +1,13 @@
 import { changedItems, changedValues } from "@corvane/client-sdk/governance/auditChanges.ts";
-import type {
-  GuardrailPolicy,
-  GuardrailPolicyMutation,
-  GuardrailRule,
+import {
+  ALL_RESOURCES,
+  type GuardrailPolicy,
+  type GuardrailPolicyMutation,
+  type GuardrailRule,
 } from "@corvane/client-sdk/governance/guardrails.ts";
 import { RULE_EFFECTS, type RuleEffect } from "@corvane/client-sdk/governance/vocabulary.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { createTranslator, isMessageKey } from "@corvane/localization/translator.ts";
 import { appendEvent } from "../../events/eventLog.ts";
 import { newId } from "../../ids.ts";
 import { requireVersion, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -39,6 +42,20 @@ const latestVersion = ({ sql }: ControlPlane, workspaceId: string): number =>
   ] ?? 0) as number;
 
 const keyOf = ({ name }: GuardrailRule) => name;
+
+/** What a rule covers, as the rule's own page says it. */
+function reachOf({ capability, resourceId, settings = {} }: GuardrailRule, locale: Locale): string {
+  const t = createTranslator(locale);
+  const textOf = (prefix: string, name: string) => {
+    const key = `guardrails.${prefix}.${name}`;
+    return isMessageKey(key, locale) ? t(key) : name;
+  };
+  const resource = resourceId === ALL_RESOURCES ? t("guardrails.resource.all") : textOf("tool", resourceId);
+  const narrowed = Object.values(settings).flatMap((value) =>
+    Array.isArray(value) ? value.map((name: string) => textOf("option", name)) : [],
+  );
+  return [textOf("capability", capability), resource, ...narrowed].join(" · ");
+}
 
 export const configurePolicy = (
   plane: ControlPlane,
@@ -77,9 +94,10 @@ export const configurePolicy = (
           mode,
           defaultEffect,
         }),
-        ...changedItems(before?.rules ?? [], rules, keyOf, ({ name: what, effect: value }) => ({
-          what,
-          value,
+        ...changedItems(before?.rules ?? [], rules, keyOf, (rule) => ({
+          what: rule.name,
+          value: rule.effect,
+          details: reachOf(rule, caller.locale),
         })),
       ],
     });
