@@ -118,8 +118,12 @@ test("a member who goes on at a desktop stops the cloud's work there, and the ph
   expect(await read()).toMatchObject({ origin: "DESKTOP", state: "starting", updatedAt: taken.updatedAt });
 });
 
-test("in the cloud, files go along with the text that follows them", async () => {
-  const { scope, plane } = await startTestWorkspace();
+test("in the cloud, files go along with the text that follows them, unless a rule refuses them", async () => {
+  const { client, scope, plane } = await startTestWorkspace();
+  const file = { name: "No archives", capability: "file.upload", resourceType: "file", resourceId: "*" };
+  const rules = [{ ...file, effect: "DENY", settings: { fileScopes: ["archive"] } }] as const;
+  const policy = { mode: "ENFORCING", defaultEffect: "ALLOW", rules } as const;
+  await client.configureGuardrailsV1(scope.tenantId, scope.workspaceId, '"0"', policy, scope.accessToken);
   const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
   channel.connect({
     download: async (_owner, fileName) => ({ fileName, mediaType: "text/plain", bytes: Buffer.from("x") }),
@@ -128,7 +132,7 @@ test("in the cloud, files go along with the text that follows them", async () =>
   });
   const message = { roomId: "r", replyContext: "" };
   await channel.start(scope, { ...message, sourceMessageId: "m1", text: "", files: ["a.txt"] });
-  await channel.start(scope, { ...message, sourceMessageId: "m2", text: "", files: ["b.txt"] });
+  await channel.start(scope, { ...message, sourceMessageId: "m2", text: "", files: ["b.txt", "c.zip"] });
   await channel.start(scope, { ...message, sourceMessageId: "m3", text: "Compare them", files: [] });
   const inputs = () =>
     plane.sql.all`SELECT attempt_id AS attempt, file_name AS name FROM execution_inputs
@@ -136,5 +140,8 @@ test("in the cloud, files go along with the text that follows them", async () =>
   await vi.waitFor(() => expect(inputs().map(({ name }) => name)).toEqual(["a.txt", "b.txt"]));
   expect(new Set(inputs().map(({ attempt }) => attempt)).size).toBe(1);
   const [said] = plane.sql.all`SELECT text, details FROM cloud_session_entries`;
-  expect(said).toMatchObject({ text: "Compare them", details: expect.stringMatching(/a\.txt.*b\.txt/) });
+  expect(said).toMatchObject({
+    text: expect.stringMatching(/^Compare them\n.*c\.zip/),
+    details: expect.stringMatching(/a\.txt.*b\.txt/),
+  });
 });

@@ -23,7 +23,7 @@ import { listHumanRequests } from "../executions/humanRequests.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
 import { executionQueue, type WorkerProfile } from "../executions/services.ts";
 import { contentPath } from "../files/contentStore.ts";
-import { findFile, storeFile } from "../files/fileStore.ts";
+import { findFile, receiveFile } from "../files/fileStore.ts";
 import type { ControlPlane } from "../module.ts";
 import { appendToConversation, earlierMessages, isConversationBusy } from "./conversation.ts";
 
@@ -224,6 +224,7 @@ export class CloudMessageWorkbench {
 
   async #fetchFiles(owner: WorkbenchOwnerScope, stored: StoredMessage) {
     const fileIds: string[] = [];
+    const forbidden: string[] = [];
     let missing = 0;
     for (const reference of stored.message.files) {
       try {
@@ -231,12 +232,17 @@ export class CloudMessageWorkbench {
         if (!file) throw new Error("ASSISTANT_CHANNEL_STOPPED");
         const { fileName, mediaType, bytes: content } = file;
         const kept = { type: "ACTOR", id: owner.actorId };
-        fileIds.push((await storeFile(this.#plane, owner, kept, { fileName, mediaType, content })).id);
+        try {
+          fileIds.push((await receiveFile(this.#plane, owner, kept, { fileName, mediaType, content })).id);
+        } catch (failure) {
+          if (!/^GOVERNANCE_/.test((failure as Error).message)) throw failure;
+          forbidden.push(fileName);
+        }
       } catch {
         missing++;
       }
     }
-    return { fileIds, missing };
+    return { fileIds, forbidden, missing };
   }
 
   /** The last one is answered. */
@@ -245,7 +251,7 @@ export class CloudMessageWorkbench {
     const stored = members.at(-1);
     if (!stored) return;
     const files = members.flatMap(({ message }) => message.files);
-    const { fileIds, missing } = await this.#fetchFiles(owner, {
+    const { fileIds, forbidden, missing } = await this.#fetchFiles(owner, {
       ...stored,
       message: { ...stored.message, files },
     });
@@ -254,6 +260,9 @@ export class CloudMessageWorkbench {
     const text = [
       withQuotation(stored.message.text, stored.message.quoted),
       ...(missing > 0 ? [t("assistantChannels.reply.fileMissing", { count: missing })] : []),
+      ...(forbidden.length > 0
+        ? [t("assistantChannels.reply.fileForbidden", { names: forbidden.join(", ") })]
+        : []),
     ]
       .filter(Boolean)
       .join("\n");

@@ -11,7 +11,7 @@ import {
   fileScopeOf,
 } from "@corvane/client-sdk/governance/fileScopes.ts";
 import { appendEvent } from "../events/eventLog.ts";
-import { requireAllowed } from "../governance/services.ts";
+import { requireAllowed, type AuditedCaller } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
@@ -155,7 +155,7 @@ function startOf(plane: ControlPlane, fileId: string): Uint8Array {
 /** For a stored file that somebody has sent: its name was checked before, but may say anything. */
 export function requireContentAllowed(
   plane: ControlPlane,
-  caller: WorkspaceCaller,
+  caller: AuditedCaller,
   { id, fileName }: Pick<FileRecord, "id" | "fileName">,
 ): void {
   const contentScope = contentScopeOf(startOf(plane, id), fileName);
@@ -216,6 +216,25 @@ export async function storeFile(
     await removeContent(plane, id);
     throw failure;
   }
+}
+
+/** Stores what somebody has sent by another way than an upload, unless the workspace's rules refuse it. */
+export async function receiveFile(
+  plane: ControlPlane,
+  sender: AuditedCaller,
+  owner: FileOwner,
+  content: Parameters<typeof storeFile>[3],
+): Promise<FileRecord> {
+  const { fileName: resourceId } = content;
+  requireAllowed(plane, sender, { capability: "file.upload", resourceType: "file", resourceId });
+  const file = await storeFile(plane, sender, owner, content);
+  try {
+    requireContentAllowed(plane, sender, file);
+  } catch (failure) {
+    deleteFile(plane, file);
+    throw failure;
+  }
+  return file;
 }
 
 /** Renames a file or gives it to another owner. */

@@ -55,6 +55,12 @@ export const assistantChannelsMessages = defineMessages({
     "（{count} 件のファイルを受信できませんでした）",
     "(파일 {count}개를 받지 못했습니다)",
   ],
+  "assistantChannels.reply.fileForbidden": [
+    "（工作空间的安全护栏不允许发送：{names}）",
+    "(This workspace's guardrails don't allow these files to be sent: {names})",
+    "（ワークスペースのガードレールで送信が許可されていないファイル：{names}）",
+    "(워크스페이스 가드레일에서 보낼 수 없는 파일: {names})",
+  ],
   "assistantChannels.weixin.needsDesktop": [
     "助理正在等你在桌面端确认。请在桌面端的对话中处理后再继续。",
     "Your assistant is waiting for you on your desktop. Continue there, then write here again.",

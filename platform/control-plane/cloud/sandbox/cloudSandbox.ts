@@ -11,8 +11,7 @@ import {
 } from "@corvane/client-sdk/controlPlane/operations/cloudSandbox.ts";
 import { isMediaType } from "@corvane/client-sdk/files/paths.ts";
 import { isUuidShaped } from "@corvane/client-sdk/validation/values.ts";
-import { deleteFile, requireContentAllowed, storeFile } from "../../files/fileStore.ts";
-import { requireAllowed } from "../../governance/services.ts";
+import { receiveFile } from "../../files/fileStore.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { runPeriodically } from "../../periodic.ts";
 import { provide } from "../../services.ts";
@@ -79,16 +78,9 @@ async function registerAttachment(
   if (content.length !== size || hash("sha256", content) !== sha256)
     throw new ApiError(409, "SANDBOX_FILE_CHANGED");
   const fileName = path.posix.basename(given);
-  requireAllowed(plane, caller, { capability: "file.upload", resourceType: "file", resourceId: fileName });
   const owner = { type: "ACTOR", id: caller.actorId };
-  const file = await storeFile(plane, caller, owner, { fileName, mediaType, content });
-  try {
-    requireContentAllowed(plane, caller, file);
-  } catch (failure) {
-    deleteFile(plane, file);
-    throw failure;
-  }
-  return { id: file.id, sha256 };
+  const { id } = await receiveFile(plane, caller, owner, { fileName, mediaType, content });
+  return { id, sha256 };
 }
 
 /** A folder needs no warming up, so a preparation is ready at once. */
