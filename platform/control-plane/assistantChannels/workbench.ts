@@ -235,7 +235,7 @@ export class CloudMessageWorkbench {
         try {
           fileIds.push((await receiveFile(this.#plane, owner, kept, { fileName, mediaType, content })).id);
         } catch (failure) {
-          if (!/^GOVERNANCE_/.test((failure as Error).message)) throw failure;
+          if (!(failure as Error).message.startsWith("GOVERNANCE_")) throw failure;
           forbidden.push(fileName);
         }
       } catch {
