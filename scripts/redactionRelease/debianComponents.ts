@@ -1,13 +1,20 @@
 import { execFile } from "node:child_process";
 import { cp, lstat, mkdir, readdir, readFile, realpath, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
+import { personNames } from "./personNames.ts";
 
 /** Collects what the engine runs on from Debian's packages, without installing any of them. */
 
 const PACKAGES = [
   "python3.11",
   "python3-jieba",
+  "python3-numpy",
+  // Reads names eight times as fast as the plain library that numpy asks for.
+  "libopenblas0-pthread",
+  "python3-fake-factory",
+  "wamerican-small",
   "python3-fitz",
   "python3-olefile",
   "python3-pil",
@@ -21,6 +28,10 @@ const PACKAGES = [
 const SYSTEM_PACKAGES = /^(?:libc6|libc-bin|dpkg|tar|perl|debconf)/;
 
 const UNUSED_MODULES = ["ensurepip", "idlelib", "lib2to3", "test", "tkinter", "turtledemo", "unittest/test"];
+
+/** Parts of modules, tests of theirs, and what only the lists of names are made with. */
+const UNUSED_PACKAGES =
+  /(?:^|\/)(?:numpy\/(?:f2py|distutils)|jieba\/lac_small|faker|unidecode|dateutil|(?:Faker|Unidecode|python_dateutil)-[^/]*|tests)$/;
 
 export const INTERPRETER = "bin/python3.11";
 const MODULES = "lib/python3/dist-packages";
@@ -69,7 +80,9 @@ async function addLibraries(component: string, root: string): Promise<void> {
   const found = [path.join(root, "usr/lib"), path.join(root, "lib")];
   const machine =
     (await readdir(path.join(root, "usr/lib"))).find((name) => name.endsWith("-linux-gnu")) ?? "";
-  const LD_LIBRARY_PATH = found.map((folder) => path.join(folder, machine)).join(":");
+  const LD_LIBRARY_PATH = [path.join(found[0] ?? "", machine, "openblas-pthread")]
+    .concat(found.map((folder) => path.join(folder, machine)))
+    .join(":");
   const libraries = path.join(component, "lib/native");
   await mkdir(libraries, { recursive: true });
   const files = await readdir(component, { recursive: true });
@@ -130,9 +143,11 @@ async function collectInterpreter(folder: string, root: string, requiredModules:
   for (const name of [...UNUSED_MODULES, ...builds])
     await rm(path.join(library, name), { recursive: true, force: true });
   const modules = path.join(python, MODULES);
-  await copy(path.join(root, "usr", MODULES), modules);
-  // Another way to cut text, which needs a library that isn't here.
-  await rm(path.join(modules, "jieba/lac_small"), { recursive: true, force: true });
+  await cp(path.join(root, "usr", MODULES), modules, {
+    recursive: true,
+    dereference: true,
+    filter: (file) => !UNUSED_PACKAGES.test(file),
+  });
   await addLibraries(python, root);
   await writeUnusedModules(modules, requiredModules);
   return python;
@@ -166,6 +181,7 @@ export async function collectDebianComponents(
     "The engine uses the LibreOffice that is installed on this computer.\n",
   );
 
+  const modules = path.join(root, "usr", MODULES);
   for (const name of names) {
     const notice = path.join(root, "usr/share/doc", name, "copyright");
     const target = path.join(python, "licenses", `${name}.txt`);
@@ -173,13 +189,27 @@ export async function collectDebianComponents(
     await copy(notice, target).catch(() => undefined);
   }
 
+  const notices = path.join(python, "licenses");
+  const faker = path.dirname(path.dirname(fileURLToPath(import.meta.resolve("@faker-js/faker"))));
+  await copy(path.join(faker, "LICENSE"), path.join(notices, "faker-js.txt"));
+  // Its maker's notice stands in the files beside it.
+  const model = path.join(modules, "jieba/lac_small");
+  const notice = (await readFile(path.join(model, "nets.py"), "utf8")).split('"""', 1)[0] ?? "";
+  const terms = await readFile("/usr/share/common-licenses/Apache-2.0", "utf8");
+  await writeFile(path.join(notices, "jieba-lac-small.txt"), `${notice}\n${terms}`);
+
   const interpreter = path.join(python, INTERPRETER);
   const hanlp = path.join(folder, "hanlp");
   await mkdir(hanlp);
   const source = path.join(engine, "src");
   const program =
-    "import sys; sys.path.insert(0, sys.argv[1]); from desensitization_engine.names import write_model; write_model(sys.argv[2])";
-  await run(interpreter, ["-I", "-B", "-c", program, source, hanlp]);
+    "import sys; sys.path.insert(0, sys.argv[1]); from desensitization_engine.names import write_model; write_model(*sys.argv[2:])";
+  await run(interpreter, ["-I", "-B", "-c", program, source, hanlp, model]);
+  const lists = path.join(work, "names.json");
+  await writeFile(lists, JSON.stringify(personNames()));
+  const words = path.join(root, "usr/share/dict/american-english-small");
+  const script = path.join(import.meta.dirname, "latin_names.py");
+  await run(interpreter, ["-I", "-B", script, source, modules, lists, words, hanlp]);
   // Compiled ahead: the engine may not write into its components, and dictionaries compile for seconds.
   await run(
     interpreter,

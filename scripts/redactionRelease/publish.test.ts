@@ -17,7 +17,12 @@ test("desktops accept a release, and a version never stands for two contents", a
     await mkdir(path.join(components, name, "data"), { recursive: true });
     await writeFile(path.join(components, name, "data/file"), name);
   }
-  for (const name of ["jieba-0.42.1.egg-info", "Pillow-9.4.0.dist-info", "PyMuPDF-1.21.1.egg-info"]) {
+  for (const name of [
+    "jieba-0.42.1.egg-info",
+    "numpy-1.24.2.egg-info",
+    "Pillow-9.4.0.dist-info",
+    "PyMuPDF-1.21.1.egg-info",
+  ]) {
     await mkdir(path.join(components, "python", name));
   }
   const engine = path.join(folder, "engine");

@@ -32,7 +32,7 @@ import { sha256 } from "../../src/host/files/digests.ts";
 
 const YEAR_MS = 365 * 24 * 60 * 60_000;
 /** The desktop checks that the interpreter has exactly these versions. */
-const REQUIRED_PACKAGES = ["PyMuPDF", "Pillow", "jieba"];
+const REQUIRED_PACKAGES = ["PyMuPDF", "Pillow", "jieba", "numpy"];
 
 export interface ReleaseOptions {
   /** One folder for each component. */

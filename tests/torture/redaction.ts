@@ -40,6 +40,8 @@ const SECRETS = [
   "北京市海淀区中关村大街27号",
   "北京星河科技有限公司",
   "wangxm",
+  "José García",
+  "阿依古丽",
 ];
 const SENTENCE = `张伟和王小明在北京星河科技有限公司工作，地址是北京市海淀区中关村大街27号，电话13800138000，邮箱zhangwei@example.com。`;
 
@@ -133,11 +135,15 @@ workbook.creator = "张伟";
 const sheet = workbook.addWorksheet("张伟");
 sheet.addRow([SENTENCE, 13_800_138_000, { formula: "B1&A1", result: `13800138000${SENTENCE}` }, 42]);
 sheet.getCell("A1").note = SENTENCE;
+workbook.addWorksheet("名单").addRows([
+  ["部门", "联系人"],
+  ["销售", "阿依古丽"],
+]);
 workbook.addWorksheet("x", { state: "veryHidden" }).addRow([SENTENCE]);
 await workbook.xlsx.writeFile(inFolder("a.xlsx"));
 
 writeFileSync(inFolder("a.txt"), SENTENCE);
-writeFileSync(inFolder("a.csv"), `名称,电话\n张伟,13800138000\n`);
+writeFileSync(inFolder("a.csv"), `姓名,电话\n张伟,13800138000\n阿依古丽,发给José García。\n`);
 const embedded = `data:image/png;base64,${readFileSync(inFolder("a.png"), "base64")}`;
 writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p><img src="${embedded}">`);
 

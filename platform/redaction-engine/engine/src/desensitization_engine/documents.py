@@ -8,7 +8,7 @@ MAX_UNPACKED_BYTES = 100 * 1024 * 1024
 class Fragment:
     """A piece of text that belongs together for its reader, however the file splits it."""
 
-    __slots__ = ("text", "location", "kind", "source", "type")
+    __slots__ = ("text", "location", "kind", "source", "type", "cells")
 
     def __init__(self, text, location, kind="body", source=None, type=None):
         self.text = text
@@ -18,6 +18,8 @@ class Fragment:
         self.source = source
         # What the field that it stands in says it is, such as "person" for an author.
         self.type = type
+        # Where it stands in tables: the table, the column and the row.
+        self.cells = ()
 
 
 class Edit:

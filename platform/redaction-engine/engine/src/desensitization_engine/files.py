@@ -137,7 +137,7 @@ class Found:
 
 
 def _find_all(fragments, recognizer):
-    found = [recognizer.find(fragment.text) for fragment in fragments]
+    found = recognizer.find_all([(fragment.text, fragment.cells) for fragment in fragments])
     by_value = {}
     for fragment, findings in zip(fragments, found):
         for finding in findings:

@@ -31,6 +31,8 @@ _HTML_BLOCKS = frozenset(
 _PROGRAM = re.compile(r"<(script|style)\b", re.IGNORECASE)
 # Paragraphs, shared strings, text written in a cell, and comments of a sheet.
 _OFFICE_GROUPS = frozenset("p si is text".split())
+_TABLES = frozenset("tbl table".split())
+_CELLS = frozenset("tc td th".split())
 _OFFICE_BREAKS = {"tab": "\t", "br": "\n", "cr": "\n", "noBreakHyphen": "-"}
 
 
@@ -51,6 +53,27 @@ def _escape_program(text):
     return text.replace("</", "<\\/")
 
 
+class _Table:
+    """Counts the rows and columns of a table while it is read."""
+
+    def __init__(self):
+        self._row = self._column = 0
+        self._next = 0
+
+    def opened(self, name, tag):
+        if name == "tr":
+            self._row, self._next = self._row + 1, 0
+        elif name in _CELLS:
+            span = re.search(r'\bcolspan\s*=\s*["\']?(\d{1,3})', tag, re.IGNORECASE)
+            self._column, self._next = self._next, self._next + int(span[1] if span else 1)
+        elif name == "gridSpan":
+            self._next = self._column + int(attribute(tag, r"\w+:val") or 1)
+
+    @property
+    def cell(self):
+        return (self, self._column, self._row)
+
+
 class Node:
     __slots__ = ("start", "end", "text", "escape", "of")
 
@@ -65,14 +88,15 @@ class Node:
 
 
 class Element:
-    __slots__ = ("name", "tag", "start", "end", "group")
+    __slots__ = ("name", "tag", "start", "end", "group", "cells")
 
-    def __init__(self, name, tag, start, end, group):
+    def __init__(self, name, tag, start, end, group, cells):
         self.name = name
         self.tag = tag
         self.start = start
         self.end = end
         self.group = group
+        self.cells = cells
 
 
 def attribute(tag, name):
@@ -91,6 +115,7 @@ class Markup:
         self._groups = _HTML_BLOCKS if is_html else _OFFICE_GROUPS
         self._patches = []
         self._is_html = is_html
+        self._tables = []
         self._parse(is_html)
 
     # Tags without a match have no attribute to look at.
@@ -185,16 +210,24 @@ class Markup:
         if name in _OFFICE_BREAKS and not is_html and group is not None:
             group.setdefault("t", []).append(Node(None, None, _OFFICE_BREAKS[name]))
         is_closed = token.endswith("/>") or (is_html and name in _VOID)
-        element = Element(name, token, start, end, {} if name in self._groups else group)
+        if self._tables:
+            self._tables[-1].opened(name, token)
+        cells = [self._tables[-1].cell] if self._tables else ()
+        element = Element(name, token, start, end, {} if name in self._groups else group, cells)
         self.opened(element)
         if not is_closed:
             stack.append(element)
+            if name in _TABLES:
+                self._tables.append(_Table())
 
     def _close(self, stack):
         element = stack.pop()
+        if element.name in _TABLES:
+            self._tables.pop()
         if element.name in self._groups:
             for nodes in element.group.values():
-                self.add(nodes)
+                fragment = self.add(nodes)
+                fragment.cells = fragment.cells or element.cells
         return element.name
 
     def attributes(self, token, element):

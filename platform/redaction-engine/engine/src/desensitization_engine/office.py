@@ -223,7 +223,8 @@ class OfficeDocument:
             for fragment in member.fragments:
                 shown = self._strings.get(str(by_start[id(fragment)]))
                 if shown:
-                    fragment.location = {key: value for key, value in shown.items() if key != "_hidden"}
+                    fragment.location = {key: value for key, value in shown.items() if not key.startswith("_")}
+                    fragment.cells = [(*column, row) for column, row in shown["_cells"].items()]
                     fragment.kind = "hidden" if shown["_hidden"] else fragment.kind
                     self._string_cells[id(fragment)] = fragment.location
 

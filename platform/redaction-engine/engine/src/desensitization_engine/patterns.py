@@ -109,23 +109,9 @@ _LATIN_ORGANIZATION = re.compile(
     r"(?:Inc|Ltd|LLC|LLP|Corp|Corporation|GmbH|AG|PLC|Limited|Co\., ?Ltd|Holdings|University|Bank)\b\.?",
     re.ASCII,
 )
-_GIVEN_NAMES = (
-    "Aaron Adam Alan Albert Alex Alexander Alice Amanda Amy Andrea Andrew Angela Anna Anne Anthony Arthur "
-    "Barbara Benjamin Betty Brandon Brenda Brian Carl Carol Caroline Catherine Charles Charlotte Christian "
-    "Christina Christine Christopher Cynthia Daniel David Deborah Dennis Diana Donald Donna Dorothy Douglas "
-    "Edward Elizabeth Emily Emma Eric Ethan Eva Frances Frank Gary George Gerald Grace Gregory Hannah Harold "
-    "Heather Helen Henry Isabella Jack Jacob James Janet Jason Jeffrey Jennifer Jeremy Jessica Joan John "
-    "Jonathan Jose Joseph Joshua Joyce Juan Judith Julia Julie Justin Karen Katherine Keith Kelly Kenneth "
-    "Kevin Kimberly Larry Laura Lauren Lawrence Linda Lisa Louis Lucas Margaret Maria Marie Marilyn Mark "
-    "Martha Martin Mary Matthew Megan Melissa Michael Michelle Nancy Nathan Nicholas Nicole Noah Oliver "
-    "Olivia Pamela Patricia Patrick Paul Peter Philip Rachel Ralph Raymond Rebecca Richard Robert Roger "
-    "Ronald Rose Russell Ruth Ryan Samantha Samuel Sandra Sarah Scott Sharon Sophia Stephanie Stephen Steven "
-    "Susan Teresa Theresa Thomas Timothy Tyler Victoria Vincent Virginia Walter Wayne William Zachary"
-).split()
 _PERSON_SURNAME = r"[A-Z][a-z'’]+(?:-[A-Z][a-z]+)?"
 _LATIN_PERSON = re.compile(
-    rf"\b(?:Mr|Mrs|Ms|Dr|Prof)\.? {_PERSON_SURNAME}(?: {_PERSON_SURNAME}){{0,2}}"
-    rf"|\b(?:{'|'.join(_GIVEN_NAMES)})(?: [A-Z]\.?)? {_PERSON_SURNAME}",
+    rf"\b(?:Mr|Mrs|Ms|Dr|Prof)\.? {_PERSON_SURNAME}(?: {_PERSON_SURNAME}){{0,2}}",
     re.ASCII,
 )
 

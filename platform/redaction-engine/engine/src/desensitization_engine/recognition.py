@@ -7,7 +7,6 @@ from .patterns import PATTERNS, to_half_width
 from .rules import RuleSet
 
 NAME_TYPES = ("person", "address", "organization")
-_CACHED_CHARACTERS = 4_000_000
 
 
 class Finding(NamedTuple):
@@ -43,35 +42,31 @@ class Recognizer:
         self._rules = RuleSet(rules)
         self._load_names = load_names if any(name in self._strategies for name in NAME_TYPES) else None
         self._performance = performance
-        self._cache = {}
-        self._cached_characters = 0
         performance.add("ruleBuildMs", started)
 
     def strategy(self, name):
         """Nothing for a type that is switched off."""
         return self._strategies.get(name)
 
-    def _find_names(self, text):
-        known = self._cache.get(text)
-        if known is not None:
-            self._performance.count("nerCacheHits")
-            return known
+    def _find_names(self, fragments):
         names = self._load_names()
         started = time.perf_counter()
-        found = list(names.find(text))
+        found = names.find_all(fragments)
         self._performance.add("nerMs", started)
         self._performance.count("nerCalls")
-        self._performance.count("nerCharacters", len(text))
-        if len(text) <= 2_000:
-            if self._cached_characters > _CACHED_CHARACTERS:
-                self._cache.clear()
-                self._cached_characters = 0
-            self._cache[text] = found
-            self._cached_characters += len(text)
+        self._performance.count("nerCharacters", sum(len(text) for text, _ in fragments))
         return found
 
     def find(self, text):
-        plain = to_half_width(text)
+        return self.find_all([(text, ())])[0]
+
+    def find_all(self, fragments):
+        """Gives the findings of each of many texts, which come with their cells in tables."""
+        plain = [(to_half_width(text), cells) for text, cells in fragments]
+        names = self._find_names(plain) if self._load_names else [()] * len(plain)
+        return [self._find(text, half_width, found) for (text, _), (half_width, _), found in zip(fragments, plain, names)]
+
+    def _find(self, text, plain, names):
         found = [
             Finding(
                 start,
@@ -86,9 +81,8 @@ class Recognizer:
             strategy = self._strategies.get(name)
             if strategy:
                 found += [Finding(start, end, name, strategy) for start, end in recognize(plain)]
-        if self._load_names and not text.isascii():
-            for start, end, name in self._find_names(plain):
-                strategy = self._strategies.get(name)
-                if strategy:
-                    found.append(Finding(start, end, name, strategy))
+        for start, end, name in names:
+            strategy = self._strategies.get(name)
+            if strategy:
+                found.append(Finding(start, end, name, strategy))
         return merge(found)

@@ -54,6 +54,15 @@ class Sheet(Part):
         location = {"part": "sheet", "index": self.index}
         return {**location, "cell": cell} if cell and _CELL.fullmatch(cell) else location
 
+    def _cells_of(self, cell):
+        match = _CELL.fullmatch(cell.name or "")
+        return [(self, match[1], int(match[2]))] if match else []
+
+    def add(self, nodes, location=None, kind=None):
+        fragment = super().add(nodes, location, kind)
+        fragment.cells = self._cells_of(self._cell) if self._cell else ()
+        return fragment
+
     def opened(self, element):
         if element.name == "c":
             self._cell = _Cell(element)
@@ -68,7 +77,9 @@ class Sheet(Part):
             return super().takes_text(stack, node)
         kind = attribute(cell.element.tag, "t")
         if name == "v" and kind == "s":
-            self._strings.setdefault(node.text, self.location(cell.name) | {"_hidden": self._is_hidden})
+            shown = self._strings.setdefault(node.text, self.location(cell.name) | {"_hidden": self._is_hidden, "_cells": {}})
+            for sheet, column, row in self._cells_of(cell):
+                shown["_cells"].setdefault((sheet, column), row)
             return True
         if name == "v" and kind in ("b", "e"):
             return True

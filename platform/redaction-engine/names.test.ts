@@ -1,0 +1,74 @@
+import { execFileSync } from "node:child_process";
+import { mkdtempDisposableSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { expect, test } from "vitest";
+
+/** What finds names without a model, with a few words in place of the lists. `tests/torture/redaction.ts` has the rest. */
+const PROGRAM = `
+import json, sys
+source, folder = sys.argv[1:]
+sys.path.insert(0, source)
+from desensitization_engine.labels import LabelledNames
+from desensitization_engine.latin import COMMON, FAMILY, GIVEN, ORDINARY, LatinNames, write_names
+from desensitization_engine.markup import MarkupDocument
+
+words = dict.fromkeys("José John Anna".split(), GIVEN | COMMON) | dict.fromkeys("García Müller".split(), FAMILY)
+words |= dict.fromkeys("Cage Dear Public License Price".split(), ORDINARY) | {"Street": 0}
+write_names(words, folder)
+latin = LatinNames(folder)
+labels = LabelledNames(lambda word: word != "客服", latin.is_name)
+
+def read(document):
+    fragments = [(each.text, each.cells) for each in document.fragments]
+    return [fragments[index][0][start:end] for index, start, end in labels.find_among(fragments)]
+
+def cut(text, places):
+    return [text[start:end] for start, end in places]
+
+request = json.load(sys.stdin)
+print(json.dumps({
+    "latin": [cut(text, latin.find(text)) for text in request["latin"]],
+    "labels": [cut(text, labels.find(text)) for text in request["labels"]],
+    "tables": [read(MarkupDocument(text, True)) for text in request["tables"]],
+}))
+`;
+
+test("names stand out by lists of them, and by what they stand beside or under", () => {
+  const expected = {
+    latin: {
+      "发给José García。": ["José García"],
+      "Dear Anna, ask John F. Kennedy or Xhelal Müller-Lüdenscheidt.": [
+        "John F. Kennedy",
+        "Xhelal Müller-Lüdenscheidt",
+      ],
+      "John Cage's music, by John van der Berg": ["John Cage", "John van der Berg"],
+      "The GNU General Public License, John Street, JavaScript Müller, anna@John Cage": [],
+    },
+    labels: {
+      "姓名:阿依古丽,性别:女": ["阿依古丽"],
+      "联系人: 张 伟 电话:138,联系人:客服": ["张 伟"],
+      "Name: Xhelal Qorri Phone: 123, File name: Xhelal Qorri": ["Xhelal Qorri"],
+      '序号,姓名,金额\n1,阿依古丽,2\n2,"热依扎",3\n': ["阿依古丽", "热依扎"],
+      "姓名\n阿依古丽\n热依扎\n电话\n热依扎": ["阿依古丽", "热依扎"],
+      如需联系人工客服: [],
+    },
+    tables: {
+      "<table><tr><th colspan=2>Name<th>Price<tr><td>1<td>Xhelal Qorri<td>2<tr><td>Xhelal Qorri<td><td>3</table>":
+        ["Xhelal Qorri"],
+      "<table><tr><td>姓名</td><td>阿依古丽</td><td>单位</td><td>热依扎</td></tr></table>": ["阿依古丽"],
+    },
+  };
+  using folder = mkdtempDisposableSync(path.join(tmpdir(), "corvane-names-"));
+  const input = JSON.stringify(
+    Object.fromEntries(Object.entries(expected).map(([kind, cases]) => [kind, Object.keys(cases)])),
+  );
+  const source = path.join(import.meta.dirname, "engine/src");
+  const output = execFileSync("python3", ["-I", "-B", "-c", PROGRAM, source, folder.path], {
+    input,
+    encoding: "utf8",
+  });
+  expect(JSON.parse(output)).toEqual(
+    Object.fromEntries(Object.entries(expected).map(([kind, cases]) => [kind, Object.values(cases)])),
+  );
+});
