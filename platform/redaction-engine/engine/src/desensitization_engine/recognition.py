@@ -1,5 +1,6 @@
 """What is to be replaced in a text, by the workspace's policy and rules."""
 
+import re
 import time
 from typing import NamedTuple
 
@@ -7,6 +8,8 @@ from .patterns import PATTERNS, to_half_width
 from .rules import RuleSet
 
 NAME_TYPES = ("person", "address", "organization")
+# Logs and the like are read without loading what finds names.
+_MAY_NAME = re.compile(r"[^\x00-\x7f]|[A-Z][^ \n]{0,40} (?:[a-z]+ ){0,2}[A-Z]|[Nn]ame|NAME")
 
 
 class Finding(NamedTuple):
@@ -63,7 +66,8 @@ class Recognizer:
     def find_all(self, fragments):
         """Gives the findings of each of many texts, which come with their cells in tables."""
         plain = [(to_half_width(text), cells) for text, cells in fragments]
-        names = self._find_names(plain) if self._load_names else [()] * len(plain)
+        has_names = self._load_names and any(_MAY_NAME.search(text) for text, _ in plain)
+        names = self._find_names(plain) if has_names else [()] * len(plain)
         return [self._find(text, half_width, found) for (text, _), (half_width, _), found in zip(fragments, plain, names)]
 
     def _find(self, text, plain, names):
