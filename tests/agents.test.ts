@@ -56,7 +56,18 @@ journey(
     const [chooser] = await Promise.all([page.waitForEvent("filechooser"), press("选择文件")]);
     await chooser.setFiles({ name: "handbook.md", mimeType: "", buffer });
     await press("上传");
-    await page.getByRole("row", { name: /handbook\.md.*就绪/ }).click();
+    const handbook = page.getByRole("row", { name: /handbook\.md.*就绪/ });
+    await handbook.waitFor();
+    await press("检索测试");
+    await dialog.getByLabel("问题").fill("invoices");
+    await page.keyboard.press("Enter");
+    await dialog.getByRole("article").getByRole("button", { name: "handbook.md" }).click();
+    await page.locator("mark", { hasText: "Invoices are paid within thirty days." }).waitFor();
+    await press("返回");
+    await dialog.getByRole("article").waitFor();
+    await page.keyboard.press("Escape");
+
+    await handbook.click();
     await press("编辑分段");
     await dialog.getByRole("textbox", { name: "编辑分段" }).fill("Invoices are paid within sixty days.");
     await press("保存");

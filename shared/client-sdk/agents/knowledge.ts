@@ -1,4 +1,5 @@
 import { failureCode } from "../errors/failures.ts";
+import type { AttachmentCitation } from "../files/evidence.ts";
 import type { KnowledgeSourceAccess } from "../knowledge/sourceAccess.ts";
 import type { PageQuery } from "./directory.ts";
 
@@ -148,10 +149,10 @@ export interface KnowledgeRetrievalScope {
   readonly mode?: (typeof RETRIEVAL_MODES)[number] | undefined;
 }
 
-export interface KnowledgeHit extends KnowledgePassage {
-  readonly chunkId: string;
+export interface KnowledgeHit extends KnowledgePassage, Omit<AttachmentCitation, "excerpt"> {
   readonly sourceId: string;
   readonly sourceName: string;
+  readonly fileId: string;
   /** From 0 to 1: how much of the query it matches. */
   readonly score: number;
 }

@@ -1,6 +1,7 @@
 /**
  * Lets the user mark places inside a viewer frame. The page posts `{type: ANNOTATION_STATE, active, marks}` to
- * the frame, and while that is active the frame posts `{type: ANNOTATION_MARK, target}` for each mark.
+ * the frame, and while that is active the frame posts `{type: ANNOTATION_MARK, target}` for each mark. With a
+ * `passage`, a text without white space, the frame also scrolls to where that stands.
  */
 export const ANNOTATION_STATE = "corvane-annotation-state";
 export const ANNOTATION_MARK = "corvane-annotation-mark";
@@ -25,12 +26,19 @@ export const OFFICE_ANNOTATION_SCRIPT = `(() => {
     const bounds = { x: (left - outer.x) / outer.width, y: (top - outer.y) / outer.height, width: width / outer.width, height: height / outer.height };
     return { page: Number(sheet.dataset.page), ...(width >= 6 && height >= 6 && { bounds }) };
   }
+  function reveal(passage) {
+    const lines = Array.from(document.querySelectorAll("[data-page] text"));
+    const texts = lines.map(({ textContent }) => textContent.replace(/\\s/g, ""));
+    let rest = texts.join("").indexOf(passage);
+    if (rest >= 0) lines[texts.findIndex(({ length }) => (rest -= length) < 0)].scrollIntoView({ block: "center" });
+  }
   const dragged = ({ x, y }) => place(drag.sheet, new DOMRect(Math.min(x, drag.x), Math.min(y, drag.y), Math.abs(x - drag.x), Math.abs(y - drag.y)));
   addEventListener("message", ({ source, data }) => {
     if (source !== parent || data?.type !== "${ANNOTATION_STATE}") return;
     active = data.active === true;
     for (const box of boxes) box.remove();
     boxes = data.marks.map(paint);
+    if (data.passage) reveal(data.passage);
   });
   addEventListener("mousedown", (event) => {
     const sheet = active && event.button === 0 && !event.target.closest("text") && event.target.closest("[data-page]");

@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
 import {
   attachmentEvidenceLocatorFromCitation,
-  attachmentEvidenceStorageKey,
+  findEvidence,
   findFingerprintOffset,
   locatePdfEvidencePage,
+  storeAttachmentEvidenceTarget,
   takeAttachmentEvidenceTarget,
 } from "./evidence.ts";
 
@@ -35,17 +36,23 @@ test("the fingerprint finds its passage wherever it stands", () => {
   ).toEqual([0, 1500, -1, -1]);
 });
 
+test("an excerpt is marked whole, also where the file breaks its lines differently", () => {
+  const text = "a (b\r\n\r\n\r\nc.) d";
+  const excerpt = "(b\n\nc.)";
+  expect(findEvidence(text, { ...target, excerpt })).toEqual({ start: 2, end: 13 });
+  expect(findEvidence(text, { ...target, excerpt: "(b c,)" })).toBeUndefined();
+});
+
 test("a handed-over target is taken once, and only for its own chunk", () => {
-  const items = new Map(
-    [target.chunkId, "other"].map((id) => [
-      attachmentEvidenceStorageKey("s", "f", id),
-      JSON.stringify({ ...target, more: 1 }),
-    ]),
-  );
+  const items = new Map<string, string>();
   const storage = {
     getItem: (key: string) => items.get(key) ?? null,
     removeItem: (key: string) => void items.delete(key),
+    setItem: (key: string, value: string) =>
+      void items.set(key, value.replace(/"other"/, `"${target.chunkId}"`)),
   };
+  for (const chunkId of [target.chunkId, "other"])
+    storeAttachmentEvidenceTarget(storage, "s", "f", { ...target, chunkId });
   const taken = [target.chunkId, target.chunkId, "other"].map((id) =>
     takeAttachmentEvidenceTarget(storage, "s", "f", id),
   );

@@ -115,9 +115,18 @@ export function attachmentEvidenceTargetFromQuery(
   return isAttachmentEvidenceTarget(target) && isUuid(target.chunkId) ? target : undefined;
 }
 
-/** Under this key a citing view puts the target, as JSON, into the window's session storage. */
-export const attachmentEvidenceStorageKey = (slug: string, attachmentId: string, chunkId: string): string =>
+/** Under this key a citing view leaves the target in the window's session storage. */
+const attachmentEvidenceStorageKey = (slug: string, attachmentId: string, chunkId: string): string =>
   `cvn.attachment-evidence.v1:${JSON.stringify([slug, attachmentId, chunkId])}`;
+
+export function storeAttachmentEvidenceTarget(
+  storage: { setItem(key: string, value: string): void },
+  slug: string,
+  attachmentId: string,
+  target: AttachmentEvidenceTarget,
+): void {
+  storage.setItem(attachmentEvidenceStorageKey(slug, attachmentId, target.chunkId), JSON.stringify(target));
+}
 
 export function takeAttachmentEvidenceTarget(
   storage: { getItem(key: string): string | null; removeItem(key: string): void },
@@ -156,6 +165,18 @@ export function findFingerprintOffset(text: string, fingerprint: string, length:
   return -1;
 }
 
+/** An excerpt may have its own white space, such as another system's line ends; a fingerprint alone may not. */
+export function findEvidence(
+  text: string,
+  { excerpt, fingerprint, fingerprintLength }: AttachmentEvidenceTarget,
+): { readonly start: number; readonly end: number } | undefined {
+  const words = excerpt?.match(/\S+/g)?.map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"));
+  const found = words && new RegExp(words.join("\\s+")).exec(text);
+  if (found) return { start: found.index, end: found.index + found[0].length };
+  const start = findFingerprintOffset(text, fingerprint, fingerprintLength);
+  return start < 0 ? undefined : { start, end: start + (excerpt?.length ?? fingerprintLength) };
+}
+
 interface PdfTextItem {
   readonly str: string;
   readonly hasEOL?: boolean;
@@ -168,12 +189,13 @@ export interface EvidencePdf {
   getPage(number: number): Promise<{ getTextContent(): Promise<{ readonly items: readonly object[] }> }>;
 }
 
-/** A PDF breaks lines and words its own way, so an excerpt is compared without white space. */
-function matchingItem(
-  items: readonly PdfTextItem[],
-  { excerpt, fingerprint, fingerprintLength }: AttachmentEvidenceTarget,
-) {
-  const wanted = excerpt?.replace(/\s/g, "").slice(0, MAX_FINGERPRINT_LENGTH);
+/** Laid out pages break lines and words their own way, so an excerpt's beginning is compared without white space. */
+export const laidOutExcerpt = ({ excerpt }: Pick<AttachmentEvidenceTarget, "excerpt">): string | undefined =>
+  excerpt?.replace(/\s/g, "").slice(0, MAX_FINGERPRINT_LENGTH);
+
+function matchingItem(items: readonly PdfTextItem[], target: AttachmentEvidenceTarget) {
+  const { fingerprint, fingerprintLength } = target;
+  const wanted = laidOutExcerpt(target);
   const texts = items.map(({ str, hasEOL }) => (wanted ? str.replace(/\s/g, "") : hasEOL ? `${str}\n` : str));
   const text = texts.join("");
   let rest = wanted ? text.indexOf(wanted) : findFingerprintOffset(text, fingerprint, fingerprintLength);

@@ -1,4 +1,4 @@
-import type { KnowledgeSource } from "@corvane/client-sdk/agents/knowledge.ts";
+import type { KnowledgeHit, KnowledgeSource } from "@corvane/client-sdk/agents/knowledge.ts";
 import type { OwnedSkill } from "@corvane/client-sdk/agents/ownedSkills.ts";
 import type { AgentsData, AgentSurface } from "@corvane/client-sdk/agents/pageData.ts";
 import type { Agent, WorkerAction, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
@@ -32,6 +32,8 @@ export interface AgentsScreen {
     readonly { readonly value: string; readonly label: string; readonly description: string | undefined }[]
   >;
   readonly downloadSource: (source: KnowledgeSource) => void;
+  /** Opens the passage's file at its place; undefined where it no longer stands in the file. */
+  readonly passageOpener: (hit: KnowledgeHit) => (() => void) | undefined;
   /** An automation's own page. It calls `onLeave` when it has nothing to show any more. */
   readonly renderAutomation: (automationId: string, onLeave: () => void) => ReactNode;
   readonly renderSourceFile: (source: KnowledgeSource) => ReactNode;

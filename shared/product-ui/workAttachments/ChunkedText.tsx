@@ -1,4 +1,4 @@
-import { findFingerprintOffset, type AttachmentEvidenceTarget } from "@corvane/client-sdk/files/evidence.ts";
+import { findEvidence, type AttachmentEvidenceTarget } from "@corvane/client-sdk/files/evidence.ts";
 import { useEffect, useMemo, useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { useMutation } from "../data/useMutation.ts";
@@ -34,31 +34,27 @@ export function ChunkedText({ name, source, evidence }: ChunkedTextProps) {
     },
     { inlineError: true },
   );
-  const start = useMemo(
-    () => (evidence ? findFingerprintOffset(content, evidence.fingerprint, evidence.fingerprintLength) : -1),
-    [content, evidence],
-  );
+  const passage = useMemo(() => evidence && findEvidence(content, evidence), [content, evidence]);
   const searches =
-    evidence && start < 0 && nextOffset < Math.min(totalBytes, MAX_SEARCHED_BYTES) && !isPending && !failure;
+    evidence && !passage && nextOffset < Math.min(totalBytes, MAX_SEARCHED_BYTES) && !isPending && !failure;
   useEffect(() => {
     if (searches) loadMore();
   }, [searches, loadMore]);
-  const end = start + (evidence?.excerpt?.length ?? evidence?.fingerprintLength ?? 0);
 
   return (
     <>
-      {start < 0 ? (
+      {!passage ? (
         <TextViewer file={{ path: name }} name={name} preview={{ status: "ready", kind: "TEXT", content }} />
       ) : (
         <pre
           tabIndex={0}
           className="min-h-0 grow overflow-y-auto p-4 text-sm whitespace-pre-wrap select-text"
         >
-          {content.slice(0, start)}
+          {content.slice(0, passage.start)}
           <mark ref={scrollTo} className="rounded-sm bg-warning-soft text-ink">
-            {content.slice(start, end)}
+            {content.slice(passage.start, passage.end)}
           </mark>
-          {content.slice(end)}
+          {content.slice(passage.end)}
         </pre>
       )}
       {nextOffset < totalBytes && (

@@ -1,5 +1,10 @@
 import type { WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import { employeeMcpActions } from "@corvane/client-sdk/connectors/employeeMcp.ts";
+import {
+  attachmentEvidenceLocatorFromCitation,
+  attachmentEvidencePreviewHref,
+  storeAttachmentEvidenceTarget,
+} from "@corvane/client-sdk/files/evidence.ts";
 import { withRouteParameters, workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
 import { isRealtimeExecutionLifecycleEvent, payloadString } from "@corvane/client-sdk/realtime/events.ts";
 import type { AgentsScreen } from "@corvane/product-ui/agents/context.ts";
@@ -25,7 +30,7 @@ export function useAgentsScreenValue(kind: WorkerKind): AgentsScreen {
   const locale = useLocale();
   const { agents, orchestrations, skills, workItems } = useWorkspaceBridge();
   const { id, slug, role } = useWorkspace();
-  const { navigate } = useNavigation();
+  const { navigate, openNewTab } = useNavigation();
   const { route } = useRoute();
   return {
     api: agents,
@@ -52,6 +57,16 @@ export function useAgentsScreenValue(kind: WorkerKind): AgentsScreen {
         (isSaved) => isSaved && productToast.success(t("attachment.downloadSucceeded")),
         (failure: unknown) => productToast.error(attachmentDownloadFailureMessage(failure, t)),
       ),
+    passageOpener(hit) {
+      const { fileId, sourceName, content: excerpt } = hit;
+      const target = attachmentEvidenceLocatorFromCitation({ ...hit, excerpt });
+      if (!target) return undefined;
+      return () => {
+        storeAttachmentEvidenceTarget(sessionStorage, slug, fileId, target);
+        const origin = workspaceHref(slug, route);
+        void openNewTab(attachmentEvidencePreviewHref(slug, fileId, sourceName, origin, target));
+      };
+    },
     renderAutomation: (automationId, onLeave) => (
       <Suspense>
         <EmployeeAutomation automationId={automationId} onLeave={onLeave} />

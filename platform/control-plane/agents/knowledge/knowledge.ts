@@ -13,7 +13,7 @@ import { employeeContextSections, workerRemovalObservers } from "../services.ts"
 import { findWorker, foldText } from "../store.ts";
 import { graphOf } from "./graph.ts";
 import { knowledgeProcessor, KnowledgeProcessor } from "./processor.ts";
-import { isRecalledFor, recallableSources, renderKnowledge, retrieve } from "./retrieval.ts";
+import { citationOf, isRecalledFor, recallableSources, renderKnowledge, retrieve } from "./retrieval.ts";
 import { sourceActions, viewOf } from "./sources.ts";
 import { FILE_OWNER, knowledgeMigrations, listChunks, sources } from "./store.ts";
 import { authorizeUploads, normalizeExtensions, typeNotAllowed, uploadPolicies } from "./uploads.ts";
@@ -127,7 +127,8 @@ export const employeeKnowledge = controlPlaneModule({
         );
         const hits = retrieve(plane, among, query)
           .filter(({ score }) => score >= minimumScore)
-          .slice(0, topK);
+          .slice(0, topK)
+          .map((found) => citationOf(plane, found));
         return { query, mode: "KEYWORD", hits, durationMillis: Math.round(performance.now() - start) };
       },
 

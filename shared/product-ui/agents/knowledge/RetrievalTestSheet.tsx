@@ -37,6 +37,7 @@ type Retrieve = (query: string) => Promise<KnowledgeRetrievalResult>;
 function Hits({ result: { hits, mode, durationMillis } }: { readonly result: KnowledgeRetrievalResult }) {
   const t = useTranslate();
   const format = useFormat();
+  const { passageOpener } = useAgentsScreen();
   return (
     <div className="grid gap-3 *:min-w-0">
       <p role="status" className="text-sm text-muted">
@@ -52,6 +53,7 @@ function Hits({ result: { hits, mode, durationMillis } }: { readonly result: Kno
           label={hit.sourceName}
           passage={hit}
           end={<Badge tone="accent">{format.percent(hit.score)}</Badge>}
+          onOpen={passageOpener(hit)}
         />
       ))}
     </div>

@@ -32,12 +32,14 @@ interface OfficeFrameProps {
   /** As the host issued it. */
   readonly url: string;
   readonly title: string;
+  /** A text of the document to open at, without white space. */
+  readonly passage?: string | undefined;
   /** Shown when the viewer is refused, fails to load or denies access. */
   readonly fallback: ReactNode;
 }
 
 /** The platform's office viewer, in the user's language and theme. */
-export function OfficeFrame({ url, title, fallback }: OfficeFrameProps) {
+export function OfficeFrame({ url, title, passage, fallback }: OfficeFrameProps) {
   const marking = use(MarkingContext);
   const [isDark] = useState(() => document.documentElement.dataset["theme"] === "dark");
   const source = officePreviewAppearance(url, useLocale(), isDark);
@@ -57,12 +59,19 @@ export function OfficeFrame({ url, title, fallback }: OfficeFrameProps) {
       frame.contentWindow?.postMessage({ type: ANNOTATION_STATE, active: marking !== undefined, marks }, "*");
     sendState();
     return watchFrameMessages(frame, source, (message) => {
-      if (message["type"] === ANNOTATION_READY) sendState();
+      if (message["type"] === ANNOTATION_READY) {
+        sendState();
+        if (passage)
+          frame.contentWindow?.postMessage(
+            { type: ANNOTATION_STATE, active: marking !== undefined, marks, passage },
+            new URL(source).origin,
+          );
+      }
       const target =
         message["type"] === ANNOTATION_MARK ? tryParse(targetSchema, message["target"]) : undefined;
       if (target) marking?.add({ target });
     });
-  }, [frame, source, marking]);
+  }, [frame, source, marking, passage]);
   return failed === source ? (
     fallback
   ) : (

@@ -1,4 +1,5 @@
 import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
+import { laidOutExcerpt } from "@corvane/client-sdk/files/evidence.ts";
 import { useEffect, useState } from "react";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -36,10 +37,17 @@ function ContentOnlyNotice() {
   );
 }
 
-export function MarkupViewer({ file, name, preview }: ViewerProps) {
+export function MarkupViewer({ file, name, preview, evidence }: ViewerProps) {
   const html = useText(preview.content);
   if (preview.frameUrl)
-    return <OfficeFrame url={preview.frameUrl} title={name} fallback={<NoPreview file={file} />} />;
+    return (
+      <OfficeFrame
+        url={preview.frameUrl}
+        title={name}
+        passage={evidence && laidOutExcerpt(evidence)}
+        fallback={<NoPreview file={file} />}
+      />
+    );
   if (!html && preview.content instanceof Blob && preview.content.size > 0) return <LoadingState />;
   return (
     <>
@@ -53,14 +61,19 @@ const readGrid = async (bytes: Uint8Array) =>
   new TextDecoder().decode(await convertLocalXlsxDocumentToHtml({ bytes, name: "" }));
 
 /** A workbook that comes with its file is shown as a grid: printed pages have no cell addresses. */
-export function OfficeViewer({ file, name, preview: { content, annotationSource } }: ViewerProps) {
+export function OfficeViewer({ file, name, preview: { content, annotationSource }, evidence }: ViewerProps) {
   const wantsGrid = /\.xlsx$/i.test(name) && annotationSource !== undefined;
   const grid = useSourceView(wantsGrid ? annotationSource : undefined, readGrid);
   if (wantsGrid && !grid) return <LoadingState />;
   if (grid?.value) return <DocumentFrame title={name} html={grid.value} followsTheme />;
   const fallback = <NoPreview file={file} />;
   return typeof content === "string" ? (
-    <OfficeFrame url={content} title={name} fallback={fallback} />
+    <OfficeFrame
+      url={content}
+      title={name}
+      passage={evidence && laidOutExcerpt(evidence)}
+      fallback={fallback}
+    />
   ) : (
     fallback
   );

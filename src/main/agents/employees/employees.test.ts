@@ -1,4 +1,5 @@
 import type { KnowledgeFileInput } from "@corvane/client-sdk/agents/inputs.ts";
+import { attachmentEvidenceLocatorFromCitation } from "@corvane/client-sdk/files/evidence.ts";
 import { expect, test } from "vitest";
 import { subscribeToEvents } from "../../../../platform/control-plane/events/eventLog.ts";
 import { employeeEdit, startWorkforce } from "../testing/workforce.ts";
@@ -40,18 +41,23 @@ test("a document is found in Chinese and English, as edited, until it is archive
     maximumLength: 1000,
   };
   const source = await upload(HANDBOOK, { authorization: expired });
-  const found = async (query: string) =>
-    (await agents.testKnowledgeRetrieval(id, employee, query, 5)).hits.map(({ headingPath }) =>
-      headingPath.at(-1),
+  const search = async (query: string) => (await agents.testKnowledgeRetrieval(id, employee, query, 5)).hits;
+  const found = async (query: string) => (await search(query)).map(({ headingPath }) => headingPath.at(-1));
+  const cited = async (query: string) =>
+    (await search(query)).map((hit) =>
+      attachmentEvidenceLocatorFromCitation({ ...hit, excerpt: hit.content }),
     );
   expect(await found("住宿费能报销多少？")).toEqual(["差旅报销"]);
   expect(await found('How many "holiday" OR days* do I get?')).toEqual(["Holidays"]);
+  expect(await cited("leave")).toMatchObject([{ chunkOrdinal: 1, sourceChunkCount: 2 }]);
   const [chunk] = await agents.listKnowledgeChunks(id, source.id);
   await agents.updateKnowledgeChunk(id, source.id, chunk?.id ?? "", 1, "高铁限二等座。");
   await expect(agents.deleteKnowledgeChunk(id, source.id, chunk?.id ?? "", 1)).rejects.toThrow(
     "VERSION_CONFLICT",
   );
   expect([await found("住宿"), await found("高铁")]).toEqual([[], ["差旅报销"]]);
+  // The file doesn't hold what was edited.
+  expect(await cited("高铁")).toEqual([undefined]);
 
   const term = (await agents.getKnowledgeSourceGraph(id, source.id)).nodes.find(
     ({ type }) => type === "TERM",
