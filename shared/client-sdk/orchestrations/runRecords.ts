@@ -38,6 +38,8 @@ export interface OrchestrationRunSummary {
   readonly missed?: MissedTimes | undefined;
   /** A step has left something out, as rows beyond its limit: its outputs say so under `is_partial`. */
   readonly isPartial?: boolean | undefined;
+  /** An administrator has frozen the workspace: its next step waits for the end of that. */
+  readonly isFrozen?: boolean | undefined;
   readonly nodeCount: number;
   /** Nodes that have finished, skipped ones included. */
   readonly completedNodeCount: number;

@@ -86,6 +86,18 @@ export const orchestrationRunMessages = defineMessages({
     "フロー「{name}」が予定時刻を逃しました",
     "흐름 “{name}”이(가) 예정 시각을 놓쳤습니다",
   ],
+  "orchestration.run.frozen": [
+    "管理员已冻结所有智能体，解除冻结后会继续。",
+    "An administrator has frozen all agents. It goes on afterwards.",
+    "管理者がすべてのエージェントを停止しています。解除後に続行します。",
+    "관리자가 모든 에이전트를 정지했습니다. 해제되면 계속합니다.",
+  ],
+  "orchestration.runFailure.GOVERNANCE_WORKSPACE_FROZEN": [
+    "管理员当时已冻结所有智能体。",
+    "An administrator had frozen all agents.",
+    "管理者がすべてのエージェントを停止していました。",
+    "관리자가 모든 에이전트를 정지한 상태였습니다.",
+  ],
   "orchestration.runFailure.ORCHESTRATION_RUN_MISSED": [
     "服务器当时未运行，错过了计划时间。",
     "The server wasn't running when it was due.",

@@ -111,6 +111,7 @@ test("a freeze stops a flow before its next step, and lets nobody start another;
     expect(findRun(plane, id)).toMatchObject({ completedNodeCount: 2, idleSince: plane.now() }),
   );
   await expect(start(flow)).rejects.toThrow("GOVERNANCE_WORKSPACE_FROZEN");
+  expect((await view(id)).run).toMatchObject({ isFrozen: true });
   happened.push("the freeze ends");
   await client.resolveGovernanceIncidentV1(...own, { evidence: "Solved" }, scope.accessToken);
   expect(await settled(plane, id)).toBe("COMPLETED");

@@ -47,6 +47,7 @@ function matterOf({ run, nodes, definitionSnapshot }: OrchestrationRunDebugView,
   }
   if (run.status === "FAILED" || run.status === "TIMED_OUT" || run.missed)
     return { text: runFailureText(run.errorMessage, t) };
+  if (run.isFrozen) return { text: t("orchestration.run.frozen") };
   const paused = nodes.find(({ status }) => status === "PAUSED");
   if (run.status === "PAUSED" && paused)
     return {

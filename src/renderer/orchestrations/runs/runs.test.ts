@@ -1,11 +1,11 @@
 import { describeEntryInput, isEntryInputComplete } from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestrations/runRecords.ts";
-import type { Translate } from "@corvane/localization";
+import { createFormatter, createTranslator, type Translate } from "@corvane/localization";
 import { expect, test, vi } from "vitest";
 import { hasOutdatedResult, knownOutputs, RunMonitor } from "./monitor.ts";
 import { mergeStepOutputFiles } from "./outputFiles.ts";
 import { countNodeRunStatuses, nodeRunTone, shapeHttpRequestResult } from "./nodeRuns.ts";
-import { formatOrchestrationRunDuration, formatRunElapsed, pickSummaryText } from "./texts.ts";
+import { formatOrchestrationRunDuration, formatRunElapsed, pickSummaryText, runReasonText } from "./texts.ts";
 
 const t = ((key: string, values: object = {}) =>
   [key.split(".").at(-1), ...Object.values(values)].join(" ")) as Translate;
@@ -19,6 +19,15 @@ test("durations are told to the second while a run goes on, and exactly afterwar
   expect(formatRunElapsed({ status: " failed ", startedAt }, "en-US", t)).toBe("—");
   expect(formatOrchestrationRunDuration(119_600, "en-US", t)).toBe("durationMinutesSeconds 2 0");
   expect(formatOrchestrationRunDuration(4_249, "en-US", t)).toBe("durationSeconds 4.2");
+});
+
+test("a run that a trigger couldn't start has the true reason", () => {
+  const missed = { first: "2026-01-01T09:00:00Z", last: "2026-01-01T09:00:00Z", count: 1 };
+  const [english, format] = [createTranslator("en-US"), createFormatter("en-US")];
+  const reasonOf = (errorMessage: string) =>
+    runReasonText({ status: "CANCELLED", errorMessage, missed }, english, format);
+  expect(reasonOf("ORCHESTRATION_RUN_MISSED")).toMatch(/server wasn't running/);
+  expect(reasonOf("GOVERNANCE_WORKSPACE_FROZEN")).toBe("An administrator had frozen all agents.");
 });
 
 test("a node waits for people only while neither it nor its run has ended", () => {

@@ -108,19 +108,21 @@ export function runHistoryMetadataText(
     : t("orchestration.runHistory.metadataPending", { mode, version });
 }
 
-/** Why a run has failed or never was, or that something is missing from its results. */
+/** Why a run has failed, never was or stands still, or that something is missing from its results. */
 export function runReasonText(
   {
     status,
     errorMessage,
     missed,
     isPartial,
-  }: Pick<OrchestrationRunSummary, "status" | "errorMessage" | "missed" | "isPartial">,
+    isFrozen,
+  }: Pick<OrchestrationRunSummary, "status" | "errorMessage" | "missed" | "isPartial" | "isFrozen">,
   t: Translate,
   format: Formatter,
 ): string | undefined {
-  if (missed) return missedTimesText(missed, t, format);
-  if (status === "FAILED" || status === "TIMED_OUT") return runFailureText(errorMessage, t);
+  if (missed && errorMessage === "ORCHESTRATION_RUN_MISSED") return missedTimesText(missed, t, format);
+  if (missed || status === "FAILED" || status === "TIMED_OUT") return runFailureText(errorMessage, t);
+  if (isFrozen) return t("orchestration.run.frozen");
   return isPartial ? t("orchestration.run.partial") : undefined;
 }
 
