@@ -1,3 +1,4 @@
+import { pdfText } from "@corvane/office/pdf.ts";
 import { expect, test } from "vitest";
 import { writeDocument } from "./formats.ts";
 
@@ -10,4 +11,10 @@ test("a PDF stores the characters of the minutes, not radicals that look the sam
     String.fromCharCode(Number(`0x${code}`)),
   );
   expect(new Set(stored)).toEqual(new Set(text.match(/./g)));
+});
+
+test("a PDF keeps every digit, quote and dash beside Latin letters", async () => {
+  const text = `Q1 rose 3% in 60 days: "it's official" – it’s “final”, 第1章，12月`;
+  const [file] = await writeDocument("pdf", "Minutes", [{ kind: "text", text }]);
+  expect(await pdfText(Buffer.from(file?.base64 ?? "", "base64"))).toContain(text);
 });

@@ -29,6 +29,22 @@ const styles: Readonly<Record<DocumentBlock["kind"], BlockStyle>> = {
 const fontOf = ({ size, weight }: BlockStyle) =>
   `${weight} ${size}px "Noto Sans CJK SC", "Noto Sans CJK JP", "PingFang SC", "Microsoft YaHei", sans-serif`;
 
+/**
+ * Fonts for several languages have glyphs of their own for digits in English, for straight quotes in Chinese and for
+ * ligatures. A PDF can't say which characters these are, so each part of a line is written in the language that does
+ * without. Returns the line's width.
+ */
+function write(context: SKRSContext2D, text: string, draw?: (part: string, left: number) => void): number {
+  context.textRendering = "optimizeSpeed";
+  let width = 0;
+  for (const part of text.split(/(\d+)/)) {
+    context.lang = /^\d/.test(part) ? "zh-CN" : "en";
+    draw?.(part, width);
+    width += context.measureText(part).width;
+  }
+  return width;
+}
+
 interface PlacedLine {
   readonly text: string;
   readonly style: BlockStyle;
@@ -44,7 +60,7 @@ function wrap(context: SKRSContext2D, text: string, width: number): string[] {
   const lines: string[] = [];
   let line = "";
   const add = (piece: string) => {
-    if (line === "" || context.measureText(line + piece).width <= width) {
+    if (line === "" || write(context, line + piece) <= width) {
       line += line === "" ? piece.trimStart() : piece;
       return;
     }
@@ -52,7 +68,7 @@ function wrap(context: SKRSContext2D, text: string, width: number): string[] {
     line = piece.trimStart();
   };
   for (const piece of pieces ?? []) {
-    if (context.measureText(piece).width <= width) add(piece);
+    if (write(context, piece) <= width) add(piece);
     else for (const character of piece) add(character);
   }
   return [...lines, line.trimEnd()];
@@ -94,7 +110,8 @@ function draw(context: SKRSContext2D, lines: readonly PlacedLine[]): void {
     context.font = fontOf(style);
     context.fillStyle = style.colour;
     if (bullet) context.fillText("•", PAGE.margin + 2, top - style.size * 0.5);
-    context.fillText(text, PAGE.margin + style.indent, top - style.size * 0.5);
+    const left = PAGE.margin + style.indent;
+    write(context, text, (part, from) => context.fillText(part, left + from, top - style.size * 0.5));
   }
 }
 
@@ -102,7 +119,7 @@ const loadCanvas = () => import("@napi-rs/canvas");
 
 /** What is stored for a character, and the character, where sorting tells them apart. */
 const STORED_VARIANTS = new Map(
-  "⼾户 㬵胶 ⻧卤 ⻲亀 ⻫斉 ⻯竜 墫壿 㬺幐 㫚曶 㮣槩"
+  "‒– ⼾户 㬵胶 ⻧卤 ⻲亀 ⻫斉 ⻯竜 墫壿 㬺幐 㫚曶 㮣槩"
     .split(" ")
     .map(([stored = "", original = ""]) => [stored, original]),
 );
