@@ -376,6 +376,12 @@ export const orchestrationGovernanceMessages = defineMessages({
     "以前のシークレットによる呼び出しはすぐに拒否されます。",
     "이전 시크릿을 쓰는 호출은 바로 거부됩니다.",
   ],
+  "orchestration.triggers.rotationUnanswered": [
+    "没有收到服务器的答复，旧密钥可能已经失效。请再次更换密钥，以获取新密钥。",
+    "The server's answer got lost, and the old secret may no longer work. Replace the secret again to get a new one.",
+    "サーバーの応答がなく、以前のシークレットは無効になった可能性があります。もう一度更新して、新しいシークレットを取得してください。",
+    "서버의 응답을 받지 못했으며, 이전 시크릿이 더 이상 작동하지 않을 수 있습니다. 시크릿을 다시 교체하여 새 시크릿을 받으세요.",
+  ],
   "orchestration.triggers.runAs": ["运行身份", "Runs as", "実行者", "실행 주체"],
   "orchestration.triggers.runAsMe": ["以我的身份运行", "Run as me", "自分の権限で実行", "내 권한으로 실행"],
   "orchestration.triggers.runAsHint": [

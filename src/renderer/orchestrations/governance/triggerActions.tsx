@@ -85,10 +85,15 @@ export function TriggerMenu({ trigger, canEdit }: TriggerProps) {
   const confirm = useConfirm();
   const invalidate = useInvalidate();
   const [open, setOpen] = useState<"edit" | "deliveries" | "runAs">();
-  const { id: triggerId, version, type, webhookUrl, orchestrationName } = trigger;
+  const { id: triggerId, definitionId, version, type, webhookUrl, orchestrationName } = trigger;
   const [webhook, setWebhook] = useState<IssuedWebhook>();
+  const [isUnanswered, setUnanswered] = useState(false);
   const rotation = useOrchestrationCommand({
-    onSuccess: ({ createdTriggerSecret: secret }) => secret && setWebhook({ secret, webhookUrl }),
+    onSuccess({ createdTriggerSecret: secret }) {
+      setUnanswered(false);
+      if (secret) setWebhook({ secret, webhookUrl });
+    },
+    onError: (error) => error instanceof CommandRefused && setUnanswered(error.result.isUnanswered === true),
   });
   const refresh = () => void invalidate([ORCHESTRATIONS, "triggers"]);
   const deletion = useOrchestrationCommand({
@@ -101,7 +106,14 @@ export function TriggerMenu({ trigger, canEdit }: TriggerProps) {
       description: t("orchestration.triggers.rotateHint"),
       confirmLabel: t("orchestration.triggers.rotate"),
     });
-    if (isSure) rotation.mutate({ command: "rotate-trigger-secret", triggerId, version });
+    if (isSure)
+      rotation.mutate({
+        command: "rotate-trigger-secret",
+        triggerId,
+        definitionId,
+        version,
+        isAgain: isUnanswered,
+      });
   };
   const remove = async () => {
     const isSure = await confirm({

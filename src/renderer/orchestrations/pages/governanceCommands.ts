@@ -1,3 +1,4 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import {
   COST_LIMIT_ACTIONS,
   EXECUTION_DISPLAYS,
@@ -12,6 +13,7 @@ import {
 import {
   TRIGGER_MISFIRE_POLICIES,
   TRIGGER_TYPES,
+  type OrchestrationTrigger,
 } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
 import { KEPT_SECRET } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import { isOneOf, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
@@ -23,7 +25,7 @@ import {
   optionalText,
   requiredText,
 } from "../commands/formFields.ts";
-import type { Command, OwnCommand } from "./mutate.ts";
+import type { Command, MutationContext, OwnCommand } from "./mutate.ts";
 
 const texts = (form: FormData, key: string) => form.getAll(key).filter(isString);
 
@@ -42,6 +44,18 @@ const triggerChange = (form: FormData, misfirePolicy: (typeof TRIGGER_MISFIRE_PO
 
 const secretOf = ({ secret }: { readonly secret?: string | undefined }) =>
   secret === undefined ? {} : { createdTriggerSecret: secret };
+
+/** An orchestration's webhook as the server has it now. */
+export async function loadWebhook(
+  { api, locale }: MutationContext,
+  definitionId: string,
+  triggerId: string,
+): Promise<OrchestrationTrigger | undefined> {
+  const order = { sortBy: "createdAt", direction: "descending", page: 1, pageSize: 100 } as const;
+  const request = { definitionId, status: "ALL", type: "WEBHOOK", ...order } as const;
+  const { items } = await api.loadTriggerPage(request, locale);
+  return items.find(({ id }) => id === triggerId);
+}
 
 /** Ranges stand on lines of their own, or between commas. */
 const rangesIn = (text: string) => [
@@ -129,11 +143,22 @@ export const governanceCommands: Readonly<Record<string, Command>> = {
       ...secretOf(created),
     };
   },
-  async "rotate-trigger-secret"({ api, locale, form, reload, t }) {
+  async "rotate-trigger-secret"(submission) {
+    const { api, locale, form, reload, t } = submission;
     const id = requiredText(form, "triggerId");
-    const rotated = await api.rotateTriggerSecret(id, numberField(form, "version"), locale);
-    await reload();
-    return { kind: "success", message: t("orchestration.operationCompleted"), ...secretOf(rotated) };
+    let version = numberField(form, "version");
+    try {
+      // The attempt whose answer was lost may have made another version.
+      if (flagField(form, "isAgain"))
+        version = (await loadWebhook(submission, requiredText(form, "definitionId"), id))?.version ?? version;
+      const rotated = await api.rotateTriggerSecret(id, version, locale);
+      await reload();
+      return { kind: "success", message: t("orchestration.operationCompleted"), ...secretOf(rotated) };
+    } catch (failure) {
+      if (!isNetworkConnectionFailure(failure)) throw failure;
+      void reload();
+      return { kind: "error", message: t("orchestration.triggers.rotationUnanswered"), isUnanswered: true };
+    }
   },
   async "update-trigger"({ api, locale, form, reload, t }) {
     const misfirePolicy = requiredChoice(form, "misfirePolicy", TRIGGER_MISFIRE_POLICIES);

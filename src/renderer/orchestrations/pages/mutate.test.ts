@@ -94,6 +94,22 @@ test("a published webhook's address comes with its secret, which shows even with
   });
 });
 
+test("a webhook's secret can be replaced once more after the answer was lost", async () => {
+  let version = 3;
+  const { submit } = setUp({
+    loadTriggerPage: () => ({ items: [{ id: "w", version }] }),
+    rotateTriggerSecret(_id, known) {
+      if (known !== version) return refusal(409, "ORCHESTRATION_TRIGGER_VERSION_CONFLICT")();
+      version += 1;
+      if (version === 4) throw new Error("CONTROL_PLANE_UNREACHABLE");
+      return { secret: "s" };
+    },
+  });
+  const form = { command: "rotate-trigger-secret", triggerId: "w", definitionId: "o", version: "3" };
+  expect(await submit(form)).toMatchObject({ kind: "error", isUnanswered: true });
+  expect(await submit({ ...form, isAgain: "true" })).toMatchObject({ createdTriggerSecret: "s" });
+});
+
 test("a refusal says which orchestrations can't be enabled, and whether the right to edit is gone", async () => {
   const failures = [{ id: "a", code: "REQUIRED", name: "Flow", nodeId: 1 }, { code: "X" }];
   const blocked = setUp({

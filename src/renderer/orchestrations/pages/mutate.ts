@@ -14,7 +14,7 @@ import type { WorkspaceBridgeApi } from "../../../bridge/api.ts";
 import { jsonRecordField, numberField, optionalText, requiredText } from "../commands/formFields.ts";
 import { applyDrafts, submitGraphForm, type GraphFormPorts } from "../commands/graphForms.ts";
 import { problemMessage } from "../commands/problemMessage.ts";
-import { governanceCommands, variableCommands } from "./governanceCommands.ts";
+import { governanceCommands, loadWebhook, variableCommands } from "./governanceCommands.ts";
 import { orchestrationMutationError, type MutationFailure } from "./mutationError.ts";
 import { runCommands } from "./runCommands.ts";
 
@@ -33,6 +33,8 @@ export interface OrchestrationCommandResult extends Partial<MutationFailure> {
   readonly createdTriggerSecret?: string;
   /** Where that webhook is called. */
   readonly webhookUrl?: string | undefined;
+  /** Nobody knows whether it was done. */
+  readonly isUnanswered?: true;
   readonly runId?: string;
   readonly runStatus?: OrchestrationRunStatus;
   /** The node that runs alone. */
@@ -235,21 +237,14 @@ async function saveBasics(submission: Submission, id: string): Promise<void> {
   await applyDrafts(form, graphPorts(submission, id));
 }
 
-/** The trigger's menu has the address, too, so a failure is no reason to withhold the secret. */
-async function addressOf({ api, locale }: MutationContext, definitionId: string, triggerId: string) {
-  const order = { sortBy: "createdAt", direction: "descending", page: 1, pageSize: 100 } as const;
-  const request = { definitionId, status: "ALL", type: "WEBHOOK", ...order } as const;
-  const page = await api.loadTriggerPage(request, locale).catch(() => undefined);
-  return page?.items.find(({ id }) => id === triggerId)?.webhookUrl;
-}
-
 async function publish(submission: Submission, id: string): Promise<OrchestrationCommandResult> {
   const { webhook }: PublishResult = await submission.api.publish(id);
   return success(submission.t("orchestration.server.published"), {
     ...(webhook && { createdTriggerId: webhook.triggerId }),
     ...(webhook?.secret && {
       createdTriggerSecret: webhook.secret,
-      webhookUrl: await addressOf(submission, id, webhook.triggerId),
+      // The trigger's menu has the address, too, so a failure is no reason to withhold the secret.
+      webhookUrl: (await loadWebhook(submission, id, webhook.triggerId).catch(() => undefined))?.webhookUrl,
     }),
   });
 }
