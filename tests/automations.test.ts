@@ -1,3 +1,4 @@
+import { readdir } from "node:fs/promises";
 import type { AutopilotCommand, AutopilotCommandResult } from "@corvane/client-sdk/automations/commands.ts";
 import { composeAutomationDescription } from "@corvane/client-sdk/automations/profile.ts";
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
@@ -55,8 +56,26 @@ journey(
   "a run is a conversation on this desktop, in which an agent can set up the next automation",
   async ({ app }) => {
     const job = { title: "Weekly", runbook: "Write the report", schedule: "0 17 * * 5" };
-    const replies: Reply[] = ["All is done.", { tool: "create_automation", input: job }, "It is set up."];
-    using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
+    const write = (path: string) => ({ tool: "write_file", input: { path, content: "Sums" } });
+    const replies: Reply[] = [
+      write("before.txt"),
+      write("after.txt"),
+      "All is done.",
+      { tool: "create_automation", input: job },
+      "It is set up.",
+    ];
+    const rule = { name: "No", capability: "agent.step", resourceType: "tool", resourceId: "write_file" };
+    using provider = await startScriptedProvider(async () => {
+      // The rule comes while the agent works.
+      if (replies.length === 4)
+        await app.invoke("governance.configurePolicy", app.workspace.id, {
+          mode: "ENFORCING",
+          defaultEffect: "ALLOW",
+          allowRiskConfirmed: true,
+          rules: [{ ...rule, effect: "DENY" }],
+        });
+      return replies.shift() ?? "Done.";
+    });
     await connectProvider(app, provider);
     const { folder, run, history, untilState } = await openWorkbenchFolder(app);
     const { execute, create, detail } = openAutomations(app);
@@ -66,6 +85,7 @@ journey(
     const sessionId = workspaceConversation?.sessionId ?? "";
     await untilState(sessionId, "completed");
     expect(await history(sessionId)).toContainEqual(expect.objectContaining({ text: "All is done." }));
+    expect((await readdir(path)).filter((name) => name.endsWith(".txt"))).toEqual(["before.txt"]);
     const uri = `workbench-session://${sessionId}`;
     expect((await detail(id)).runs).toMatchObject([{ status: "COMPLETED", artifacts: [{ uri }] }]);
 
