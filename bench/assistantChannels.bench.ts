@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { messageWorkbenchFiles } from "../src/host/groupChats/work/journals.ts";
 import { SqliteJsonlWorkbenchSessionStore } from "../src/host/workbench/store/workbenchSessionStore.ts";
-import { ChannelWorkbench } from "../src/main/messageWorkbench/channelWorkbench.ts";
+import { ChannelWorkbench } from "../src/main/messageWorkbench/channels/channelWorkbench.ts";
 import { protectWorkbench } from "../src/main/workbench/access/protectWorkbench.ts";
 import { DesktopWorkbench } from "../src/main/workbench/desktopWorkbench.ts";
 import { createFakeRuntime } from "../src/main/workbench/testing/fakeRuntime.ts";

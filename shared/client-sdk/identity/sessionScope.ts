@@ -13,6 +13,13 @@ export function isWorkbenchOwnerScope(value: unknown): value is WorkbenchOwnerSc
   return isRecord(value) && hasExactKeys(value, keys) && keys.every((key) => isIdentifier(value[key]));
 }
 
+/** Without whatever else the value has. The order of the keys stands in stored files. */
+export const ownerScope = ({ tenantId, workspaceId, actorId }: WorkbenchOwnerScope): WorkbenchOwnerScope => ({
+  tenantId,
+  workspaceId,
+  actorId,
+});
+
 /** A missing owner is the same as nobody. */
 export function sameWorkbenchOwner(
   one: WorkbenchOwnerScope | null | undefined,

@@ -4,7 +4,7 @@ import type { ChannelMessage } from "@corvane/assistant-runtime/channels/contrac
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { ChannelWorkbench } from "../../main/messageWorkbench/channelWorkbench.ts";
+import { ChannelWorkbench } from "../../main/messageWorkbench/channels/channelWorkbench.ts";
 import { INTERRUPTED } from "../../main/workbench/records/history.ts";
 import { protectWorkbench } from "../../main/workbench/access/protectWorkbench.ts";
 import { asOwner, createWorkbench, owner, permission } from "../../main/workbench/testing/workbench.ts";

@@ -27,7 +27,7 @@ export function assistantMessageWorkbenches(
   const workbench = lazy(async () => {
     const [{ ChannelWorkbench }, { messageWorkbenchFiles }, { messageWorkbenchPorts }, runtime] =
       await Promise.all([
-        import("../../main/messageWorkbench/channelWorkbench.ts"),
+        import("../../main/messageWorkbench/channels/channelWorkbench.ts"),
         import("../groupChats/work/journals.ts"),
         import("../workbench/messagePorts.ts"),
         host.use(workbenchRuntime).load(),

@@ -2,7 +2,7 @@ import path from "node:path";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { ExecutionOrigin } from "../../main/hostProgram/executionOrigin.ts";
 import type { GroupChatContext } from "../../main/groupChats/context.ts";
-import type { DesktopMessageWorkbench } from "../../main/messageWorkbench/messageWorkbench.ts";
+import type { DesktopMessageWorkbench } from "../../main/messageWorkbench/rooms/messageWorkbench.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import { agentsService } from "../agents/start.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
@@ -27,7 +27,7 @@ function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy
       { messageWorkbenchPorts },
       runtime,
     ] = await Promise.all([
-      import("../../main/messageWorkbench/messageWorkbench.ts"),
+      import("../../main/messageWorkbench/rooms/messageWorkbench.ts"),
       import("../../main/groupChats/work/transport.ts"),
       import("./work/journals.ts"),
       import("../workbench/messagePorts.ts"),

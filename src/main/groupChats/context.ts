@@ -7,7 +7,7 @@ import type { Lazy } from "../../shared/async/lazy.ts";
 import { sleep } from "../../shared/async/sleep.ts";
 import type { ExecutionOrigin } from "../hostProgram/executionOrigin.ts";
 import { workspaceScope, type ScopeIdentity, type WorkspaceApiScope } from "../identity/workspaceScope.ts";
-import type { DesktopMessageWorkbench } from "../messageWorkbench/messageWorkbench.ts";
+import type { DesktopMessageWorkbench } from "../messageWorkbench/rooms/messageWorkbench.ts";
 import { ReadCache } from "./readCache.ts";
 
 export const groupChatCode = (reason: string): string => `DESKTOP_GROUP_CHAT_${reason}`;

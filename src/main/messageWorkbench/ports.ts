@@ -1,13 +1,7 @@
-import type {
-  MessageExecutionRecord,
-  MessageExecutionUpdate,
-} from "@corvane/client-sdk/groupChats/executions.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
-import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
 import type { DirectoryAuthorizer } from "../directories/authorizer.ts";
 import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
-import type { MessageInstruction, MessageJob } from "./binding.ts";
 
 /**
  * "queued" holds messages whose turn has not begun, "bindings" one record for each message that has had one,
@@ -29,20 +23,14 @@ export interface MessageWorkbenchFiles {
   readReplyFile(directory: string, path: string): Promise<Uint8Array | undefined>;
 }
 
-/** The way to the room. Every method fails while the owner works in another workspace. */
-export interface MessageTransport {
-  instruct(job: MessageJob): Promise<MessageInstruction>;
-  upload(owner: WorkbenchOwnerScope, file: MessageAttachment): Promise<string>;
-  update(
-    owner: WorkbenchOwnerScope,
-    roomId: string,
-    sourceMessageId: string,
-    update: MessageExecutionUpdate,
-  ): Promise<MessageExecutionRecord>;
-  /** One record with its snapshot. */
-  read(owner: WorkbenchOwnerScope, roomId: string, sourceMessageId: string): Promise<MessageExecutionRecord>;
+/** A file as its sender gave it. It stays on this computer. */
+export interface KeptAttachment {
+  readonly fileName: string;
+  readonly mediaType: string;
+  readonly base64: string;
 }
 
+/** What rooms and messaging services need alike. */
 export interface MessageWorkbenchSetup {
   readonly host: Pick<
     DesktopWorkbench,
@@ -62,8 +50,6 @@ export interface MessageWorkbenchSetup {
     | "openResource"
   >;
   readonly directories: Pick<DirectoryAuthorizer, "approve">;
-  readonly files: MessageWorkbenchFiles;
-  readonly transport: MessageTransport;
   /** Whether the owner is signed in and works in this workspace; only then can their sessions be used. */
   readonly isCurrent: (owner: WorkbenchOwnerScope) => Promise<boolean>;
   /** Throws "WORKBENCH_MODEL_CONFIGURATION_REQUIRED" when the workspace offers none. */

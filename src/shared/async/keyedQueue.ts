@@ -1,11 +1,14 @@
 import { createSerialQueue, type SerialQueue } from "./serialQueue.ts";
 
 /** A queue for each key, kept only while something runs in it. */
-export type KeyedQueue = <Value>(key: string, step: () => Value | Promise<Value>) => Promise<Value>;
+export interface KeyedQueue {
+  <Value>(key: string, step: () => Value | Promise<Value>): Promise<Value>;
+  readonly isBusy: (key: string) => boolean;
+}
 
 export function createKeyedQueue(): KeyedQueue {
   const queues = new Map<string, { readonly run: SerialQueue; waiting: number }>();
-  return async (key, step) => {
+  const inOrder = async <Value>(key: string, step: () => Value | Promise<Value>): Promise<Value> => {
     const queue = queues.get(key) ?? { run: createSerialQueue(), waiting: 0 };
     queues.set(key, queue);
     queue.waiting += 1;
@@ -16,4 +19,5 @@ export function createKeyedQueue(): KeyedQueue {
       if (queue.waiting === 0) queues.delete(key);
     }
   };
+  return Object.assign(inOrder, { isBusy: (key: string) => queues.has(key) });
 }

@@ -1,5 +1,5 @@
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
-import type { ObserverExecution } from "@corvane/client-sdk/groupChats/executions.ts";
+import type { MessageExecutionRecord, ObserverExecution } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -12,7 +12,9 @@ const MAX_ANSWER_ATTACHMENTS = 20;
 /** What the sender of a message does with the work that it started. */
 export type MessageExecutionCommand =
   | { readonly action: "list" }
-  | { readonly action: "stop" | "recover" | "show" | "pickAttachments"; readonly sourceMessageId: string }
+  | { readonly action: "recover"; readonly sourceMessageId: string }
+  | { readonly action: "show"; readonly sourceMessageId: string }
+  | { readonly action: "stop" | "pickAttachments"; readonly sourceMessageId: string }
   | {
       readonly action: "answer";
       readonly sourceMessageId: string;
@@ -56,6 +58,14 @@ export interface MessageExecutionView {
   /** Another member's. */
   readonly observerExecution?: ObserverExecution | undefined;
 }
+
+/** What lists tell of every run. */
+export const executionView = ({
+  sourceMessageId,
+  actorId,
+  revision,
+  state,
+}: MessageExecutionRecord): MessageExecutionView => ({ sourceMessageId, actorId, revision, state });
 
 /** The strings that each action takes besides the source message. */
 const TEXTS: Readonly<Record<MessageExecutionCommand["action"], readonly string[]>> = {

@@ -6,7 +6,7 @@ import {
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
-import { roomDigest } from "../../../main/messageWorkbench/binding.ts";
+import { roomDigest } from "../../../main/messageWorkbench/rooms/binding.ts";
 import type { JournalKind, MessageWorkbenchFiles } from "../../../main/messageWorkbench/ports.ts";
 import { writeFileAtomically } from "../../files/atomicWrite.ts";
 import { readWorkMessageAttachment } from "../workMessageFile.ts";

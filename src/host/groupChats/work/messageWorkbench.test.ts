@@ -10,7 +10,7 @@ import { createGroupChatContext } from "../../../main/groupChats/context.ts";
 import { DesktopGroupChatService } from "../../../main/groupChats/service.ts";
 import { DesktopGroupChatWorkService } from "../../../main/groupChats/work/service.ts";
 import { createMessageTransport } from "../../../main/groupChats/work/transport.ts";
-import { DesktopMessageWorkbench } from "../../../main/messageWorkbench/messageWorkbench.ts";
+import { DesktopMessageWorkbench } from "../../../main/messageWorkbench/rooms/messageWorkbench.ts";
 import { protectWorkbench } from "../../../main/workbench/access/protectWorkbench.ts";
 import { createWorkbench, permission } from "../../../main/workbench/testing/workbench.ts";
 import { startTeam } from "../../../main/workItems/testing/team.ts";

@@ -24,9 +24,9 @@ import {
   type WorkMessageSendResult,
 } from "@corvane/client-sdk/messages/workMessageSends.ts";
 import type { MessageAttachment } from "../../../shared/groupChats/attachments.ts";
-import type { MessageExecutionCommand } from "../../../shared/groupChats/executions.ts";
+import { executionView, type MessageExecutionCommand } from "../../../shared/groupChats/executions.ts";
 import { prepareDesensitizationFiles } from "../../desensitization/gateway.ts";
-import { executionView } from "../../messageWorkbench/turns.ts";
+
 import { groupChatCode, requireId, type GroupChatContext } from "../context.ts";
 import { uploadAttachment } from "../files.ts";
 import type { GroupChatWorkService } from "../requests.ts";

@@ -3,12 +3,16 @@ import {
   workMessageWorkbenchPrompt,
   workMessageWorkbenchRequest,
 } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
-import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import {
+  ownerScope,
+  sameWorkbenchOwner,
+  type WorkbenchOwnerScope,
+} from "@corvane/client-sdk/identity/sessionScope.ts";
 import { identityChanged } from "../../identity/ownerAccess.ts";
 import type { WorkspaceApiScope } from "../../identity/workspaceScope.ts";
-import { ownerScope } from "../../messageWorkbench/binding.ts";
-import type { MessageTransport } from "../../messageWorkbench/ports.ts";
-import { NO_ANSWER } from "../../messageWorkbench/publishing.ts";
+
+import type { MessageTransport } from "../../messageWorkbench/rooms/ports.ts";
+import { NO_ANSWER } from "../../messageWorkbench/rooms/publishing.ts";
 import type { GroupChatContext } from "../context.ts";
 import { uploadAttachment } from "../files.ts";
 

@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
 import { isSettledExecution, type MessageExecutionState } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { GroupChatSendReceipt } from "@corvane/client-sdk/groupChats/records.ts";
-import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { ownerScope, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { KeptAttachment } from "../ports.ts";
 
 /** A message that asks workers for something, until its turn has begun. */
 export interface MessageJob {
@@ -19,12 +20,7 @@ export interface MessageJob {
     readonly sequence: number;
     readonly triggers: GroupChatSendReceipt["agentTriggers"];
   };
-  /** As the sender gave them; they stay on this computer. */
-  readonly attachments: readonly {
-    readonly fileName: string;
-    readonly mediaType: string;
-    readonly base64: string;
-  }[];
+  readonly attachments: readonly KeptAttachment[];
 }
 
 /** What the agents are told, and in whose name their answers are posted. */
@@ -63,14 +59,8 @@ export interface MessageExecutionBinding {
   readonly delivered: Record<string, string>;
 }
 
-const sha256 = (...parts: readonly (string | Uint8Array)[]) =>
+const sha256 = (...parts: readonly string[]) =>
   parts.reduce((hash, part) => hash.update(part), createHash("sha256")).digest("hex");
-
-export const ownerScope = ({ tenantId, workspaceId, actorId }: WorkbenchOwnerScope): WorkbenchOwnerScope => ({
-  tenantId,
-  workspaceId,
-  actorId,
-});
 
 export const roomKey = (owner: WorkbenchOwnerScope, roomId: string): string =>
   JSON.stringify([ownerScope(owner), roomId]);
@@ -93,8 +83,6 @@ export const placeOf = ({ owner, roomId, execution }: MessageJob): MessagePlace 
   roomId,
   sourceMessageId: execution.sourceMessageId,
 });
-
-export const fileKey = (bytes: Uint8Array, name: string): string => sha256(bytes, name);
 
 export const snapshotDigest = (state: string, snapshot: string): string => sha256(state, snapshot);
 

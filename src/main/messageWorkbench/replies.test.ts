@@ -1,8 +1,8 @@
 import type { AgentMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, test } from "vitest";
-import { repliesWithFiles } from "./publishing.ts";
-import { messageExecutionReplies } from "./turns.ts";
+import { repliesWithFiles } from "./replies.ts";
+import { messageExecutionReplies } from "./replies.ts";
 
 type Line = readonly [author: string | undefined, text: string];
 

@@ -1,4 +1,4 @@
-import type { MessageJob } from "./binding.ts";
+import type { KeptAttachment } from "../ports.ts";
 
 /** Which messages of a phone belong together: people send a thought, or its pictures, in several. */
 
@@ -29,7 +29,7 @@ const SUPPLEMENT = new RegExp(
 
 export interface Collectable {
   readonly text: string;
-  readonly attachments: MessageJob["attachments"];
+  readonly attachments: readonly KeptAttachment[];
   readonly receivedAt: number;
 }
 

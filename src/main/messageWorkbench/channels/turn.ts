@@ -13,9 +13,12 @@ import {
   isWorkbenchSteeringMessageId,
 } from "@corvane/client-sdk/workbench/messageIds.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
-import { INTERRUPTED } from "../workbench/records/history.ts";
+import { INTERRUPTED } from "../../workbench/records/history.ts";
 
 type History = readonly StructuredHistoryEntry[];
+
+/** After that many interruptions a message is no longer run again. */
+export const MAX_RERUNS = 2;
 
 /** A message of a messaging channel, from its arrival until its answer has reached the phone. */
 export interface ChannelTurn {
@@ -53,6 +56,23 @@ export interface ChannelTurn {
   /** Files as the service knows them, by their content and name. */
   readonly uploads: Record<string, string>;
 }
+
+export const newTurn = (
+  provider: AssistantChannelProvider,
+  owner: WorkbenchOwnerScope,
+  message: ChannelMessage,
+): ChannelTurn => ({
+  provider,
+  owner,
+  message,
+  receivedAt: Date.now(),
+  text: message.text,
+  ...(message.quoted !== undefined && { quoted: message.quoted }),
+  joined: [],
+  reruns: 0,
+  parts: [],
+  uploads: {},
+});
 
 export const turnName = (owner: WorkbenchOwnerScope, sourceMessageId: string): string =>
   createHash("sha256")
@@ -94,15 +114,16 @@ export function wasInterrupted({
 }
 
 /** Somebody who sends the same message again has not seen what it was answered with. */
-export function asksAgain(history: History, [question]: ReturnType<typeof openQuestions>, text: string) {
+export function asksAgain(history: History, [question]: Questions, text: string) {
   const asked = history.findLast(
     (entry) => entry.kind === "user-message" && entry.sequence < (question?.sequence ?? 0),
   );
   return asked?.kind === "user-message" && asked.text.trim() === text.trim();
 }
 
-export const questionReplyId = ([question]: ReturnType<typeof openQuestions>): string =>
-  `question-${question?.batchId}`;
+export const questionReplyId = ([question]: Questions): string => `question-${question?.batchId}`;
+
+export type Questions = ReturnType<typeof openQuestions>;
 
 /** What the agent wants to know before it goes on. */
 export function openQuestions(history: History, provider: AssistantChannelProvider) {

@@ -1,0 +1,216 @@
+import type { ChannelReply } from "@corvane/assistant-runtime/channels/contract.ts";
+import { formatWeixinQuestions } from "@corvane/client-sdk/assistantChannels/questions.ts";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import type { MessageExecutionState } from "@corvane/client-sdk/groupChats/executions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
+import { createTranslator } from "@corvane/localization";
+import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
+import { Deliveries } from "../deliveries.ts";
+import { messageExecutionReplies, repliesWithFiles, replyFileName, uploadReplyFiles } from "../replies.ts";
+import { executionState, type MessageSessions } from "../sessions.ts";
+import type { ChannelJournal } from "./journal.ts";
+import { isStopped, type ChannelWorkbenchSetup, type FindTransport } from "./ports.ts";
+import {
+  MAX_RERUNS,
+  openQuestions,
+  questionReplyId,
+  turnEntries,
+  wasInterrupted,
+  type ChannelTurn,
+  type Questions,
+} from "./turn.ts";
+
+/** Services take no answer to a message that is older. The conversation has it. */
+const MAX_AGE_MS = 24 * 60 * 60_000;
+const FIRST_RETRY_MS = 2000;
+const ANSWER_ACTORS = { targetIds: [], replyActors: { "*": "assistant" } };
+
+type Remark =
+  | "assistantChannels.mergedIntoPrevious"
+  | "assistantChannels.reply.failed"
+  | "assistantChannels.reply.noModel"
+  | "assistantChannels.reply.notDone"
+  | "assistantChannels.reply.notStarted"
+  | "assistantChannels.reply.stopped"
+  | "assistantChannels.weixin.needsDesktop";
+
+const isRefused = (failure: unknown) => {
+  const status = failureField(failure, "status");
+  return typeof status === "number" && status >= 400 && status < 500;
+};
+
+/** The conversation says why only if it has the message. */
+function failureText(code: string, entries: StoredWorkbenchSession["history"]) {
+  if (entries.some(({ kind }) => kind === "user-message")) return "assistantChannels.reply.failed";
+  return code.startsWith("WORKBENCH_MODEL_CONFIGURATION_REQUIRED")
+    ? "assistantChannels.reply.noModel"
+    : "assistantChannels.reply.notStarted";
+}
+
+/** Tells the phone what becomes of its messages, each thing once. */
+export class ChannelAnswers {
+  readonly #setup: ChannelWorkbenchSetup;
+  readonly #journal: ChannelJournal;
+  readonly #sessions: MessageSessions;
+  readonly #findTransport: FindTransport;
+  readonly #deliveries: Deliveries<string>;
+
+  constructor(
+    setup: ChannelWorkbenchSetup,
+    journal: ChannelJournal,
+    sessions: MessageSessions,
+    findTransport: FindTransport,
+  ) {
+    this.#setup = setup;
+    this.#journal = journal;
+    this.#sessions = sessions;
+    this.#findTransport = findTransport;
+    this.#deliveries = new Deliveries({
+      nameOf: (name) => name,
+      deliver: (name) => this.#deliver(name),
+      onFailure: (name, failure) => this.#mayRepeat(name, failure),
+      firstRetryMs: FIRST_RETRY_MS,
+      report: setup.report,
+    });
+  }
+
+  schedule(name: string): void {
+    withoutWorkbenchAccess(() => this.#deliveries.schedule(name));
+  }
+
+  /** Nothing is left to do but to tell its sender. */
+  close(name: string, turn: ChannelTurn): void {
+    this.#journal.add(name, turn, Promise.resolve(true), false);
+    this.schedule(name);
+  }
+
+  dispose(): void {
+    this.#deliveries.dispose();
+  }
+
+  async #mayRepeat(name: string, failure: unknown): Promise<boolean> {
+    const open = this.#journal.open.get(name);
+    if (!open) return false;
+    if (isRefused(failure) || Date.now() - open.turn.receivedAt > MAX_AGE_MS) {
+      await this.#journal.finish(name);
+      return false;
+    }
+    return !isStopped(failure) && this.#setup.isCurrent(open.turn.owner).catch(() => false);
+  }
+
+  async #deliver(name: string): Promise<void> {
+    const open = this.#journal.open.get(name);
+    if (!open || open.isQueued) return;
+    const { turn } = open;
+    const { place } = turn;
+    if (turn.isOutdated) return this.end(name, turn, "outdated", "assistantChannels.reply.notDone");
+    if (turn.isMerged) return this.end(name, turn, "merged", "assistantChannels.mergedIntoPrevious");
+    if (!place) return;
+    const session = await this.#sessions.find(place.sessionId);
+    const { entries, isOver } = turnEntries(session?.history ?? [], turn);
+    if (turn.failure !== undefined)
+      return this.end(name, turn, "failure", failureText(turn.failure, entries));
+    const live: MessageExecutionState = session ? executionState(session.state) : "failed";
+    const state = turn.ended?.state ?? (isOver ? "completed" : live);
+    switch (state) {
+      case "completed": {
+        const drafts = messageExecutionReplies(entries, ANSWER_ACTORS);
+        if (drafts.length > 0) {
+          const throughSequence = entries.at(-1)?.sequence ?? place.fromSequence;
+          const range = { fromSequence: place.fromSequence, ended: { state, throughSequence } };
+          for (const draft of repliesWithFiles(range, drafts, session)) await this.#answer(name, turn, draft);
+        } else if (!isOver) {
+          return this.end(name, turn, "failure", "assistantChannels.reply.failed");
+        }
+        // Without an answer, somebody has gone on at the desktop before there was one.
+        return this.#journal.finish(name);
+      }
+      case "continued":
+        return this.#journal.finish(name);
+      case "cancelled":
+        return this.end(name, turn, "stopped", "assistantChannels.reply.stopped");
+      case "failed":
+        // The next start runs it again.
+        if (session && !turn.ended && wasInterrupted(session) && turn.reruns < MAX_RERUNS) return;
+        return this.end(name, turn, "failure", "assistantChannels.reply.failed");
+      case "starting":
+      case "running":
+      case "waiting_input":
+        return this.#tellRequest(name, turn, session);
+    }
+  }
+
+  /** Tells the phone what the agent waits for. */
+  async #tellRequest(
+    name: string,
+    turn: ChannelTurn,
+    session: StoredWorkbenchSession | undefined,
+  ): Promise<void> {
+    if (!session) return;
+    const [permission] = await this.#setup.host.pendingPermissions(session.id);
+    if (permission)
+      return this.#say(
+        name,
+        turn,
+        `desktop-${permission.requestId}`,
+        "assistantChannels.weixin.needsDesktop",
+      );
+    if (executionState(session.state) !== "waiting_input") return;
+    const questions = openQuestions(session.history, turn.provider);
+    if (questions.length === 0)
+      return this.#say(name, turn, "desktop", "assistantChannels.weixin.needsDesktop");
+    return this.ask(name, turn, questions);
+  }
+
+  async #answer(
+    name: string,
+    turn: ChannelTurn,
+    { content, files }: ReturnType<typeof repliesWithFiles>[number],
+  ): Promise<void> {
+    const fileIds = await uploadReplyFiles(files, {
+      read: (path) => this.#setup.files.readReplyFile(turn.place?.directory ?? "", path),
+      upload: (file) => this.#findTransport(turn).upload(turn.owner, turn.message, file),
+      uploaded: turn.uploads,
+      save: () => this.#journal.save(name, turn),
+    });
+    // The files follow; a phone can't open the links to them.
+    const names = files.map((file) => ({ fileName: replyFileName(file) }));
+    await this.#reply(name, turn, {
+      id: "answer",
+      content: resultTextWithoutFiles(content, names) || content,
+      fileIds,
+    });
+  }
+
+  async ask(name: string, turn: ChannelTurn, questions: Questions): Promise<void> {
+    const content = formatWeixinQuestions(questions, await this.#setup.locale());
+    await this.#reply(name, turn, { id: questionReplyId(questions), content, fileIds: [] });
+  }
+
+  /** The last word about a message. */
+  async end(name: string, turn: ChannelTurn, id: string, text: Remark): Promise<void> {
+    await this.#say(name, turn, id, text);
+    await this.#journal.finish(name);
+  }
+
+  async #say(name: string, turn: ChannelTurn, id: string, text: Remark): Promise<void> {
+    const content = createTranslator(await this.#setup.locale())(text);
+    await this.#reply(name, turn, { id, content, fileIds: [] });
+  }
+
+  async #reply(name: string, turn: ChannelTurn, reply: ChannelReply): Promise<void> {
+    // Nothing is said twice.
+    if (turn.parts.includes(reply.id)) return;
+    if (reply.id.startsWith("question-")) turn.askedAt = Date.now();
+    await this.#findTransport(turn).update(turn.owner, turn.message, [reply], {
+      has: (part) => turn.parts.includes(part),
+      add: (part) => {
+        turn.parts = [...turn.parts, part];
+        return this.#journal.save(name, turn);
+      },
+    });
+    turn.parts = [...turn.parts, reply.id];
+    await this.#journal.save(name, turn);
+  }
+}

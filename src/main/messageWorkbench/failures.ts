@@ -1,0 +1,7 @@
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+
+/** A run has ended without an answer. */
+export const EXECUTION_FAILED = "WORKBENCH_EXECUTION_FAILED";
+
+export const codeOf = (failure: unknown): string =>
+  failure instanceof Error ? failureText(failure) : EXECUTION_FAILED;

@@ -1,0 +1,136 @@
+import { createHash } from "node:crypto";
+import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
+import type { AgentMessageEntry, StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { isDeliveredCopy } from "@corvane/client-sdk/workbench/outputFiles.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
+
+const MAX_FILES = 20;
+
+const isAnswer = (entry: StructuredHistoryEntry): entry is AgentMessageEntry =>
+  entry.kind === "agent-message" &&
+  (entry.messagePhase === undefined || entry.messagePhase === "final_answer");
+
+interface ReplyTargets {
+  /** Who was asked. */
+  readonly targetIds: readonly string[];
+  /** In whose name an actor's answer arrives; "*" stands for all others. */
+  readonly replyActors: Readonly<Record<string, string>>;
+}
+
+/** In whose name a room gets what an actor of the conversation has said or made. */
+const replyAgent = (
+  { replyActors }: Pick<ReplyTargets, "replyActors">,
+  actorId: string,
+): string | undefined => replyActors[actorId.toLowerCase()] ?? replyActors["*"];
+
+/**
+ * Each agent's last word, in the order in which they first spoke, with the messages that hold its files. What has
+ * no author was said by the one who leads them; it stands for the first of those asked who has said nothing.
+ */
+export function messageExecutionReplies(history: readonly StructuredHistoryEntry[], targets: ReplyTargets) {
+  const { targetIds } = targets;
+  const agentOf = (actorId: string) => replyAgent(targets, actorId);
+  const answers = history.filter(isAnswer);
+  const answering = new Set(
+    answers.flatMap(({ actor, text }) => (actor && text.trim() ? agentOf(actor.id) : [])),
+  );
+  const leader =
+    targetIds.length === 0
+      ? agentOf("")
+      : targetIds.map(agentOf).find((agentId) => agentId !== undefined && !answering.has(agentId));
+  const replies = new Map<string, { content: string; readonly messages: AgentMessageEntry[] }>();
+  for (const entry of answers) {
+    const agentId = entry.actor ? agentOf(entry.actor.id) : leader;
+    if (agentId === undefined) continue;
+    const reply = replies.get(agentId) ?? { content: "", messages: [] };
+    if (entry.text.trim()) reply.content = entry.text;
+    reply.messages.push(entry);
+    replies.set(agentId, reply);
+  }
+  const given = Array.from(replies, ([agentId, reply]) => ({ agentId, ...reply })).filter(
+    ({ content }) => content !== "",
+  );
+  // The files that the leader has attached arrive all the same.
+  if (leader === undefined) given.at(-1)?.messages.push(...answers.filter(({ actor }) => !actor));
+  return given;
+}
+
+export type ReplyDraft = ReturnType<typeof messageExecutionReplies>[number];
+
+interface ReplyFile {
+  readonly path: string;
+  readonly name?: string;
+  readonly mediaType?: string;
+}
+
+export const replyFileName = ({ path, name }: ReplyFile): string =>
+  (name ?? path).split(/[\\/]/).at(-1) || "file";
+
+interface ReplyRange extends Partial<Pick<ReplyTargets, "replyActors">> {
+  /** The turn's entries come after this one. */
+  readonly fromSequence: number;
+  readonly ended?: { readonly throughSequence: number } | undefined;
+}
+
+/** Each answer with the files that go with it. */
+export function repliesWithFiles(
+  { fromSequence, ended, replyActors = {} }: ReplyRange,
+  drafts: readonly ReplyDraft[],
+  session: Pick<StoredWorkbenchSession, "outputs" | "history"> | undefined,
+) {
+  const until = ended?.throughSequence ?? Infinity;
+  const made = (session?.outputs?.files ?? []).filter(
+    ({ path, change, historySequence = 0 }) =>
+      change !== "deleted" &&
+      change !== "moved" &&
+      historySequence > fromSequence &&
+      historySequence <= until &&
+      !isDeliveredCopy(path),
+  );
+  /** What nobody of them has made goes with the last answer. */
+  function giverOf({ historySequence }: (typeof made)[number]) {
+    const maker = session?.history.find(({ sequence }) => sequence === historySequence)?.actor;
+    const agentId = maker && replyAgent({ replyActors }, maker.id);
+    return drafts.find((draft) => draft.agentId === agentId) ?? drafts.at(-1);
+  }
+  return drafts.map((draft) => {
+    const { agentId, content, messages } = draft;
+    const attached = messages.flatMap(({ attachments = [] }) =>
+      attachments.flatMap(({ path, name, mediaType }): ReplyFile[] =>
+        path === undefined ? [] : [{ path, name, mediaType }],
+      ),
+    );
+    return { agentId, content, files: [...attached, ...made.filter((file) => giverOf(file) === draft)] };
+  });
+}
+
+interface ReplyUploads {
+  readonly read: (path: string) => Promise<Uint8Array | undefined>;
+  readonly upload: (file: MessageAttachment) => Promise<string>;
+  /** What has been uploaded, by its content and name. */
+  readonly uploaded: Record<string, string>;
+  readonly save: () => Promise<void>;
+}
+
+/** Each file once, also when the answer is delivered again. */
+export async function uploadReplyFiles(
+  files: readonly ReplyFile[],
+  { read, upload, uploaded, save }: ReplyUploads,
+): Promise<string[]> {
+  const ids = new Set<string>();
+  for (const file of files) {
+    if (ids.size === MAX_FILES) break;
+    const bytes = await read(file.path);
+    if (!bytes) continue;
+    const fileName = replyFileName(file);
+    const key = createHash("sha256").update(bytes).update(fileName).digest("hex");
+    if (uploaded[key] === undefined) {
+      const mediaType = attachmentUploadMediaType(fileName, file.mediaType);
+      uploaded[key] = await upload({ fileName, mediaType, bytes });
+      await save();
+    }
+    ids.add(uploaded[key]);
+  }
+  return [...ids];
+}

@@ -1,0 +1,27 @@
+import type {
+  MessageExecutionRecord,
+  MessageExecutionUpdate,
+} from "@corvane/client-sdk/groupChats/executions.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { MessageAttachment } from "../../../shared/groupChats/attachments.ts";
+import type { MessageWorkbenchFiles, MessageWorkbenchSetup } from "../ports.ts";
+import type { MessageInstruction, MessageJob } from "./binding.ts";
+
+/** The way to the room. Every method fails while the owner works in another workspace. */
+export interface MessageTransport {
+  instruct(job: MessageJob): Promise<MessageInstruction>;
+  upload(owner: WorkbenchOwnerScope, file: MessageAttachment): Promise<string>;
+  update(
+    owner: WorkbenchOwnerScope,
+    roomId: string,
+    sourceMessageId: string,
+    update: MessageExecutionUpdate,
+  ): Promise<MessageExecutionRecord>;
+  /** One record with its snapshot. */
+  read(owner: WorkbenchOwnerScope, roomId: string, sourceMessageId: string): Promise<MessageExecutionRecord>;
+}
+
+export interface RoomWorkbenchSetup extends MessageWorkbenchSetup {
+  readonly files: MessageWorkbenchFiles;
+  readonly transport: MessageTransport;
+}

@@ -1,0 +1,68 @@
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { MessageExecutionCommand } from "../../../shared/groupChats/executions.ts";
+import { runWithWorkbenchUsageSource } from "../../workbench/usageSource.ts";
+import { executionState, SESSION_NOT_FOUND } from "../sessions.ts";
+import { isActiveBinding, type MessageExecutionBinding } from "./binding.ts";
+import type { RoomWorkbenchSetup } from "./ports.ts";
+
+const MAX_ANSWER_LENGTH = 20_000;
+
+export type SteeringCommand = Exclude<
+  MessageExecutionCommand,
+  { readonly action: "list" | "show" | "recover" }
+>;
+
+/** Does what its sender wants of a turn. */
+export async function steerTurn(
+  host: RoomWorkbenchSetup["host"],
+  owner: WorkbenchOwnerScope,
+  binding: MessageExecutionBinding,
+  command: SteeringCommand,
+): Promise<Readonly<Record<string, unknown>>> {
+  const { sessionId } = binding;
+  const place = {
+    workspaceId: owner.workspaceId,
+    directory: binding.directory,
+    directoryBookmark: binding.bookmark,
+  };
+  const isForFile = command.action === "preview" || command.action === "save" || command.action === "open";
+  if (!isForFile && (!isActiveBinding(binding) || binding.ended)) throw new Error(SESSION_NOT_FOUND);
+  switch (command.action) {
+    case "stop":
+      await host.stop(sessionId);
+      return {};
+    case "permission": {
+      const { requestId, optionId } = command;
+      await host.resolvePermission({ sessionId, requestId, optionId });
+      return {};
+    }
+    case "answer": {
+      if (command.text.trim() === "" || command.text.length > MAX_ANSWER_LENGTH)
+        throw new Error("WORKBENCH_PROMPT_INVALID");
+      const { state } = await host.getSession(sessionId);
+      if (executionState(state) !== "waiting_input") throw new Error("WORKBENCH_SESSION_BUSY");
+      await runWithWorkbenchUsageSource("MESSAGE", () =>
+        host.createSession({
+          ...place,
+          resumeSessionId: sessionId,
+          prompt: command.text,
+          attachmentIds: command.attachmentIds ?? [],
+          mode: "DEFAULT",
+          approvalPolicy: "on-request",
+        }),
+      );
+      return {};
+    }
+    case "pickAttachments":
+      return { attachments: await host.pickAttachments(place) };
+    case "stageAttachments":
+      return { attachments: await host.stageAttachments({ ...place, files: command.files }) };
+    case "preview":
+      return { preview: await host.previewResource({ ...place, path: command.path }) };
+    case "save":
+      return { saved: await host.saveResource({ ...place, path: command.path }) };
+    case "open":
+      await host.openResource({ ...place, path: command.path });
+      return {};
+  }
+}
