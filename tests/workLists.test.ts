@@ -56,7 +56,7 @@ journey(
     const catering = create({ title: "Order catering", assignees }, colleague);
     create({ title: "Print badges" });
     await app.open("/notifications");
-    await page.getByRole("button", { name: /^\d+ 通知$/ }).click();
+    await page.locator("button[aria-description]", { hasText: "通知" }).click();
     await page.getByRole("dialog").getByText("Order catering").click();
     await page
       .locator(`[data-notification-preview="false"] [data-notification-work-item="${catering.id}"]`)

@@ -178,7 +178,6 @@ export const meetingClientMessages = defineMessages({
   "meetingClient.question.citations": ["原话", "What was said", "発言箇所", "발언 위치"],
 
   "meetingClient.notes.title": ["笔记", "Notes", "メモ", "메모"],
-  "meetingClient.notes.count": ["笔记 {count}", "Notes {count}", "メモ {count}", "메모 {count}"],
   "meetingClient.notes.add": [
     "记一笔，回车保存",
     "Write a note, Enter saves it",

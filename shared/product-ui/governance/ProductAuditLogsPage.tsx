@@ -171,11 +171,8 @@ export function ProductAuditLogsPage({
         />
         <Popover>
           <PopoverTrigger>
-            <Button icon={ListFilter} tone="ghost">
+            <Button icon={ListFilter} tone="ghost" count={rarer.length}>
               {t("audit.moreFilters")}
-              {rarer.length > 0 && (
-                <span className="text-xs text-accent-ink tabular-nums">{rarer.length}</span>
-              )}
             </Button>
           </PopoverTrigger>
           <PopoverContent aria-label={t("audit.moreFilters")} className="pb-0">

@@ -189,14 +189,12 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
             <Button
               tone="ghost"
               icon={BellDot}
+              count={counts?.pending}
               aria-pressed={query.needsResponse}
               className={cn("font-normal", pressedClass)}
               onClick={() => filter({ needsResponse: !query.needsResponse })}
             >
               {t("myWork.needsResponse")}
-              {Boolean(counts?.pending) && (
-                <span className="font-medium text-accent-ink tabular-nums">{counts?.pending}</span>
-              )}
             </Button>
             <ActionMenu size="default">
               <DropdownMenuItem

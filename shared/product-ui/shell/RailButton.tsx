@@ -2,7 +2,7 @@ import type { ComponentProps } from "react";
 import { cn } from "../components/cn.ts";
 import { decorativeIcon, type Icon } from "../components/icon.tsx";
 import { Tooltip } from "../components/overlays/Tooltip.tsx";
-import { CountBadge } from "./Sidebar.tsx";
+import { CountBadge, countText } from "./Sidebar.tsx";
 
 interface RailButtonProps extends ComponentProps<"button"> {
   readonly icon: Icon;
@@ -27,6 +27,9 @@ export function RailButton({
     <button
       type="button"
       aria-current={active ? "page" : undefined}
+      aria-description={count ? countText(count) : undefined}
+      // The tooltip only repeats the name, and would replace the number.
+      aria-describedby={undefined}
       className={cn(
         "group relative flex shrink-0 flex-col items-center gap-0.5 rounded-md text-muted hover:text-ink focus-visible:-outline-offset-2 disabled:opacity-45",
         labelled && "w-full py-1",

@@ -5,15 +5,19 @@ import { decorativeIcon, type Icon } from "../components/icon.tsx";
 
 const MAX_COUNT = 99;
 
+export const countText = (count: number) => (count > MAX_COUNT ? `${MAX_COUNT}+` : String(count));
+
+/** Its button says the number in its `aria-description`, so that its name stays the same. */
 export const CountBadge = ({ count, className }: { readonly count?: number; readonly className?: string }) =>
   count ? (
     <span
+      aria-hidden="true"
       className={cn(
         "min-w-4.5 shrink-0 rounded-full bg-accent px-1.25 text-center text-xs font-medium text-on-accent tabular-nums",
         className,
       )}
     >
-      {count > MAX_COUNT ? `${MAX_COUNT}+` : count}
+      {countText(count)}
     </span>
   ) : undefined;
 
@@ -39,6 +43,7 @@ export function SidebarItem({
     <button
       type="button"
       aria-current={active ? "page" : undefined}
+      aria-description={count ? countText(count) : undefined}
       className={cn(
         "flex h-8 w-full shrink-0 items-center gap-2.5 rounded-md px-2.5 text-left transition-colors hover:bg-fill focus-visible:-outline-offset-2",
         active && "bg-fill font-medium",

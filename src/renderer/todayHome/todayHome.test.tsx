@@ -79,7 +79,9 @@ test("the section that was open last is there from the beginning, and a click me
   await act(async () =>
     systems.resolve({ items: [], applicationCounts: [{}], authorizations: [], pendingCount: 3 }),
   );
-  await screen.findByRole("tab", { name: /^External to-dos.*3/ });
+  const described = () =>
+    screen.getByRole("tab", { name: "External to-dos" }).getAttribute("aria-description");
+  await vi.waitFor(() => expect(described()).toBe("3"));
   expect(isSelected(/^Today/)).toBe(true);
 });
 

@@ -1,6 +1,9 @@
 import { loadMessages } from "@corvane/localization";
 import type { WorkflowRecorderEvent } from "@corvane/client-sdk/workflowRecorder/events.ts";
+import type { WorkflowRecorderSession } from "@corvane/client-sdk/workflowRecorder/recording.ts";
+import { buildWorkflowRecorderSemanticReplayFallback } from "@corvane/client-sdk/workflowRecorder/semanticReplay.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { buildTimeline } from "../../main/workflowRecorder/evidence.ts";
 import type { WorkflowRecorderDesktopClickEvent } from "../../shared/workflowRecorder/control.ts";
 import { fingerprintDifference } from "./capture/keyframes.ts";
 import { DesktopWorkflowCaptureManager } from "./captureManager.ts";
@@ -184,6 +187,59 @@ test("what was typed into the clicked element is never recorded", async () => {
     ["Password field", true],
     ["Colour", false],
   ]);
+});
+
+test("a form's fields are recorded by the names that a screen reader says, with and without a model", async () => {
+  const { events } = await record();
+  document.body.innerHTML = `
+    <label for="first">Traveller</label><input id="first" value="hunter2">
+    <label>Destination <textarea>hunter2</textarea></label>
+    <b id="date">Date</b><input type="date" aria-labelledby="date">
+    <div id="row">Budget in <i>EUR</i><input id="sum" aria-labelledby="row" title="Budget" value="hunter2"></div>
+    <input placeholder="Cost centre" value="hunter2">
+    <label for="class">Class</label><button id="class" role="combobox">Economy</button>
+    <label><button role="checkbox"></button><span>Hotel needed</span> <input value="hunter2"></label>
+    <label for="secret">Hotel account</label><input id="secret" type="password" value="hunter2">
+    <div contenteditable="true" role="textbox" aria-label="Reason"><p><a href="#">hunter2</a></p></div>
+    <button aria-labelledby="sum">Add traveller<kbd aria-hidden="true">A</kbd></button>
+    <button title="Send (Ctrl+Enter)">Send<span aria-hidden="true">2</span></button>`;
+  const clicked =
+    "#first, textarea, [type=date], #sum, [placeholder], #class, label span, #secret, a, kbd, [title^=Send]";
+  for (const element of document.querySelectorAll(clicked)) {
+    const at = { bubbles: true, button: 0, screenX: 1, screenY: 1 };
+    element.dispatchEvent(new PointerEvent("pointerdown", at));
+    // As a list that opens at the press does.
+    for (const label of document.querySelectorAll("label")) label.setAttribute("aria-hidden", "true");
+    document.body.dispatchEvent(new PointerEvent("pointerup", at));
+    for (const label of document.querySelectorAll("label")) label.removeAttribute("aria-hidden");
+  }
+  await vi.advanceTimersByTimeAsync(5000);
+  const names = [
+    "Traveller",
+    "Destination",
+    "Date",
+    "Budget",
+    "Cost centre",
+    "Class",
+    "Hotel needed",
+    "Password field",
+    "Reason",
+    "Add traveller",
+    "Send",
+  ];
+  expect(events().map(({ semanticTarget }) => semanticTarget?.name)).toEqual(names);
+  expect(JSON.stringify(events())).not.toContain("hunter2");
+
+  const stored = events().map((event, index) => ({ ...event, sequence: index + 1 }));
+  const session = { title: "Trip", objective: "" } as WorkflowRecorderSession;
+  const { steps } = buildWorkflowRecorderSemanticReplayFallback(session, stored)!;
+  const timeline = buildTimeline(session, stored)
+    .split("\n")
+    .filter((line) => line.includes("event-"));
+  for (const [index, name] of names.entries()) {
+    expect(steps[index]?.instruction).toContain(name);
+    expect(timeline[index]).toContain(`名称=${name}`);
+  }
 });
 
 test("a click that page and system have both seen counts once, and typing is gathered", async () => {

@@ -13,7 +13,7 @@ import type {
 } from "../../shared/workflowRecorder/control.ts";
 import { describeDesktopFocus, describeDesktopInput, describeDesktopTarget } from "./actions/desktopInput.ts";
 import { isDuplicateDesktopClick, type DomClick } from "./actions/duplicateClicks.ts";
-import { controlAt, describeTarget, semanticTargetFromElement } from "./actions/pageTarget.ts";
+import { pageTarget, type PageTarget } from "./actions/pageTarget.ts";
 import { recorderTexts, type RecorderTexts } from "./capture/recorderTexts.ts";
 import {
   DesktopWorkflowCapture,
@@ -52,6 +52,8 @@ interface ActiveRecording {
   readonly clickTimers: Set<ReturnType<typeof setTimeout>>;
   burst: TypingBurst | undefined;
   recentDomClick: DomClick | undefined;
+  /** What the mouse button went down on. */
+  pressed: PageTarget | undefined;
   stopping: Promise<WorkflowRecorderSession> | undefined;
   /** The page that started the recording has to be told of its end. */
   notifies: boolean;
@@ -153,16 +155,18 @@ export class DesktopWorkflowCaptureManager {
     control: RecorderControlBridge,
     options: DesktopWorkflowCaptureOptions,
   ): ActiveRecording {
+    const texts = recorderTexts(options.speechLanguage);
     const active: ActiveRecording = {
       sessionId: session.id,
       capture,
       control,
       options,
-      texts: recorderTexts(options.speechLanguage),
+      texts,
       listening: new AbortController(),
       clickTimers: new Set(),
       burst: undefined,
       recentDomClick: undefined,
+      pressed: undefined,
       stopping: undefined,
       notifies: false,
     };
@@ -178,7 +182,9 @@ export class DesktopWorkflowCaptureManager {
       for (const stop of stops) stop();
     });
     // Before the page's own handlers, which may take the element away.
-    addEventListener("pointerup", (event) => this.#recordPageClick(active, event), { capture: true, signal });
+    const listening = { capture: true, signal };
+    addEventListener("pointerdown", ({ target }) => (active.pressed = pageTarget(target, texts)), listening);
+    addEventListener("pointerup", (event) => this.#recordPageClick(active, event), listening);
     return active;
   }
 
@@ -256,15 +262,10 @@ export class DesktopWorkflowCaptureManager {
     if (target instanceof Element && target.closest('[data-workflow-recorder-control="true"]')) return;
     const { capture, texts, sessionId } = active;
     active.recentDomClick = { sessionId, timestamp: Date.now(), button, x, y, scale: pageScale() };
-    const control = controlAt(target);
-    capture.recordClick({
-      source: "corvane",
-      button,
-      text: describeTarget(control, texts),
-      x,
-      y,
-      ...(control && { semanticTarget: semanticTargetFromElement(control, texts) }),
-    });
+    // A list that opens at the press hides its field, and its field's label, by the release.
+    const pressed = active.pressed?.semanticTarget ? active.pressed : pageTarget(target, texts);
+    active.pressed = undefined;
+    capture.recordClick({ source: "corvane", button, x, y, ...pressed });
   }
 
   #recordDesktopInput(active: ActiveRecording, event: WorkflowRecorderDesktopClickEvent): void {

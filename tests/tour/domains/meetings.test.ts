@@ -48,7 +48,7 @@ tour("meetings", async (app) => {
       name: "notes",
       route: meeting,
       async prepare(page) {
-        await page.getByRole("button", { name: /^(笔记|Notes) 2$/ }).click();
+        await page.getByRole("button", { name: /^(笔记|Notes)$/ }).click();
         await page
           .getByRole("button", { name: /问法务/ })
           .first()

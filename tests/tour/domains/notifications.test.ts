@@ -39,7 +39,7 @@ tour("notifications", async ({ plane, workspace, actorId }) => {
       name: "panel",
       route,
       async prepare(page) {
-        await page.getByRole("button", { name: /^\d+ (通知|Notifications)$/ }).click();
+        await page.locator("button[aria-description]", { hasText: /通知|Notifications/ }).click();
         await page.getByRole("dialog").getByRole("listitem").first().waitFor();
       },
     },

@@ -23,6 +23,8 @@ export interface ButtonProps extends ComponentProps<"button"> {
   readonly tone?: keyof typeof tones;
   readonly size?: keyof typeof sizes;
   readonly icon?: Icon;
+  /** Stands after the text, and belongs to the button's description instead of its name. */
+  readonly count?: number | undefined;
   /** A square for one icon. Prefer `IconButton`, which adds the name and tooltip. */
   readonly iconOnly?: boolean;
   /** The action is running: the button keeps its width and the focus, and ignores clicks. */
@@ -35,6 +37,7 @@ export function Button({
   tone = "secondary",
   size = "default",
   icon,
+  count,
   iconOnly = false,
   busy = false,
   asChild = false,
@@ -65,11 +68,17 @@ export function Button({
     <>
       {decorativeIcon(icon)}
       {children}
+      {Boolean(count) && (
+        <span aria-hidden="true" className="text-accent-ink tabular-nums">
+          {count}
+        </span>
+      )}
     </>
   );
   return (
     <button
       type="button"
+      aria-description={count ? String(count) : undefined}
       aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
       onClick={busy ? (event) => event.preventDefault() : onClick}

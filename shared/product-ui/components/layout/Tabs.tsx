@@ -51,12 +51,18 @@ export function Tabs<Value extends string>({
             key={tab.value}
             value={tab.value}
             disabled={tab.disabled}
+            aria-description={tab.count?.toString()}
             className="flex h-9 shrink-0 items-center gap-1.5 border-b-2 border-transparent px-2 font-medium whitespace-nowrap text-muted transition-colors hover:text-ink focus-visible:-outline-offset-2 disabled:opacity-45 aria-selected:border-accent-ink aria-selected:text-ink"
           >
             {decorativeIcon(tab.icon)}
             {tab.label}
             {tab.count !== undefined && (
-              <span className="rounded-full bg-fill px-1.5 text-xs text-muted tabular-nums">{tab.count}</span>
+              <span
+                aria-hidden="true"
+                className="rounded-full bg-fill px-1.5 text-xs text-muted tabular-nums"
+              >
+                {tab.count}
+              </span>
             )}
           </TabsPrimitive.Trigger>
         ))}

@@ -94,9 +94,8 @@ export function SearchToolbar({ filters, onChange, isNarrow, onLeave }: SearchTo
       {isNarrow ? (
         <Popover>
           <PopoverTrigger>
-            <Button icon={ListFilter}>
+            <Button icon={ListFilter} count={count}>
               {t("knowledgeCenter.filters")}
-              {count > 0 && <span className="text-accent-ink tabular-nums">{count}</span>}
             </Button>
           </PopoverTrigger>
           <PopoverContent aria-label={t("knowledgeCenter.filters")} className="grid gap-2">

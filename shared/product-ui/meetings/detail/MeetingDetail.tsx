@@ -182,10 +182,11 @@ function FinishedMeeting({ meeting, transcript, blocks, panel, onPanel, actions 
           <Button
             tone="ghost"
             icon={StickyNote}
+            count={notes.length}
             aria-pressed={panel === "notes"}
             onClick={() => onPanel(panel === "notes" ? undefined : "notes")}
           >
-            {t("meetingClient.notes.count", { count: notes.length })}
+            {t("meetingClient.notes.title")}
           </Button>
         </Player>
       )}

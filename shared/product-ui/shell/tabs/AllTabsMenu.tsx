@@ -25,7 +25,8 @@ export function AllTabsMenu({ tabs, activeTabId, onActivate }: AllTabsMenuProps)
       <DropdownMenuTrigger
         size="compact"
         variant="text"
-        aria-label={`${label} ${tabs.length}`}
+        aria-label={label}
+        aria-description={String(tabs.length)}
         title={label}
         className="gap-0.5 px-1.5 text-muted tabular-nums"
       >

@@ -55,10 +55,9 @@ export function DraftMenu({ drafts, onDraftsChange }: DraftMenuProps) {
           variant="text"
           icon={NotebookPen}
           aria-label={t("todayHome.drafts")}
+          count={shown.length}
           className="px-2 text-muted"
-        >
-          {shown.length > 0 && <span className="tabular-nums">{shown.length}</span>}
-        </DropdownMenuTrigger>
+        />
       </Tooltip>
       {/* The composer keeps the focus that it got with the other text. */}
       <DropdownMenuContent align="start" onCloseAutoFocus={(event) => event.preventDefault()}>

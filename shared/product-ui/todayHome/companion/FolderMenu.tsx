@@ -60,18 +60,16 @@ export function FolderMenu() {
   const t = useTranslate();
   const { localFolders, partnerName = t("todayHome.partner") } = useTodayHome();
   if (!localFolders) return undefined;
-  const count = localFolders.entries.length;
   return (
     <Popover>
       <PopoverTrigger>
         <Button
           tone="ghost"
           icon={Folder}
+          count={localFolders.entries.length}
           aria-label={t("todayHome.folders.button")}
           className="px-2 text-muted"
-        >
-          {count > 0 && <span className="tabular-nums">{count}</span>}
-        </Button>
+        />
       </PopoverTrigger>
       <PopoverContent side="top" aria-label={t("todayHome.folders", { name: partnerName })}>
         <p className="font-medium">{t("todayHome.folders", { name: partnerName })}</p>

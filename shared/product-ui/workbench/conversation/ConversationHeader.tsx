@@ -73,6 +73,7 @@ function TaskButtons({ session, fileCount }: HeaderProps & { readonly session: L
       {actions.outputs && (
         <Button
           data-toggle="outputs"
+          count={fileCount}
           tone="ghost"
           icon={Files}
           aria-pressed={outputsOpen}
@@ -80,7 +81,6 @@ function TaskButtons({ session, fileCount }: HeaderProps & { readonly session: L
           onClick={() => screen.store.set({ outputsOpen: !outputsOpen, previewOpen: false })}
         >
           <span className="@max-xl:sr-only">{t("desktop.workbench.toggleOutputs")}</span>
-          {fileCount > 0 && <span className="tabular-nums">{fileCount}</span>}
         </Button>
       )}
       {sharing && (

@@ -1,6 +1,5 @@
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
-import { shortcutName } from "@corvane/product-ui/components/text/shortcutName.ts";
 import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { Panel } from "@xyflow/react";
@@ -54,21 +53,24 @@ export function Toolbar({ onAdd, onFind, onTidy, isTidying, onShowProblems }: To
           <IconButton
             size="compact"
             icon={Undo}
-            label={`${t("orchestration.canvas.undo")} (${shortcutName("Ctrl+Z")})`}
+            label={t("orchestration.canvas.undo")}
+            keys="Ctrl+Z"
             disabled={!canUndo}
             onClick={() => session.undo()}
           />
           <IconButton
             size="compact"
             icon={Redo}
-            label={`${t("orchestration.canvas.redo")} (${shortcutName("Ctrl+Shift+Z")})`}
+            label={t("orchestration.canvas.redo")}
+            keys="Ctrl+Shift+Z"
             disabled={!canRedo}
             onClick={() => session.redo()}
           />
           <IconButton
             size="compact"
             icon={LayoutDashboard}
-            label={`${t("orchestration.layout.tidy")} (${shortcutName("Shift+L")})`}
+            label={t("orchestration.layout.tidy")}
+            keys="Shift+L"
             busy={isTidying}
             onClick={onTidy}
           />
@@ -77,7 +79,8 @@ export function Toolbar({ onAdd, onFind, onTidy, isTidying, onShowProblems }: To
       <IconButton
         size="compact"
         icon={Search}
-        label={`${t("orchestration.canvas.find")} (${shortcutName("Ctrl+F")})`}
+        label={t("orchestration.canvas.find")}
+        keys="Ctrl+F"
         onClick={onFind}
       />
       {errors > 0 && (
