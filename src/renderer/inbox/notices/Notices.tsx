@@ -79,8 +79,9 @@ export function Notices() {
   const [reminders, setReminders] = useState<readonly InboxNotification[]>([]);
 
   const current = useEffectEvent(() => ({ t, locale, workspaceSlug, activeRoute }));
-  const showCount = useEffectEvent((count: number) => {
-    setBadge("inbox", count);
+  const showCount = useEffectEvent((count: number, workItems?: number) => {
+    // "My work" lists nothing but tasks.
+    if (workItems !== undefined) setBadge("inbox", workItems);
     setBadge("notifications", count);
   });
   useEffect(() => {
@@ -88,7 +89,7 @@ export function Notices() {
     const { signal } = controller;
     startNotices(
       { bridge, actorId, workspaceId, startedAt: Date.now(), signal, current: () => current() },
-      { onCount: (count) => showCount(count), onItems: setUnread, onReminders: setReminders },
+      { onCount: (...counts) => showCount(...counts), onItems: setUnread, onReminders: setReminders },
     );
     return () => {
       controller.abort();

@@ -63,6 +63,8 @@ test.each([
   await pass();
   await pass();
   expect(shell.setBadge).toHaveBeenLastCalledWith("notifications", 4);
+  // "My work" has no entry for the conversation.
+  expect(shell.setBadge).toHaveBeenCalledWith("inbox", 3);
   expect(markRead).not.toHaveBeenCalled();
 
   hasFocus.mockReturnValue(true);

@@ -16,7 +16,8 @@ const MAX_REMINDERS = 3;
 const FIRST_UNREAD_PAGE = { page: 1, pageSize: 100, unreadOnly: true };
 
 export interface UnreadListener {
-  readonly onCount: (count: number) => void;
+  /** `workItems` are those that unread notifications are about; a read doesn't tell. */
+  readonly onCount: (count: number, workItems?: number) => void;
   /** The first unread page; empty after a failed load. */
   readonly onItems: (items: readonly InboxNotification[]) => void;
   /** Due reminders that the system has not shown, the newest first. */
@@ -42,8 +43,8 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
   const shownBySystem = new Set<string>();
   let revision = 0;
 
-  function setCount(count: number): void {
-    onCount(count);
+  function setCount(count: number, workItems?: number): void {
+    onCount(count, workItems);
     bridge.shell.setUnreadBadge(count).catch(ignore);
   }
 
@@ -75,7 +76,8 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
       // The read's count is newer, but this page may have held news.
       if (revision !== startedAtRevision) return scheduler.invalidate();
       onItems(items);
-      setCount(unreadCount);
+      const workItems = items.filter(({ targetType }) => targetType === "WORK_ITEM");
+      setCount(unreadCount, new Set(workItems.map(({ targetId }) => targetId)).size);
       try {
         await announce(baseline.observe(items));
       } finally {
