@@ -3,6 +3,7 @@ import type {
   AutomationChange,
   NewAutomation,
 } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
+import { changedValues } from "@corvane/client-sdk/governance/auditChanges.ts";
 import { foldText } from "../agents/services.ts";
 import { executionQueue } from "../executions/services.ts";
 import { recordAudit, requireAllowed } from "../governance/services.ts";
@@ -82,17 +83,26 @@ function requireReferences(
 const searchTextOf = (title: string, description: string) =>
   foldText(`${title}\n${stripAutomationProfile(description)}`);
 
+const describe = ({ title, description, executor, triggers: all }: StoredAutomation) => ({
+  name: title,
+  instructions: stripAutomationProfile(description),
+  executor: executor.name,
+  schedule: all.flatMap(({ schedule, timezone }) => (schedule ? `${schedule} ${timezone}` : [])).join(", "),
+});
+
 const audit = (
   plane: ControlPlane,
   caller: WorkspaceCaller,
   action: string,
-  { id, title }: StoredAutomation,
+  automation: StoredAutomation,
+  before?: StoredAutomation,
 ): void =>
   recordAudit(plane, caller, {
     action: `automation.${action}`,
     targetType: "AUTOMATION",
-    targetId: id,
-    targetDisplayName: title,
+    targetId: automation.id,
+    targetDisplayName: automation.title,
+    changes: before && changedValues(describe(before), describe(automation)),
   });
 
 export const guardedAutomation = (action: "create" | "enable" | "run", resourceId: string) => ({
@@ -175,7 +185,7 @@ export function updateAutomation(
     applySchedules(plane, updated, current.triggers.length);
     confirmFlow(plane, updated);
     if (!isSame) pruneConfirmations(plane, caller);
-    audit(plane, caller, "updated", updated);
+    audit(plane, caller, "updated", updated, current);
     return { updated };
   }).updated;
 }

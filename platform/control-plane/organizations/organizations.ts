@@ -63,6 +63,8 @@ export const organizations = controlPlaneModule({
       action: "organization.updated",
       targetType: "organization",
       target: "organizationId",
+      shows: ["name"],
+      state: organizationTable.find,
     },
     deleteOrganizationV1: {
       action: "organization.deleted",

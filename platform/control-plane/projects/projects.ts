@@ -116,7 +116,11 @@ export const projects = controlPlaneModule({
   operations: projectOperations,
   audits: {
     createProjectV1: { action: "project.created", targetType: "project" },
-    updateProjectV1: auditProject("updated"),
+    updateProjectV1: {
+      ...auditProject("updated"),
+      shows: ["name", "visibility"],
+      state: findProject,
+    },
     deleteProjectV1: { ...auditProject("deleted"), riskLevel: "MEDIUM" },
     addProjectResourceV1: auditProject("updated"),
     removeProjectResourceV1: auditProject("updated"),

@@ -65,7 +65,12 @@ export const squads = controlPlaneModule({
   ],
   audits: {
     createSquadV1: auditSquad("created"),
-    updateSquadV1: { ...auditSquad("updated"), ...ofSquad },
+    updateSquadV1: {
+      ...auditSquad("updated"),
+      ...ofSquad,
+      shows: ["name", "instructions"],
+      state: squadTable.find,
+    },
     archiveSquadV1: { ...auditSquad("archived"), ...ofSquad },
     restoreSquadV1: { ...auditSquad("restored"), ...ofSquad },
     deleteSquadV1: { ...auditSquad("deleted"), ...ofSquad, riskLevel: "MEDIUM" },

@@ -118,7 +118,13 @@ export const workspaces = controlPlaneModule({
     "clear-deleted-selections": deletedSelectionsMigration,
   },
   audits: {
-    updateWorkspaceV1: { action: "workspace.updated", targetType: "workspace", target: "workspaceId" },
+    updateWorkspaceV1: {
+      action: "workspace.updated",
+      targetType: "workspace",
+      target: "workspaceId",
+      shows: ["name"],
+      state: (plane, _caller, id) => readWorkspace(plane, id),
+    },
     leaveWorkspaceV1: {
       action: "member.left",
       targetType: "workspace",

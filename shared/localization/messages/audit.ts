@@ -275,6 +275,8 @@ export const auditMessages = defineMessages({
     "プルリクエストの自動リンク",
     "풀 리퀘스트 자동 연결",
   ],
+  "audit.field.executor": ["执行者", "Carried out by", "実行者", "수행자"],
+  "audit.field.schedule": ["计划", "Schedule", "スケジュール", "일정"],
   "audit.field.description": ["描述", "Description", "説明", "설명"],
   "audit.field.acceptanceCriteria": ["验收标准", "Acceptance criteria", "受け入れ基準", "인수 기준"],
   "audit.field.assignees": ["负责人", "Assignees", "担当者", "담당자"],
