@@ -13,10 +13,13 @@ const isPlain = (value: unknown): value is Readonly<Record<string, unknown>> =>
 export function keepEqual(previous: unknown, next: unknown, depth = 0): unknown {
   if (previous === next || depth > MAX_DEPTH) return next;
   if (Array.isArray(previous) && Array.isArray(next)) {
-    const known = new Map(previous.map((entry: unknown, index) => [idOf(entry) ?? index, entry]));
-    const entries = next.map((entry: unknown, index) =>
-      keepEqual(known.get(idOf(entry) ?? index), entry, depth + 1),
-    );
+    let byId: ReadonlyMap<unknown, unknown> | undefined;
+    const entries = next.map((entry: unknown, index) => {
+      const [id, before] = [idOf(entry), previous[index] as unknown];
+      if (id === idOf(before)) return keepEqual(before, entry, depth + 1);
+      byId ??= new Map(previous.map((each: unknown) => [idOf(each), each]));
+      return keepEqual(byId.get(id), entry, depth + 1);
+    });
     const isSame =
       entries.length === previous.length && entries.every((entry, index) => entry === previous[index]);
     return isSame ? previous : entries;
