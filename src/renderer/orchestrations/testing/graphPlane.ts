@@ -42,7 +42,7 @@ export function graphPlane(nodes: readonly OrchestrationNode[] = []) {
   const history: { before: OrchestrationDefinition; after: OrchestrationDefinition; author: string }[] = [];
   const applied = new Map<string, GraphBatchResult>();
   const batches: GraphTransaction[] = [];
-  const faults: ("request" | "response" | "denied")[] = [];
+  const faults: ("request" | "response" | "denied" | "refused")[] = [];
   const undoCount = (author: string) => history.filter((step) => step.author === author).length;
   const result = (author: string): GraphBatchResult => ({
     version: definition.version,
@@ -99,6 +99,7 @@ export function graphPlane(nodes: readonly OrchestrationNode[] = []) {
       await Promise.resolve();
       if (fault === "request") throw new Error("fetch failed");
       if (fault === "denied") throw refusal(403, "ORCHESTRATION_ACCESS_DENIED");
+      if (fault === "refused") throw refusal(422, "ORCHESTRATION_GRAPH_TOO_LARGE");
       const answer = apply(batch, author);
       if (fault === "response") throw new Error("fetch failed");
       return answer;

@@ -78,6 +78,14 @@ function merged(before: QueuedCommand | undefined, next: QueuedCommand): QueuedC
   return isView && before.type === next.type ? next : undefined;
 }
 
+/** The commands of a batch as they were queued. */
+export const queuedCommands = ({
+  commandId,
+  commands,
+  atomicHistory,
+}: GraphTransaction): readonly QueuedCommand[] =>
+  atomicHistory ? commands.map((command) => ({ ...command, clientHistoryGroup: commandId })) : commands;
+
 const withoutGroup = ({ clientHistoryGroup: _group, ...command }: QueuedCommand): OrchestrationGraphCommand =>
   command;
 
@@ -422,9 +430,8 @@ export class OrchestrationGraphTransactionQueue {
     return false;
   }
 
-  #putBack({ commands, atomicHistory }: GraphTransaction): void {
-    const group = atomicHistory && { clientHistoryGroup: crypto.randomUUID() };
-    this.pending = [...commands.map((command) => ({ ...command, ...group })), ...this.pending];
+  #putBack(batch: GraphTransaction): void {
+    this.pending = [...queuedCommands(batch), ...this.pending];
     this.persist();
   }
 
@@ -451,7 +458,7 @@ export class OrchestrationGraphTransactionQueue {
       const isDependent = dependsOn(batch.commands);
       const dependent = this.pending.filter(isDependent).map(withoutGroup);
       this.pending = this.pending.filter((command) => !isDependent(command));
-      this.#options.onRefused?.([...batch.commands, ...dependent], failure);
+      this.#options.onRefused?.([...queuedCommands(batch), ...dependent], failure);
       return;
     }
     this.#batchSize = Math.ceil(batch.commands.length / 2);

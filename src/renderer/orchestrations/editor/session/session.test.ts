@@ -334,3 +334,27 @@ test("edits without the right to save them can be put aside, and are offered aga
   expect(configs(plane.definition)).toEqual({ a: { label: "mine", prompt: "theirs" }, b: {} });
   expect(kept.isEmpty).toBe(true);
 });
+
+test.each(["denied", "refused"] as const)(
+  "an edit that was %s can be made again, and only it",
+  async (fault) => {
+    const plane = graphPlane([
+      node("a", { prompt: "old" }),
+      { ...node("group"), componentKey: "native.group" },
+    ]);
+    const session = new GraphSession(plane.definition, { ...plane.ports, storage: editsStorage().open() });
+    plane.faults.push(fault);
+    session.edit(...moveToContainer(session.definition, ["a"], "group"));
+    await vi.advanceTimersByTimeAsync(300);
+    if (fault === "denied") session.putAside();
+    plane.edit(update("a", { prompt: "theirs" }));
+    await session.refresh();
+    if (fault === "denied") session.bringBackArchived();
+    else session.retryRefused();
+    await settle(session);
+    expect(plane.definition.nodes.find(({ id }) => id === "a")).toMatchObject({
+      groupId: "group",
+      config: { prompt: "theirs" },
+    });
+  },
+);

@@ -9,7 +9,7 @@ import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createStore, type Store } from "@corvane/product-ui/data/store.ts";
 import { replaceEqualDeep } from "@tanstack/react-query";
-import { isEqual, type ContestedField } from "./difference.ts";
+import { isEqual, type ContestedField, type EditsBase } from "./difference.ts";
 import { classifyFailure } from "./failures.ts";
 import { divideConfiguration } from "./heldSettings.ts";
 import {
@@ -18,6 +18,7 @@ import {
   type GraphDraft,
   type GraphQueueStatus,
   type GraphTransaction,
+  queuedCommands,
   type QueuedCommand,
 } from "./queue.ts";
 import { baseOfEdits, changedNodeIds, rebaseEdits, withBase, withEdits } from "./rebase.ts";
@@ -36,6 +37,8 @@ export interface ColleagueChange {
 export interface RefusedEdits {
   readonly commands: readonly QueuedCommand[];
   readonly failure: unknown;
+  /** The graph before the edits. */
+  readonly base?: EditsBase;
 }
 
 export interface GraphSessionState {
@@ -93,8 +96,8 @@ function reuse<Item extends { readonly id: string }>(
 }
 
 const commandsOf = ({ retryBatch, transaction, commands }: GraphDraft): readonly QueuedCommand[] => [
-  ...(retryBatch?.commands ?? []),
-  ...(transaction?.commands ?? []),
+  ...(retryBatch ? queuedCommands(retryBatch) : []),
+  ...(transaction ? queuedCommands(transaction) : []),
   ...commands,
 ];
 
@@ -150,7 +153,12 @@ export class GraphSession {
       rebase: (commands) => this.#rebase(commands),
       onRefused: (commands, failure) => {
         if (!commands.some(isHistoryCommand))
-          this.#keep({ refused: [...this.store.get().refused, { commands, failure }] });
+          this.#keep({
+            refused: [
+              ...this.store.get().refused,
+              { commands, failure, base: baseOfEdits(commands, this.#base) },
+            ],
+          });
         this.#show();
       },
       onStatusChange: (status) => {
@@ -260,7 +268,7 @@ export class GraphSession {
     const { refused, isHistoryPending } = this.store.get();
     if (isHistoryPending) return;
     this.dismissRefused();
-    for (const { commands } of refused) this.edit(...commands);
+    for (const { commands, base } of refused) this.#makeAgain(commands, base);
   }
 
   dismissRefused(): void {
@@ -284,18 +292,24 @@ export class GraphSession {
     const { archived, isHistoryPending } = this.store.get();
     if (isHistoryPending) return;
     this.dismissArchived();
-    for (const draft of archived) {
-      const commands = commandsOf(draft).filter((command) => !isHistoryCommand(command));
-      const base = draft.base ? withBase(this.#graph, draft.base) : this.#graph;
-      const rebased = rebaseEdits(commands, base, this.#graph);
-      this.edit(...rebased.commands);
-      if (rebased.contested.length + rebased.deletedNodes.length > 0)
-        this.#tell({ changedBy: undefined, nodeIds: [], ...rebased });
-    }
+    for (const draft of archived)
+      this.#makeAgain(
+        commandsOf(draft).filter((command) => !isHistoryCommand(command)),
+        draft.base,
+      );
   }
 
   dismissArchived(): void {
     this.#keep({ archived: [] });
+  }
+
+  /** What has become of the graph since stays. */
+  #makeAgain(commands: readonly QueuedCommand[], base: EditsBase | undefined): void {
+    const before = base ? withBase(this.#graph, base) : this.#graph;
+    const rebased = rebaseEdits(commands, before, this.#graph);
+    this.edit(...rebased.commands);
+    if (rebased.contested.length + rebased.deletedNodes.length > 0)
+      this.#tell({ changedBy: undefined, nodeIds: [], ...rebased });
   }
 
   #travel(type: "UNDO_GRAPH" | "REDO_GRAPH"): void {
@@ -428,8 +442,8 @@ export class GraphSession {
             ...(draft && { draft }),
             ...(isUnsettled && { colleagueChange: this.#withLatest(colleagueChange) }),
             held: [...this.#held],
-            refused: refused.map(({ commands, failure }) => ({
-              commands,
+            refused: refused.map(({ failure, ...edits }) => ({
+              ...edits,
               failure: { message: failureText(failure) },
             })),
             archived,
