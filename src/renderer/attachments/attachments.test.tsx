@@ -1,4 +1,8 @@
 import {
+  ANNOTATION_STATE,
+  OFFICE_ANNOTATION_SCRIPT,
+} from "@corvane/client-sdk/documents/annotationScripts.ts";
+import {
   attachmentEvidenceLocatorFromCitation,
   attachmentEvidencePreviewHref,
 } from "@corvane/client-sdk/files/evidence.ts";
@@ -80,6 +84,18 @@ test("a cited passage is found in a later chunk", async () => {
   const route = attachmentEvidencePreviewHref("s", id, "a.txt", "/s/inbox", target).slice("/s".length);
   await showPreview(route, text("Before ", 0, 22), text("the passage end", 7, 22));
   await waitFor(() => expect(document.querySelector("mark")?.textContent).toBe("the passage"));
+});
+
+test("an office viewer's frame scrolls to a passage, however its lines break", () => {
+  document.body.innerHTML = `<section data-page="1"><svg><text>The end.</text><text>Paid within</text><text>thirty days</text></svg></section>`;
+  const scroll = vi.spyOn(Element.prototype, "scrollIntoView").mockReturnValue();
+  // oxlint-disable-next-line no-implied-eval, typescript/no-implied-eval -- the frame runs it as a script.
+  new Function(OFFICE_ANNOTATION_SCRIPT)();
+  const data = { type: ANNOTATION_STATE, active: false, marks: [], passage: "Paidwithinthirtydays" };
+  window.dispatchEvent(new MessageEvent("message", { source: window, data }));
+  expect(scroll.mock.contexts.map((element) => (element as Element).textContent)).toEqual(["Paid within"]);
+  scroll.mockRestore();
+  document.body.replaceChildren();
 });
 
 test("an office file opens in the editor, and the page then shows what was saved", async () => {
