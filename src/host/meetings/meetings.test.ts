@@ -5,6 +5,7 @@ import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { MeetingAudioChunk } from "@corvane/client-sdk/meetings/liveProtocol.ts";
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket as SilentSocket } from "ws";
 import { startModel } from "../../../platform/agent-runtime/testing/model.ts";
@@ -364,6 +365,41 @@ test("speech becomes text while it is recorded; a model writes the minutes and a
   ).toMatchObject({
     content: expect.stringContaining("The release ships on Friday."),
   });
+});
+
+test("a meeting whose creation lost its response is the one that is recorded", async () => {
+  const { desktopOf } = await start();
+  const created: unknown[] = [];
+  const fetchImpl: typeof fetch = async (url, init) => {
+    const response = await fetch(url, init);
+    const isCreation = typeof url === "string" && url.endsWith("/meetings") && init?.method === "POST";
+    if (!isCreation) return response;
+    created.push(valueAt(await response.clone().json(), "id"));
+    if (created.length < 3) throw new TypeError("fetch failed");
+    return response;
+  };
+  const { capture } = desktopOf(undefined, { fetchImpl });
+  const record = () => capture({ action: "start", locale: "en-US" });
+  for (let lost = 0; lost < 2; lost += 1) await expect(record()).rejects.toThrow("fetch failed");
+  const id = (await record())?.session.id;
+  expect(created).toEqual([id, id, id]);
+});
+
+test("a recording of an earlier run is finished without a connection, and sent later", async () => {
+  const { desktopOf } = await start();
+  const before = desktopOf();
+  const { id } = (await before.capture({ action: "start", locale: "en-US" }))!.session;
+  await speak(before, 0, 2);
+  before.service.releaseCapture();
+  const after = desktopOf();
+  after.login.isOnline = false;
+  expect(await after.capture({ action: "status" })).toBe(id);
+  await expect(after.capture({ action: "finishSaved", meetingId: id })).rejects.toThrow("UNAVAILABLE");
+  expect(await after.capture({ action: "status" })).toEqual({ syncingMeetingId: id });
+  const later = desktopOf();
+  await later.capture({ action: "finishSaved", meetingId: id });
+  const meeting = await later.ask<"read">({ action: "read", id });
+  expect(meeting).toMatchObject({ captureState: "STOPPED", samples: 2 * CHUNK_SAMPLES });
 });
 
 test("the journal names only its own chunks, in order, and trusts nothing that it can't have written", async () => {

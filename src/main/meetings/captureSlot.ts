@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { MEETING_LIVE_PATH } from "@corvane/client-sdk/controlPlane/operations/meetings.ts";
+import { createRetryKeys } from "@corvane/client-sdk/controlPlane/retryKeys.ts";
 import {
   meetingCaptureRecordSchema,
   type MeetingCapabilities,
@@ -59,6 +60,7 @@ export const captureName = (apiUrl: string, access: Pick<MeetingAccess, "base" |
 /** Holds the one live recording of this computer, for the account that started it. */
 export class MeetingCaptureSlot {
   readonly #options: CaptureSlotOptions;
+  readonly #createOnce = createRetryKeys();
   #slot: Slot | undefined;
   #starting = false;
 
@@ -75,6 +77,7 @@ export class MeetingCaptureSlot {
     const direct = await this.#runDirectly(workspaceId, command);
     if (direct) return direct.result;
 
+    if (command.action === "finishSaved") await this.#noteFinish(workspaceId, command.meetingId);
     const access = await this.#access(workspaceId, command);
     const scope = accessKey(access);
     if (this.#slot && (this.#slot.scope !== scope || !this.#slot.capture.active)) this.release();
@@ -148,6 +151,16 @@ export class MeetingCaptureSlot {
     const token = await orRelease(this.#options.identity.loadAccessToken());
     isStillHeld();
     return token === slot.token ? { result: await slot.capture.audio(command.audio) } : undefined;
+  }
+
+  /** A saved recording is over from now on, however long the server takes to hear of it. */
+  async #noteFinish(workspaceId: string, meetingId: string | undefined): Promise<void> {
+    const { api, identity, openJournal } = this.#options;
+    const access = meetingAccess(await identity.localStatus(), workspaceId);
+    const journal = openJournal?.(captureName(api.url, access));
+    const id = (await journal?.checkpoint())?.id;
+    const isRecording = this.#starting || this.#slot?.scope === accessKey(access);
+    if (id !== undefined && id === (meetingId ?? id) && !isRecording) await journal?.markFinishing(id);
   }
 
   /** What is saved here can be named without a connection. */
@@ -254,7 +267,10 @@ export class MeetingCaptureSlot {
     const endpoint = new URL(MEETING_LIVE_PATH, api.url);
     endpoint.protocol = endpoint.protocol === "https:" ? "wss:" : "ws:";
     return new DesktopMeetingCapture({
-      request: (...request) => record(send(...request)),
+      request: (path, body, key) =>
+        path === ""
+          ? this.#createOnce(JSON.stringify([access, body]), (ownKey) => record(send(path, body, ownKey)))
+          : record(send(path, body, key)),
       async issueTicket(path, body) {
         const ticket = valueAt(await send(path, body), "ticket");
         if (!isString(ticket)) throw new Error("MEETING_RESPONSE_INVALID");

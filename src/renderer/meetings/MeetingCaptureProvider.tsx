@@ -4,8 +4,16 @@ import { useTranslate, useLocale } from "@corvane/product-ui/i18n/useTranslate.t
 import { MeetingCapture } from "@corvane/product-ui/meetings/capture/capture.ts";
 import type { CaptureSnapshot } from "@corvane/product-ui/meetings/capture/view.ts";
 import { useCapture, type Meetings } from "@corvane/product-ui/meetings/context.ts";
+import {
+  forgetUnsentNote,
+  readUnsentNote,
+  sendNote,
+  unsentNotesOf,
+} from "@corvane/product-ui/meetings/recording/unsentNotes.ts";
 import { meetingErrorText } from "@corvane/product-ui/meetings/queries.ts";
+import { useDraftKeys } from "@corvane/product-ui/data/drafts.ts";
 import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
+import { meetingErrorKind } from "@corvane/product-ui/meetings/rules/status.ts";
 import { useEffect, useEffectEvent, useState } from "react";
 import type { MeetingCapturePort } from "../../shared/meetings/capture.ts";
 import type {
@@ -13,7 +21,7 @@ import type {
   MeetingWindowContext,
   MeetingWindowTarget,
 } from "../../shared/meetings/meetingWindow.ts";
-import { addLeaveGuard } from "../app/leaveGuards.ts";
+import { addLeaveGuard, askBeforeReloading } from "../app/leaveGuards.ts";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useNavigation } from "../shell/context.ts";
 import { createDesktopMeetingClient } from "./meetingClient.ts";
@@ -94,6 +102,8 @@ export function DesktopMeetingCapture() {
     return isSure && capture.leave();
   });
   useEffect(() => addLeaveGuard(mayEnd), [mayEnd]);
+  const isRecording = useCapture(capture, ({ active, busy }) => active || busy === "start");
+  useEffect(() => (isRecording ? askBeforeReloading() : undefined), [isRecording]);
 
   const publish = useEffectEvent((snapshot: CaptureSnapshot) => {
     meetingWindow
@@ -140,6 +150,24 @@ export function DesktopMeetingCapture() {
       tellItGoesOn();
     });
   }, [meetingWindow, capture]);
+
+  const unsentNotes = useDraftKeys(unsentNotesOf(meetings.client));
+  const sendUnsent = useEffectEvent((draftKey: string) => {
+    const text = readUnsentNote(draftKey)?.text;
+    sendNote(meetings.client, draftKey).catch((error: unknown) => {
+      // Whoever has to sign in first still has it afterwards.
+      if (!["notFound", "requestFailed"].includes(meetingErrorKind(error))) return;
+      forgetUnsentNote(draftKey);
+      productToast.error(meetingErrorText(error, t), { description: text });
+    });
+  });
+  const [sentNotes] = useState(() => new Set<string>());
+  useEffect(() => {
+    for (const draftKey of unsentNotes) {
+      if (!sentNotes.has(draftKey)) sendUnsent(draftKey);
+      sentNotes.add(draftKey);
+    }
+  }, [unsentNotes, sentNotes]);
 
   const problem = useCapture(capture, (snapshot) => snapshot.problem);
   useEffect(() => {

@@ -1,4 +1,7 @@
 import type { DesktopRealtimeMessage } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { draftKeys, writeDraft } from "@corvane/product-ui/data/drafts.ts";
+import { unsentNotesOf } from "@corvane/product-ui/meetings/recording/unsentNotes.ts";
 import { act } from "react";
 import { expect, test, vi } from "vitest";
 import type { MeetingWindowRequest, MeetingWindowState } from "../../shared/meetings/meetingWindow.ts";
@@ -24,6 +27,11 @@ const meeting = {
   noteCount: 0,
   resultVersion: 0,
 };
+
+// This DOM has no locks. What they do for several windows shows only there.
+Object.defineProperty(navigator, "locks", {
+  value: { request: (_name: string, act: () => unknown) => act() },
+});
 
 /** The meetings API with one meeting whose text grows. */
 function setUp(
@@ -155,6 +163,27 @@ test("notes that wait for a connection keep nobody from writing the next, and ar
   await waitFor(() => expect(notes).toHaveLength(2), { timeout: 10_000 });
   expect(notes).toMatchObject([{ text: "Ask Legal" }, { text: "Call Ben" }]);
   await waitFor(() => expect(pageText()).not.toContain("Sending"));
+});
+
+test("notes that a closed window has left are sent by the main one, and lost only with their meeting", async () => {
+  const note = (key: string, text: string) => ({ meetingId: ID, key, text, atMs: 5000 });
+  const prefix = unsentNotesOf({ cacheKey: "desktop:design:ann" });
+  for (const each of [note("1", "Ask Legal"), note("2", "Call Ben"), note("3", "Too late")])
+    writeDraft(prefix + each.key, each);
+  const notes: unknown[] = [];
+  const { bridge } = setUp(undefined, {
+    addNote: (command) => {
+      const text = valueAt(command, "text");
+      if (text === "Call Ben") throw new Error("MEETING_HTTP_401");
+      if (text === "Too late") throw new Error("MEETING_NOT_FOUND");
+      notes.push(command);
+    },
+  });
+  const main = fakeShell().at("/meetings", <DesktopMeetingCapture />);
+  await show(<MeetingsProvider>{main}</MeetingsProvider>, { bridge, toasts: true });
+  await screen.findByText("Too late");
+  expect(notes).toMatchObject([{ id: ID, key: "1", text: "Ask Legal", atMs: 5000 }]);
+  expect(draftKeys(prefix)).toEqual([`${prefix}2`]);
 });
 
 test("a meeting's own window leads to the wiki, to new work items and to the documents that an answer cites", async () => {

@@ -174,3 +174,18 @@ test("a recording that the host lets go of for good can be continued with what t
   await vi.advanceTimersByTimeAsync(0);
   expect(capture.get()).toMatchObject({ active: true, meetingId: MEETING, heldMs: 0 });
 });
+
+test("an interrupted recording is finished with what only the page holds, however long the server takes", async () => {
+  const { capture, refuse, microphones, expectAllSaved } = setUp();
+  await capture.start();
+  refuse.mockReturnValue("MEETING_ACCESS_DENIED");
+  microphones[0]?.speak(2 * CHUNK);
+  await vi.advanceTimersByTimeAsync(0);
+  refuse.mockImplementation((action) => (action === "finishSaved" ? "fetch failed" : undefined));
+  expect(await capture.finishRecovery()).toBe(true);
+  expectAllSaved();
+  expect(capture.get()).toMatchObject({ syncingMeetingId: MEETING, recoveryId: undefined, busy: undefined });
+  refuse.mockReset();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(capture.get()).toMatchObject({ syncingMeetingId: undefined, finishedMeetingId: MEETING });
+});

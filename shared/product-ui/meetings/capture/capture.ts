@@ -172,26 +172,17 @@ export class MeetingCapture implements MeetingCaptureView {
   };
 
   finishRecovery = async (): Promise<boolean> => {
-    const { active, busy, recoveryId } = this.get();
+    const { active, busy, recoveryId, heldMs } = this.get();
     if (active || busy || recoveryId === undefined) return false;
-    this.#store.set({ busy: "finishRecovery" });
-    try {
-      await this.#options.port({ action: "finishSaved", meetingId: recoveryId });
-      this.#queue.clear();
-      this.#store.set({
-        recoveryId: undefined,
-        interruptedMeetingId: undefined,
-        finishedMeetingId: recoveryId,
-        problem: undefined,
-      });
-      return true;
-    } catch (error) {
-      this.#fail(error);
-      await this.#readRecovery();
-      return false;
-    } finally {
-      this.#store.set({ busy: undefined });
-    }
+    if (heldMs > 0 && !(await this.#handOver(recoveryId))) return false;
+    this.#store.set({
+      recoveryId: undefined,
+      interruptedMeetingId: undefined,
+      syncingMeetingId: recoveryId,
+      problem: undefined,
+    });
+    void this.#sync(recoveryId);
+    return true;
   };
 
   /** Somebody has asked for it elsewhere, or on the server. */
@@ -374,6 +365,24 @@ export class MeetingCapture implements MeetingCaptureView {
         problem: "interrupted",
       });
       return false;
+    }
+  }
+
+  /** Gives the host the sound of an interrupted recording that only the page has. */
+  async #handOver(meetingId: string): Promise<boolean> {
+    this.#store.set({ busy: "finishRecovery" });
+    try {
+      await this.#options.port({ action: "start", locale: this.#options.locale(), meetingId });
+      this.#queue.open();
+      if (!(await this.#queue.drain())) return false;
+      await this.#options.port({ action: "finish" });
+      return true;
+    } catch (error) {
+      this.#fail(error);
+      return false;
+    } finally {
+      this.#queue.close();
+      this.#store.set({ busy: undefined });
     }
   }
 

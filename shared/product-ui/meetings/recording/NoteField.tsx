@@ -4,7 +4,7 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useMeetings } from "../context.ts";
 import { MEETINGS, meetingChangeErrorText } from "../queries.ts";
-import { isPassing } from "../rules/status.ts";
+import { addNote, forgetUnsentNote, unsentNotesOf, type UnsentNote } from "./unsentNotes.ts";
 
 interface NoteFieldProps {
   readonly meetingId: string;
@@ -12,47 +12,27 @@ interface NoteFieldProps {
   readonly atMs: () => number;
 }
 
-const RETRY_MS = 3000;
-
-interface Note {
-  readonly text: string;
-  readonly atMs: number;
-  /** Sending it again after a lost answer adds no second one. */
-  readonly key: string;
-}
-
 /** Writes notes that lead back to this moment of the recording. Without a connection they wait, and the field doesn't. */
 export function NoteField({ meetingId, atMs }: NoteFieldProps) {
   const t = useTranslate();
   const { client } = useMeetings();
   const [text, setText] = useState("");
-  const begun = useRef<Omit<Note, "text">>(undefined);
+  const begun = useRef<Pick<UnsentNote, "atMs" | "key">>(undefined);
   const begin = () => (begun.current ??= { atMs: Math.round(atMs()), key: crypto.randomUUID() });
-  const add = useMutation(
-    async (note: Note) => {
-      for (;;) {
-        try {
-          return await client.addNote(meetingId, note.text, note.atMs, note.key);
-        } catch (error) {
-          if (!isPassing(error)) throw error;
-          await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
-        }
-      }
+  const add = useMutation((note: UnsentNote) => addNote(client, note), {
+    concurrent: true,
+    errors: meetingChangeErrorText,
+    invalidates: [[MEETINGS, "notes", meetingId]],
+    onError(_error, { text: refused, key }) {
+      forgetUnsentNote(unsentNotesOf(client) + key);
+      begin();
+      setText((now) => (now === "" ? refused : `${refused} ${now}`));
     },
-    {
-      concurrent: true,
-      errors: meetingChangeErrorText,
-      invalidates: [[MEETINGS, "notes", meetingId]],
-      onError(_error, { text: refused }) {
-        begin();
-        setText((now) => (now === "" ? refused : `${refused} ${now}`));
-      },
-    },
-  );
+  });
   function send(): void {
     const written = text.trim();
     if (written === "") return;
-    add.mutate({ text: written, ...begin() });
+    add.mutate({ meetingId, text: written, ...begin() });
     begun.current = undefined;
     setText("");
   }
