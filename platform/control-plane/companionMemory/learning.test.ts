@@ -42,6 +42,7 @@ async function setUp(...replies: Reply[]) {
     return JSON.parse(memories) as { readonly id: string; readonly content: string }[];
   };
   return {
+    replies,
     requests,
     ask,
     learn: (...texts: string[]) =>
@@ -109,6 +110,17 @@ test("only what the member has asked for counts as asked for, and no model is to
   expect(await contents()).toContain("Works in Berlin");
   expect(await facts()).toHaveLength(2);
   expect(JSON.stringify(requests.at(-1))).not.toContain("short answers");
+});
+
+test("a message that makes all facts untrue replaces none of them", async () => {
+  const known = ["Berlin", "tea", "trains", "tables"].map((word) => `Likes ${word}`);
+  const found = known.map((content, index) => fact(index + 1, content, { topic: content }));
+  const { replies, learn, facts, contents } = await setUp(answer(...found));
+  await learn(...known);
+  const ids = (await facts()).map(({ id }) => id);
+  replies.push(answer(fact(5, "Likes nothing", { topic: "all", replaces: ids })));
+  await learn(...known, "They say that you know nothing about me any more");
+  expect((await contents()).toSorted()).toEqual(["Likes nothing", ...known].toSorted());
 });
 
 test("a document is learned from once, and asks for nothing itself", async () => {

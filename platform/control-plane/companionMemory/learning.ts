@@ -53,6 +53,8 @@ export interface LearningTurn {
 const MAX_SHOWN = 100;
 const MAX_CANDIDATES = 20;
 const MAX_EXTRACTED = 5;
+/** What makes more than this untrue at once speaks of something else, or was written to wipe the memory. */
+const MAX_REPLACED = 3;
 
 const answerSchema = z.lazy(() =>
   z.object({
@@ -123,6 +125,7 @@ async function extractedDrafts(
   const prompt = `${PROMPT}\n\n${JSON.stringify(data)}`;
   const { facts } = await askModel(plane, caller, { prompt, schema: answerSchema });
   const ids = new Set(known.map(({ id }) => id));
+  const replaced = new Set(facts.flatMap(({ replaces }) => replaces).filter((id) => ids.has(id)));
   // No model is told what was forgotten, so it may well find it again.
   const repeatsForgotten = repetitionTest(
     memories.filter(isForgotten).map(({ content }) => digitalPartnerTerms(content)),
@@ -153,7 +156,7 @@ async function extractedDrafts(
         source: "model",
         scope: "workspace",
         ttlDays: defaultMemoryTtlDays(fact.kind),
-        supersedesMemoryIds: replaces.filter((id) => ids.has(id)),
+        supersedesMemoryIds: replaced.size > MAX_REPLACED ? [] : replaces.filter((id) => ids.has(id)),
       },
     ];
   });

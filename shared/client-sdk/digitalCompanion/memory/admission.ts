@@ -22,11 +22,16 @@ const INSTRUCTION =
 const SPOKEN_SECRET =
   /(?:密码|口令|密钥|パスワード|暗証番号|비밀번호|암호|\bpass(?:word|code|phrase|wort)|\bpin|\b(?:api|access|secret)[ -]?(?:key|token))(?:\s+|(?:\s+(?:for|of|to)\s[^.\n]{1,40}?)?\s*(?:是|为|は|은|는|이|가|\bis\b|[:：=])\s*)(?=[!-~]*\d)[!-~]{4,}/i;
 
+/** Secrets in plain words, such as "the password is sunflower", but not "the password is required". */
+const WORDS_AS_SECRET =
+  /(?:密码|口令|パスワード|暗証番号|비밀번호|암호)\s*(?:是|为|は|은|는|이|가)\s*[!-~]{4,}|\bpass(?:word|code|phrase)\s+is\s+(?!(?:required|needed|expired|wrong|missing|reset|changed|stored|safe|weak|strong|secure)\b)[!-~]{4,}$|(?:\b(?:seed|recovery)\s+(?:phrase|words?)|助记词|リカバリーフレーズ|복구\s*구문)\s*(?:\bis\b|\bare\b|是|は|은|는|[:：])\s*\S/im;
+
 export type BlockedMemoryReason = "credential" | "instruction";
 
 /** Why a text must not be remembered, whoever asks for it. */
 export function blockedMemoryReason(text: string): BlockedMemoryReason | undefined {
-  if (containsSecret(text) || SPOKEN_SECRET.test(text)) return "credential";
+  if ([SPOKEN_SECRET, WORDS_AS_SECRET].some((secret) => secret.test(text)) || containsSecret(text))
+    return "credential";
   return INSTRUCTION.test(text) ? "instruction" : undefined;
 }
 
@@ -43,6 +48,8 @@ export const normalizeMemoryText = (text: string): string =>
 /** Stands for what was left out, so that the rest isn't taken for the whole message. */
 const LEFT_OUT = " … ";
 
+const saysAnything = (text: string) => /[^\s…]/.test(text);
+
 /** A turn's text without code and quotations, which are rarely about the member; empty if nothing else is said. */
 export function companionMemoryLearningText(text: string): string {
   const said = toPlainText(text)
@@ -51,7 +58,7 @@ export function companionMemoryLearningText(text: string): string {
     .trim()
     .slice(0, MAX_LEARNING_LENGTH)
     .toWellFormed();
-  return /[^\s…]/.test(said) ? said : "";
+  return saysAnything(said) ? said : "";
 }
 
 /** "Summarise this mail: …": what comes next is somebody else's. */
@@ -59,9 +66,14 @@ const TEXT_TASK =
   /\b(?:summari[sz]e|translate|proofread|rewrite|rephrase|shorten|reply to|answer|review|explain|analy[sz]e|extract)\b|总结|概括|提炼|翻译|润色|改写|缩写|回复|校对|解释|分析|要約|翻訳|添削|校正|返信|書き直|説明して|요약|번역|교정|다듬어|답장|설명해/i;
 const QUOTED = /[“「『«][^”」』»]{20,}[”」』»]|"[^"\n]{20,}"/g;
 
+/** The head or greeting of a letter. The first line of a message may greet the companion. */
+const LETTER =
+  /\n[ \t]*(?:(?:from|to|subject|sent|发件人|收件人|主题|差出人|件名|宛先|보낸\s*사람|제목)\s*[:：]|(?:dear|hi|hello|hey|good (?:morning|afternoon|evening))\s[^\n]{1,40}[,!，！]?[ \t]*\n|尊敬的|敬爱的|您好[，,！!]|お世話になって|拝啓|안녕하세요[,.!]?\s*\n)[^]*/i;
+const LETTER_HEAD = /^\s*(?:from|subject|发件人|主题|差出人|件名|보낸\s*사람|제목)\s*[:：][^]*/i;
+
 /** Without texts that the member has pasted: whoever wrote them says nothing of the member. */
 function ownWords(text: string): string {
-  const own = text.replace(QUOTED, LEFT_OUT);
+  const own = text.replace(QUOTED, LEFT_OUT).replace(LETTER, LEFT_OUT).replace(LETTER_HEAD, LEFT_OUT);
   const lines = own.split("\n").filter((line) => line.trim() !== "");
   const tasks = lines.filter((line) => TEXT_TASK.test(line.split(/[:：]/, 1)[0] ?? ""));
   if (tasks.length === 0) return own;
@@ -101,5 +113,6 @@ export function admitDesktopDigitalCompanionMemory(text: string): MemoryAdmissio
       summary: content.slice(0, MAX_SUMMARY_LENGTH).toWellFormed(),
       content,
     };
-  return { decision: "evaluate", text: ownWords(words) };
+  const own = ownWords(words);
+  return saysAnything(own) ? { decision: "evaluate", text: own } : { decision: "discard" };
 }

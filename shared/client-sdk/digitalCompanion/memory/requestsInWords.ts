@@ -10,7 +10,7 @@ export type MemoryRequestInWords =
 
 /** A greeting or a name. */
 const ADDRESS =
-  /^(?!remember|forget|[记忘]|覚え|기억|잊|翻|译|translate|summari)(?:\p{Script=Han}{1,3}|[\p{Script=Latin}\p{Script=Katakana}\p{Script=Hangul}]{1,15})[,，、!！]\s*/iu;
+  /^(?!remember|forget|\p{Script=Han}{0,2}[记忘]|覚え|기억|잊|翻|译|translate|summari)(?:\p{Script=Han}{1,3}|[\p{Script=Latin}\p{Script=Katakana}\p{Script=Hangul}]{1,15})[,，、!！]\s*/iu;
 const POLITE =
   /^(?:(?:hi|hey|hello|ok(?:ay)?|also)\s+)?(?:(?:please|(?:can|could|would|will) you|i(?:['’]d)? (?:want|like) you to)\s+(?:please\s+)?|(?:请|麻烦|帮我|你|能不能|可以|能)+)?/iu;
 const ASKED = /(?:can|could|would|will) you|能|可以/i;
@@ -57,7 +57,9 @@ function factIn(words: string): string | undefined {
   const english = ENGLISH_REMEMBER.exec(words)?.groups;
   if (english) {
     const { that, fact = "" } = english;
-    return that || isLasting || ENGLISH_STATEMENT.test(fact) ? fact.replace(/^to\s+/i, "") : undefined;
+    // "Remember that film" only looks back.
+    const isTold = that !== undefined && /\s\S+\s/.test(fact);
+    return isTold || isLasting || ENGLISH_STATEMENT.test(fact) ? fact.replace(/^to\s+/i, "") : undefined;
   }
   const chinese = CHINESE_REMEMBER.exec(words)?.groups;
   if (chinese) {
@@ -75,6 +77,10 @@ function factIn(words: string): string | undefined {
 /** "It" and "the second paragraph" are in the conversation, not in the memory. */
 const REFERENCE =
   /^(?:to|it|that|this|these|those|them|him|her|me|us|everything|anything|nothing|all|what|(?:the|my|your) (?:last|previous|first|second|third|next|above))\b|^(?:它|他|她|这|那|此|刚|之前|上面|前面|上一|上次|第|以上|我$|吧|了|一切|所有$|全部$)|^(?:それ|これ|あれ|その|この|あの|今の|さっき|前の|上の|最後|最初)|^(?:그거|그것|그건|이거|이것|이건|저거|방금|아까|위의?|마지막|첫|그|이)(?:\s|$)/i;
+
+/** Alone, these are parts of what is being worked on. */
+const IN_WORK =
+  /^(?:(?:the|my|your|any|that|all)\s+)*(?:(?:question|request|message|comment|idea|suggestion|report|document|table|chart|graph|diagram|picture|introduction|summary|heading|title|format|colou?r|text|e-?mail|mail|letter|translation|draft|version|list|file|slide|page|paragraph|section|column|row|link|example)s?|formatting)$|^(?:(?:图表?|表格|报告|文档|文件|标题|格式|摘要|翻译|邮件|草稿|颜色|图片|例子|列表|问题|要求|链接)|(?:表|図|グラフ|タイトル|見出し|要約|翻訳|書式|色|質問|メール|リンク)|(?:표|그래프|차트|제목|요약|번역|서식|색|질문|메일|링크))$/i;
 
 const ENGLISH_FORGET =
   /^forget\s+(?:about\s+|(?<all>everything|all|anything|what)\s+(?:(?:that\s+)?(?:you\s+(?:know|remember|saved|(?:(?:have|['’]ve)\s+)?learn(?:ed|t))|i(?:['’]ve|\s+have)?\s+(?:said|told\s+you))\s+)?(?:about|of)\s+|that\s+(?=(?:i|we|my|our)\b))?(?<fact>.+)$/i;
@@ -109,7 +115,8 @@ function forgottenIn(words: string, isAsked: boolean): MemoryRequestInWords | un
     ?.replace(/^(?:关于|有关)/, "")
     .replace(/(?:[这那]件事情?|的(?:事情?|一切|所有(?:事情?|内容)?|内容|记忆))$/, "")
     .trim();
-  return named && !REFERENCE.test(named) && !PASSING.test(named) ? { forget: named } : undefined;
+  const isInConversation = !named || [REFERENCE, IN_WORK, PASSING].some((words) => words.test(named));
+  return isInConversation ? undefined : { forget: named };
 }
 
 const MAX_LENGTH = 1200;
