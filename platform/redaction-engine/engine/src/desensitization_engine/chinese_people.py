@@ -1,0 +1,100 @@
+"""Recognises Chinese names of people: where jieba's neural model sees one, and a dictionary no other word."""
+
+import re
+
+from .tagger import Tagger
+
+_SURNAMES = frozenset(
+    "赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔曹严华金魏陶姜戚谢邹喻柏窦章苏潘葛奚范彭郎鲁韦昌马苗凤方俞任袁柳"
+    "鲍史唐费廉岑薛雷贺倪汤滕殷罗毕郝邬安常乐于时傅皮卞齐康伍余元卜顾孟平黄和穆萧尹姚邵湛汪祁毛禹狄米贝明臧计伏成戴谈宋"
+    "茅庞熊纪舒屈项祝董梁杜阮蓝闵席季麻强贾路娄危江童颜郭梅盛林刁钟徐邱骆高夏蔡田樊胡凌霍虞万支柯昝管卢莫经房裘缪干解应"
+    "宗丁宣邓郁单杭洪包诸左石崔吉龚程邢裴陆荣翁荀羊惠甄曲家封芮储靳焦巴弓牧车侯班秋仲伊宫宁仇栾甘厉戎祖武符刘景詹束龙叶"
+    "幸司黎乔苍双闻党翟谭劳逄姬申扶冉桑桂牛寿通边燕冀尚农温庄晏柴瞿阎连习艾容向古易慎戈廖终居衡步都耿满弘匡文寇广欧沃利蔚"
+    "越隆师巩聂晁勾敖融冷辛阚简饶曾沙丰关查后荆游竺权逯盖益桓公肖覃涂闫付代白邸佟仝岳帅阳段兰蒙谷麦赖丘佘卓谌谯敬仉邰邴邬郗郝郦鄢鄂阙隋雍亓仇佴候储全养况"
+    "冼初别匡南印厍台员咸商堵塔墨壤夔奉奚官宓宦宰寇富尉展山嵇巢巫年庾库延强忻忽怀慕战扈教斛於旷晋普景智暨暴木束来东杭松楚樵欧母殳殴毋水求池汝汤汲沐泮法泰洛浦"
+    "海涌淡清源滑满漆漕濮火爱牟狄玉环琴瑞璩甫生由甯畅留畅百皇盘盛相禄禹种空立竹笪答篁粟糜索红纳缑罗美羿肇胥能腾良色芦花苌苍苏苑苓英茆茹荀荆荤莘莱菅萨"
+    "葛蒉蒋蒯蒲蓟蓬蔄蔚蔺薄藏虎蛮衣衷褟裔襄观訾谏豆贝贡贲赏赛赫车辜辰农迟迮送逄通速遇道邝那郇郈郎郏郑郜都酆酒金钊钦钭钮铁锁镜长门闳阴阿陀随"
+    "集雒霜青革鞠韶颛风飞饮首香马驷骞骑高鱼鲍鲜鹿麴黎黑齐龙龚仡仰占卿单揭撒朴玄练鄞闾逢"
+    "趙錢孫吳鄭馮陳褚衛蔣韓楊許呂張嚴華魏謝鄒竇蘇魯韋馬鳳倉葉龍萬劉羅畢鄔賀湯樂時齊黃蕭姚湛汪談龐項祝閔藍賈婁顏郭鍾駱盧繆應鄧單龔程陸榮麥賴鄺溫莊閻連習聞譚勞蘭關簡饒"
+)
+_LONG_SURNAMES = frozenset(
+    "欧阳 上官 司马 诸葛 夏侯 东方 皇甫 尉迟 公孙 慕容 令狐 司徒 司空 端木 南宫 独孤 轩辕 宇文 长孙 闻人 申屠 钟离".split()
+)
+_TITLES = re.compile("先生|女士|小姐|太太|老师|医生|律师|教授|经理|总|主任")
+_NEVER_IN_NAMES = re.compile("[的了是不在谁这那我你他]")
+# Words that look like names and that jieba doesn't know, such as what is done every week.
+_NO_PERSON = re.compile(
+    "周(?:[一二三四五六日天会考测练更结薪报刊度期数纪]|会议|计划|总结|年庆)|康养|文创|文旅|花呗|管培|连麦|单聊|余票|高配|水单|申通|金仓|金山|兰花|毛利|周转|班群|项授权"
+)
+_HAN_NAME = re.compile(r"[\u3400-\u9fff]{2,}(?:[·•][\u3400-\u9fff]+)*")
+# A longer text is read in pieces, and one with many equal lines reads each of them once.
+_SENTENCE = re.compile(r"[^\n。！？!?;]{1,200}(?:[。！？!?;]+|(?=\n)|\Z|(?<=[,、\s]))|[^\n。！？!?;]{1,200}")
+_CELL = re.compile(r"(?<![\u3400-\u9fff])[\u3400-\u9fff]{2,4}(?![\u3400-\u9fff])")
+_HAN = re.compile(r"[\u3400-\u9fff]")
+_CACHED_CHARACTERS = 4_000_000
+
+
+def _begins_like_name(text):
+    return text[0] in _SURNAMES or text[:2] in _LONG_SURNAMES
+
+
+class ChinesePeople:
+    """`tags` are the kinds of words in the dictionary, and `cut` divides a text into such words."""
+
+    def __init__(self, folder, tags, cut):
+        self._tagger = Tagger(folder)
+        self._tags = tags
+        self._cut = cut
+        self._known, self._cached_characters = {}, 0
+
+    def find_all(self, texts):
+        """Gives the places of names by text."""
+        found = [[match for match in _SENTENCE.finditer(text) if _HAN.search(match[0])] for text in texts]
+        self._read({match[0] for matches in found for match in matches})
+        return [[(match.start() + start, match.start() + end) for match in matches for start, end in self._known[match[0]]] for matches in found]
+
+    def _read(self, sentences):
+        """Looks into all that are new at once, and again into what stands alone in them, as in lists."""
+        if self._cached_characters > _CACHED_CHARACTERS:
+            self._known, self._cached_characters = {}, 0
+        new = [sentence for sentence in sentences if sentence not in self._known]
+        cells = {cell[0] for sentence in new for cell in _CELL.finditer(sentence) if _begins_like_name(cell[0])}
+        texts = [*new, *cells.difference(new)]
+        read = {
+            text: [place for span in spans if (place := self._name_in(text, *span))]
+            for text, spans in zip(texts, self._tagger.find_people(texts))
+        }
+        for sentence in new:
+            alone = [cell.span() for cell in _CELL.finditer(sentence) if read.get(cell[0]) == [(0, len(cell[0]))]]
+            self._known[sentence] = read[sentence] + alone
+            self._cached_characters += len(sentence)
+
+    def _name_in(self, text, start, end):
+        """Where in what the model takes for a name one stands."""
+        match = _HAN_NAME.search(text, start, end)
+        if match:
+            start, end = match.span()
+            if not self._is_no_other_word(match[0]) or _NO_PERSON.fullmatch(match[0]):
+                return None
+            if len(match[0]) > 3 and match[0][:2] not in _LONG_SURNAMES and self._has_words(match[0]):
+                return None
+        elif end - start == 1 and (title := _TITLES.match(text, end)):
+            end = title.end()
+        else:
+            return None
+        return (start, end) if _begins_like_name(text[start:end]) or "·" in text[start:end] else None
+
+    def is_name(self, word):
+        """Of a word that stands where a name belongs."""
+        if _begins_like_name(word) and (len(word) < 4 or word[:2] in _LONG_SURNAMES):
+            return True
+        return self._is_no_other_word(word) and not self._has_words(word)
+
+    def _is_no_other_word(self, word):
+        return self._tags.get(word, "nr").startswith("nr")
+
+    def _has_words(self, text):
+        """Whether a text is longer than most names since it isn't one."""
+        if _NEVER_IN_NAMES.search(text):
+            return True
+        return any(len(word) > 1 and not self._is_no_other_word(word) for word in self._cut(text, HMM=False))
