@@ -46,7 +46,7 @@ tour("modelProviders", async (app) => {
       async prepare(page) {
         await page.getByRole("group", custom).getByRole("button").first().click();
         await page.getByRole("button", { name: /测试连接|Test connection/ }).click();
-        await page.getByRole("dialog").getByRole("status").waitFor();
+        await page.getByText(/无法连接到服务商|provider could not be reached/).waitFor();
       },
     },
     {
