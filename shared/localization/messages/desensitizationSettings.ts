@@ -459,6 +459,18 @@ export const desensitizationSettingsMessages = defineMessages({
     "許可したフォルダーでエージェントが自分で読み取るファイル",
     "허용한 폴더에서 에이전트가 스스로 읽는 파일",
   ],
+  "desensitization.coverage.previews": [
+    "在未开启脱敏的对话中预览的 Office 文件，它们由平台显示",
+    "Office files that you preview in conversations without redaction, which the platform displays",
+    "マスキングしていない会話でプレビューする Office ファイル（プラットフォームが表示します）",
+    "비식별 처리하지 않는 대화에서 미리 보는 Office 파일(플랫폼이 표시합니다)",
+  ],
+  "desensitization.coverage.results": [
+    "智能体生成的内容：回复和它创建或修改的文件",
+    "What agents make: their answers, and the files that they create or change",
+    "エージェントが作るもの：回答と、作成または変更したファイル",
+    "에이전트가 만드는 것: 답변과 만들거나 수정한 파일",
+  ],
   "desensitization.coverage.media": [
     "音频、视频和压缩包的内容",
     "What is in audio, video and archives",

@@ -100,7 +100,7 @@ test("a file that was redacted when added and again when sent is listed once, wi
     </DesensitizationPortContext>,
   );
   await user.click(await screen.findByRole("button", { name: "File redaction" }));
-  await screen.findByText("Files of this format can't be redacted.");
+  await screen.findByText(/^Files of this format can't be redacted./);
   await user.click(screen.getByRole("button", { name: /contract.docx/ }));
   await user.click(await screen.findByRole("button", { name: /王海燕/ }));
   await screen.findByText("Page 4");

@@ -1,5 +1,6 @@
 import { desensitizationErrorMessage } from "@corvane/client-sdk/desensitization/errorMessage.ts";
-import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { failureCode, failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { isString } from "@corvane/client-sdk/validation/values.ts";
 import { uploadFilesWithRecovery } from "@corvane/client-sdk/files/uploadRecovery.ts";
 import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import { quickCreateErrorKey } from "@corvane/client-sdk/quickCreate/errorKeys.ts";
@@ -90,8 +91,10 @@ export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: Subm
       // Before the item exists, so that none is left without the files that it is about.
       if (files.length > 0) await port.attachments.redact(redactionContextId, files);
     } catch (failure) {
-      const reason = desensitizationErrorMessage(failure, t);
-      return setProblem({ message: reason ?? errorMessage(failure, ATTACHMENT_ERRORS, t) });
+      const reason = desensitizationErrorMessage(failure, t) ?? errorMessage(failure, ATTACHMENT_ERRORS, t);
+      const name = failureField(failure, "fileName");
+      const message = isString(name) ? t("desensitization.error.named", { name, reason }) : reason;
+      return setProblem({ message });
     }
     try {
       const item = await port.create(plan);

@@ -300,7 +300,8 @@ test("the newest tasks of a long list show at once, and the others when all have
   const at = (id: string, updatedAt: number, folder: string) =>
     task(id, { updatedAt, directory: { ...project, path: `/work/${folder}` } });
   let tasks = [
-    ...Array.from({ length: 150 }, (_, index) => at(`new ${index}`, 999 - index, "desk")),
+    ...Array.from({ length: 150 }, (_, index) => at(`new ${index}`, 1e8 - index, "desk")),
+    // Too old to be among those that other devices may have changed lately.
     at("old", 3, "attic"),
     at("open", 2, "cellar"),
     at("deleted", 1, "bin"),

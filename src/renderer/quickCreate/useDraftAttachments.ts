@@ -1,4 +1,5 @@
 import { desensitizationFileBatchLifecycle } from "@corvane/client-sdk/desensitization/fileBatch.ts";
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { uploadFilesWithRecovery } from "@corvane/client-sdk/files/uploadRecovery.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { QuickCreatePort } from "@corvane/product-ui/quickCreate/useSubmission.ts";
@@ -36,7 +37,10 @@ export function useDraftAttachments(): QuickCreatePort["attachments"] & {
         },
         desensitizationFileBatchLifecycle(desensitization, workspaceId, "prepare", true, contextId),
       );
-      if (!outcome.completed) throw outcome.error;
+      if (outcome.completed) return;
+      const { error, failures } = outcome;
+      const fileName = failures.find((failure) => failure.error === error)?.file.name;
+      throw Object.assign(new Error(failureText(error), { cause: error }), { fileName });
     },
     async upload(workItemId, file, batchId) {
       const record = await workItems.uploadAttachment(

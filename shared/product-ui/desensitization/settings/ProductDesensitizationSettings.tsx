@@ -12,7 +12,7 @@ import { MethodsSection } from "./MethodsSection.tsx";
 import { RulesSection } from "./RulesSection.tsx";
 import { TrialSection } from "./TrialSection.tsx";
 
-const uncovered = ["messages", "folders", "places", "media"] as const;
+const uncovered = ["messages", "folders", "results", "previews", "places", "media"] as const;
 
 function CoverageSection() {
   const t = useTranslate();

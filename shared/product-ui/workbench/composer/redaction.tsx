@@ -42,7 +42,11 @@ function PendingChip({ file, isNext }: { readonly file: PendingFile; readonly is
   return (
     <li
       aria-busy={errorText === undefined}
-      className="flex h-11 max-w-72 min-w-0 items-center gap-2 rounded-lg border border-line bg-surface pr-1 pl-1.5"
+      className={cn(
+        "flex min-h-11 min-w-0 items-center gap-2 rounded-lg border border-line bg-surface pr-1 pl-1.5",
+        // The reason ends with what can be done about it.
+        errorText ? "max-w-100 py-1" : "max-w-72",
+      )}
     >
       <span className="grid size-8 shrink-0 place-items-center rounded-md bg-canvas">
         <ProductFileTypeIcon filename={name} />
@@ -52,10 +56,11 @@ function PendingChip({ file, isNext }: { readonly file: PendingFile; readonly is
           {name}
         </span>
         <span
-          title={errorText}
           className={cn(
-            "truncate text-xs/4",
-            errorText ? "text-danger-ink" : job?.originalConfirmation ? "text-warning-ink" : "text-muted",
+            "text-xs/4",
+            errorText
+              ? "text-danger-ink"
+              : ["truncate", job?.originalConfirmation ? "text-warning-ink" : "text-muted"],
           )}
         >
           {detail}

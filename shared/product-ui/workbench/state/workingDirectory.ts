@@ -143,6 +143,9 @@ export function attachFiles(
     if (chosen?.length === 0) return;
     const directory = (screen.session(key) ?? session)?.directory ?? (await newTaskDirectory(screen));
     const { enabled, contextId } = redactionOf(screen, key);
+    // Known before the first file is there, since a quit may come after it.
+    if (key === NEW_TASK_DRAFT)
+      screen.changeDraft(key, { directory: { path: directory.path, binding: directory.binding } });
     if (!enabled && chosen) await validateAttachments?.(directory, chosen, enabled);
     if (enabled && chosen) await stageRedacted(screen, key, directory, chosen);
     const staged = await (!chosen
@@ -152,7 +155,6 @@ export function attachFiles(
         : stageAttachments?.(directory, chosen, enabled, contextId));
     screen.changeDraft(key, {
       attachments: [...screen.draft(key).attachments, ...(staged ?? [])],
-      directory: key === NEW_TASK_DRAFT ? { path: directory.path, binding: directory.binding } : undefined,
     });
   }
   const done = Promise.resolve(attachQueues.get(screen))
