@@ -94,8 +94,8 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
     this.hardwareAcceleration = false;
   }
 
-  whenReady(): Promise<void> {
-    return this.#languages.read();
+  async whenReady(): Promise<void> {
+    await Promise.all([this.#languages.read(), this.paths.read()]);
   }
 
   preferredLanguages(): readonly string[] {

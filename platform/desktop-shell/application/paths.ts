@@ -3,8 +3,9 @@ import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 import type { ShellPaths } from "../interface.ts";
 import { applicationDataFolder, xdgFolder } from "./folders.mjs";
+import { readWindowsFolders } from "./windowsFolders.ts";
 
-type UserFolder = "desktop" | "documents" | "downloads";
+export type UserFolder = "desktop" | "documents" | "downloads";
 const folderNames = { desktop: "Desktop", documents: "Documents", downloads: "Downloads" } as const;
 const xdgNames = { desktop: "DESKTOP", documents: "DOCUMENTS", downloads: "DOWNLOAD" } as const;
 
@@ -27,6 +28,7 @@ export class ApplicationPaths implements ShellPaths {
   readonly packaged: boolean;
   readonly #options: PathsOptions;
   #userData: string | undefined;
+  #windowsFolders: Partial<Record<UserFolder, string>> = {};
 
   constructor(options: PathsOptions) {
     this.#options = options;
@@ -35,6 +37,12 @@ export class ApplicationPaths implements ShellPaths {
     const parent = path.dirname(options.application);
     this.packaged = path.basename(parent).toLowerCase() === "resources";
     this.resources = this.packaged ? parent : path.join(options.application, "resources");
+  }
+
+  /** Until then, the user's folders are where most have them. */
+  async read(): Promise<void> {
+    const { platform, environment } = this.#options;
+    if (platform === "win32") this.#windowsFolders = await readWindowsFolders(environment);
   }
 
   get applicationData(): string {
@@ -73,6 +81,8 @@ export class ApplicationPaths implements ShellPaths {
 
   #userFolder(folder: UserFolder): string {
     const { platform, environment } = this.#options;
+    const moved = this.#windowsFolders[folder];
+    if (moved !== undefined) return moved;
     const usual = path.join(this.home, folderNames[folder]);
     if (platform === "win32" && environment.OneDrive && !existsSync(usual)) {
       return path.join(environment.OneDrive, folderNames[folder]);

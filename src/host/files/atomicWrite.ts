@@ -2,13 +2,7 @@ import { randomUUID } from "node:crypto";
 import { constants, copyFile, link, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-
-/** Windows refuses to replace a file that a scanner or indexer is just reading. */
-export const SHARING_RETRY_DELAYS_MS = [20, 50, 100, 200];
-const SHARING_FAILURES = new Set(["EPERM", "EACCES", "EBUSY"]);
-
-export const isTransientWindowsRenameError = (failure: unknown): boolean =>
-  SHARING_FAILURES.has((failure as NodeJS.ErrnoException).code ?? "");
+import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "@corvane/node/sharingFailures.ts";
 
 export async function replaceFile(temporary: string, file: string): Promise<void> {
   for (const delay of SHARING_RETRY_DELAYS_MS) {

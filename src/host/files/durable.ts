@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from "node:fs";
 import path from "node:path";
-import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "./atomicWrite.ts";
+import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "@corvane/node/sharingFailures.ts";
 
 /**
  * Writes that are on disk when they return, for threads that may wait. What outlives the process only

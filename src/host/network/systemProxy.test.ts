@@ -1,5 +1,11 @@
 import { expect, test } from "vitest";
-import { parseGnomeProxy, parseMacProxy, parseWindowsProxy, readProxySettings } from "./systemProxy.ts";
+import {
+  parseGnomeProxy,
+  parseMacProxy,
+  parseWindowsProxy,
+  readProxySettings,
+  readWindowsProxy,
+} from "./systemProxy.ts";
 
 const none = { direct: [] };
 
@@ -89,4 +95,14 @@ test("the environment goes before the system, in either case and without a schem
     https: "http://proxy:3128/",
     direct: ["example.com", "*.example.com", "corp.example", "*.corp.example"],
   });
+});
+
+test("a Windows computer's proxy goes before its users' where the company says so", async () => {
+  const read = (isPerUser: 0 | 1) =>
+    readWindowsProxy(async (key) => {
+      if (key.includes("Policies"))
+        return `\r\n${key}\r\n    ProxySettingsPerUser    REG_DWORD    0x${isPerUser}\r\n`;
+      return windows(1, key.startsWith("HKLM") ? "computer:80" : "user:80");
+    });
+  expect([(await read(0)).http, (await read(1)).http]).toEqual(["http://computer/", "http://user/"]);
 });

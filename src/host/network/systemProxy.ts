@@ -1,4 +1,4 @@
-import path from "node:path";
+import { windowsProgram } from "@corvane/node/systemPrograms.ts";
 import { executeFile } from "../processes/programs.ts";
 import { NO_PROXY, type ProxySettings } from "./proxyRules.ts";
 
@@ -44,6 +44,15 @@ export function parseWindowsProxy(text: string): ProxySettings {
   };
 }
 
+const WINDOWS_SETTINGS = "Microsoft\\Windows\\CurrentVersion\\Internet Settings";
+
+/** A company can have its computers use one proxy, whoever signs in. */
+export async function readWindowsProxy(query: (key: string) => Promise<string>): Promise<ProxySettings> {
+  const policy = await query(`HKLM\\Software\\Policies\\${WINDOWS_SETTINGS}`).catch(() => "");
+  const root = /^ +ProxySettingsPerUser +REG_DWORD +0x0\s*$/m.test(policy) ? "HKLM" : "HKCU";
+  return parseWindowsProxy(await query(`${root}\\Software\\${WINDOWS_SETTINGS}`));
+}
+
 export function parseGnomeProxy(text: string): ProxySettings {
   const fields = fieldsOf(text, /^org\.gnome\.system\.proxy\.?(\w* [\w-]+) (.*)$/gm);
   if (fields.get("mode") === "'auto'")
@@ -72,28 +81,20 @@ function environmentProxy(environment: Environment): ProxySettings | undefined {
   return { http, https, direct };
 }
 
-interface SystemSettings {
-  readonly command: readonly [file: string, ...values: string[]];
-  readonly parse: (output: string) => ProxySettings;
+const TIME_OUT_MS = 3000;
+
+async function ask(file: string, ...values: string[]): Promise<string> {
+  const { stdout } = await executeFile(file, values, { timeout: TIME_OUT_MS, windowsHide: true });
+  return stdout;
 }
 
-const systemSettings = (environment: Environment): Partial<Record<NodeJS.Platform, SystemSettings>> => ({
-  darwin: { command: ["/usr/sbin/scutil", "--proxy"], parse: parseMacProxy },
-  win32: {
-    command: [
-      path.win32.join(environment["SystemRoot"] ?? "C:\\Windows", "System32", "reg.exe"),
-      "query",
-      "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings",
-    ],
-    parse: parseWindowsProxy,
-  },
-  linux: {
-    command: ["gsettings", "list-recursively", "org.gnome.system.proxy"],
-    parse: parseGnomeProxy,
-  },
+const systemSettings = (
+  environment: Environment,
+): Partial<Record<NodeJS.Platform, () => Promise<ProxySettings>>> => ({
+  darwin: async () => parseMacProxy(await ask("/usr/sbin/scutil", "--proxy")),
+  win32: () => readWindowsProxy((key) => ask(windowsProgram("reg.exe", environment), "query", key)),
+  linux: async () => parseGnomeProxy(await ask("gsettings", "list-recursively", "org.gnome.system.proxy")),
 });
-
-const TIME_OUT_MS = 3000;
 
 /** Never fails: what can't be read sets no proxy. */
 export async function readProxySettings(
@@ -101,12 +102,9 @@ export async function readProxySettings(
   platform: NodeJS.Platform,
 ): Promise<ProxySettings> {
   const given = environmentProxy(environment);
-  const system = systemSettings(environment)[platform];
-  if (given || !system) return given ?? NO_PROXY;
-  const [file, ...values] = system.command;
+  if (given) return given;
   try {
-    const { stdout } = await executeFile(file, values, { timeout: TIME_OUT_MS, windowsHide: true });
-    return system.parse(stdout);
+    return (await systemSettings(environment)[platform]?.()) ?? NO_PROXY;
   } catch {
     return NO_PROXY;
   }

@@ -4,7 +4,7 @@ import { chmod, lstat, open, readdir, rm, stat, writeFile } from "node:fs/promis
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { stemOfWikiName } from "@corvane/client-sdk/personalWiki/paths.ts";
-import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "../files/atomicWrite.ts";
+import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "@corvane/node/sharingFailures.ts";
 
 /** Reading and saving Markdown files that other programs may write at the same time. */
 

@@ -301,6 +301,7 @@ test.runIf(process.platform === "win32")(
           call("read_file", "aux.md"),
           call("delete_file", "aux.md"),
           { tool: "search_files", input: { query: "plan", files: "docs\\*.md" } },
+          { tool: "search_files", input: { query: "docs\\*.md", in: "names" } },
         ],
         "Done.",
       ],
@@ -315,6 +316,7 @@ test.runIf(process.platform === "win32")(
       "1\told",
       "aux.md is deleted.",
       "docs/a.md:1: plan",
+      "docs/a.md",
     ]);
   },
 );

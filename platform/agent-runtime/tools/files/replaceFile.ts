@@ -4,6 +4,7 @@ import { chmod, lstat, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Readable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
+import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "@corvane/node/sharingFailures.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { keepVersion } from "./earlierVersions.ts";
 import type { Place } from "./places.ts";
@@ -13,10 +14,6 @@ import { fileFailure, ToolFailure } from "../tool.ts";
 export const versionOf = ({ ino, size, mtimeMs }: Stats): string => `${ino} ${size} ${mtimeMs}`;
 
 const statOf = (file: string): Promise<Stats | undefined> => lstat(file).catch(() => undefined);
-
-/** Windows refuses to replace a file that a scanner or an indexer is just reading. */
-const SHARING_RETRY_DELAYS_MS = process.platform === "win32" ? [20, 50, 100, 200] : [];
-const SHARING_FAILURES = ["EACCES", "EBUSY", "EPERM"];
 
 /** Puts the new file in its place if that still holds the version, and returns what was there. */
 async function moveOver(
@@ -33,8 +30,7 @@ async function moveOver(
       await rename(temporary, file);
       return old;
     } catch (failure) {
-      const { code = "" } = failure as NodeJS.ErrnoException;
-      if (pause === undefined || !SHARING_FAILURES.includes(code)) throw failure;
+      if (pause === undefined || !isTransientWindowsRenameError(failure)) throw failure;
       await delay(pause);
     }
   }

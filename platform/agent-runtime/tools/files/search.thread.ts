@@ -48,8 +48,9 @@ const composed = (name: string): string => name.normalize();
 
 const order = workerData as SearchOrder;
 /** Windows has both kinds of slash; elsewhere a backslash is part of a name. */
-const wanted = process.platform === "win32" ? order.files?.replaceAll("\\", "/") : order.files;
-const query = order.inNames ? composed(order.query) : order.query;
+const slashed = (glob: string): string => (process.platform === "win32" ? glob.replaceAll("\\", "/") : glob);
+const wanted = order.files && slashed(order.files);
+const query = order.inNames ? composed(order.isPattern ? order.query : slashed(order.query)) : order.query;
 const plain = query.toLowerCase();
 /** Many ask for names with wildcards, also where they announce a regular expression. */
 const isWildcard = order.inNames && (order.isPattern ? /^\*\.\w+$/ : /[*?]/).test(query);

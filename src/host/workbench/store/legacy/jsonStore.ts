@@ -8,6 +8,7 @@ import {
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { isTransientWindowsRenameError } from "@corvane/node/sharingFailures.ts";
 import { workbenchOwnerDirectory } from "../../../../main/identity/ownerAccess.ts";
 import {
   isLegacyStoredWorkbenchSession,
@@ -17,7 +18,6 @@ import type { WorkbenchSessionStore } from "../../../../main/workbench/sessionSt
 import { lazy } from "../../../../shared/async/lazy.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { recordDesktopError } from "../../../diagnostics/log.ts";
-import { isTransientWindowsRenameError } from "../../../files/atomicWrite.ts";
 import { sha256Bytes } from "../../../files/digests.ts";
 import { hasCode, temporaryName } from "../../../files/durable.ts";
 import { isMissing, readTextIfPresent } from "../../../files/readText.ts";
