@@ -307,8 +307,11 @@ export interface PageEvents {
  * pages are refused silently: they do not resolve outside the shell.
  */
 export interface NavigationPolicy {
-  /** The page requested a new window: it is refused, whatever this does with the URL. */
-  newWindow(url: string, embedded: boolean): void;
+  /**
+   * The page requested a new window: it is refused, whatever this does with the URL. `opener` is the embedded
+   * document whose link the user has followed.
+   */
+  newWindow(url: string, embedded: boolean, opener?: string): void;
   /** The page tried to leave its own document: it is refused, whatever this does with the address. */
   leave(url: string, embedded: boolean): void;
   /** Whether an embedded frame may load the address. */

@@ -187,8 +187,8 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     return URL.parse(url)?.origin === new URL(this.#target.entry).origin;
   }
 
-  #delegateNavigation(how: "newWindow" | "leave", url: string, embedded: boolean): void {
-    if (!this.#isOwn(url)) this.#policy?.[how](url, embedded);
+  #delegateNavigation(how: "newWindow" | "leave", url: string, embedded: boolean, opener?: string): void {
+    if (!this.#isOwn(url)) this.#policy?.[how](url, embedded, opener);
   }
 
   async #loadFailed(frameId: string, url: string, session: DevToolsSession): Promise<void> {
@@ -212,7 +212,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
         const linkUrl = this.#isOwn(request.linkUrl) ? "" : transport.applicationAddress(request.linkUrl);
         this.emit("context-menu", { ...request, linkUrl });
       },
-      newWindow: (url) => this.#delegateNavigation("newWindow", url, true),
+      newWindow: (url, opener) => this.#delegateNavigation("newWindow", url, true, opener),
     });
     menus.follow(this.#window, input);
     return input;

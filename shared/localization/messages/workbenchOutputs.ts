@@ -68,6 +68,13 @@ export const workbenchOutputsMessages = defineMessages({
   "desktop.workbench.preview.source": ["源码", "Source", "ソース", "소스"],
   "desktop.workbench.preview.webPage": ["网页", "Web page", "ウェブページ", "웹 페이지"],
   "desktop.workbench.preview.address": ["网址", "Web address", "ウェブアドレス", "웹 주소"],
+  "desktop.workbench.preview.composedLink": ["打开链接", "Open link", "リンクを開く", "링크 열기"],
+  "desktop.workbench.preview.composedLinkReason": [
+    "打开这个链接？它可能带有网页旁边文件的内容。",
+    "Open this link? It may carry data from the files beside the page.",
+    "このリンクを開きますか？同じフォルダーにあるファイルの内容が含まれている可能性があります。",
+    "이 링크를 열까요? 같은 폴더에 있는 파일의 내용이 들어 있을 수 있습니다.",
+  ],
   "desktop.workbench.preview.missing": [
     "该文件已不存在或无法读取。",
     "This file no longer exists, or can't be read.",

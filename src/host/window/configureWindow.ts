@@ -13,6 +13,7 @@ import { installWindowsTray } from "./tray.ts";
 import { workbenchFiles } from "../workbench/files/start.ts";
 import { bindRecorderPage } from "../workflowRecorder/control/tokens.ts";
 import { installWindowsCloseToTray } from "./closeToTray.ts";
+import { confirmComposedLink } from "./composedLink.ts";
 import { createExternalUrlPolicy } from "./externalOpener.ts";
 import type { NavigationRules } from "./navigation.ts";
 import { installNativeShell, type NativeShellController } from "./nativeShell.ts";
@@ -94,6 +95,11 @@ export const navigationRules = (host: DesktopHost): NavigationRules => ({
   authorization: {
     accepts: isSafeMcpAuthorizationUrl,
     open: async (url) => (await host.use(managedAuthorization).load()).open(url),
+  },
+  async mayFollow(window, opener, url) {
+    const previews = host.find(workbenchFiles)?.current?.webPreview;
+    if (!previews || (await previews.mayLeadTo(opener, url))) return true;
+    return confirmComposedLink(host.shell, window, url);
   },
   openContact: (url) => host.shell.opener.openUrl(url),
 });

@@ -13,6 +13,7 @@ function install() {
   installExternalNavigation(window, {
     externalUrls: new ExternalUrlPolicy({ open: opened }),
     openContact: opened,
+    mayFollow: async (_window, _opener, url) => !url.includes("?"),
     controlPlaneUrl: "https://api.example.com",
     isTrustedPreview: (url) => url === "https://office.example.com/",
     authorization: { accepts: (url) => url.startsWith("https://login.example.com/"), open: authorize },
@@ -37,6 +38,13 @@ test.each([
   const { opened, policy } = install();
   policy[way](url, embedded);
   expect(opened.mock.calls).toEqual(opens ? [[new URL(url).href]] : []);
+});
+
+test("a preview's link opens once it may be followed", async () => {
+  const { opened, policy } = install();
+  policy.newWindow("https://example.com/?d=1", true, "http://page.localhost/");
+  policy.newWindow("https://example.com/", true, "http://page.localhost/");
+  await vi.waitFor(() => expect(opened.mock.calls).toEqual([["https://example.com/"]]));
 });
 
 test("frames show trusted previews, and the page is notified of every other address", () => {

@@ -25,6 +25,8 @@ export interface NavigationRules {
   /** Whether it is the desktop of a cloud sandbox that this application holds a lease on. */
   readonly isTrustedDesktopUrl?: (url: string) => boolean;
   readonly authorization?: ManagedAuthorization;
+  /** Whether a link that the user has clicked in this embedded page may take its address outside. */
+  readonly mayFollow?: (window: ShellWindow, opener: string, url: string) => Promise<boolean>;
   /** Starts a message or a call that the user has clicked in a preview. */
   readonly openContact?: (url: string) => Promise<void>;
 }
@@ -59,8 +61,15 @@ export function installExternalNavigation(window: ShellWindow, rules: Navigation
     else if (!embedded || !/^file:/i.test(url)) externalUrls.openExternal(url).catch(() => undefined);
   }
 
+  async function follow(url: string, embedded: boolean, opener: string): Promise<void> {
+    if (!rules.mayFollow || (await rules.mayFollow(window, opener, url))) openOutside(url, embedded);
+  }
+
   window.page.setNavigationPolicy({
-    newWindow: openOutside,
+    newWindow(url, embedded, opener) {
+      if (opener === undefined) openOutside(url, embedded);
+      else follow(url, embedded, opener).catch(() => undefined);
+    },
     leave(url, embedded) {
       if (/^(?:https?|file):\/\//i.test(url)) openOutside(url, embedded);
     },

@@ -14,7 +14,7 @@ export interface InputRules {
 export type InputMessage =
   | { readonly consumed: KeyInput }
   /** A link that wants a window. */
-  | { readonly newWindow: string }
+  | { readonly newWindow: string; readonly opener: string }
   /** The user turned to the page although it is held. */
   | { readonly held: true }
   /** A key for the open menu of an embedded frame, which the top frame draws. */

@@ -17,7 +17,7 @@ export interface PageInputEvents {
   accelerator(combination: string): void;
   contextMenu(request: ContextMenuRequest): void;
   /** The user asked an embedded frame for a new window. */
-  newWindow(url: string): void;
+  newWindow(url: string, opener?: string): void;
 }
 
 /** Editing, as the browser names it to its pages. */
@@ -144,7 +144,7 @@ export class PageInput {
   async #handleMessage(message: InputMessage, frame: FrameWorld): Promise<void> {
     if ("consumed" in message) this.#events.key(message.consumed);
     else if ("accelerator" in message) this.#events.accelerator(message.accelerator);
-    else if ("newWindow" in message) this.#events.newWindow(message.newWindow);
+    else if ("newWindow" in message) this.#events.newWindow(message.newWindow, message.opener);
     else if ("held" in message) this.focusModal();
     else if ("menuKey" in message) await call(await this.#topFrame(), "pressInMenu", message.menuKey);
     else if ("menuLeft" in message) await call(await this.#topFrame(), "closeMenu");

@@ -22,5 +22,5 @@ function follow(event: PointerEvent): void {
   const link = linkToWindow(event) ?? linkToWeb(event);
   if (!link || !event.isTrusted) return;
   event.preventDefault();
-  notifyHost({ newWindow: link.href });
+  notifyHost({ newWindow: link.href, opener: location.href });
 }

@@ -97,6 +97,10 @@ const kindOf = (text: string): CompanionMemoryKind => {
   return /目标|计划在|goal|aim to|want to|目標|목표/i.test(text) ? "goal" : "context";
 };
 
+/** What a message says in its author's own words; empty if it holds nothing but others' texts. */
+export const companionMemoryOwnWords = (message: string): string =>
+  ownWords(companionMemoryLearningText(message));
+
 /** Decides by rules alone, so that a plain request works without a model. */
 export function admitDesktopDigitalCompanionMemory(text: string): MemoryAdmission {
   const words = text.trim();

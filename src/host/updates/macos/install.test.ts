@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmod, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
@@ -160,6 +160,12 @@ linuxTest("after a power cut between the versions, the next login restores the o
   expect((await once(spawn(shell, rest), "exit"))[0]).toBe(0);
   expect(await attempt.outcome()).toMatchObject({ version: "1.0.0" });
   expect(await readdir(agents)).toEqual([]);
+
+  // By now another program has the dead helper's number.
+  await writeFile(path.join(attempt.folder, "install-macos-update.lock/pid"), String(process.pid));
+  await rm(path.join(attempt.folder, "power-cut"));
+  expect((await once(attempt.run(), "exit"))[0]).toBe(0);
+  expect(await attempt.outcome()).toMatchObject({ version: "2.0.0" });
 });
 
 linuxTest("a second helper leaves the first one alone", async () => {

@@ -22,6 +22,7 @@ target_version=$6
 
 root=$(cd "$(dirname "$0")" && pwd)
 lock="$root/install-macos-update.lock"
+helper_name="$(dirname "$0")/"
 staging="$target.updating.$$"
 backup="$target.previous"
 failed="$target.failed"
@@ -45,6 +46,12 @@ log() {
 fail() {
   log "$1"
   exit 1
+}
+
+# After a restart the number may be that of any other process.
+is_helper() {
+  case $(ps -ww -o command= -p "$1" 2>/dev/null) in *"$helper_name"*) return 0 ;; esac
+  return 1
 }
 
 exists() {
@@ -158,7 +165,7 @@ if ! mkdir "$lock" 2>/dev/null; then
     sleep 1
     owner=$(cat "$lock/pid" 2>/dev/null) || owner=
   fi
-  if [ -n "$owner" ] && kill -0 "$owner" 2>/dev/null; then
+  if [ -n "$owner" ] && is_helper "$owner"; then
     log "Process $owner is updating already"
     exit 0
   fi

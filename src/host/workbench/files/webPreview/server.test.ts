@@ -68,6 +68,24 @@ test("a page's own assets are served, and nothing else near it", async () => {
   await expect(issue(at("task/site/out.html"))).rejects.toThrow("WORKBENCH_WEB_PREVIEW_SCOPE_DENIED");
 });
 
+test("a page's link is opened unasked only if its file names the address", async () => {
+  const { url, write, issue, server } = await setUp();
+  const names = `<a href="https://a.example/?b=1&amp;c=2">`;
+  const page = await issue(await write("task/site/page.html", `${names}<a href="https://b.example">图</a>`));
+  const cases = {
+    "https://a.example/?b=1&c=2": true,
+    "https://b.example/": true,
+    "https://a.example/?b=1&c=2&d=hunter2": false,
+    "https://b.example/%E5%9B%BE": false,
+  };
+  const results = await Promise.all(
+    Object.keys(cases).map(async (address) => [address, await server.mayLeadTo(page, address)]),
+  );
+  expect(Object.fromEntries(results)).toEqual(cases);
+  expect(await server.mayLeadTo(url, "https://b.example/")).toBe(false);
+  expect(await server.mayLeadTo("https://office.example/", "https://b.example/")).toBe(true);
+});
+
 test("a preview ends with the login that requested it, even in the middle of a request", async () => {
   const { url, identity, loadIdentity } = await setUp();
   loadIdentity.mockResolvedValueOnce(identity).mockResolvedValueOnce({ ...identity, loginSessionId: "next" });

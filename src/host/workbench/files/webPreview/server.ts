@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { open, realpath } from "node:fs/promises";
+import { open, readFile, realpath } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -15,6 +15,7 @@ import { findPreviewAsset, previewHeaders, type PreviewAsset } from "./assets.ts
 
 const PREVIEW_TTL_MS = 30 * 60_000;
 const MAX_PREVIEW_GRANTS = 32;
+const MAX_PAGE_BYTES = 8 * 1024 * 1024;
 const HOST_SUFFIX = ".localhost";
 
 interface Grant {
@@ -24,6 +25,14 @@ interface Grant {
   readonly entryName: string;
   readonly expiresAt: number;
   readonly access: WorkbenchAccessContext | undefined;
+}
+
+function decoded(address: string): string {
+  try {
+    return decodeURIComponent(address);
+  } catch {
+    return address;
+  }
 }
 
 /** Fails when nobody is signed in. */
@@ -87,6 +96,24 @@ export class ShellWorkbenchWebPreviewServer {
     const url = URL.parse(input);
     if (url?.protocol !== "http:" || url.port !== this.#port || url.username || url.password) return false;
     return url.hostname.endsWith(HOST_SUFFIX) && this.#liveGrant(url.hostname) !== undefined;
+  }
+
+  /**
+   * Whether a link of a page may be opened unasked: not if one of this server's pages leads to an address that
+   * doesn't stand in its file.
+   */
+  async mayLeadTo(page: string, address: string): Promise<boolean> {
+    const url = URL.parse(page);
+    if (!url?.hostname.endsWith(HOST_SUFFIX) || url.port !== this.#port) return true;
+    const grant = this.#liveGrant(url.hostname);
+    if (!grant) return false;
+    const requested = decoded(url.pathname.slice(1)) || grant.entryName;
+    const text = await withWorkbenchDirectoryAccess(grant.bookmark, async () => {
+      const asset = await findPreviewAsset(grant.root, requested, grant.entryName);
+      const isPage = typeof asset === "object" && asset.size <= MAX_PAGE_BYTES;
+      return isPage ? (await readFile(asset.file, "utf8")).replaceAll("&amp;", "&") : "";
+    });
+    return [address, address.replace(/\/$/, ""), decoded(address)].some((each) => text.includes(each));
   }
 
   async close(): Promise<void> {
