@@ -1,5 +1,6 @@
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { expect, test, vi } from "vitest";
+import { expectMode } from "../testing/fileMode.ts";
 import { testDesktop } from "../workbench/files/testing/desktop.ts";
 import { createAttachmentSavePort } from "./attachmentSaving.ts";
 
@@ -21,7 +22,8 @@ test("a download replaces the chosen file only when it is complete", async () =>
   expect([await readdir(cwd), await readFile(target, "utf8")]).toEqual([["a.md"], "old"]);
 
   expect(await save("a.md", new Response("new"))).toBe(true);
-  expect([await readFile(target, "utf8"), (await stat(target)).mode & 0o777]).toEqual(["new", 0o600]);
+  expect(await readFile(target, "utf8")).toBe("new");
+  expectMode(target, 0o600);
 });
 
 test("a cancelled save ends the download", async () => {

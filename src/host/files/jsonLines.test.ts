@@ -1,7 +1,8 @@
-import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { expectMode } from "../testing/fileMode.ts";
 import { JsonLinesFile } from "./jsonLines.ts";
 
 const folder = await mkdtemp(path.join(tmpdir(), "json-lines-"));
@@ -14,7 +15,7 @@ test("a full file makes room and is kept until the next one is full", async () =
   expect(await texts()).toEqual(['{"n":3}\n', '{"n":1}\n{"n":2}\n']);
   await Promise.all([4, 5].map((n) => log.append({ n })));
   expect(await texts()).toEqual(['{"n":5}\n', '{"n":3}\n{"n":4}\n']);
-  if (process.platform !== "win32") expect((await stat(log.path)).mode & 0o777).toBe(0o600);
+  expectMode(log.path, 0o600);
 });
 
 test("what cannot be written is lost alone", async () => {

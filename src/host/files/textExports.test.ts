@@ -1,5 +1,6 @@
-import { chmod, readdir, readFile, stat } from "node:fs/promises";
+import { chmod, readdir, readFile } from "node:fs/promises";
 import { expect, test } from "vitest";
+import { expectMode } from "../testing/fileMode.ts";
 import { DesktopHost } from "../lifecycle/host.ts";
 import { fakeWindow } from "../testing/fakeShell.ts";
 import { testDesktop } from "../workbench/files/testing/desktop.ts";
@@ -30,7 +31,8 @@ test.each([
   dialogs.save.mockResolvedValue(target);
   expect(await save()).toBe(true);
   expect(dialogs.save.mock.lastCall?.[0].parent).toBeUndefined();
-  expect([await readFile(target, "utf8"), (await stat(target)).mode & 0o777]).toEqual(["记忆", 0o600]);
+  expect(await readFile(target, "utf8")).toBe("记忆");
+  expectMode(target, 0o600);
 
   dialogs.save.mockResolvedValue(at("missing/chosen"));
   await expect(save()).rejects.toMatchObject({ code: "ENOENT" });

@@ -1,8 +1,9 @@
 import { spawn } from "node:child_process";
-import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { createInterface } from "node:readline";
 import { expect, test } from "vitest";
+import { expectMode } from "../testing/fileMode.ts";
 import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
 import { testLoginSession as login } from "../../shared/testing/loginSession.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
@@ -29,7 +30,7 @@ test("a login and its state outlast the run in files that only the user can read
   await store.saveState({ ...state, partnerBackgroundVariant: 3, canCreateFirstWorkspace: true });
   const next = reopen();
   expect([await next.load(), await next.loadState()]).toEqual([login(), state]);
-  if (process.platform !== "win32") expect((await stat(file("session.local.json"))).mode & 0o777).toBe(0o600);
+  expectMode(file("session.local.json"), 0o600);
 });
 
 test("a start that found no state doesn't remove the one read meanwhile, only an older run's", async () => {

@@ -201,14 +201,15 @@ test("a save overwrites no other change, and works for the longest names", async
   const name = `${"记".repeat(84)}.md`;
   await writeFile(at(name), "# One\r\n");
   await chmod(at(name), 0o640);
+  const { mode } = await stat(at(name));
   const read = await wiki.readRepositoryDocument(workspaceId, id, name);
   const save = (text: string, version: string) =>
     wiki.saveRepositoryDocument(workspaceId, id, name, text, version);
   const saved = await save("# Two\r\nlines", read.modifiedAt);
-  expect([saved.title, await readFile(at(name), "utf8"), (await stat(at(name))).mode & 0o777]).toEqual([
+  expect([saved.title, await readFile(at(name), "utf8"), (await stat(at(name))).mode]).toEqual([
     "Two",
     "# Two\nlines",
-    0o640,
+    mode,
   ]);
   const marked = "\uFEFF# 计划";
   await writeFile(at("marked.md"), marked);

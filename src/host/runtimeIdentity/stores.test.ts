@@ -1,6 +1,7 @@
 import { createPublicKey, generateKeyPairSync, hash, randomUUID, sign, verify } from "node:crypto";
-import { globSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { globSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
+import { expectMode } from "../testing/fileMode.ts";
 import { RuntimeRegistrationSecret } from "../../main/runtimeIdentity/secrets.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { RuntimeIdentitySecureStore } from "./identityStore.ts";
@@ -48,10 +49,8 @@ async function setUp() {
 test("a registration is kept in a private file of its scope, and a healthy one is never quarantined", async () => {
   const { store, file } = await setUp();
   const stored = readFileSync(file, "utf8");
-  expect([stored, statSync(file).mode & 0o777]).toEqual([
-    JSON.stringify({ version: 1, ...summary, credential }),
-    0o600,
-  ]);
+  expect(stored).toBe(JSON.stringify({ version: 1, ...summary, credential }));
+  expectMode(file, 0o600);
   writeFileSync(file, `\ufeff${stored}`);
   expect((await store.load(scope))?.useCredential(String)).toBe(credential);
   expect(await store.list()).toEqual([{ scope, registration }]);

@@ -1,18 +1,9 @@
 import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import {
-  appendFile,
-  mkdir,
-  readdir,
-  readFile,
-  realpath,
-  rm,
-  stat,
-  symlink,
-  writeFile,
-} from "node:fs/promises";
+import { appendFile, mkdir, readdir, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { expectMode } from "../testing/fileMode.ts";
 import { temporaryFolder } from "../../main/skills/testing/skillsService.ts";
 import { sha256Bytes } from "../files/digests.ts";
 import { SkillActivityStore } from "./activityStore.ts";
@@ -108,8 +99,8 @@ test("an assigned skill is written once, and again after the folder was cleaned"
   expect(second).toEqual({ ...first, runtimePreparation: "" });
   await rm(path.join(cwd, ".corvane-agentic"), { recursive: true });
   const { localSkillDirectory } = await prepare(cwd);
-  const modeOf = async (name: string) => (await stat(path.join(localSkillDirectory, name))).mode & 0o777;
-  expect([await modeOf("lib/scripts/run"), await modeOf("scripts.md")]).toEqual([0o500, 0o400]);
+  expectMode(path.join(localSkillDirectory, "lib/scripts/run"), 0o500);
+  expectMode(path.join(localSkillDirectory, "scripts.md"), 0o400);
 });
 
 test("an assigned skill gets nothing outside the folder, and no package from outside the registry", async () => {

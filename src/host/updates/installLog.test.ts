@@ -1,6 +1,7 @@
-import { readFile, stat, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { expectMode } from "../testing/fileMode.ts";
 import { DesktopUpdateInstallLog, readDesktopUpdateAttemptId } from "./installLog.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 
@@ -40,5 +41,5 @@ test("a line that cannot be written is lost alone", async () => {
     "currentVersion",
     "pid",
   ]);
-  if (process.platform !== "win32") expect((await stat(file)).mode & 0o777).toBe(0o600);
+  expectMode(file, 0o600);
 });

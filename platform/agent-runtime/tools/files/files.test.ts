@@ -199,6 +199,7 @@ test("concurrent changes are never overwritten", async () => {
   const file = path.join(cwd, "theirs");
   await writeFile(file, "theirs, rest");
   await chmod(file, 0o777);
+  const { mode } = await stat(file);
   await prompt("Write", { requester: { locale: "en-US" } });
   expect(toolResults()).toEqual([
     expect.stringContaining("Read it first"),
@@ -209,7 +210,7 @@ test("concurrent changes are never overwritten", async () => {
     expect.stringContaining("can't be deleted"),
     expect.stringContaining("didn't allow this"),
   ]);
-  expect((await stat(file)).mode & 0o777).toBe(0o777);
+  expect((await stat(file)).mode).toBe(mode);
   expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual([
     "Write .git/hooks/post-checkout",
   ]);

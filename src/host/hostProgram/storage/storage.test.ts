@@ -1,6 +1,7 @@
-import { readFile, stat, symlink, writeFile } from "node:fs/promises";
+import { readFile, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
+import { expectMode } from "../../testing/fileMode.ts";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
 import { resolveDesktopExecutionSigningKeyFile } from "./signingKey.ts";
 import { JsonlDesktopHostStructuredLogSink } from "./logSink.ts";
@@ -16,7 +17,7 @@ test("a link in place of the storage root is refused; Windows falls back to the 
   using warn = vi.spyOn(console, "warn").mockReturnValue();
   const root = await resolveDesktopHostStorageRoot(userData, "win32");
   expect(path.basename(root)).toBe("runtime-host-recovered-v1");
-  expect((await stat(root)).mode & 0o777).toBe(0o700);
+  expectMode(root, 0o700);
   expect(warn).toHaveBeenCalledWith(expect.any(String), "DESKTOP_HOST_STORAGE_ROOT_UNSAFE");
 });
 
@@ -40,7 +41,7 @@ test("the log takes only known keys, stays private and rotates just before it wo
   await sink.flush();
   expect(await readFile(`${file}.1`, "utf8")).toBe(old + line);
   expect(await readFile(file, "utf8")).toBe(line);
-  expect((await stat(`${file}.1`)).mode & 0o777).toBe(0o600);
+  expectMode(`${file}.1`, 0o600);
 });
 
 test.each([
