@@ -84,7 +84,7 @@ test("a recording is heard, read and finished in its window, and survives a cras
   expect(finished).toMatchObject({ id: second?.id, captureState: "STOPPED" });
   expect(finished?.durationMs).toBeGreaterThan(second?.durationMs ?? Infinity);
 
-  // Neither another workspace nor closing the main window ends a recording unasked.
+  // Neither another workspace nor closing or reloading the main window ends a recording unasked.
   await app.open("/meetings");
   window = await record("Record");
   await window.getByRole("img", { name: "The microphone hears you" }).waitFor();
@@ -93,6 +93,8 @@ test("a recording is heard, read and finished in its window, and survives a cras
   await app.page.getByText("Sales", { exact: true }).click();
   await question.getByRole("button", { name: "Keep recording" }).click();
   await app.invoke("shell.closeWindow");
+  await question.getByRole("button", { name: "Keep recording" }).click();
+  await app.page.keyboard.press("Control+F5");
   await question.getByRole("button", { name: "Keep recording" }).click();
   await window.getByRole("img", { name: "The microphone hears you" }).waitFor();
   await app.invoke("shell.closeWindow");

@@ -87,7 +87,7 @@ async function record(meetingId: string | undefined): Promise<string> {
   );
   if (!started) throw new Error("Nothing was started.");
   const { id, samples: saved } = started.session;
-  process.stdout.write(`${id}\n`);
+  process.stdout.write(`${id}\n${saved}\n`);
   let position = saved;
   while (position < samples) {
     const length = Math.min(below(20) === 0 ? 1 + below(8192) : 8192, samples - position);

@@ -50,16 +50,30 @@ const names = { name: "Team", slug: "team", workItemPrefix: "TEAM", avatar: null
 const { id: workspaceId, tenantId } = await client.createWorkspaceV1(names, accessToken);
 await first.close();
 
-const serve = () =>
-  spawn(process.execPath, [SERVER, "--data", dataRoot, "--port", new URL(baseUrl).port], {
-    // It complains of its full disk.
-    stdio: ["pipe", "ignore", "ignore"],
-  });
 let isOver = false;
 let kills = 0;
+let startedAt = 0;
+const failure = Promise.withResolvers<never>();
+
+/** Whatever kills it, the next one follows: without a control plane no recording would ever end. */
+function serve(): void {
+  startedAt = Date.now();
+  const port = new URL(baseUrl).port;
+  const started = spawn(process.execPath, [SERVER, "--data", dataRoot, "--port", port], {
+    stdio: ["pipe", "ignore", "pipe"],
+  });
+  let complaint = "";
+  started.stderr.on("data", (text: Buffer) => (complaint = (complaint + text.toString()).slice(-4000)));
+  started.once("exit", (code) => {
+    if (isOver) return;
+    if (code !== null) failure.reject(new Error(`The control plane has given up: ${complaint}`));
+    else setTimeout(() => isOver || serve(), below(500));
+  });
+  server = started;
+}
 
 async function stop(signal: NodeJS.Signals): Promise<void> {
-  if (!server) return;
+  if (!server || server.exitCode !== null || server.signalCode !== null) return;
   const end = once(server, "exit");
   server.kill(signal);
   await end;
@@ -77,12 +91,11 @@ async function isServing(): Promise<void> {
 async function killServer(): Promise<void> {
   while (!isOver) {
     await isServing();
-    await delay(500 + below(4000));
+    // On a busy machine all takes longer, and recordings that never get anything through never end.
+    await delay(Math.max(500 + below(4000), Date.now() - startedAt));
     if (isOver) return;
     await stop("SIGKILL");
     kills += 1;
-    await delay(below(500));
-    server = serve();
   }
 }
 
@@ -181,15 +194,14 @@ async function record(index: number): Promise<void> {
 }
 
 const smallDisk = mountSmallDisk();
-server = serve();
+serve();
 if (!smallDisk) console.log("The server's disk is never full: that needs the right to mount one.");
 const killing = Promise.all([killServer(), smallDisk && fillDisk(smallDisk)]);
 let next = 0;
-await Promise.all(
-  Array.from({ length: AT_ONCE }, async () => {
-    while (next < recordings) await record(next++);
-  }),
-);
+const recording = Array.from({ length: AT_ONCE }, async () => {
+  while (next < recordings) await record(next++);
+});
+await Promise.race([Promise.all(recording), failure.promise]);
 isOver = true;
 await killing;
 await stop("SIGTERM");

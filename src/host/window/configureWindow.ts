@@ -105,7 +105,10 @@ export const navigationRules = (host: DesktopHost): NavigationRules => ({
 });
 
 function nativeShell(host: DesktopHost, window: ShellWindow): void {
-  const controller = installNativeShell(host.shell, window, navigationRules(host));
+  const reload = () => window.page.reload({ ignoreCache: true });
+  const controller = installNativeShell(host.shell, window, navigationRules(host), () => {
+    if (!host.find(meetingWindows)?.askBeforeEnding(reload)) reload();
+  });
   host.provide(nativeShellController, controller);
 }
 

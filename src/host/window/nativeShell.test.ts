@@ -34,7 +34,7 @@ function openShell(platform: NodeJS.Platform) {
     Object.assign(window.page, page);
     const setFullScreen = vi.fn();
     Object.assign(window, { setFullScreen });
-    installNativeShell(shell satisfies DesktopShell, window, navigation);
+    installNativeShell(shell satisfies DesktopShell, window, navigation, () => undefined);
     return { window, setFullScreen };
   }
   return {

@@ -52,6 +52,7 @@ export function installNativeShell(
   shell: DesktopShell,
   window: ShellWindow,
   navigation: NavigationRules,
+  reload: () => void,
 ): NativeShellController {
   const { platform } = shell.application;
   const t = createTranslator(matchLocale(shell.application.preferredLanguages()));
@@ -68,7 +69,7 @@ export function installNativeShell(
   if (platform === "darwin") installNavigationGestures(window);
   installSystemLocaleChanges(shell, window);
   installRendererRecovery(shell, window, t, () => route);
-  installKeyboardShortcuts(window.page, platform, () => dispatch("tab.close"));
+  installKeyboardShortcuts(window.page, platform, { reload, closeTab: () => dispatch("tab.close") });
 
   return { setRouteContext: (next) => void (route = next) };
 }

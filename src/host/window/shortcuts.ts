@@ -45,14 +45,14 @@ export function desktopShortcutAction(
 export function installKeyboardShortcuts(
   page: ShellWebPage,
   platform: NodeJS.Platform,
-  closeTab: () => void,
+  { reload, closeTab }: { readonly reload: () => void; readonly closeTab: () => void },
 ): void {
   const action = (input: KeyInput) => desktopShortcutAction(input, page.zoomLevel, platform);
   page.consumeKeys((input) => actionKind(input, platform) !== "none");
   page.on("key", (input) => {
     const chosen = action(input);
     if (chosen.kind === "zoom") page.setZoomLevel(chosen.level);
-    else if (chosen.kind === "reload") page.reload({ ignoreCache: true });
+    else if (chosen.kind === "reload") reload();
     else if (chosen.kind === "toggle-devtools") page.toggleDeveloperTools();
     else if (chosen.kind === "close-tab") closeTab();
   });

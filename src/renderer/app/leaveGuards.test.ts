@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
-import { addLeaveGuard, askBeforeLeaving, askBeforeReloading } from "./leaveGuards.ts";
+import { addLeaveGuard, askBeforeLeaving } from "./leaveGuards.ts";
 
 test("whoever would rather stay keeps account and workspace, whichever way they were leaving", async () => {
   const account = testSignedInState(["design", "sales"]);
@@ -32,27 +32,4 @@ test("whoever would rather stay keeps account and workspace, whichever way they 
   mayLeave = true;
   await leave();
   expect(asked.mock.calls.flat().toSorted()).toEqual(channels.toSorted());
-});
-
-test("a shortcut reloads the page only when the recording may end", async () => {
-  const reload = vi.fn();
-  let mayLeave = false;
-  onTestFinished(addLeaveGuard(async () => mayLeave));
-  const stop = askBeforeReloading(reload);
-  const press = async (key: string, modifiers: KeyboardEventInit = {}) => {
-    const isFree = dispatchEvent(new KeyboardEvent("keydown", { key, cancelable: true, ...modifiers }));
-    await Promise.resolve();
-    return isFree;
-  };
-  expect([await press("F5"), await press("R", { ctrlKey: true, shiftKey: true }), await press("r")]).toEqual([
-    false,
-    false,
-    true,
-  ]);
-  expect(reload).not.toHaveBeenCalled();
-  mayLeave = true;
-  await press("r", { metaKey: true });
-  await vi.waitFor(() => expect(reload).toHaveBeenCalledOnce());
-  stop();
-  expect(await press("F5")).toBe(true);
 });

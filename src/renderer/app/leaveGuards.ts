@@ -18,22 +18,6 @@ export async function mayLeaveWorkspace(): Promise<boolean> {
   return true;
 }
 
-/** The browser's own shortcut, on every keyboard. */
-const isReload = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
-  !altKey && (key === "F5" || ((ctrlKey || metaKey) && key.toLowerCase() === "r"));
-
-/** A reload by shortcut asks first. Returns the function that lets them through again. */
-export function askBeforeReloading(reload = () => location.reload()): () => void {
-  const listener = (event: KeyboardEvent) => {
-    if (!isReload(event)) return;
-    event.preventDefault();
-    event.stopPropagation();
-    if (!event.repeat) void mayLeaveWorkspace().then((mayLeave) => mayLeave && reload());
-  };
-  addEventListener("keydown", listener, { capture: true });
-  return () => removeEventListener("keydown", listener, { capture: true });
-}
-
 type Identity = DesktopBridgeApi["identity"];
 
 /** Every request by which the user leaves a workspace asks first. Whoever stays gets the state that they have. */

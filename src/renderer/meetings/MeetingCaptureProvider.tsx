@@ -21,7 +21,7 @@ import type {
   MeetingWindowContext,
   MeetingWindowTarget,
 } from "../../shared/meetings/meetingWindow.ts";
-import { addLeaveGuard, askBeforeReloading } from "../app/leaveGuards.ts";
+import { addLeaveGuard } from "../app/leaveGuards.ts";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useNavigation } from "../shell/context.ts";
 import { createDesktopMeetingClient } from "./meetingClient.ts";
@@ -102,8 +102,6 @@ export function DesktopMeetingCapture() {
     return isSure && capture.leave();
   });
   useEffect(() => addLeaveGuard(mayEnd), [mayEnd]);
-  const isRecording = useCapture(capture, ({ active, busy }) => active || busy === "start");
-  useEffect(() => (isRecording ? askBeforeReloading() : undefined), [isRecording]);
 
   const publish = useEffectEvent((snapshot: CaptureSnapshot) => {
     meetingWindow
