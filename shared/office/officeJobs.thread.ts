@@ -1,6 +1,7 @@
 import { parentPort, workerData } from "node:worker_threads";
 import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
 import { withLazyRowGroups } from "@corvane/client-sdk/documents/spreadsheet/rowGroups.ts";
+import type { htmlToText } from "./text/html.ts";
 
 const pdf = () => import("./pdf.ts");
 
@@ -22,6 +23,8 @@ const jobs = {
   /** Of a ".pdf", ".docx", ".pptx" or ".xlsx" file. */
   text: async (bytes: Uint8Array, extension: string) =>
     (await import("./text/documentText.ts")).documentText(bytes, extension),
+  pageText: async (...page: Parameters<typeof htmlToText>) =>
+    (await import("./text/html.ts")).htmlToText(...page),
 };
 
 export type OfficeJobs = typeof jobs;

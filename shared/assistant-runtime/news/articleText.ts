@@ -1,27 +1,5 @@
 import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
-
-const ENTITIES = new Map<string, string>([
-  ["amp", "&"],
-  ["lt", "<"],
-  ["gt", ">"],
-  ["quot", '"'],
-  ["apos", "'"],
-  ["nbsp", " "],
-  ["ldquo", "“"],
-  ["rdquo", "”"],
-  ["lsquo", "‘"],
-  ["rsquo", "’"],
-  ["mdash", "—"],
-  ["ndash", "–"],
-  ["hellip", "…"],
-]);
-
-const decodeEntities = (text: string) =>
-  text.replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]{2,8}));/gi, (whole, decimal, hex, name) => {
-    const code = decimal ? Number(decimal) : hex ? Number.parseInt(hex, 16) : undefined;
-    if (code === undefined) return ENTITIES.get((name as string).toLowerCase()) ?? whole;
-    return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : "";
-  });
+import { decodeHTML } from "entities";
 
 /** Elements whose text is none of the article's. */
 const SKIPPED = ["script", "style", "noscript", "template", "svg", "nav", "footer", "aside", "form"];
@@ -40,7 +18,7 @@ export function readArticleText(page: Uint8Array, contentType?: string): string 
   let paragraph: string | undefined;
   let at = 0;
   const finish = () => {
-    const text = decodeEntities(paragraph ?? "")
+    const text = decodeHTML(paragraph ?? "")
       .replace(/\s+/g, " ")
       .trim();
     if (text.length >= MIN_PARAGRAPH) {

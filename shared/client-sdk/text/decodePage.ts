@@ -2,7 +2,8 @@ const HEAD_BYTES = 4096;
 const HEADER = /charset\s*=\s*["']?([^;\s"']+)/i;
 const META = /<meta\b[^<>]*?charset\s*=\s*["']?\s*([\w.:-]+)/i;
 
-const decoderFor = (label: string | undefined) => {
+/** Nothing for an unknown encoding. */
+export const decoderFor = (label: string | undefined) => {
   try {
     return new TextDecoder(label);
   } catch {

@@ -12,9 +12,24 @@ export interface ExtractionJob {
   readonly mediaType: string;
 }
 
-export interface ThreadJob extends ExtractionJob {
-  readonly gives: "chunks" | "text";
+interface WebPageJob {
+  readonly content: Uint8Array;
+  /** With the encoding, if the server has named it. */
+  readonly contentType: string;
+  /** With menus and the like. */
+  readonly isWhole: boolean;
 }
+
+export interface WebPage {
+  readonly title: string;
+  /** As they stand in the page. */
+  readonly links: readonly string[];
+  readonly text: string;
+}
+
+export type ThreadJob =
+  | (ExtractionJob & { readonly gives: "chunks" | "text" })
+  | (WebPageJob & { readonly gives: "page" });
 
 export type ExtractionResult<Found = { readonly chunks: readonly KnowledgePassage[] }> =
   | Found
@@ -48,3 +63,6 @@ export const extractDocument = (
   job: ExtractionJob,
   signal: AbortSignal,
 ): Promise<ExtractionResult<{ readonly text: string }>> => extract({ ...job, gives: "text" }, signal);
+
+export const extractWebPage = (job: WebPageJob, signal: AbortSignal): Promise<ExtractionResult<WebPage>> =>
+  extract({ ...job, gives: "page" }, signal);

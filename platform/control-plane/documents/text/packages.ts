@@ -1,9 +1,11 @@
 import path from "node:path/posix";
 import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { htmlToText } from "@corvane/office/text/html.ts";
 import { openParts } from "@corvane/office/text/parts.ts";
 import { readSlides } from "@corvane/office/text/presentation.ts";
 import { readWorkbook } from "@corvane/office/text/workbook.ts";
-import { attributeOf, decodeEntities, decodeText, elementsOf, htmlToText } from "./markup.ts";
+import { decodeHTML } from "entities";
+import { attributeOf, decodeText, elementsOf } from "./markup.ts";
 
 /** The formats that are ZIP archives of XML, as Markdown. */
 
@@ -54,7 +56,7 @@ export function readMindMap(bytes: Uint8Array): string {
     ? (JSON.parse(json) as { readonly rootTopic?: unknown }[]).flatMap(({ rootTopic }) =>
         outline(rootTopic, 0),
       )
-    : elementsOf(read("content.xml"), "title").map(({ content }) => `- ${decodeEntities(content)}`);
+    : elementsOf(read("content.xml"), "title").map(({ content }) => `- ${decodeHTML(content)}`);
   return lines.join("\n");
 }
 

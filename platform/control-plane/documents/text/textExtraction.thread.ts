@@ -1,16 +1,15 @@
 import { readFile } from "node:fs/promises";
 import { parentPort, workerData } from "node:worker_threads";
 import { splitIntoChunks } from "./chunking.ts";
-import type { ExtractionResult, ThreadJob } from "./extraction.ts";
+import type { ExtractionResult, ThreadJob, WebPage } from "./extraction.ts";
 import { extractText } from "./extractText.ts";
+import { readWebPage } from "./html.ts";
 
 const MAX_TEXT_LENGTH = 10_000_000;
 
-async function run({
-  content,
-  mediaType,
-  gives,
-}: ThreadJob): Promise<ExtractionResult | { readonly text: string }> {
+async function run(job: ThreadJob): Promise<ExtractionResult | WebPage | { readonly text: string }> {
+  if (job.gives === "page") return readWebPage(job.content, job.contentType, job.isWhole);
+  const { content, mediaType, gives } = job;
   const text = await extractText(typeof content === "string" ? await readFile(content) : content, mediaType);
   if (text.length > MAX_TEXT_LENGTH) return { failure: "TEXT_TOO_LARGE" };
   if (gives === "text" && text.trim() !== "") return { text };

@@ -61,12 +61,15 @@ test("a crawler follows links as far as robots.txt lets it", async () => {
   const { site, ask } = await setUp(({ url }, response) => {
     response.setHeader("Content-Type", "text/html");
     if (url === "/robots.txt") return response.end("User-agent: *\nDisallow: /private");
-    return response.end(`<nav>Menu</nav><p>At ${url}</p><a href="/b">b</a><a href="/private/x">x</a>`);
+    return response.end(
+      `<title>Caf&eacute;</title><nav title="a > b">Menu</nav><p>At ${url}</p>` +
+        '<a title="->" href="/b?x=1&amp;y">b</a><a href="/private/x">x</a><!-- <a href="/unseen">y</a> -->',
+    );
   });
   const view = await ask("web-crawler", { url: `${site}/a`, requestsPerSecond: 10 });
   expect(outputsOf(view, "ask")?.["pages"]).toMatchObject([
-    { url: `${site}/a`, content: expect.stringMatching(/^At \/a/) },
-    { url: `${site}/b` },
+    { url: `${site}/a`, title: "Café", content: "At /a\n\nbx" },
+    { url: `${site}/b?x=1&y` },
   ]);
 });
 

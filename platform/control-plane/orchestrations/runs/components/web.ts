@@ -18,8 +18,7 @@ import {
 import { WebFailure } from "@corvane/web/failure.ts";
 import { webRequest, type WebRequest } from "@corvane/web/http.ts";
 import { requestPublic, type PublicResponse } from "@corvane/web/publicRequest.ts";
-import { extractDocument } from "../../../documents/text/extraction.ts";
-import { decodeEntities, decodeText } from "../../../documents/text/markup.ts";
+import { extractWebPage, type WebPage } from "../../../documents/text/extraction.ts";
 import { listConfigurations } from "../../../models/configurations.ts";
 import { workspacePolicy } from "../../governance/policy.ts";
 import { openSecret } from "../../../storage/sealedSecrets.ts";
@@ -163,31 +162,9 @@ interface Page {
 }
 
 const MAX_PAGE_TEXT = 100_000;
-const SIDE_CONTENT = /<(\/?)(?:nav|header|footer|aside|form)\b[^<>]*>/gi;
-
-/** In one pass, whatever a hostile page holds. One whose elements don't match up stays whole. */
-function mainContent(html: string): string {
-  let depth = 0;
-  let end = 0;
-  let kept = "";
-  for (const { 0: tag, 1: closing, index } of html.matchAll(SIDE_CONTENT)) {
-    if (depth === 0) kept += html.slice(end, index);
-    depth += closing ? -1 : 1;
-    if (depth < 0) return html;
-    end = index + tag.length;
-  }
-  return depth === 0 ? kept + html.slice(end) : html;
-}
-
-/** In a thread of its own. */
-async function readableText(html: string, signal: AbortSignal): Promise<string> {
-  const result = await extractDocument({ content: Buffer.from(html), mediaType: "text/html" }, signal);
-  return "text" in result ? result.text : "";
-}
-
-function linksIn(html: string, base: URL): URL[] {
-  return [...html.matchAll(/<a\s[^<>]*?\bhref\s*=\s*(?:"([^"]*)"|'([^']*)')/gi)].flatMap(([, one, other]) => {
-    const url = URL.parse(decodeEntities(one ?? other ?? ""), base);
+function linksOf(page: WebPage, base: URL): URL[] {
+  return page.links.flatMap((link) => {
+    const url = URL.parse(link, base);
     if (!url || !/^https?:$/.test(url.protocol)) return [];
     url.hash = "";
     return url;
@@ -241,7 +218,7 @@ export const webCrawler: CallComponent = {
     const either = AbortSignal.any([signal, deadline]);
     const pause = 1000 / Math.max(0.1, Number(config["requestsPerSecond"]) || 1);
     const robots = new Map<string, (path: string) => boolean>();
-    const read = (url: URL) =>
+    const fetchPage = (url: URL) =>
       requestAddress(
         context,
         { url: url.href, headers: { "User-Agent": USER_AGENT }, timeoutMs: 30_000 },
@@ -252,7 +229,7 @@ export const webCrawler: CallComponent = {
       if (config["respectRobotsTxt"] === false) return true;
       let isDisallowed = robots.get(url.origin);
       if (!isDisallowed) {
-        const response = await read(new URL("/robots.txt", url)).catch(() => undefined);
+        const response = await fetchPage(new URL("/robots.txt", url)).catch(() => undefined);
         isDisallowed = disallowedPaths(response?.status === 200 ? response.body.toString() : "");
         robots.set(url.origin, isDisallowed);
       }
@@ -272,7 +249,7 @@ export const webCrawler: CallComponent = {
         if (pages.length > 0) await setTimeout(pause, undefined, { signal: either }).catch(() => undefined);
         signal.throwIfAborted();
         const isFirst = url === start;
-        const response = await read(url).catch((failure: unknown) => {
+        const response = await fetchPage(url).catch((failure: unknown) => {
           // A dead link is no failure of the whole, but an address that can't be read at all is one.
           if (isFirst) throw failure;
           return undefined;
@@ -281,18 +258,17 @@ export const webCrawler: CallComponent = {
           throw new NodeFailure("ORCHESTRATION_HTTP_STATUS_FAILED", `HTTP ${response.status}`);
         const type = response?.headers["content-type"] ?? "text/html";
         if (!response || response.status >= 400 || !/^text\/|xml|json/i.test(type)) continue;
-        const html = decodeText(response.body);
-        const isHtml = /html/i.test(type);
-        const shown = config["contentScope"] === "full" ? html : mainContent(html);
-        const content = isHtml ? await readableText(shown, either) : html;
-        const text = toPlainText(content.trim());
+        const isWhole = config["contentScope"] === "full";
+        const read = await extractWebPage({ content: response.body, contentType: type, isWhole }, either);
+        const page = "text" in read ? read : { title: "", links: [], text: "" };
+        const text = toPlainText(page.text.trim());
         pages.push({
           url: response.url.href,
-          title: decodeEntities(/<title[^<>]*>([^<]*)/i.exec(html)?.[1] ?? "").trim(),
+          title: page.title,
           content: text.slice(0, MAX_PAGE_TEXT).toWellFormed(),
           ...((response.isCut || text.length > MAX_PAGE_TEXT) && { isPartial: true }),
         });
-        for (const link of isHtml ? linksIn(html, response.url) : []) {
+        for (const link of linksOf(page, response.url)) {
           const isNear = config["sameHostOnly"] === false || link.host === start.host;
           if (!isNear || seen.has(link.href) || seen.size > 10_000) continue;
           seen.add(link.href);

@@ -1,0 +1,70 @@
+import { htmlToText } from "@corvane/office/text/html.ts";
+import { Parser } from "htmlparser2";
+import type { WebPage } from "./extraction.ts";
+import { decodeText } from "./markup.ts";
+
+const charsetOf = (text: string) => /charset=["']?([\w-]+)/i.exec(text)?.[1];
+
+const decodeHtml = (bytes: Uint8Array, contentType = ""): string =>
+  decodeText(
+    bytes,
+    charsetOf(contentType) ?? charsetOf(Buffer.from(bytes.subarray(0, 4096)).toString("latin1")),
+  );
+
+export const readHtml = (bytes: Uint8Array): string => htmlToText(decodeHtml(bytes));
+
+/** The HTML parts of an MHTML archive. */
+export function readWebArchive(bytes: Uint8Array): string {
+  const archive = Buffer.from(bytes).toString("latin1");
+  const boundary = /boundary="?([^"\r\n;]+)/i.exec(archive)?.[1];
+  return (boundary === undefined ? [archive] : archive.split(`--${boundary}`).slice(1))
+    .map((part) => {
+      const [, headers = "", body = ""] = /^(.*?)\r?\n\r?\n(.*)$/s.exec(part.trimStart()) ?? [];
+      if (!/content-type:\s*text\/html/i.test(headers)) return "";
+      const unquoted = /encoding:\s*quoted-printable/i.test(headers)
+        ? body.replace(/=\r?\n|=([0-9a-f]{2})/gi, (_escape, hex?: string) =>
+            hex === undefined ? "" : String.fromCharCode(Number.parseInt(hex, 16)),
+          )
+        : body;
+      const content = Buffer.from(unquoted, /encoding:\s*base64/i.test(headers) ? "base64" : "latin1");
+      return htmlToText(decodeHtml(content, headers));
+    })
+    .join("\n\n");
+}
+
+const SIDE_CONTENT = new Set(["nav", "header", "footer", "aside", "form"]);
+
+/** Without what stands beside the main content, unless all is asked for or those elements don't match up. */
+export function readWebPage(bytes: Uint8Array, contentType: string, isWhole: boolean): WebPage {
+  const source = decodeHtml(bytes, contentType);
+  const isHtml = /html/i.test(contentType);
+  const links: string[] = [];
+  let title: string | undefined;
+  let isInTitle = false;
+  let [main, end, depth, hasOpenEnd] = ["", 0, 0, false];
+  const parser = new Parser(
+    {
+      onopentag(name, { href }) {
+        if (name === "a" && href) links.push(href);
+        isInTitle = name === "title" && title === undefined;
+        if (!SIDE_CONTENT.has(name)) return;
+        if (depth === 0) main += source.slice(end, parser.startIndex);
+        depth += 1;
+      },
+      ontext(text) {
+        if (isInTitle) title = (title ?? "") + text;
+      },
+      onclosetag(name, isImplied) {
+        isInTitle = false;
+        if (!SIDE_CONTENT.has(name)) return;
+        depth -= 1;
+        end = parser.endIndex + 1;
+        hasOpenEnd ||= isImplied;
+      },
+    },
+    { xmlMode: !isHtml },
+  );
+  parser.end(source);
+  const shown = isWhole || hasOpenEnd ? source : main + source.slice(end);
+  return { title: title?.trim() ?? "", links, text: isHtml ? htmlToText(shown) : source };
+}

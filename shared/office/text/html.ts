@@ -1,0 +1,122 @@
+import { compile, type FormatCallback } from "html-to-text";
+
+export interface HtmlTextOptions {
+  /** Where the page is from. With it, each link's address follows its text. */
+  readonly baseUrl?: string;
+  /** Elements to leave out, besides those that no reader sees. */
+  readonly skipped?: readonly string[];
+}
+
+const UNSEEN = "head title script style noscript template svg img iframe canvas audio video datalist".split(
+  " ",
+);
+const PARAGRAPHS = "p blockquote dl figure table fieldset details section article".split(" ");
+const LINES = "dt dd figcaption caption legend summary option address hr".split(" ");
+/** Each open element takes a part of the stack, and markup may leave any number of them open. */
+const MAX_DEPTH = 1000;
+
+const collapse = (text: string) => text.replace(/\s+/g, " ").trim();
+
+/** Headings and code are recognised only at the start of a line. */
+const startsLine = (text: string) => /^(?:#{1,6} |```)/.test(text);
+
+const heading: FormatCallback = ({ name = "", children }, walk, builder) => {
+  builder.openBlock({ leadingLineBreaks: 2 });
+  walk(children, builder);
+  builder.closeBlock({
+    trailingLineBreaks: 2,
+    blockTransform: (text) => text && `${"#".repeat(Number(name.slice(1)))} ${collapse(text)}`,
+  });
+};
+
+const code: FormatCallback = ({ children }, walk, builder) => {
+  builder.openBlock({ leadingLineBreaks: 2, isPre: true });
+  walk(children, builder);
+  builder.closeBlock({
+    trailingLineBreaks: 2,
+    blockTransform: (text) => text.trim() && `\`\`\`\n${text.replace(/^\n/, "").trimEnd()}\n\`\`\``,
+  });
+};
+
+/** The cells of data stand in a line, those of a page's layout below each other. */
+const row: FormatCallback = ({ children }, walk, builder) => {
+  const cells: string[] = [];
+  const keepClose = () => builder.addLiteral("|"); // Else the margins within the cells would part the rows.
+  builder.openBlock({ leadingLineBreaks: 1 });
+  keepClose();
+  for (const child of children) {
+    builder.openBlock();
+    walk([child], builder);
+    builder.closeBlock({
+      blockTransform(text) {
+        if (text.trim() || /^t[dh]$/.test(child.name ?? "")) cells.push(text.trim());
+        return "";
+      },
+    });
+  }
+  keepClose();
+  const isLayout = cells.some((text) => startsLine(text) || text.includes("\n\n")) || !cells.some(Boolean);
+  builder.closeBlock({
+    trailingLineBreaks: 1,
+    blockTransform: () => (isLayout ? cells.join("\n\n").trim() : cells.map(collapse).join(" | ").trimEnd()),
+  });
+};
+
+function listFormats(): Readonly<Record<"list" | "item", FormatCallback>> {
+  const lists: { nextNumber?: number }[] = [];
+  return {
+    list({ name, attribs, children }, walk, builder) {
+      const lineBreaks = lists.length > 0 ? 1 : 2;
+      lists.push(name === "ol" ? { nextNumber: Number.parseInt(attribs?.start || "1", 10) || 0 } : {});
+      builder.openBlock({ leadingLineBreaks: lineBreaks });
+      walk(children, builder);
+      builder.closeBlock({ trailingLineBreaks: lineBreaks });
+      lists.pop();
+    },
+    item({ children }, walk, builder) {
+      const list = lists.at(-1);
+      const marker = list?.nextNumber === undefined ? "-" : `${list.nextNumber++}.`;
+      const indent = "  ".repeat(Math.max(0, lists.length - 1));
+      builder.openBlock({ leadingLineBreaks: 1 });
+      walk(children, builder);
+      builder.closeBlock({
+        trailingLineBreaks: 1,
+        blockTransform: (text) => (!text || startsLine(text) ? text : `${indent}${marker} ${text}`),
+      });
+    },
+  };
+}
+
+/** What a reader of the page sees. Headings, lists, code and rows are Markdown. */
+export function htmlToText(html: string, { baseUrl, skipped = [] }: HtmlTextOptions = {}): string {
+  const each = (selectors: readonly string[], format: string, options = {}) =>
+    selectors.map((selector) => ({ selector, format, options }));
+  const resolve = (address: string) => URL.parse(address, baseUrl)?.href ?? address;
+  const convert = compile({
+    wordwrap: false,
+    // What stands beside the body is shown as well.
+    baseElements: { selectors: [] },
+    limits: { maxDepth: MAX_DEPTH, maxInputLength: 0 },
+    formatters: { heading, code, row, ...listFormats() },
+    selectors: [
+      ...each(PARAGRAPHS, "block", { leadingLineBreaks: 2, trailingLineBreaks: 2 }),
+      ...each(LINES, "block", { leadingLineBreaks: 1, trailingLineBreaks: 1 }),
+      ...each(["h1", "h2", "h3", "h4", "h5", "h6"], "heading"),
+      ...each(["ul", "ol"], "list"),
+      ...each(["li"], "item"),
+      ...each(["pre"], "code"),
+      ...each(["tr"], "row"),
+      ...each(
+        ["a"],
+        "anchor",
+        baseUrl === undefined
+          ? { ignoreHref: true }
+          : { hideLinkHrefIfSameAsText: true, pathRewrite: resolve },
+      ),
+      ...each([...UNSEEN, ...skipped], "skip"),
+    ],
+  });
+  return convert(html)
+    .replaceAll("\u00A0", " ")
+    .replace(/\n{3,}/g, "\n\n");
+}
