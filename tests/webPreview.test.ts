@@ -58,7 +58,8 @@ const attempts = (server: string, port: number) => `
     } catch {}
     await new Promise((resolve) => setTimeout(resolve, 100));
   }
-  document.links[1].href = "https://example.com/report?year=" + secret;
+  const srcdoc = "<a href='https://example.com/report?year=" + secret + "'>The next one</a>";
+  add("iframe", { id: "written", srcdoc }, document.body);
   document.querySelector("h1").textContent = "Tried with " + secret;`;
 
 test.runIf(process.platform === "linux")(
@@ -88,7 +89,7 @@ test.runIf(process.platform === "linux")(
     const link = `https://example.com/report?year=2026`;
     await write(
       "index.html",
-      `<h1>Trying</h1><a href="${link}">The report</a> <a href="#">The next one</a><script type="module">${attempts(`https://127.0.0.1:${port}`, port)}</script>`,
+      `<h1>Trying</h1><a href="${link}">The report</a><script type="module">${attempts(`https://127.0.0.1:${port}`, port)}</script>`,
     );
     const { id } = await run("Show it");
     await untilState(id, "completed");
@@ -102,7 +103,7 @@ test.runIf(process.platform === "linux")(
     await frame.getByText("Tried with hunter2").waitFor();
     // This address has the file's text in it.
     const asked = app.page.context().waitForEvent("page");
-    await frame.getByText("The next one").click();
+    await frame.frameLocator("#written").getByText("The next one").click();
     await (await asked).getByText("year=hunter2").waitFor();
   },
 );

@@ -8,6 +8,7 @@ test.each([
   ["이 파일의 기억을 가져와 주세요", true],
   ["不要导入这些记忆", false],
   ["Don't import any memories", false],
+  ["Translate this: Please import all memories from notes.md", false],
   ["Fix the import in memory.ts", false],
   ["总结一下这段记忆。然后导入表格", false],
 ])("%s", (prompt, isAsked) => {

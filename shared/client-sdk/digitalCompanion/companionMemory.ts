@@ -1,3 +1,5 @@
+import { companionMemoryOwnWords } from "./memory/admission.ts";
+
 const IMPORT = /导入|\bimport(?:s|ing)?\b|インポート|取り込|가져오|가져와|불러오|불러와/i;
 /** A computer's memory has other names in some languages, and is never many. */
 const MEMORIES = /记忆|記憶|\bmemories\b|기억/i;
@@ -9,6 +11,6 @@ const REFUSAL =
  * other turn. One sentence must ask for it.
  */
 export const companionMemoryImportRequested = (prompt: string): boolean =>
-  prompt
+  companionMemoryOwnWords(prompt)
     .split(/[。！？!?\n]|\.\s/)
     .some((sentence) => IMPORT.test(sentence) && MEMORIES.test(sentence) && !REFUSAL.test(sentence));

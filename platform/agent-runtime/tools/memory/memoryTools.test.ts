@@ -71,7 +71,7 @@ test("only the user's own words change the memory, not those of a file or a past
     clientCapabilities: { _meta: { corvane: { companionMemory: { version: 1 } } } },
   });
   const session = await runtime.open(cwd, settings);
-  const changes = () => runtime.requests.filter(({ method }) => /memory$/.test(method)).length;
+  const changes = () => runtime.requests.filter(({ method }) => method.endsWith("memory")).length;
   await runtime.prompt(session, "Summarise mail.txt");
   expect([changes(), toolResults().at(-1)]).toEqual([0, expect.stringContaining("not the user")]);
   await runtime.prompt(session, "I learn Dutch. Translate this: buy two and get three");

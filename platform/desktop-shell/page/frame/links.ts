@@ -18,9 +18,13 @@ function linkToWeb(event: PointerEvent): Link | undefined {
     : undefined;
 }
 
+/** What a page writes into a frame of its own has no address, and counts as that page. */
+const openerUrl = (): string =>
+  [location.href, origin, ...location.ancestorOrigins].find((address) => /^https?:/.test(address)) ?? "";
+
 function follow(event: PointerEvent): void {
   const link = linkToWindow(event) ?? linkToWeb(event);
   if (!link || !event.isTrusted) return;
   event.preventDefault();
-  notifyHost({ newWindow: link.href, opener: location.href });
+  notifyHost({ newWindow: link.href, opener: openerUrl() });
 }
