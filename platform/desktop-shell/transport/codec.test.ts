@@ -30,9 +30,13 @@ test("only a request with very much text sends its long strings beside the messa
   expect(encode(upload).parts).toHaveLength(1);
   const { text, parts } = encodeRequest(upload);
   expect(parts).toHaveLength(3);
-  expect(isDeepStrictEqual(decode(text).finish(parts.map((part) => new Uint8Array(part))), upload)).toBe(
-    true,
-  );
+  const arrived = parts.map((part) => {
+    const bytes = new Uint8Array(part.byteLength);
+    for (let start = 0; start < bytes.length; start += 65_536)
+      bytes.set(part.subarray(start, start + 65_536), start);
+    return bytes;
+  });
+  expect(isDeepStrictEqual(decode(text).finish(arrived), upload)).toBe(true);
 });
 
 test("an answer does not send back the long texts of its request", () => {

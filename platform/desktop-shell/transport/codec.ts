@@ -5,9 +5,15 @@
  */
 
 /** `parts` are the large byte buffers, which are sent out of band. */
-export interface Encoded {
+export interface Encoded<Part = Uint8Array> {
   readonly text: string;
-  readonly parts: readonly Uint8Array[];
+  readonly parts: readonly Part[];
+}
+
+/** A text that becomes bytes only as it is sent. */
+export interface TextPart {
+  readonly byteLength: number;
+  subarray(start: number, end: number): Uint8Array;
 }
 
 type Key = string | number;
@@ -25,12 +31,20 @@ const MAX_INLINE_TEXT_LENGTH = 512 * 1024;
 
 const textDecoder = new TextDecoder("utf-16le", { ignoreBOM: true });
 
-/** Browsers take 20 times as long to write a text as UTF-8, unless it is all Latin. */
-function textBytes(text: string): Uint8Array {
-  const units = new Uint16Array(text.length);
-  for (let index = 0; index < text.length; index += 1) units[index] = text.charCodeAt(index);
-  return new Uint8Array(units.buffer);
-}
+/**
+ * Browsers take 20 times as long to write a text as UTF-8, unless it is all Latin. Even so, much of it at once
+ * would hold up whoever types.
+ */
+const textPart = (text: string): TextPart => ({
+  byteLength: 2 * text.length,
+  subarray(start, end) {
+    const piece = text.slice(start / 2, end / 2);
+    const units = new Uint16Array(piece.length);
+    for (let index = 0; index < piece.length; index += 1) units[index] = piece.charCodeAt(index);
+    return new Uint8Array(units.buffer);
+  },
+});
+
 const { isArray } = Array;
 const { getPrototypeOf, prototype: plain } = Object;
 const { parse, stringify } = JSON;
@@ -49,19 +63,20 @@ export function longStrings(payload: unknown): readonly string[] {
   );
 }
 
-class Encoder {
+class Encoder<Text extends TextPart = never> {
   readonly corrections: Correction[] = [];
-  readonly parts: Uint8Array[] = [];
+  readonly parts: (Uint8Array | Text)[] = [];
   longStringLength = 0;
   readonly #inlineBytes: number;
-  readonly #extractsLongStrings: boolean;
   readonly #known: readonly string[];
+  readonly #extract: ((text: string) => Text) | undefined;
   readonly #path: Key[] = [];
 
-  constructor(inlineBytes: number, extractsLongStrings = false, known: readonly string[] = []) {
+  /** `extract`: for long strings that are sent beside the message. */
+  constructor(inlineBytes: number, known: readonly string[] = [], extract?: (text: string) => Text) {
     this.#inlineBytes = inlineBytes;
-    this.#extractsLongStrings = extractsLongStrings;
     this.#known = known;
+    this.#extract = extract;
   }
 
   /** The value itself if JSON represents it exactly, otherwise a JSON-safe copy. */
@@ -137,8 +152,8 @@ class Encoder {
     if (known >= 0) return this.#correct("known", known);
     this.longStringLength += text.length;
     // Half a surrogate pair would be replaced on arrival.
-    if (!this.#extractsLongStrings || !text.isWellFormed()) return text;
-    return this.#correct("text", this.parts.push(textBytes(text)) - 1);
+    if (!this.#extract || !text.isWellFormed()) return text;
+    return this.#correct("text", this.parts.push(this.#extract(text)) - 1);
   }
 
   #bytes(kind: string, bytes: Uint8Array): null {
@@ -149,31 +164,30 @@ class Encoder {
 
 /** `inlineBytes`: buffers up to this size stay in the text. */
 export const encode = (value: unknown, inlineBytes = INLINE_BYTES): Encoded =>
-  encodeWithin(value, inlineBytes, Infinity);
+  encodeWith(value, new Encoder(inlineBytes));
 
 /** `known`: the request's long strings, which the page still has. */
 export const encodeAnswer = (value: unknown, known: readonly string[]): Encoded =>
-  encodeWithin(value, INLINE_BYTES, Infinity, known);
+  encodeWith(value, new Encoder(INLINE_BYTES, known));
 
 /** Very much text, such as an upload in base64, travels like large buffers, and may be overtaken like them. */
-export const encodeRequest = (value: unknown): Encoded =>
-  encodeWithin(value, INLINE_BYTES, MAX_INLINE_TEXT_LENGTH);
+export const encodeRequest = (value: unknown): Encoded<Uint8Array | TextPart> =>
+  encodeWith(value, new Encoder(INLINE_BYTES), new Encoder(INLINE_BYTES, [], textPart));
 
-function encodeWithin(
+function encodeWith<Text extends TextPart = never>(
   value: unknown,
-  inlineBytes: number,
-  inlineTextLength: number,
-  known?: readonly string[],
-): Encoded {
+  encoder: Encoder,
+  forMuchText?: Encoder<Text>,
+): Encoded<Uint8Array | Text> {
   if (value === undefined) return { text: "", parts: [] };
-  let encoder = new Encoder(inlineBytes, false, known);
+  let used: Encoder<Text> | Encoder = encoder;
   const text = write(value, () => {
     const simple = encoder.simplify(value);
-    if (encoder.longStringLength <= inlineTextLength) return simple;
-    encoder = new Encoder(inlineBytes, true);
-    return encoder.simplify(value);
+    if (!forMuchText || encoder.longStringLength <= MAX_INLINE_TEXT_LENGTH) return simple;
+    used = forMuchText;
+    return used.simplify(value);
   });
-  return withCorrections(text, encoder);
+  return withCorrections(text, used);
 }
 
 /**
@@ -186,7 +200,7 @@ export async function encodeLongList(
   known: readonly string[],
   pass: (text: string) => Promise<string>,
 ): Promise<{ readonly texts: readonly string[]; readonly parts: readonly Uint8Array[] }> {
-  const encoder = new Encoder(INLINE_BYTES, false, known);
+  const encoder = new Encoder(INLINE_BYTES, known);
   const texts: string[] = [];
   for (let start = 0; start < list.length; start += ITEMS_AT_ONCE) {
     const text = write(list, () => encoder.simplifyItems(list, start, start + ITEMS_AT_ONCE));
@@ -206,7 +220,10 @@ function write(value: unknown, simplify: () => unknown): string {
   }
 }
 
-function withCorrections(text: string, { corrections, parts }: Encoder): Encoded {
+function withCorrections<Text extends TextPart>(
+  text: string,
+  { corrections, parts }: Encoder<Text> | Encoder,
+): Encoded<Uint8Array | Text> {
   if (corrections.length === 0) return { text, parts };
   const sizes = parts.map((part) => part.byteLength);
   return { text: `~${stringify([sizes, corrections])}\n${text}`, parts };

@@ -1,4 +1,11 @@
-import { decode, encode, encodeRequest, longStrings, type Encoded } from "../../transport/codec.ts";
+import {
+  decode,
+  encode,
+  encodeRequest,
+  longStrings,
+  type Encoded,
+  type TextPart,
+} from "../../transport/codec.ts";
 import { readMessage, writeMessage, type Message, type MessageKind } from "../../transport/message.ts";
 import { receiveParts, sendParts } from "./largeBuffers.ts";
 
@@ -84,7 +91,7 @@ export class HostTransport {
     return () => listeners.delete(own);
   }
 
-  #post(kind: MessageKind, id: string, name: string, encoded: Encoded): void {
+  #post(kind: MessageKind, id: string, name: string, encoded: Encoded<Uint8Array | TextPart>): void {
     const message = writeMessage(kind, id, name, encoded.text);
     const { parts } = encoded;
     const post = () => {

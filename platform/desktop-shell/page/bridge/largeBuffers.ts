@@ -1,3 +1,5 @@
+import type { TextPart } from "../../transport/codec.ts";
+
 /**
  * Large buffers are sent out of band, on one socket per message, so that small requests can overtake them.
  * The streams provide backpressure.
@@ -22,7 +24,11 @@ const CHUNK_BYTES = 256 * 1024;
 const open = (key: string, direction: "in" | "out", id: string) =>
   new WebSocketStream(`ws://${location.host}/.shell/${direction}/${id}/${key}`);
 
-export async function sendParts(key: string, id: string, parts: readonly Uint8Array[]): Promise<void> {
+export async function sendParts(
+  key: string,
+  id: string,
+  parts: readonly (Uint8Array | TextPart)[],
+): Promise<void> {
   const { writable } = await open(key, "in", id).opened;
   const writer = writable.getWriter();
   for (const part of parts) {

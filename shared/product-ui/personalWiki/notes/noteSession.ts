@@ -1,4 +1,4 @@
-import { Text } from "@codemirror/state";
+import type { Text } from "@codemirror/state";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { EditorDocument } from "../../components/text/editor/editorDocument.ts";
 import { createSignal } from "../../data/signal.ts";
@@ -36,7 +36,8 @@ export class NoteSession {
   readonly #port: NotePort;
   readonly #signal = createSignal();
   #document: WikiDocument;
-  #saved: Text;
+  /** The text's version that is in the file. */
+  #saved: number | undefined;
   #status: NoteStatus = { phase: "saved" };
   #timer: ReturnType<typeof setTimeout> | undefined;
   #saving: Promise<void> | undefined;
@@ -55,12 +56,11 @@ export class NoteSession {
     if (draft && isMissing) {
       this.editor = createEditor(draft.body, () => this.#onChange());
       // Nothing that was typed is in any file.
-      this.#saved = Text.empty;
       this.#status = { phase: "unsaved", isMissing };
       return;
     }
     this.editor = createEditor(document.bodyMarkdown, () => this.#onChange());
-    this.#saved = this.editor.content;
+    this.#saved = this.editor.version;
     if (!draft) return;
     if (draft.body === document.bodyMarkdown) {
       // It was saved, and only the answer was lost. Later it would look like an edit of its own.
@@ -85,7 +85,7 @@ export class NoteSession {
   }
 
   get isUnsaved(): boolean {
-    return this.editor.content !== this.#saved;
+    return this.editor.version !== this.#saved;
   }
 
   #setStatus(next: NoteStatus): void {
@@ -109,7 +109,7 @@ export class NoteSession {
     this.#port.keepDraft(this.#document, this.isUnsaved ? { body: this.editor.text, modifiedAt } : undefined);
   }
 
-  #settle(document: WikiDocument, saved: Text): void {
+  #settle(document: WikiDocument, saved: number): void {
     this.#document = document;
     this.#saved = saved;
     this.#setStatus({ phase: this.isUnsaved ? "unsaved" : "saved" });
@@ -140,9 +140,9 @@ export class NoteSession {
   }
 
   async #write(): Promise<void> {
-    const content = this.editor.content;
+    const { version } = this.editor;
     try {
-      this.#settle(await this.#port.save(this.#document, this.editor.text), content);
+      this.#settle(await this.#port.save(this.#document, this.editor.text), version);
     } catch (failure) {
       this.#keepDraft();
       if (isConflict(failure)) await this.#read();
@@ -187,7 +187,7 @@ export class NoteSession {
       return;
     }
     if (!isSameText) this.editor.replaceText(found.bodyMarkdown, false);
-    this.#settle(found, this.editor.content);
+    this.#settle(found, this.editor.version);
   }
 
   /** Ends a conflict. The text that is given up can still be had back by undoing. */
@@ -196,7 +196,7 @@ export class NoteSession {
     if (!theirs) return true;
     if (choice === "theirs") {
       this.editor.replaceText(theirs.bodyMarkdown, true);
-      this.#settle(theirs, this.editor.content);
+      this.#settle(theirs, this.editor.version);
       return true;
     }
     this.#document = theirs;
@@ -208,6 +208,6 @@ export class NoteSession {
   discard(): void {
     clearTimeout(this.#timer);
     this.editor.replaceText((this.#status.theirs ?? this.#document).bodyMarkdown, true);
-    this.#settle(this.#status.theirs ?? this.#document, this.editor.content);
+    this.#settle(this.#status.theirs ?? this.#document, this.editor.version);
   }
 }

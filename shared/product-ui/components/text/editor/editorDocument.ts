@@ -1,6 +1,17 @@
 import { autocompletion } from "@codemirror/autocomplete";
-import { EditorState, Text, Transaction, type Extension, type StateEffect } from "@codemirror/state";
-import { EditorView } from "@codemirror/view";
+import {
+  EditorState,
+  Text,
+  Transaction,
+  type ChangeDesc,
+  type Extension,
+  type StateEffect,
+  type TransactionSpec,
+} from "@codemirror/state";
+import { EditorView, type ViewUpdate } from "@codemirror/view";
+
+/** More than a page. To split a long text into its lines takes longer than to draw this much of it. */
+const BEGINNING_LENGTH = 20_000;
 
 const normalized = (text: string) => (text.includes("\r") ? text.replace(/\r\n?/g, "\n") : text);
 
@@ -24,42 +35,99 @@ let spareView: EditorView | undefined;
 export class EditorDocument {
   readonly #lineBreak: string;
   #state: EditorState;
+  /** What the state doesn't hold yet, until the beginning is in view. */
+  #rest: string | undefined;
+  #version = 0;
+  /** The text as it was last asked for, and what has changed since. */
+  #text: string;
+  #changes: ChangeDesc | undefined;
   #view: EditorView | undefined;
   #detach: (() => void) | undefined;
   #scroll: StateEffect<unknown> | undefined;
   #place = 0;
+  #isCompleting = false;
 
   constructor(text: string, extensions: Extension, onChange: () => void) {
     this.#lineBreak = text.includes("\r\n") ? "\r\n" : "\n";
-    const doc = normalized(text);
+    this.#text = normalized(text);
+    const end = this.#text.indexOf("\n", BEGINNING_LENGTH);
+    const beginning = end < 0 ? this.#text : this.#text.slice(0, end);
+    if (end >= 0) this.#rest = this.#text.slice(end);
     // In a new note, which is a heading alone, the text goes below it.
-    const anchor = /^# [^\n]*\n+$/.test(doc) ? doc.length : 0;
+    const anchor = /^# [^\n]*\n+$/.test(beginning) ? beginning.length : 0;
     this.#state = EditorState.create({
       // Faster than its own search for every kind of line break.
-      doc: Text.of(doc.split("\n")),
+      doc: Text.of(beginning.split("\n")),
       selection: { anchor },
       extensions: [
         extensions,
-        EditorView.updateListener.of(({ docChanged, changes, state }) => {
-          this.#state = state;
-          if (!docChanged) return;
-          this.#place = changes.mapPos(this.#place);
-          this.#scroll = this.#scroll?.map(changes);
-          onChange();
+        EditorView.updateListener.of((update) => {
+          if (this.#take(update)) onChange();
         }),
+        // Whoever types or selects has all of it.
+        EditorView.domEventHandlers({ focus: () => this.#complete() }),
       ],
     });
   }
 
+  /** Whether the text is another one now. */
+  #take({ state, docChanged, changes }: Pick<ViewUpdate, "state" | "docChanged" | "changes">): boolean {
+    this.#state = state;
+    if (!docChanged || this.#isCompleting) return false;
+    this.#version += 1;
+    this.#changes = this.#changes?.composeDesc(changes) ?? changes.desc;
+    this.#place = changes.mapPos(this.#place);
+    this.#scroll = this.#scroll?.map(changes);
+    return true;
+  }
+
+  #dispatch(change: TransactionSpec): void {
+    if (this.#view) this.#view.dispatch(change);
+    else this.#take(this.#state.update(change));
+  }
+
+  #complete(): void {
+    const rest = this.#rest;
+    if (rest === undefined) return;
+    this.#rest = undefined;
+    // A box that was ticked meanwhile has changed a shorter text.
+    this.#readText();
+    this.#isCompleting = true;
+    this.#dispatch({
+      changes: { from: this.#state.doc.length, insert: Text.of(rest.split("\n")) },
+      annotations: Transaction.addToHistory.of(false),
+    });
+    this.#isCompleting = false;
+  }
+
+  /** Another one after each change of the text. */
+  get version(): number {
+    return this.#version;
+  }
+
   /** Each change makes a new object. */
   get content(): Text {
+    this.#complete();
     return this.#state.doc;
+  }
+
+  /** With simple line breaks. To put a long text together from its lines would hold up whoever types. */
+  #readText(): string {
+    const [last, { doc }] = [this.#text, this.#state];
+    let [text, end] = ["", 0];
+    this.#changes?.iterChangedRanges((from, to, newFrom, newTo) => {
+      text += last.slice(end, from) + doc.sliceString(newFrom, newTo);
+      end = to;
+    });
+    this.#changes = undefined;
+    this.#text = text + last.slice(end);
+    return this.#text;
   }
 
   /** As it is written into the file, with the line breaks that it came with. */
   get text(): string {
-    // Faster than a slice, which is put together from its lines only when it is sent.
-    return this.#state.doc.toJSON().join(this.#lineBreak);
+    const text = this.#readText();
+    return this.#lineBreak === "\n" ? text : text.replaceAll("\n", this.#lineBreak);
   }
 
   /** One view at a time: whatever showed the text before no longer does. */
@@ -77,6 +145,7 @@ export class EditorDocument {
       this.#scroll = view.scrollSnapshot();
     };
     view.scrollDOM.addEventListener("scroll", onScroll, { passive: true });
+    if (this.#rest !== undefined) requestAnimationFrame(() => setTimeout(() => this.#complete()));
     const detach = () => {
       if (this.#detach !== detach) return;
       this.#detach = undefined;
@@ -94,12 +163,11 @@ export class EditorDocument {
 
   /** What comes from outside is no step that the user could undo. */
   replaceText(text: string, isUndoable: boolean): void {
-    const change = {
-      changes: difference(this.#state.doc.toString(), normalized(text)),
+    this.#complete();
+    this.#dispatch({
+      changes: difference(this.#readText(), normalized(text)),
       annotations: Transaction.addToHistory.of(isUndoable),
-    };
-    if (this.#view) this.#view.dispatch(change);
-    else this.#state = this.#state.update(change).state;
+    });
   }
 
   focus(): void {
@@ -114,7 +182,7 @@ export class EditorDocument {
   }
 
   set place(position: number) {
-    this.#place = Math.min(position, this.#state.doc.length);
+    this.#place = Math.min(position, this.content.length);
     this.#scroll = EditorView.scrollIntoView(this.#place, { y: "start" });
   }
 }
