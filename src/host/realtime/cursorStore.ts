@@ -3,6 +3,7 @@ import path from "node:path";
 import type { RealtimeCursorStore } from "@corvane/client-sdk/realtime/hub/resumeCursor.ts";
 import { isSafeIdentifier } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { hasFields, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { sha256Bytes } from "../files/digests.ts";
 import { readTextIfPresent } from "../files/readText.ts";
@@ -12,7 +13,7 @@ const isCursor = isSafeIdentifier(512);
 
 export class JsonDesktopRealtimeCursorStore implements RealtimeCursorStore {
   readonly #root: string;
-  readonly #latestWrites = new Map<string, Promise<void>>();
+  readonly #inOrder = createKeyedQueue();
 
   constructor(root: string) {
     this.#root = root;
@@ -28,26 +29,16 @@ export class JsonDesktopRealtimeCursorStore implements RealtimeCursorStore {
   async save(scope: string, cursor: string): Promise<void> {
     const file = this.#file(scope);
     if (!isCursor(cursor)) throw new Error("DESKTOP_REALTIME_CURSOR_INVALID");
-    await this.#enqueue(file, () => writeFileAtomically(file, JSON.stringify({ scope, cursor })));
+    await this.#inOrder(file, () => writeFileAtomically(file, JSON.stringify({ scope, cursor })));
   }
 
   async clear(scope: string): Promise<void> {
     const file = this.#file(scope);
-    await this.#enqueue(file, () => rm(file, { force: true }));
+    await this.#inOrder(file, () => rm(file, { force: true }));
   }
 
   #file(scope: string): string {
     if (!isCursorScope(scope)) throw new Error("DESKTOP_REALTIME_CURSOR_SCOPE_INVALID");
     return path.join(this.#root, `${sha256Bytes(scope)}.json`);
-  }
-
-  async #enqueue(file: string, write: () => Promise<void>): Promise<void> {
-    const written = (this.#latestWrites.get(file) ?? Promise.resolve()).then(write, write);
-    this.#latestWrites.set(file, written);
-    try {
-      await written;
-    } finally {
-      if (this.#latestWrites.get(file) === written) this.#latestWrites.delete(file);
-    }
   }
 }

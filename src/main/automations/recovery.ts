@@ -1,7 +1,7 @@
 import { isSameDay } from "@corvane/client-sdk/automations/schedule.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
-import { createSerialQueue, type SerialQueue } from "../../shared/async/serialQueue.ts";
+import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
 
 const CATCH_UP_AGE_MS = 60_000;
 const MAX_DELAY_MS = 60_000;
@@ -41,26 +41,14 @@ type StateReader = () => Promise<string>;
 
 /** Keeps runs that were missed from starting all at once. */
 export class AutomationRecoveryQueue {
+  /** One after the other for each actor, whoever asks. */
+  readonly serial = createKeyedQueue();
   readonly #random: () => number;
-  readonly #serial = new Map<string, { readonly queue: SerialQueue; pending: number }>();
   readonly #readyAt = new Map<string, number>();
   readonly #started = new Map<string, Map<string, StateReader>>();
 
   constructor(random: () => number = Math.random) {
     this.#random = random;
-  }
-
-  /** One after the other for each actor, whoever asks. */
-  async serial<Result>(actorId: string, operation: () => Promise<Result>): Promise<Result> {
-    const entry = this.#serial.get(actorId) ?? { queue: createSerialQueue(), pending: 0 };
-    this.#serial.set(actorId, entry);
-    entry.pending += 1;
-    try {
-      return await entry.queue(operation);
-    } finally {
-      entry.pending -= 1;
-      if (entry.pending === 0) this.#serial.delete(actorId);
-    }
   }
 
   track(actorId: string, sessionId: string, readState: StateReader): void {

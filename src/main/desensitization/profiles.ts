@@ -2,7 +2,7 @@ import type { DesensitizationRule } from "@corvane/client-sdk/desensitization/ru
 import type { DesensitizationRuleSnapshot } from "@corvane/client-sdk/desensitization/synchronization.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
-import { createSerialQueue, type SerialQueue } from "../../shared/async/serialQueue.ts";
+import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
 import type { ProfileFiles, SealedStorage } from "./ports.ts";
 import type { DesensitizationScope } from "./scope.ts";
 
@@ -30,7 +30,7 @@ export class ProfileStore {
   readonly #verify: (scope: DesensitizationScope) => Promise<void>;
   /** The last one that was read or written. */
   #cached: { readonly key: string; readonly profile: DesensitizationProfile } | undefined;
-  readonly #queues = new Map<string, SerialQueue>();
+  readonly #inOrder = createKeyedQueue();
 
   constructor(
     files: ProfileFiles,
@@ -66,13 +66,7 @@ export class ProfileStore {
     change: (profile: DesensitizationProfile) => DesensitizationProfile,
     signal?: AbortSignal,
   ): Promise<void> {
-    await this.#queued(scope, async () => this.#save(scope, change(await this.read(scope)), signal));
-  }
-
-  #queued(scope: DesensitizationScope, step: () => Promise<void>): Promise<void> {
-    const queue = this.#queues.get(scope.key) ?? createSerialQueue();
-    this.#queues.set(scope.key, queue);
-    return queue(step);
+    await this.#inOrder(scope.key, async () => this.#save(scope, change(await this.read(scope)), signal));
   }
 
   async #save(
@@ -103,7 +97,7 @@ export class ProfileStore {
     snapshot: DesensitizationRuleSnapshot,
     signal?: AbortSignal,
   ): Promise<void> {
-    await this.#queued(scope, async () => {
+    await this.#inOrder(scope.key, async () => {
       await this.#verify(scope);
       signal?.throwIfAborted();
       const now = await this.#files.read(scope.key);

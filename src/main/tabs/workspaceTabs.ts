@@ -1,5 +1,5 @@
 import { isIdentifier } from "@corvane/client-sdk/validation/values.ts";
-import { createSerialQueue, type SerialQueue } from "../../shared/async/serialQueue.ts";
+import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
 import type { TabCommand, WorkspaceTabsSnapshot } from "../../shared/tabs/types.ts";
 import { reduceTabs } from "../../shared/tabs/reducer.ts";
 import { validateSnapshot } from "../../shared/tabs/snapshot.ts";
@@ -19,7 +19,7 @@ export class WorkspaceTabs {
   readonly #store: TabSnapshotStore;
   readonly #now: () => number;
   readonly #historyTtlMs: number;
-  readonly #queues = new Map<string, SerialQueue>();
+  readonly #inOrder = createKeyedQueue();
 
   constructor(store: TabSnapshotStore, now = Date.now, historyTtlMs = HISTORY_TTL_MS) {
     this.#store = store;
@@ -61,9 +61,7 @@ export class WorkspaceTabs {
 
   async #enqueue<Value>(workspaceId: string, step: () => Promise<Value>): Promise<Value> {
     if (!isIdentifier(workspaceId)) throw new Error("WORKSPACE_ID_INVALID");
-    const queue = this.#queues.get(workspaceId) ?? createSerialQueue();
-    this.#queues.set(workspaceId, queue);
-    return queue(step);
+    return this.#inOrder(workspaceId, step);
   }
 
   #validate(value: unknown, workspaceId: string) {

@@ -11,7 +11,7 @@ import {
 } from "@corvane/client-sdk/todayHome/moments/posts.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { isDateString, isOneOf, isUuidV7 } from "@corvane/client-sdk/validation/values.ts";
-import { createSerialQueue, type SerialQueue } from "../../../shared/async/serialQueue.ts";
+import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
 import type { MomentWorkFileContent, MomentWorkRecord } from "../../digitalCompanion/momentWork.ts";
 import { identityChanged, runWithWorkbenchAccess, sameWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import type { MomentReceiptStore } from "./core.ts";
@@ -65,7 +65,7 @@ function outputsOf({ files, turnSequence }: MomentWorkRecord): MomentWorkOutput[
 export class DesktopMomentWorkBridge {
   readonly #port: MomentWorkBridgePort;
   readonly #pending = new Map<string, Promise<TodayMomentsWorkAction>>();
-  readonly #queues = new Map<string, { readonly run: SerialQueue; waiting: number }>();
+  readonly #inTurn = createKeyedQueue();
 
   constructor(port: MomentWorkBridgePort) {
     this.#port = port;
@@ -102,18 +102,6 @@ export class DesktopMomentWorkBridge {
     ).finally(() => this.#pending.delete(key));
     this.#pending.set(key, operation);
     return operation;
-  }
-
-  async #inTurn<Result>(chain: string, step: () => Promise<Result>): Promise<Result> {
-    const queue = this.#queues.get(chain) ?? { run: createSerialQueue(), waiting: 0 };
-    this.#queues.set(chain, queue);
-    queue.waiting += 1;
-    try {
-      return await queue.run(step);
-    } finally {
-      queue.waiting -= 1;
-      if (queue.waiting === 0) this.#queues.delete(chain);
-    }
   }
 
   async #perform(
