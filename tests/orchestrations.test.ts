@@ -76,3 +76,62 @@ journey("a flow is drawn, undone and kept, also when it changes elsewhere meanwh
   await page.keyboard.press("Enter");
   await expect.poll(() => page.locator(".react-flow__edge").count()).toBe(3);
 });
+
+journey("two branches are joined, and parted again, by keyboard", async ({ app }) => {
+  const { page, workspace } = app;
+  const { id } = await app.invoke<OrchestrationDefinition>("orchestrations.create", workspace.id, "报价", "");
+  const step = (key: string, label: string, x: number, y: number) => ({
+    id: crypto.randomUUID(),
+    componentKey: `native.${key}`,
+    position: { x, y },
+    config: { label },
+    frozen: false,
+    minimized: false,
+  });
+  const [start, price, quality, summary] = [
+    step("start", "收到报价", 200, 0),
+    step("llm", "比价格", 0, 200),
+    step("llm", "比质量", 400, 200),
+    step("output", "汇总", 0, 400),
+  ] as const;
+  const edge = (from: typeof start, to: typeof start) => ({
+    id: crypto.randomUUID(),
+    sourceNodeId: from.id,
+    sourcePort: "out",
+    targetNodeId: to.id,
+    targetPort: "in",
+    mapping: { kind: "FIELD", transform: "NONE", sourcePath: "", targetPath: "", expression: "" },
+  });
+  await app.invoke("orchestrations.apply", workspace.id, id, {
+    type: "REPLACE_GRAPH",
+    viewport: { x: 0, y: 0, zoom: 1 },
+    nodes: [start, price, quality, summary],
+    edges: [edge(start, price), edge(start, quality), edge(price, summary)],
+  });
+  await app.open(`/orchestrations/${id}`);
+
+  const canvas = page.getByRole("application", { name: "流程画布" }).first();
+  await canvas.focus();
+  for (const [key, said] of [
+    ["ArrowDown", "收到报价，之后：比价格和比质量"],
+    ["ArrowDown", "比价格，之后：汇总"],
+    ["ArrowRight", "比质量"],
+  ] as const) {
+    await page.keyboard.press(key);
+    await canvas.getByRole("status").getByText(said, { exact: true }).waitFor({ state: "attached" });
+  }
+  await page.keyboard.press("Enter");
+  const connections = page.locator("summary").filter({ hasText: "连接" });
+  await connections.press("Enter");
+  await page.getByRole("button", { name: "连接到步骤" }).press("Enter");
+  const search = page.getByPlaceholder("搜索", { exact: true });
+  await search.fill("汇总");
+  await expect.poll(() => page.getByRole("option").count()).toBe(1);
+  await search.press("Enter");
+  const joined = page.getByRole("img", { name: "从“比质量”到“汇总”" });
+  await joined.waitFor({ state: "attached" });
+  await page.getByRole("button", { name: "断开与“汇总”的连接" }).press("Enter");
+  await joined.waitFor({ state: "detached" });
+  await connections.press("Escape");
+  await expect.poll(() => canvas.evaluate((element) => element.matches(":focus"))).toBe(true);
+});

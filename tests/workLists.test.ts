@@ -61,5 +61,15 @@ journey(
     await page
       .locator(`[data-notification-preview="false"] [data-notification-work-item="${catering.id}"]`)
       .waitFor();
+
+    // Enter leads into the task, Escape back to its row.
+    const row = page.locator(`[data-work-row] [data-work-item="${catering.id}"]:visible`).first();
+    const focused = page.locator(":focus");
+    await row.press("Enter");
+    await expect
+      .poll(() => focused.getAttribute("data-notification-work-item").catch(() => undefined))
+      .toBe(catering.id);
+    await page.keyboard.press("Escape");
+    await expect.poll(() => row.evaluate((element) => element.matches(":focus"))).toBe(true);
   },
 );

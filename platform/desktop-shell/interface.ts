@@ -298,6 +298,7 @@ export interface PageEvents {
   key: [input: KeyInput];
   "context-menu": [request: ContextMenuRequest];
   "developer-tools-closed": [];
+  zoomed: [level: number];
   destroyed: [];
 }
 

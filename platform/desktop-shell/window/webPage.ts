@@ -121,6 +121,7 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     const zoom = Math.round(ZOOM_STEP ** level * 20) / 20;
     this.input.zoom = zoom;
     magnify(this.session, this.#window.bounds, zoom).catch(() => undefined);
+    this.emit("zoomed", level);
   }
 
   toggleDeveloperTools(): void {

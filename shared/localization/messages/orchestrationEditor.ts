@@ -3,6 +3,34 @@ import { defineMessages } from "./define.ts";
 /** The canvas on which an orchestration is drawn, and what stands beside it. */
 export const orchestrationEditorMessages = defineMessages({
   "orchestration.canvas.label": ["流程画布", "Flow canvas", "フローのキャンバス", "흐름 캔버스"],
+  "orchestration.canvas.keys": [
+    "方向键在步骤间移动，回车打开步骤设置，A 添加组件",
+    "Arrow keys go from step to step, Enter opens a step's settings, A adds a component",
+    "矢印キーでステップを移動、Enter で設定を開く、A でコンポーネントを追加",
+    "화살표 키로 단계 이동, Enter로 설정 열기, A로 구성 요소 추가",
+  ],
+  "orchestration.canvas.step": [
+    "{name}，之后：{next}",
+    "{name}, followed by {next}",
+    "{name}、次は {next}",
+    "{name}, 다음: {next}",
+  ],
+  "orchestration.connections.title": ["连接", "Connections", "接続", "연결"],
+  "orchestration.connections.name": [
+    "从“{source}”到“{target}”",
+    "From {source} to {target}",
+    "「{source}」から「{target}」へ",
+    "“{source}”에서 “{target}”(으)로",
+  ],
+  "orchestration.connections.before": ["之前的步骤", "Steps before", "前のステップ", "이전 단계"],
+  "orchestration.connections.next": ["之后的步骤", "Next steps", "次のステップ", "다음 단계"],
+  "orchestration.connections.add": ["连接到步骤", "Connect to a step", "ステップに接続", "단계에 연결"],
+  "orchestration.connections.remove": [
+    "断开与“{name}”的连接",
+    "Disconnect from {name}",
+    "「{name}」との接続を解除",
+    "“{name}” 연결 해제",
+  ],
   "orchestration.canvas.add": ["添加组件", "Add a component", "コンポーネントを追加", "구성 요소 추가"],
   "orchestration.canvas.insert": [
     "在此处插入组件",

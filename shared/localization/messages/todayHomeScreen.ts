@@ -59,7 +59,7 @@ export const todayHomeScreenMessages = defineMessages({
     "最新ではありません",
     "최신 상태가 아닙니다",
   ],
-  "todayHome.waiting.approve": ["审批", "Review", "承認", "검토"],
+  "todayHome.waiting.approve": ["审批", "Review", "レビュー", "검토"],
   "todayHome.waiting.answer": ["回答", "Answer", "回答", "답변"],
   "todayHome.waiting.reply": ["回复", "Reply", "返信", "회신"],
   "todayHome.waiting.confirm": ["确认", "Check", "確認", "확인"],

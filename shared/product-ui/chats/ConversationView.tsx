@@ -1,3 +1,4 @@
+import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import ArrowDown from "lucide-react/icons/arrow-down";
 import {
   memo,
@@ -286,13 +287,14 @@ export function ConversationView(props: ConversationViewProps) {
     const message = snapshot.messages.find(({ id }) => id === row.dataset["messageId"]);
     const all = rows();
     const index = all.indexOf(row);
+    const key = shortcutKey(event);
     if (event.key === "ArrowUp") all[index - 1]?.focus();
     else if (event.key === "ArrowDown" && all[index + 1]) all[index + 1]?.focus();
     else if (event.key === "ArrowDown" || event.key === "Escape") onLeave();
     else if (!message || message.recalledAt || message.senderType === "SYSTEM") return;
-    else if (event.key === "r") commands.reply?.(message);
-    else if (event.key === "c") commands.copy?.(message);
-    else if (event.key === "f") commands.forward?.([message]);
+    else if (key === "r") commands.reply?.(message);
+    else if (key === "c") commands.copy?.(message);
+    else if (key === "f") commands.forward?.([message]);
     else return;
     event.preventDefault();
     event.stopPropagation();

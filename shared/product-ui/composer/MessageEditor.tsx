@@ -1,3 +1,4 @@
+import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import { MENTION_TYPES } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { commandPinKey } from "@corvane/client-sdk/workbench/slashCommands.ts";
 import {
@@ -181,9 +182,10 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
     return true;
   }
 
-  function handleEditingKey({ key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  function handleEditingKey(event: KeyboardEvent): boolean {
+    const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
     const chord = (ctrlKey || metaKey) && !altKey;
-    const letter = chord ? key.toLowerCase() : "";
+    const letter = chord ? shortcutKey(event).toLowerCase() : "";
     if (key === "Enter") {
       const sends = chord || (props.sendBehavior !== "COMMAND_ENTER" && !shiftKey && !altKey);
       if (sends && props.onSubmit) props.onSubmit();

@@ -28,6 +28,7 @@ import { Tabs } from "../components/layout/Tabs.tsx";
 import { NumberedPagination, type Paging } from "../components/lists/NumberedPagination.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { KeyHints } from "../components/lists/KeyHints.tsx";
+import { useListDetail } from "../workItems/lists/useListDetail.ts";
 import { WorkListArea } from "../workItems/lists/WorkListArea.tsx";
 import { ApprovalDrawer } from "./drawer/ApprovalDrawer.tsx";
 import { LoginNotices, type ScreenPoint } from "./LoginNotices.tsx";
@@ -88,6 +89,7 @@ export function ProductExternalTodosPage(props: ProductExternalTodosPageProps) {
     (each) => each.applicationId === applicationId && each.status !== "AUTH_REQUIRED",
   );
   const isOpen = selectedId !== undefined;
+  const opened = useListDetail(selectedId, () => onOpen(undefined));
   const isFiltered = query !== "" || status !== "PENDING";
   const isDisconnected = (id: string) =>
     authorizations.some(
@@ -125,7 +127,10 @@ export function ProductExternalTodosPage(props: ProductExternalTodosPageProps) {
         isOpen && "border-line @2xl/todos:border-r",
       )}
       activeId={selectedId}
-      onQuickDetail={onOpen}
+      onQuickDetail={(id, isByKey) => {
+        onOpen(id);
+        if (isByKey) opened.enter(id);
+      }}
       onMove={isOpen ? onOpen : undefined}
       onEscape={isOpen ? () => onOpen(undefined) : undefined}
       onNavigate={props.onNavigate}
@@ -214,7 +219,11 @@ export function ProductExternalTodosPage(props: ProductExternalTodosPageProps) {
   );
 
   const detail = isOpen && (
-    <section aria-label={t("externalTodos.details")} className="flex min-w-0 flex-1 flex-col overflow-y-auto">
+    <section
+      {...opened.props}
+      aria-label={t("externalTodos.details")}
+      className="flex min-w-0 flex-1 flex-col overflow-y-auto outline-none"
+    >
       <Button
         tone="ghost"
         size="compact"

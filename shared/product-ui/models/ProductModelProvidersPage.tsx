@@ -53,7 +53,7 @@ function Summary({ records }: { readonly records: Records }) {
   const usual = candidates.find(({ record, name }) => record.settings["modelId"] === name) ?? candidates[0];
   const covered = SCREEN_CAPABILITIES.filter((capability) => enabledModels(records, capability).length > 0);
   return (
-    <div className="grid shrink-0 grid-cols-3 gap-3">
+    <div className="grid shrink-0 grid-cols-[repeat(auto-fit,minmax(9rem,1fr))] gap-3">
       <ModelSummaryCard
         title={t("models.summary.default")}
         value={usual?.label ?? t("common.none")}

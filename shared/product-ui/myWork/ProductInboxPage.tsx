@@ -35,6 +35,7 @@ import { workStatusChoices } from "../workItems/fields/pickers.tsx";
 import { KeyHints } from "../components/lists/KeyHints.tsx";
 import { SortMenu } from "../workItems/lists/SortMenu.tsx";
 import { NewTaskButton } from "../workItems/lists/WorkBrowser.tsx";
+import { useListDetail } from "../workItems/lists/useListDetail.ts";
 import { WorkListArea } from "../workItems/lists/WorkListArea.tsx";
 import type { InboxActions, WorkItemCommand } from "./actions.ts";
 import { InboxRow } from "./InboxRow.tsx";
@@ -178,6 +179,7 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
     />
   );
   const select = (id: string) => props.onSelect(find(id));
+  const detail = useListDetail(shownId, () => props.onSelect(undefined));
 
   return (
     <Page>
@@ -238,7 +240,10 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
               shownId && mobileDetailOpen && "@max-2xl/inbox:hidden",
             )}
             activeId={shownId}
-            onQuickDetail={select}
+            onQuickDetail={(id, isByKey) => {
+              select(id);
+              if (isByKey) detail.enter(id);
+            }}
             onMove={select}
             onEscape={checked.length > 0 ? () => setCheckedIds([]) : undefined}
             shortcuts={{ x: toggle, e: (id) => act("archive", id), u: (id) => act("mark-read", id) }}
@@ -313,9 +318,13 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
           </WorkListArea>
           {shownId && (
             <section
+              {...detail.props}
               aria-label={t("workItems.list.detail")}
               data-notification-preview={selectedWorkItemId === undefined}
-              className={cn("flex min-w-0 flex-1 flex-col", !mobileDetailOpen && "@max-2xl/inbox:hidden")}
+              className={cn(
+                "flex min-w-0 flex-1 flex-col outline-none",
+                !mobileDetailOpen && "@max-2xl/inbox:hidden",
+              )}
             >
               <Button
                 tone="ghost"

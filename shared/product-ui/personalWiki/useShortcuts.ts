@@ -1,14 +1,14 @@
+import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import { useEffect, useEffectEvent } from "react";
 import { isComposing } from "../components/forms/composition.ts";
 
 /** By the keys' names, such as "mod+shift+w"; "mod" is Ctrl, or Cmd on a Mac. */
 export type Shortcuts = Readonly<Record<string, (() => void) | undefined>>;
 
-function nameOf({ key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): string {
-  // With Alt a Mac types other letters.
-  const letter = /^Key([A-Z])$/.exec(code)?.[1] ?? key;
+function nameOf(event: KeyboardEvent): string {
+  const { ctrlKey, metaKey, altKey, shiftKey } = event;
   const modifiers = [ctrlKey || metaKey ? "mod" : "", altKey ? "alt" : "", shiftKey ? "shift" : ""];
-  return [...modifiers, letter.toLowerCase()].filter(Boolean).join("+");
+  return [...modifiers, shortcutKey(event).toLowerCase()].filter(Boolean).join("+");
 }
 
 /** The page's own keys win over those of the window and of the editor, but not over a dialog's. */

@@ -1,8 +1,9 @@
+import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import { isComposing } from "../components/forms/composition.ts";
 
-/** The key's name in lower case. Autofill sends key events without one, and an input method keeps its keys. */
+/** The key's name in lower case, where it gives no Latin letter that of its place. Autofill sends key events without one, and an input method keeps its keys. */
 export const normalizeProductShortcutKey = (event: KeyboardEvent): string | undefined =>
-  typeof event.key === "string" && !isComposing(event) ? event.key.toLowerCase() : undefined;
+  typeof event.key === "string" && !isComposing(event) ? shortcutKey(event).toLowerCase() : undefined;
 
 const TAKES_LETTERS =
   'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"], [role="combobox"]';

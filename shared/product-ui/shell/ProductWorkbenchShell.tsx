@@ -54,6 +54,7 @@ export function ProductWorkbenchShell(props: ProductWorkbenchShellProps) {
       <div className={cn("flex min-w-0 grow pr-2 pb-2", canvasOnly ? "pt-2" : "pt-11")}>
         <div className="relative flex min-w-0 grow gap-2">
           <div
+            role="main"
             data-slot="product-canvas"
             className="relative min-w-0 grow overflow-clip rounded-lg border border-line bg-surface shadow-raised"
           >

@@ -1,3 +1,4 @@
+import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import type { KeyboardEvent } from "react";
 import { isComposing } from "../components/forms/composition.ts";
 
@@ -26,7 +27,8 @@ export function handleHomeKey(
   event: KeyboardEvent<HTMLElement>,
   { onSection, onCompose, onBack }: HomeKeys,
 ): void {
-  const { key, target, currentTarget: root } = event;
+  const { target, currentTarget: root } = event;
+  const key = shortcutKey(event);
   if (event.defaultPrevented || isComposing(event) || !(target instanceof Element)) return;
   // Menus and dialogs are elsewhere in the document, but their events come here too.
   if (!root.contains(target) || target.closest(OWN_KEYS)) return;

@@ -58,6 +58,11 @@ export function fakeWindow({
     page: {
       ...events<PageEvents>(),
       destroyed: false,
+      zoomLevel: 0,
+      setZoomLevel: (level: number) => {
+        window.page.zoomLevel = level;
+        window.page.emit("zoomed", level);
+      },
       send: (channel: string, payload: unknown) => void sent.push([channel, payload]),
       setNavigationPolicy: () => undefined,
     },

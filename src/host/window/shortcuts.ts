@@ -4,6 +4,9 @@ const ZOOM_STEP = 0.5;
 const ZOOM_MIN = -3;
 const ZOOM_MAX = 4.5;
 
+export const isZoomLevel = (value: unknown): value is number =>
+  typeof value === "number" && value >= ZOOM_MIN && value <= ZOOM_MAX;
+
 export type ShortcutAction =
   /** "none" leaves the key to the page, "block" swallows it. */
   | { readonly kind: "none" | "block" | "reload" | "toggle-devtools" | "close-tab" }

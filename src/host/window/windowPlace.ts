@@ -2,11 +2,13 @@ import { readFileSync } from "node:fs";
 import { hasExactKeys, isRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Rectangle, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
+import { isZoomLevel } from "./shortcuts.ts";
 
-/** Where a window stands, and where it goes when it is no longer maximised. */
+/** Where a window stands, where it goes when it is no longer maximised, and how large its page is drawn. */
 export interface WindowPlace {
   readonly bounds: Rectangle;
   readonly maximized: boolean;
+  readonly zoomLevel: number;
 }
 
 const SAVE_DELAY_MS = 500;
@@ -33,7 +35,8 @@ export function readWindowPlace(file: string): WindowPlace | undefined {
     const value: unknown = JSON.parse(readFileSync(file, "utf8"));
     if (!isRecord(value) || !isRectangle(value.bounds) || typeof value.maximized !== "boolean")
       return undefined;
-    return { bounds: value.bounds, maximized: value.maximized };
+    const { bounds, maximized, zoomLevel } = value;
+    return { bounds, maximized, zoomLevel: isZoomLevel(zoomLevel) ? zoomLevel : 0 };
   } catch {
     return undefined;
   }
@@ -56,7 +59,7 @@ export function placeWithin(area: Rectangle, bounds: Rectangle): Rectangle {
   };
 }
 
-/** Persists a window's bounds as it moves; returns a function that saves the latest ones. */
+/** Persists a window's bounds and zoom as they change; returns a function that saves the latest ones. */
 export function rememberWindowPlace(window: ShellWindow, file: string): () => Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   let { bounds } = window;
@@ -64,10 +67,11 @@ export function rememberWindowPlace(window: ShellWindow, file: string): () => Pr
   const save = () => {
     clearTimeout(timer);
     timer = undefined;
-    const { maximized } = window;
+    const { maximized, page } = window;
+    const { zoomLevel } = page;
     // A place that cannot be kept is not worth a word to anyone.
     saved = saved
-      .then(() => writeFileAtomically(file, JSON.stringify({ bounds, maximized })))
+      .then(() => writeFileAtomically(file, JSON.stringify({ bounds, maximized, zoomLevel })))
       .catch(() => undefined);
   };
   const saveSoon = () => {
@@ -77,6 +81,7 @@ export function rememberWindowPlace(window: ShellWindow, file: string): () => Pr
   window.on("bounds", saveSoon);
   window.on("maximize", saveSoon);
   window.on("unmaximize", saveSoon);
+  window.page.on("zoomed", saveSoon);
   const finish = () => {
     if (timer) save();
     return saved;

@@ -47,6 +47,7 @@ test("the main window comes back once, configured and where it was", async () =>
   first!.setBounds({ x: 50, y: 60, width: 900, height: 700 });
   first!.emit("bounds", first!.bounds);
   first!.maximize();
+  first!.page.setZoomLevel(3.5);
   await runtime.reopenWindow();
   expect(reopened).toEqual([first]);
 
@@ -61,6 +62,7 @@ test("the main window comes back once, configured and where it was", async () =>
   expect(windows[1]).toMatchObject({
     maximized: true,
     bounds: { x: 50, y: 60, width: 900, height: 700 },
+    page: { zoomLevel: 3.5 },
   });
   expect(await runtime.activateWindow()).toBe(true);
 });

@@ -63,17 +63,19 @@ export function ownPage(
   };
 }
 
-/** Opens the main window where it was when it was last seen, and in the colours that it had. */
-export function openMainWindow(shell: DesktopShell, options: MainWindowOptions): Promise<ShellWindow> {
+/** Opens the main window where it was when it was last seen, in the colours and the size of text that it had. */
+export async function openMainWindow(shell: DesktopShell, options: MainWindowOptions): Promise<ShellWindow> {
   // At a start nothing else goes on, and the browser waits for it.
   const place = readWindowPlace(placeFile(shell));
-  return shell.createWindow({
+  const window = await shell.createWindow({
     ...ownPage(shell, options),
     title: options.applicationName,
     ...(place?.bounds ?? DEFAULT_SIZE),
     ...MINIMUM_SIZE,
     maximized: place?.maximized ?? false,
   });
+  if (place?.zoomLevel) window.page.setZoomLevel(place.zoomLevel);
+  return window;
 }
 
 /** A screen may have gone since the window stood on it. */

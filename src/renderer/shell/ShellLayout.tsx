@@ -74,6 +74,8 @@ export function ShellLayout({ frame, state, store, tabs, onRetry }: ShellLayoutP
 
   return (
     <main
+      // Of the landmarks, only the page itself is the main one.
+      role="group"
       className="desktop-shared-shell relative flex h-full flex-col bg-canvas"
       data-primary-canvas={canvasOnly || undefined}
       data-primary-destination={destination}

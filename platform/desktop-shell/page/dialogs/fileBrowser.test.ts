@@ -26,3 +26,22 @@ test("a folder cannot be chosen before it has been read", async () => {
   submit();
   expect(requests.filter(({ name }) => name === "finish")).toMatchObject([{ values: [["/work/"]] }]);
 });
+
+test("the keys of an input method neither open a half-typed path nor close the dialog", () => {
+  const requests: string[] = [];
+  vi.stubGlobal("shellRequest", (request: string) => requests.push(JSON.parse(request).name));
+  const content = { locale: "zh-CN", select: "files", folder: "/work", filters: [], places: [], texts: {} };
+  const { root } = new FileBrowser(content as unknown as FileContent);
+  const press = (key: string, isComposing: boolean, target: Element = root) =>
+    target.dispatchEvent(new KeyboardEvent("keydown", { key, isComposing, bubbles: true, cancelable: true }));
+  root.querySelector(".trail")!.dispatchEvent(new MouseEvent("dblclick"));
+  const path = root.querySelector(".trail input")!;
+  for (const key of ["Enter", "Escape"]) {
+    press(key, true, path);
+    press(key, true);
+  }
+  expect(requests).toEqual([]);
+  press("Enter", false, path);
+  press("Escape", false);
+  expect(requests).toEqual(["resolve", "finish"]);
+});

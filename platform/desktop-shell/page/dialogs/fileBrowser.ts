@@ -1,3 +1,4 @@
+import { isInputMethodKey, shortcutKey } from "@corvane/localization/keyboard.ts";
 import type { FileContent, Folder } from "../../os/dialogs/contract.ts";
 import { element, icon, type Drawing } from "./elements.ts";
 import { Entries, type Entry } from "./entries.ts";
@@ -295,7 +296,9 @@ export class FileBrowser {
   }
 
   #press(event: KeyboardEvent): void {
-    const { key, altKey, ctrlKey, metaKey, target } = event;
+    if (isInputMethodKey(event)) return;
+    const { altKey, ctrlKey, metaKey, target } = event;
+    const key = shortcutKey(event);
     const command = ctrlKey || metaKey;
     if (key === "Escape") void invoke("finish", []);
     else if (

@@ -1,3 +1,4 @@
+import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import type { Details } from "../../os/dialogs/contract.ts";
 import { element, icon } from "./elements.ts";
 import type { Entries, Entry } from "./entries.ts";
@@ -134,7 +135,7 @@ export class FileList {
     const command = event.ctrlKey || event.metaKey;
     if (step !== undefined && !event.altKey) this.#go(this.#cursor + step, event.shiftKey);
     else if (event.key === "Enter" && current && this.#selection.size < 2) opened(current);
-    else if (event.key === "a" && command && several) this.#change(entries.shown.filter(selectable));
+    else if (shortcutKey(event) === "a" && command && several) this.#change(entries.shown.filter(selectable));
     else if (event.key.length === 1 && !command && !event.altKey) this.#find(event.key);
     else return;
     event.preventDefault();

@@ -1,3 +1,4 @@
+import { isInputMethodKey } from "@corvane/localization/keyboard.ts";
 import type { Folder } from "../../os/dialogs/contract.ts";
 import { element } from "./elements.ts";
 
@@ -35,7 +36,7 @@ export class Trail {
     const input = element("input", { value: this.#folder.path, ariaLabel: label, spellcheck: false });
     input.onblur = () => this.show(this.#folder);
     input.onkeydown = (event) => {
-      if (event.key !== "Enter" && event.key !== "Escape") return;
+      if ((event.key !== "Enter" && event.key !== "Escape") || isInputMethodKey(event)) return;
       event.preventDefault();
       event.stopPropagation();
       if (event.key === "Enter") typed(input.value);

@@ -1,3 +1,4 @@
+import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import type { InputRules } from "../../os/input/contract.ts";
 import { combinationName } from "../../os/input/keys.ts";
 import type { KeyInput } from "../../interface.ts";
@@ -32,7 +33,8 @@ function press(event: KeyboardEvent, type: KeyInput["type"]): void {
   if (!event.isTrusted) return;
   // A command of the menu comes as a key without a name, and is for the browser alone.
   if (event.key === "") return event.stopImmediatePropagation();
-  const { key, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift } = event;
+  const { ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift } = event;
+  const key = shortcutKey(event);
   const input: KeyInput = { type, key, control, meta, alt, shift };
   const name = combinationName(input);
   if (key === "Control") watchWheel(type === "keyDown");
@@ -70,8 +72,9 @@ const shiftedTextCommands = /^(?:[vz]|backspace|enter|home|end|arrow.+)$/;
 const systemCommands = /^[hmq]$/;
 
 /** Whether the browser would open a window, a page or a panel of its own, or leave the page. */
-function isBrowserCommand({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
-  const name = key.toLowerCase();
+function isBrowserCommand(event: KeyboardEvent): boolean {
+  const { ctrlKey, metaKey, altKey, shiftKey } = event;
+  const name = shortcutKey(event).toLowerCase();
   // With Control, or on macOS alone, Alt writes the further characters of a key.
   if (altKey) return !ctrlKey && !macos && /^(?:[a-z]|home|arrowleft|arrowright)$/.test(name);
   // F11 stays: it only fills the screen with the page.

@@ -1,3 +1,5 @@
+import { isComposing } from "../../components/forms/composition.ts";
+import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import ArrowLeft from "lucide-react/icons/arrow-left";
 import BellOff from "lucide-react/icons/bell-off";
 import Bell from "lucide-react/icons/bell";
@@ -82,7 +84,8 @@ export function RoomView({ roomId, beforeSequence, focusedSequence }: RoomViewPr
     <div
       className="relative flex min-h-0 grow"
       onKeyDown={(event) => {
-        if ((event.ctrlKey || event.metaKey) && event.key === "f") {
+        if (isComposing(event)) return;
+        if ((event.ctrlKey || event.metaKey) && shortcutKey(event) === "f") {
           event.preventDefault();
           setPanel("search");
         } else if (event.key === "Escape" && panel) setPanel(undefined);

@@ -3,10 +3,10 @@ import { cn } from "../cn.ts";
 export type TickTone = "success" | "danger" | "active" | "neutral";
 
 const tones: Readonly<Record<TickTone, string>> = {
-  success: "bg-success-ink/50",
+  success: "bg-success-ink/50 forced-colors:h-1 forced-colors:bg-ink",
   danger: "bg-danger-ink",
-  active: "bg-accent",
-  neutral: "bg-edge/40",
+  active: "bg-accent forced-colors:bg-[Highlight]",
+  neutral: "bg-edge/40 forced-colors:h-1 forced-colors:bg-fill-strong",
 };
 
 interface RunTicksProps {
@@ -18,9 +18,9 @@ interface RunTicksProps {
 /** How the latest runs went, one mark each. */
 export function RunTicks({ ticks, "aria-label": label }: RunTicksProps) {
   return (
-    <span role="img" aria-label={label} className="inline-flex h-3.5 w-12 shrink-0 gap-0.5">
+    <span role="img" aria-label={label} className="inline-flex h-3.5 w-12 items-end shrink-0 gap-0.5">
       {ticks.map(({ id, tone }) => (
-        <span key={id} className={cn("w-0.75 rounded-full", tones[tone])} />
+        <span key={id} className={cn("h-full w-0.75 rounded-full", tones[tone])} />
       ))}
     </span>
   );

@@ -28,9 +28,13 @@ export function SettingsRow({ label, description, error, stacked = false, childr
   return (
     <div
       data-slot="settings-row"
-      className={cn("flex min-h-14 gap-x-8 gap-y-2 px-4 py-3", stacked ? "flex-col" : "items-center")}
+      className={cn(
+        "flex min-h-14 gap-x-8 gap-y-2 px-4 py-3",
+        stacked ? "flex-col" : "flex-wrap items-center",
+      )}
     >
-      <div className="min-w-0 grow">
+      {/* In large type the control goes below its label. */}
+      <div className={cn("min-w-0 grow", !stacked && "basis-36")}>
         <label htmlFor={id} className="font-medium">
           {label}
         </label>
@@ -41,7 +45,7 @@ export function SettingsRow({ label, description, error, stacked = false, childr
       <div
         className={cn(
           !stacked &&
-            "flex max-w-3/5 shrink-0 items-center justify-end gap-2 [:where(&>input,&>[role=combobox])]:min-w-56",
+            "ml-auto flex max-w-[max(60%,min(100%,20rem))] shrink-0 items-center justify-end gap-2 [:where(&>input,&>[role=combobox])]:min-w-56",
         )}
       >
         <FieldContext value={control}>{children}</FieldContext>

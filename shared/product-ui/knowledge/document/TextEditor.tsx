@@ -1,3 +1,4 @@
+import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import { MAX_TEXT_BYTES } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
 import type { KnowledgeDocument, KnowledgeText } from "@corvane/client-sdk/knowledge/records.ts";
 import { useEffect, useEffectEvent, useState } from "react";
@@ -142,7 +143,7 @@ function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly 
     <div
       className="flex min-h-0 grow flex-col"
       onKeyDown={(event) => {
-        if (event.key.toLowerCase() !== "s" || !(event.ctrlKey || event.metaKey)) return;
+        if (shortcutKey(event).toLowerCase() !== "s" || !(event.ctrlKey || event.metaKey)) return;
         event.preventDefault();
         saveNow();
       }}

@@ -1,3 +1,4 @@
+import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import { knowledgeDocumentRoute } from "@corvane/client-sdk/knowledge/places.ts";
 import FileText from "lucide-react/icons/file-text";
 import Search from "lucide-react/icons/search";
@@ -151,7 +152,8 @@ export function SearchTab() {
     focusRow(selection?.id);
   }
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
-    const { target, currentTarget, key } = event;
+    const { target, currentTarget } = event;
+    const key = shortcutKey(event);
     const isElsewhere = !currentTarget.contains(target as Node) || isTyping(target);
     if (isElsewhere || isComposing(event) || event.ctrlKey || event.metaKey || event.altKey) return;
     const isInList = list.current?.contains(target as Node) ?? false;

@@ -54,7 +54,7 @@ export function ProductProfileAvatarPicker(props: ProductProfileAvatarPickerProp
         />
         <RadioGroup.Root
           aria-label={t("settings.profile.presets")}
-          className="flex grow gap-2"
+          className="flex grow flex-wrap gap-2"
           disabled={disabled}
           value={avatarUrl ? "" : avatarPreset}
           onValueChange={(preset) => choose({ avatarPreset: preset, avatar: undefined })}

@@ -1,3 +1,4 @@
+import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import {
   isSkillManifestPath,
   isTextSkillFile,
@@ -122,7 +123,7 @@ function FilePane({
             value={draft.content}
             onValueChange={(content) => drafts.edit(file, content)}
             onKeyDown={(event) => {
-              if (event.key !== "s" || !(event.ctrlKey || event.metaKey)) return;
+              if (shortcutKey(event) !== "s" || !(event.ctrlKey || event.metaKey)) return;
               event.preventDefault();
               if (isChanged(draft)) void save();
             }}

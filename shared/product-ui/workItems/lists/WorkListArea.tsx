@@ -9,8 +9,8 @@ export interface WorkLinkActions {
 }
 
 interface WorkListAreaProps extends WorkLinkActions, ListKeys {
-  /** Takes plain clicks on an item's link in place of the navigation. */
-  readonly onQuickDetail?: ((id: string) => void) | undefined;
+  /** Takes plain clicks on an item's link in place of the navigation, and its Enter key. */
+  readonly onQuickDetail?: ((id: string, isByKey: boolean) => void) | undefined;
   readonly className?: string;
   readonly children: ReactNode;
 }
@@ -29,7 +29,7 @@ export function WorkListArea(props: WorkListAreaProps) {
     const href = link.getAttribute("href") ?? "";
     if (event.button === 1 || event.metaKey || event.ctrlKey) onOpenNewTab(href);
     else if (!onQuickDetail || event.shiftKey || event.altKey) onNavigate(href);
-    else onQuickDetail(link.dataset["workItem"] ?? "");
+    else onQuickDetail(link.dataset["workItem"] ?? "", event.detail === 0);
   }
 
   return (

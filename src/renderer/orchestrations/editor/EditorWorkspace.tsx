@@ -1,7 +1,8 @@
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
+import { isComposing } from "@corvane/product-ui/components/forms/composition.ts";
 import { useShowAll } from "@corvane/product-ui/components/graphs/GraphCanvas.tsx";
 import { useStore } from "@corvane/product-ui/data/store.ts";
-import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useReactFlow } from "@xyflow/react";
 import X from "lucide-react/icons/x";
 import { use, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
@@ -26,12 +27,39 @@ import { NodePanel } from "./panel/NodePanel.tsx";
 import { ProblemsPanel } from "./panel/ProblemsPanel.tsx";
 import { PanelHeader, SidePanel } from "./panel/SidePanel.tsx";
 import { useTidy } from "./tidy.ts";
+import { nodeName } from "./validation/labels.ts";
 import { SelectionBar, Toolbar } from "./Toolbar.tsx";
 
 const MOVE = { duration: 200 };
 /** It lies over the canvas. */
 const TOOLBAR_HEIGHT = 36;
 const FIRST_FIELD = ":is(input, textarea, [contenteditable=true], [role=combobox]):not(header *)";
+
+/** Says which step the arrow keys have come to, and where it leads. */
+function SelectedStep() {
+  const t = useTranslate();
+  const format = useFormat();
+  const { session, canvas } = useEditor();
+  const selected = useStore(canvas.store, (state) => state.selectedNodeIds);
+  const { nodes, edges } = session.definition;
+  const nameOf = (id: string | undefined) => {
+    const node = nodes.find((each) => each.id === id);
+    return node ? nodeName(node, t) : "";
+  };
+  const next = edges.filter((edge) => edge.sourceNodeId === selected[0]);
+  const name = nameOf(selected[0]);
+  return (
+    <p role="status" className="sr-only">
+      {selected.length === 1 &&
+        (next.length > 0
+          ? t("orchestration.canvas.step", {
+              name,
+              next: format.list(new Set(next.map(({ targetNodeId }) => nameOf(targetNodeId)))),
+            })
+          : name)}
+    </p>
+  );
+}
 
 export function EditorWorkspace({
   viewportKey,
@@ -54,6 +82,8 @@ export function EditorWorkspace({
   const { session, canvas, view, isEditable, openPalette, addComponent } = useEditor();
   const root = useRef<HTMLDivElement>(null);
   const panelContent = useRef<HTMLDivElement>(null);
+  /** The user has asked for the settings, and so leaves the canvas even where there are none. */
+  const isOpening = useRef(false);
   const [isFinding, setFinding] = useState(false);
   const palette = useStore(view, (state) => state.palette);
   const isInspecting = useStore(view, (state) => state.isInspecting);
@@ -125,7 +155,8 @@ export function EditorWorkspace({
     const beside = first?.matches("[data-slot=select-trigger]")
       ? first.closest("[data-slot=field]")?.querySelector("[role=textbox]")
       : undefined;
-    const field = beside ?? first;
+    const field = beside ?? first ?? (isOpening.current && content?.querySelector("summary"));
+    isOpening.current = false;
     if (field instanceof HTMLElement) field.focus();
   }, [view, focusRequest]);
 
@@ -143,7 +174,6 @@ export function EditorWorkspace({
       openPalette(node && port !== undefined ? { ...request, end: { node, port, side: "after" } } : request);
   };
 
-  const inspect = () => view.set({ isInspecting: true, focusRequest: focusRequest + 1 });
   const keys = {
     ...actions,
     run: () => runs?.run(),
@@ -160,7 +190,11 @@ export function EditorWorkspace({
     redo: () => isEditable && session.redo(),
     selectAll: () => canvas.select(session.definition.nodes.map(({ id }) => id)),
     showAll,
-    open: () => selectedId !== undefined && inspect(),
+    open: () => {
+      if (selectedId === undefined) return;
+      isOpening.current = true;
+      view.set({ isInspecting: true, focusRequest: focusRequest + 1 });
+    },
     escape: () => {
       if (inspectedId === undefined) canvas.select([]);
       else view.set({ isInspecting: false });
@@ -179,10 +213,12 @@ export function EditorWorkspace({
         <Notices memberName={memberName} onShow={showNodes} problemText={problemText} />
         <div
           ref={root}
-          role="group"
+          // Screen readers leave it the arrow keys.
+          role="application"
           data-slot="orchestration-canvas"
           tabIndex={0}
           aria-label={t("orchestration.canvas.label")}
+          aria-description={t("orchestration.canvas.keys")}
           className="relative min-h-0 grow outline-none focus-visible:ring-2 focus-visible:ring-accent-ink focus-visible:ring-inset"
           onKeyDown={(event) => handleCanvasKey(event, keys)}
           {...clipboard.events}
@@ -203,6 +239,7 @@ export function EditorWorkspace({
             />
             <SelectionBar actions={actions} />
           </EditorCanvas>
+          <SelectedStep />
           {isFinding && (
             <div className="absolute top-14 left-3 z-20">
               <NodeFinder
@@ -228,7 +265,14 @@ export function EditorWorkspace({
       </div>
       {hasPanel && (
         <SidePanel label={t("orchestration.panel.title")}>
-          <div ref={panelContent} className="flex min-h-0 grow flex-col *:min-h-0 *:grow">
+          <div
+            ref={panelContent}
+            className="flex min-h-0 grow flex-col *:min-h-0 *:grow"
+            onKeyDown={(event) => {
+              const isOwn = event.currentTarget.contains(event.target as Node) && !isComposing(event);
+              if (event.key === "Escape" && isOwn && !event.defaultPrevented) focusCanvas();
+            }}
+          >
             {inspectedId === undefined ? (
               <section className="flex flex-col">
                 <PanelHeader

@@ -1,6 +1,7 @@
 import type { OrchestrationComponentCatalog } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { createStore } from "@corvane/product-ui/data/store.ts";
 import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ReactFlowProvider, useReactFlow } from "@xyflow/react";
 import { useEffect, useImperativeHandle, useMemo, useState, type ReactNode, type Ref } from "react";
 import type { InspectorCatalogue } from "../inspector/catalogue.ts";
@@ -121,7 +122,8 @@ function EditorProvider({
 /** Draws and configures one graph. */
 export function OrchestrationEditor(props: OrchestrationEditorProps) {
   const { session, validation } = props;
-  const canvas = useState(() => new CanvasModel(session))[0];
+  const t = useTranslate();
+  const canvas = useState(() => new CanvasModel(session, t))[0];
   useEffect(() => canvas.follow(), [canvas]);
   useGraphAnalysis(session, canvas, validation);
   return (

@@ -62,10 +62,13 @@ export function matchingOutput(source: PortNode, target: PortNode, targetPort: s
 }
 
 /** Why two nodes can't be connected so; undefined when they can. */
-export function connectionProblem(graph: Graph, connection: Connection): GraphProblem | undefined {
+export function connectionProblem(
+  graph: Graph,
+  connection: Connection,
+  structure = graphStructure(graph),
+): GraphProblem | undefined {
   const { sourceNodeId, sourcePort, targetNodeId, targetPort } = connection;
   if (sourceNodeId === targetNodeId) return "CYCLE";
-  const structure = graphStructure(graph);
   const source = structure.byId.get(sourceNodeId);
   const target = structure.byId.get(targetNodeId);
   if (!source || !target) return "EDGE_NODE_MISSING";
@@ -81,6 +84,19 @@ export function connectionProblem(graph: Graph, connection: Connection): GraphPr
   return portTypesCompatible(typesFrom(nodePorts(source), sourcePort), input.types)
     ? undefined
     : "PORT_INCOMPATIBLE";
+}
+
+/** Every edge that could still be drawn from the node, by its ways on. */
+export function connectionsFrom(graph: Graph, node: OrchestrationNode): Connection[] {
+  const structure = graphStructure(graph);
+  return sourcePorts(nodePorts(node)).flatMap(({ name: sourcePort }) =>
+    graph.nodes.flatMap((target): Connection[] => {
+      const targetPort = matchingInput(node, sourcePort, target);
+      if (targetPort === undefined) return [];
+      const connection = { sourceNodeId: node.id, sourcePort, targetNodeId: target.id, targetPort };
+      return connectionProblem(graph, connection, structure) ? [] : [connection];
+    }),
+  );
 }
 
 /** What a new node is to be connected to. */

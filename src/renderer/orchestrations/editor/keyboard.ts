@@ -1,3 +1,4 @@
+import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { isComposing } from "@corvane/product-ui/components/forms/composition.ts";
 import type { KeyboardEvent } from "react";
@@ -72,7 +73,7 @@ export function handleCanvasKey(event: KeyboardEvent, keys: CanvasKeys): void {
   if (altKey) return;
   const isOnButton = target instanceof HTMLElement && target.closest("button") !== null;
   if (isOnButton && (key === "Enter" || key === " ")) return;
-  const name = (code === "Digit1" ? code : key).toLowerCase();
+  const name = (code === "Digit1" ? code : shortcutKey(event)).toLowerCase();
   const chord = `${ctrlKey || metaKey ? "ctrl+" : ""}${shiftKey ? "shift+" : ""}${name}`;
   const action = ownValue(shortcuts, chord);
   if (!action) return;

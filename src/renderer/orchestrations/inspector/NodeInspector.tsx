@@ -54,6 +54,8 @@ export interface NodeInspectorProps extends Pick<Inspector, "graph"> {
   readonly isAskedFor?: boolean;
   /** Beside the name: run this step, more, close. */
   readonly actions?: ReactNode;
+  /** Below the settings. */
+  readonly children?: ReactNode;
   /**
    * Called at every keystroke. The commands are one step: apply them to `graph` at once and in their order; of
    * several updates of one node that haven't been sent yet, only the last counts.
@@ -172,6 +174,7 @@ function Panel({
   disabled: isReadOnly = false,
   isAskedFor = false,
   actions,
+  children,
   onChange,
 }: NodeInspectorProps & Pick<Inspector, "node">) {
   const t = useTranslate();
@@ -296,6 +299,7 @@ function Panel({
           >
             <Settings />
           </RenderBoundary>
+          {children}
         </div>
       </section>
     </InspectorContext>

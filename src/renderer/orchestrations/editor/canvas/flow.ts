@@ -5,10 +5,12 @@ import type {
   OrchestrationLayoutDirection,
   OrchestrationNode,
 } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { Translate } from "@corvane/localization/translator.ts";
 import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { Position, type Edge, type Node } from "@xyflow/react";
 import type { OrchestrationEdgeRoute } from "../../layout/edgeRouting.ts";
 import { sourcePorts } from "../connections.ts";
+import { connectionName } from "../validation/labels.ts";
 import type { NodeIssue } from "../validation/nodeIssues.ts";
 import { defaultNodeSize, isContainer, type MeasuredSizes } from "./geometry.ts";
 import { enclosingGroups, frameAround } from "./groups.ts";
@@ -73,6 +75,7 @@ export interface FlowContext {
   readonly issues: ReadonlyMap<string, NodeIssue>;
   readonly edgeIssues?: ReadonlySet<string>;
   readonly routes?: Readonly<Record<string, OrchestrationEdgeRoute>>;
+  readonly t?: Translate | undefined;
 }
 
 /** The outermost folded container around each node that one hides. */
@@ -235,7 +238,7 @@ export const measuredSizes = (flow: readonly EditorNode[]): MeasuredSizes =>
 
 export function toFlowEdges(
   definition: OrchestrationDefinition,
-  { edgeIssues, routes = {} }: FlowContext,
+  { edgeIssues, routes = {}, t }: FlowContext,
   former: readonly EditorEdge[] = [],
 ): EditorEdge[] {
   const known = new Map(former.map((edge) => [edge.id, edge]));
@@ -257,9 +260,12 @@ export function toFlowEdges(
     const labelledBy = controlPort === "completed" ? undefined : byId.get(edge.sourceNodeId);
     const isWhole = source === edge.sourceNodeId && target === edge.targetNodeId;
     const route = isWhole ? ownValue(routes, edge.id) : undefined;
+    const [one, other] = [byId.get(edge.sourceNodeId), byId.get(edge.targetNodeId)];
+    const ariaLabel = t && one && other && connectionName(one, controlPort, other, t);
     const before = known.get(edge.id);
     const isSame =
       before?.data?.edge === edge &&
+      before.ariaLabel === ariaLabel &&
       before.data.controlPort === controlPort &&
       before.data.direction === direction &&
       before.data.hasIssue === hasIssue &&
@@ -279,6 +285,7 @@ export function toFlowEdges(
         target,
         sourceHandle: from,
         targetHandle: to,
+        ...(ariaLabel !== undefined && { ariaLabel }),
         data: {
           edge,
           controlPort,

@@ -1,4 +1,5 @@
 import type { OrchestrationPoint } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { Translate } from "@corvane/localization/translator.ts";
 import { createStore, type Store } from "@corvane/product-ui/data/store.ts";
 import { replaceEqualDeep } from "@tanstack/react-query";
 import type { EdgeChangeset, NodeChangeset } from "@xyflow/react";
@@ -80,10 +81,13 @@ export class CanvasModel {
   #hoveredEdgeId: string | undefined;
   #leaving: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(session: GraphSession) {
+  readonly #t: Translate | undefined;
+
+  constructor(session: GraphSession, t?: Translate) {
     this.#session = session;
+    this.#t = t;
     const { definition } = session;
-    const context = { issues: this.#issues };
+    const context = { issues: this.#issues, t };
     this.store = createStore<CanvasState>({
       nodes: toFlowNodes(definition, context),
       edges: toFlowEdges(definition, context),
@@ -217,7 +221,7 @@ export class CanvasModel {
   }
 
   #flowEdges(): EditorEdge[] {
-    const context = { issues: this.#issues, edgeIssues: this.#edgeIssues, routes: this.#routes };
+    const context = { issues: this.#issues, edgeIssues: this.#edgeIssues, routes: this.#routes, t: this.#t };
     return toFlowEdges(this.#session.definition, context, this.store.get().edges);
   }
 

@@ -18,12 +18,13 @@ export function nodeInDirection(
   const [across, along] = steps[direction][key];
   const cross = ({ position }: OrchestrationNode) => (direction === "DOWN" ? position.x : position.y);
   const flow = ({ position }: OrchestrationNode) => (direction === "DOWN" ? position.y : position.x);
+  // Straight ahead counts more than close by.
+  const distance = (node: OrchestrationNode) => {
+    const [aside, ahead] = [Math.abs(cross(node) - cross(from)), Math.abs(flow(node) - flow(from))];
+    return across === 0 ? ahead + 2 * aside : aside + 2 * ahead;
+  };
   const nearest = (candidates: readonly OrchestrationNode[]) =>
-    candidates.toSorted(
-      (one, other) =>
-        Math.hypot(cross(one) - cross(from), flow(one) - flow(from)) -
-        Math.hypot(cross(other) - cross(from), flow(other) - flow(from)),
-    )[0];
+    candidates.toSorted((one, other) => distance(one) - distance(other))[0];
   if (along !== 0) {
     const neighbours = new Set(
       edges.flatMap(({ sourceNodeId, targetNodeId }) => {

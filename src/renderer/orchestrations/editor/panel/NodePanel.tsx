@@ -25,6 +25,7 @@ import { RunNodeButton } from "../../runs/RunNodeButton.tsx";
 import { useEditor } from "../context.ts";
 import type { NodeActions } from "../nodeActions.ts";
 import type { NodeIssue } from "../validation/nodeIssues.ts";
+import { Connections } from "./Connections.tsx";
 
 /** Of the rest, the panel says at once what is wrong. */
 const isFoundInGraph = ({ code, fieldPath }: NodeIssue) =>
@@ -115,7 +116,11 @@ export function NodePanel({
             <IconButton size="compact" icon={X} label={t("common.close")} onClick={onClose} />
           </>
         }
-      />
+      >
+        {node.componentKey !== "native.note" && (
+          <Connections graph={graph} node={node} disabled={!isEditable || isWaiting} />
+        )}
+      </NodeInspector>
       <NodeResult key={`result:${nodeId}`} node={node} />
       {isPasting && (
         <SettingsPasteDialog

@@ -39,6 +39,21 @@ export function orchestrationConnectionLabel(
   }
 }
 
+/** Names an edge by what it connects. */
+export function connectionName(
+  source: LabelledNode,
+  sourcePort: string,
+  target: LabelledNode,
+  t: Translate,
+): string {
+  const way = orchestrationConnectionLabel(source, sourcePort, t);
+  const from = nodeName(source, t);
+  return t("orchestration.connections.name", {
+    source: way === undefined ? from : `${from} · ${way}`,
+    target: nodeName(target, t),
+  });
+}
+
 export interface ImportedNodeBadge {
   readonly status: "matched" | "unsupported";
   readonly label: string;
