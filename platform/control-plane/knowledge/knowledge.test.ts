@@ -147,15 +147,18 @@ test("an excerpt shows the place where most of the words stand", async () => {
   expect(items[0]?.excerpt.slice(0, 4).map(({ text }) => text)).toEqual([" Bolt ", "B37", " ", "torque"]);
 });
 
-test("a stored PDF whose text used to be lost is read again", async () => {
+test.each([
+  ["read-pdfs-again", "one", "7"],
+  ["read-long-pdfs-again", "报告", "Latin ".repeat(500)],
+] as const)("a stored PDF whose text used to be lost is read again (%s)", async (migration, name, left) => {
   const { plane, owner, add, ready, find } = await start();
-  await ready(owner, await add(owner, PERSONAL_LIBRARY, "one.pdf", samplePdf("季度计划")));
+  await ready(owner, await add(owner, PERSONAL_LIBRARY, `${name}.pdf`, samplePdf("季度计划")));
   const other = await ready(owner, await add(owner, PERSONAL_LIBRARY, "other.pdf", samplePdf("年报")));
-  plane.database.exec("UPDATE knowledge_passages SET content = '7' WHERE content = '季度计划'");
-  plane.database.exec(knowledgeCenterMigrations["read-pdfs-again"]);
+  plane.sql.run`UPDATE knowledge_passages SET content = ${left} WHERE content = '季度计划'`;
+  plane.database.exec(knowledgeCenterMigrations[migration]);
   plane.sql.run`DELETE FROM knowledge_passage_index`;
   plane.service(documentProcessor).resume();
-  await vi.waitFor(async () => expect(await find(owner, "计划")).toEqual(["one"]));
+  await vi.waitFor(async () => expect(await find(owner, "计划")).toEqual([name]));
   expect(await owner.api.getKnowledgeDocument(other.id)).toEqual(other);
 });
 

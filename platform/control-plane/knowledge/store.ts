@@ -251,4 +251,12 @@ export const knowledgeCenterMigrations = {
     WHERE data ->> '$.mediaType' = 'application/pdf' AND (
       SELECT total(length(content)) < 2000 AND total(content GLOB '*[ぁ-힣]*') = 0 FROM knowledge_passages
       WHERE workspace_id = knowledge_documents.workspace_id AND document_id = id AND revision = data ->> '$.revision')`,
+  // In long ones, the name tells what was lost.
+  "read-long-pdfs-again": `
+    UPDATE knowledge_documents SET data = json_set(data, '$.processing', 'queued', '$.parseFailure', NULL)
+    WHERE data ->> '$.mediaType' = 'application/pdf'
+      AND (data ->> '$.title') || (data ->> '$.fileName') GLOB '*[ぁ-힣]*'
+      AND NOT EXISTS (SELECT 1 FROM knowledge_passages
+        WHERE workspace_id = knowledge_documents.workspace_id AND document_id = id
+          AND revision = data ->> '$.revision' AND content GLOB '*[ぁ-힣]*')`,
 };

@@ -66,6 +66,11 @@ export const knowledgeMigrations = {
     WHERE data ->> '$.mediaType' = 'application/pdf' AND (
       SELECT total(length(content)) < 2000 AND total(content GLOB '*[ぁ-힣]*' OR version > 1) = 0
       FROM knowledge_chunks WHERE source_id = knowledge_sources.id)`,
+  "read-long-pdfs-again": `
+    UPDATE knowledge_sources SET data = json_set(data, '$.status', 'PROCESSING', '$.failureCode', NULL)
+    WHERE data ->> '$.mediaType' = 'application/pdf' AND data ->> '$.displayName' GLOB '*[ぁ-힣]*'
+      AND NOT EXISTS (SELECT 1 FROM knowledge_chunks
+        WHERE source_id = knowledge_sources.id AND (content GLOB '*[ぁ-힣]*' OR version > 1))`,
 };
 
 export const passageOf = (row: Row): KnowledgePassage => ({
