@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import type { DatabaseSync, SQLTagStore } from "node:sqlite";
+import type { DatabaseSync } from "node:sqlite";
 import type {
   Operation,
   OperationTable,
@@ -7,6 +7,7 @@ import type {
   WorkspaceRole,
 } from "@corvane/client-sdk/controlPlane/operation.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import type { Statements } from "@corvane/node/statements.ts";
 import type { WebSocket } from "ws";
 import type { OperationAudit } from "./governance/auditedOperations.ts";
 import type { Provider, ServiceLookup } from "./services.ts";
@@ -99,7 +100,7 @@ export type OperationHandlers<Table> = {
 export interface ControlPlane extends Transactions, ServiceLookup {
   readonly database: DatabaseSync;
   /** Cached statements with bound values: sql.get`… WHERE id = ${id}`. */
-  readonly sql: SQLTagStore;
+  readonly sql: Statements;
   /** For data that is too large for the database. */
   readonly dataRoot: string;
   /** Where clients reach it, once it listens or has been handed a connection. */

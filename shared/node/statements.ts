@@ -7,10 +7,11 @@ export type Statements = Pick<SQLTagStore, "all" | "get" | "iterate" | "run" | "
  * file open, and Windows neither replaces nor deletes an open file.
  */
 export function prepareOnce(database: DatabaseSync): Statements {
-  const prepared = new Map<TemplateStringsArray, StatementSync>();
-  const find = (text: TemplateStringsArray) => {
+  const prepared = new Map<string, StatementSync>();
+  const find = (texts: TemplateStringsArray) => {
+    const text = texts.join("?");
     let statement = prepared.get(text);
-    if (!statement) prepared.set(text, (statement = database.prepare(text.join("?"))));
+    if (!statement) prepared.set(text, (statement = database.prepare(text)));
     return statement;
   };
   return {

@@ -1,10 +1,8 @@
 import { mkdirSync } from "node:fs";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { prepareOnce } from "@corvane/node/statements.ts";
 import { createTransactions } from "./transactions.ts";
-
-/** More than there are distinct statements, so that each is prepared once. */
-const STATEMENT_CACHE_SIZE = 5000;
 
 export const databaseFile = (dataRoot: string) => path.join(dataRoot, "control-plane.sqlite");
 
@@ -16,7 +14,7 @@ export function openDatabase(dataRoot: string | undefined) {
   const database = new DatabaseSync(file, { timeout: 5000 });
   try {
     database.exec("PRAGMA journal_mode = WAL");
-    return { database, sql: database.createTagStore(STATEMENT_CACHE_SIZE), ...createTransactions(database) };
+    return { database, sql: prepareOnce(database), ...createTransactions(database) };
   } catch (failure) {
     database.close();
     throw failure;

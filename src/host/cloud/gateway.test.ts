@@ -35,6 +35,9 @@ async function callTool(handle: Handle, name: string, input: object): Promise<st
 }
 const run = (handle: Handle, cmd: string) => callTool(handle, "sandbox_execute_bash", { cmd });
 
+/** They are written for a Unix shell. */
+const testWithCommands = test.skipIf(process.platform === "win32");
+
 const changing = (fields: object) => async (_request: string, send: () => Promise<Response>) => {
   const response = await send();
   return response.status === 200
@@ -75,7 +78,7 @@ test("overlapping connections share one desktop lease, whose address is trusted 
   expect(await gateway.available(scope.workspaceId)).toBe(false);
 });
 
-test("leases outlive the sign-in token that took them, and end without heartbeats", async () => {
+testWithCommands("leases outlive the sign-in token that took them, and end without heartbeats", async () => {
   useFakeClock();
   const { gateway, scope, desktop, openTask, wait, signIn, client, plane, folder } = await startSandbox();
   const [handle] = await Promise.all([openTask(), gateway.connection(scope)]);
@@ -102,7 +105,7 @@ test("leases outlive the sign-in token that took them, and end without heartbeat
   await expect(handle.ensureReady()).rejects.toThrow(`${LEASE}_NOT_FOUND`);
 });
 
-test("a lease reaches only its own folder, with only its own token", async () => {
+testWithCommands("a lease reaches only its own folder, with only its own token", async () => {
   const { openTask, folder, addMember, client, scope } = await startSandbox();
   const [handle, other] = [await openTask(), await openTask()];
   await run(other, "echo secret > theirs.txt");
@@ -148,35 +151,41 @@ test("a lease reaches only its own folder, with only its own token", async () =>
   ).rejects.toThrow("CLOUD_SANDBOX_LEASE_NOT_FOUND");
 });
 
-test("a conversation's next lease ends the one before with its processes, and keeps the files", async () => {
-  const { openTask, leaseCount } = await startSandbox();
-  const sessionId = randomUUID();
-  const first = await openTask(sessionId);
-  const pid = Number(await run(first, "echo kept > kept.txt; sleep 300 & echo $!"));
-  const second = await openTask(sessionId);
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"));
-  await first.close();
-  expect([await run(first, "true"), await run(second, "cat kept.txt")]).toEqual(["404", "kept"]);
-  await second.close();
-  expect(leaseCount()).toBe(0);
-  await expect(second.ensureReady()).rejects.toThrow("aborted");
-});
+testWithCommands(
+  "a conversation's next lease ends the one before with its processes, and keeps the files",
+  async () => {
+    const { openTask, leaseCount } = await startSandbox();
+    const sessionId = randomUUID();
+    const first = await openTask(sessionId);
+    const pid = Number(await run(first, "echo kept > kept.txt; sleep 300 & echo $!"));
+    const second = await openTask(sessionId);
+    await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"));
+    await first.close();
+    expect([await run(first, "true"), await run(second, "cat kept.txt")]).toEqual(["404", "kept"]);
+    await second.close();
+    expect(leaseCount()).toBe(0);
+    await expect(second.ensureReady()).rejects.toThrow("aborted");
+  },
+);
 
-test("a full sandbox queues a lease until one is released, or until the queue's time is up", async () => {
-  const { openTask, desktop } = await startSandbox();
-  const held = await Promise.all(Array.from({ length: 16 }, () => openTask()));
-  desktop.network = changing({ expiresAt: new Date(0).toISOString() });
-  await expect(openTask()).rejects.toThrow("CLOUD_SANDBOX_CAPACITY_TIMEOUT");
-  desktop.network = async (request, send) => {
-    const response = await changing({ expiresAt: "2999-01-01T00:00:00Z", retryAfterSeconds: 0 })(
-      request,
-      send,
-    );
-    await held[0]?.close();
-    return response;
-  };
-  expect(await run(await openTask(), "echo in")).toBe("in");
-});
+testWithCommands(
+  "a full sandbox queues a lease until one is released, or until the queue's time is up",
+  async () => {
+    const { openTask, desktop } = await startSandbox();
+    const held = await Promise.all(Array.from({ length: 16 }, () => openTask()));
+    desktop.network = changing({ expiresAt: new Date(0).toISOString() });
+    await expect(openTask()).rejects.toThrow("CLOUD_SANDBOX_CAPACITY_TIMEOUT");
+    desktop.network = async (request, send) => {
+      const response = await changing({ expiresAt: "2999-01-01T00:00:00Z", retryAfterSeconds: 0 })(
+        request,
+        send,
+      );
+      await held[0]?.close();
+      return response;
+    };
+    expect(await run(await openTask(), "echo in")).toBe("in");
+  },
+);
 
 test.each([
   [{ workingDirectory: "/workspace" }, 0],
@@ -207,7 +216,7 @@ test("failures carry a status and a code, and nothing else of the server", async
   }
 });
 
-test("delivered files are lasting copies, registered once for each version", async () => {
+testWithCommands("delivered files are lasting copies, registered once for each version", async () => {
   const { openTask, folder, desktop, plane, client, scope } = await startSandbox();
   const handle = await openTask();
   const deliver = (...paths: string[]) => handle.deliverAttachments(folder, paths);
@@ -255,55 +264,63 @@ test.each([
   expect([isDeliverableName(name, "darwin"), isDeliverableName(name, "win32")]).toEqual([onMac, onWindows]);
 });
 
-test("skills are staged for their own user or worker only, also through a terminal that streams", async () => {
-  const { openTask, client, scope, desktop, plane } = await startSandbox();
-  const { tenantId, workspaceId, accessToken } = scope;
-  const files = Object.entries({
-    "SKILL.md": "---\nname: greet\ndescription: Greets\n---\nRun it.",
-    "scripts/it's.sh": "#!/bin/sh\necho hello",
-  }).map(([path, text]) => ({ path, content: btoa(text), mediaType: "text/plain", approved: true as const }));
-  const content = { name: "greet", description: "Greets", files };
-  const source = { layer: "PERSONAL", sourceKind: "UPLOAD", source: "", resolution: "FAIL" } as const;
-  const skill = await client.importSkillV1(
-    tenantId,
-    workspaceId,
-    { ...content, ...source },
-    undefined,
-    accessToken,
-  );
-  const handle = await openTask();
-  const request = { skillId: skill.id, expectedVersion: skill.version, layer: "PERSONAL" } as const;
-  const greet = ({ cloudSkillDirectory }: { cloudSkillDirectory: string }) =>
-    run(handle, `"${cloudSkillDirectory}/scripts/it's.sh"`);
-  const [staged, again] = await Promise.all([
-    handle.materializeSkill(request),
-    handle.materializeSkill(request),
-  ]);
-  expect(again).toBe(staged);
-  expect(await greet(staged)).toBe("hello");
+testWithCommands(
+  "skills are staged for their own user or worker only, also through a terminal that streams",
+  async () => {
+    const { openTask, client, scope, desktop, plane } = await startSandbox();
+    const { tenantId, workspaceId, accessToken } = scope;
+    const files = Object.entries({
+      "SKILL.md": "---\nname: greet\ndescription: Greets\n---\nRun it.",
+      "scripts/it's.sh": "#!/bin/sh\necho hello",
+    }).map(([path, text]) => ({
+      path,
+      content: btoa(text),
+      mediaType: "text/plain",
+      approved: true as const,
+    }));
+    const content = { name: "greet", description: "Greets", files };
+    const source = { layer: "PERSONAL", sourceKind: "UPLOAD", source: "", resolution: "FAIL" } as const;
+    const skill = await client.importSkillV1(
+      tenantId,
+      workspaceId,
+      { ...content, ...source },
+      undefined,
+      accessToken,
+    );
+    const handle = await openTask();
+    const request = { skillId: skill.id, expectedVersion: skill.version, layer: "PERSONAL" } as const;
+    const greet = ({ cloudSkillDirectory }: { cloudSkillDirectory: string }) =>
+      run(handle, `"${cloudSkillDirectory}/scripts/it's.sh"`);
+    const [staged, again] = await Promise.all([
+      handle.materializeSkill(request),
+      handle.materializeSkill(request),
+    ]);
+    expect(again).toBe(staged);
+    expect(await greet(staged)).toBe("hello");
 
-  const agent = await createWorkAgent(client, scope, accessToken, "Greeter");
-  const own = plane.service(workerSkills).create(scope, agent.id, content);
-  const assigned = {
-    skillId: own.id,
-    expectedVersion: own.version,
-    layer: "ASSIGNED",
-    workerId: agent.id,
-  } as const;
-  desktop.network = async (sent, send) => {
-    if (sent.includes("/file-upload/")) return new Response(null, { status: 404 });
-    if (!sent.includes("/mcp/")) return send();
-    const events = `data: {"method":"notifications/progress"}\n\ndata: ${await (await send()).text()}\n\n`;
-    return new Response(events, { headers: { "content-type": "text/event-stream" } });
-  };
-  expect(await greet(await handle.materializeSkill(assigned))).toBe("hello");
-  for (const denied of [
-    { ...request, layer: "WORKSPACE" as const },
-    { ...request, expectedVersion: 99 },
-    { ...assigned, workerId: ".." },
-  ])
-    await expect(handle.materializeSkill(denied)).rejects.toThrow("DESKTOP_CLOUD_SKILL_SCOPE_DENIED");
-});
+    const agent = await createWorkAgent(client, scope, accessToken, "Greeter");
+    const own = plane.service(workerSkills).create(scope, agent.id, content);
+    const assigned = {
+      skillId: own.id,
+      expectedVersion: own.version,
+      layer: "ASSIGNED",
+      workerId: agent.id,
+    } as const;
+    desktop.network = async (sent, send) => {
+      if (sent.includes("/file-upload/")) return new Response(null, { status: 404 });
+      if (!sent.includes("/mcp/")) return send();
+      const events = `data: {"method":"notifications/progress"}\n\ndata: ${await (await send()).text()}\n\n`;
+      return new Response(events, { headers: { "content-type": "text/event-stream" } });
+    };
+    expect(await greet(await handle.materializeSkill(assigned))).toBe("hello");
+    for (const denied of [
+      { ...request, layer: "WORKSPACE" as const },
+      { ...request, expectedVersion: 99 },
+      { ...assigned, workerId: ".." },
+    ])
+      await expect(handle.materializeSkill(denied)).rejects.toThrow("DESKTOP_CLOUD_SKILL_SCOPE_DENIED");
+  },
+);
 
 test("a preparation is kept until it is released", async () => {
   const { gateway, scope } = await startSandbox();

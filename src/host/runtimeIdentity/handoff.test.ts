@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { readdirSync, statSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { connect } from "node:net";
 import path from "node:path";
 import { text } from "node:stream/consumers";
 import type { RuntimeHandoffEnvironment } from "@corvane/client-sdk/runtimeIdentity/handoff.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { expectMode } from "../testing/fileMode.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { withRequesterRuntimeCredentialHandoff, type RuntimeHandoffOptions } from "./handoff.ts";
 
@@ -22,7 +23,7 @@ const input = { serverUrl: "http://127.0.0.1:9", credential: "c".repeat(43), tot
 const PID = 42;
 
 const socketPath = (environment: RuntimeHandoffEnvironment) =>
-  environment.CORVANE_RUNTIME_HANDOFF_ENDPOINT.replace("unix:", "");
+  environment.CORVANE_RUNTIME_HANDOFF_ENDPOINT.replace(/^(?:unix|pipe):/, "");
 
 const requestOf = (environment: RuntimeHandoffEnvironment, change = {}) =>
   JSON.stringify({
@@ -46,7 +47,7 @@ async function handOff<Result>(
   const verifyPeer = async (pid: number) => pid === PID;
   try {
     return await withRequesterRuntimeCredentialHandoff({ ...input, ...change }, launch, {
-      platform: "darwin",
+      platform: process.platform === "win32" ? "win32" : "darwin",
       temporaryDirectory,
       verifyPeer,
       ...options,
@@ -60,9 +61,8 @@ test("the first reader gets the credential over a private socket, and nobody aft
   const [first, ...others] = await handOff(async (environment) => {
     expect(JSON.stringify(environment)).not.toContain(input.credential);
     const socket = socketPath(environment);
-    expect([socket, path.dirname(socket)].map((entry) => statSync(entry).mode & 0o777)).toEqual([
-      0o600, 0o700,
-    ]);
+    expectMode(socket, 0o600);
+    expectMode(path.dirname(socket), 0o700);
     const longest = `${requestOf(environment).padEnd(16_383)}\n`;
     return [...(await Promise.all([ask(environment, longest), ask(environment)])), await ask(environment)];
   });

@@ -109,7 +109,10 @@ test("an assigned skill gets nothing outside the folder, and no package from out
   // Its instructions can be followed all the same.
   const unsupported = await assigned({ "requirements.txt": "-e git+https://example.com/x" })(cwd);
   expect(unsupported.runtimePreparation).toContain("could not be installed");
-  expect(await readdir(unsupported.localSkillDirectory)).toEqual(["SKILL.md", "requirements.txt"]);
+  expect((await readdir(unsupported.localSkillDirectory)).toSorted()).toEqual([
+    "SKILL.md",
+    "requirements.txt",
+  ]);
   const linked = await temporaryFolder();
   await symlink(outside, path.join(linked, ".corvane-agentic"));
   await expect(assigned({})(linked)).rejects.toThrow("DESKTOP_ASSIGNED_SKILL_PATH_INVALID");

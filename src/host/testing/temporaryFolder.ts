@@ -6,6 +6,13 @@ import { onTestFinished } from "vitest";
 /** An empty folder that is removed when its test ends. */
 export async function temporaryFolder(): Promise<string> {
   const folder = await mkdtemp(path.join(tmpdir(), "corvane-"));
-  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+  onTestFinished(async () => {
+    try {
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    } catch (failure) {
+      // Windows deletes no file that is open, such as a store's that closes only with the application.
+      if (process.platform !== "win32") throw failure;
+    }
+  });
   return folder;
 }

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { mkdir, readFile, rename, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { expect, test } from "vitest";
+import { expect, test as anywhere } from "vitest";
 import {
   cliReleaseFile,
   respondAsRegistry,
@@ -19,6 +19,9 @@ import { toolLocations, type OstrelCliOptions } from "./layout.ts";
 import { installOstrelUserNode } from "./nodeRuntime.ts";
 import { codedFailure, runStep, versionLines } from "./steps.ts";
 import { publishOstrelUserPath } from "./userPath.ts";
+
+/** Its programs are scripts, laid out as on macOS. */
+const test = anywhere.skipIf(process.platform === "win32");
 
 const FAILED = "OSTREL_KELT_CLI_INSTALLATION_FAILED";
 const CLI_STEP = "ostrel-work-cli --version";

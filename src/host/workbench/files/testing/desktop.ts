@@ -18,7 +18,9 @@ export const asOwner = <Result>(owner: WorkbenchOwnerScope, action: () => Result
   runWithWorkbenchAccess({ owner, loginSessionId: "login" }, action);
 
 /** A home directory with an empty folder "task" in it, and a shell whose dialogs the test answers. */
-export async function testDesktop(platform: NodeJS.Platform = "linux") {
+export async function testDesktop(
+  platform: NodeJS.Platform = process.platform === "win32" ? "win32" : "linux",
+) {
   const home = await realpath(await temporaryFolder());
   const at = (...names: string[]) => path.resolve(home, ...names);
   const cwd = at("task");
