@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { SignedInState } from "../../shared/identity/authState.ts";
 import { testDesktops } from "./auth/testing/desktops.ts";
 import { localScope } from "./localScope.ts";
+import { workspaceScope } from "./workspaceScope.ts";
 
 test("what this computer stores opens while nothing answers, for the same login only", async () => {
   const { network, signedIn, signIn, wait } = await testDesktops();
@@ -23,4 +24,18 @@ test("what this computer stores opens while nothing answers, for the same login 
   await expect(scope.verify()).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
   await desktop.clearSessionOfActor(actorId);
   await expect(scopeOf(currentWorkspaceId)).rejects.toThrow("DESKTOP_AUTH_REQUIRED");
+});
+
+test("long work goes on with a renewed token, in its own login only", async () => {
+  const { signedIn, signIn, wait } = await testDesktops();
+  const desktop = await signedIn("ada@example.com");
+  const names = { name: "Team", slug: "team", workItemPrefix: "WI" };
+  const { currentWorkspaceId = "" } = (await desktop.createWorkspace(names)) as SignedInState;
+  const scope = await workspaceScope(desktop, { denied: "DENIED" })(currentWorkspaceId);
+  wait(60 * 60_000);
+  const renewed = await scope.renew();
+  expect(renewed).toMatchObject({ sessionId: scope.sessionId, bearer: await desktop.loadAccessToken() });
+  expect(renewed.bearer).not.toBe(scope.bearer);
+  await desktop.saveSession(signIn("ada@example.com"));
+  await expect(scope.renew()).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
 });

@@ -1,7 +1,8 @@
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { DesktopAuthService } from "./auth/authService.ts";
-import { sameLogicalSession } from "./auth/records.ts";
+import { sameLogicalSession, type LogicalSession } from "./auth/records.ts";
+import { identityChanged } from "./ownerAccess.ts";
 import {
   requireWorkspace,
   requireWorkspaceId,
@@ -12,10 +13,27 @@ import {
 /** The login as this computer knows it. It can't ask the control plane who is signed in. */
 export type LocalIdentity = Pick<DesktopAuthService, "localStatus" | "localSessionIdentity">;
 
-export interface LocalScope extends WorkbenchOwnerScope {
-  readonly locale: Locale;
+export interface LocalLogin extends LogicalSession {
   /** Call after a wait: fails once the account or the login is another one. */
   readonly verify: () => Promise<void>;
+}
+
+export interface LocalScope extends WorkbenchOwnerScope, LocalLogin {
+  readonly locale: Locale;
+}
+
+/** The login alone, for work that has no workspace yet. */
+export async function localLogin(
+  identity: Pick<LocalIdentity, "localSessionIdentity">,
+  changed: () => Error = identityChanged,
+): Promise<LocalLogin> {
+  const login = await identity.localSessionIdentity();
+  return {
+    ...login,
+    async verify() {
+      if (!sameLogicalSession(login, await identity.localSessionIdentity())) throw changed();
+    },
+  };
 }
 
 /**
@@ -26,17 +44,8 @@ export function localScope(identity: LocalIdentity, rules: WorkspaceScopeRules) 
   return async (workspaceId: string): Promise<LocalScope> => {
     requireWorkspaceId(workspaceId, rules);
     const { state, workspace } = requireWorkspace(await identity.localStatus(), workspaceId, rules);
-    const login = await identity.localSessionIdentity();
-    const { actorId, locale } = state;
-    if (login.actorId !== actorId) throw scopeChanged(rules);
-    return {
-      workspaceId,
-      tenantId: workspace.tenantId,
-      actorId,
-      locale,
-      async verify() {
-        if (!sameLogicalSession(login, await identity.localSessionIdentity())) throw scopeChanged(rules);
-      },
-    };
+    const login = await localLogin(identity, () => scopeChanged(rules));
+    if (login.actorId !== state.actorId) throw scopeChanged(rules);
+    return { ...login, workspaceId, tenantId: workspace.tenantId, locale: state.locale };
   };
 }

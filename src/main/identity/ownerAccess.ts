@@ -41,6 +41,19 @@ export const sameWorkbenchAccess = (one: WorkbenchAccessContext, other: Workbenc
 /** Somebody else has signed in, or works elsewhere, since the work began. */
 export const identityChanged = () => new Error("WORKBENCH_IDENTITY_CHANGED");
 
+/** The scope as a context. Fails when the calls already work for another owner or login. */
+export function workbenchAccessOf({
+  tenantId,
+  workspaceId,
+  actorId,
+  sessionId,
+}: WorkbenchOwnerScope & { readonly sessionId: string }): WorkbenchAccessContext {
+  const context = { owner: { tenantId, workspaceId, actorId }, loginSessionId: sessionId };
+  const bound = currentWorkbenchAccess();
+  if (bound && !sameWorkbenchAccess(bound, context)) throw identityChanged();
+  return context;
+}
+
 /** Keeps the credentials of a later login from work that began under an earlier one. */
 export function assertWorkbenchAuthentication(actorId: string, loginSessionId: string): void {
   const context = currentWorkbenchAccess();

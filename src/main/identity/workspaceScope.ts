@@ -18,11 +18,14 @@ export interface WorkspaceScope extends WorkbenchOwnerScope {
   readonly state: SignedInState;
   /** Call after a wait: fails when the account, the login or the workspace has changed since. */
   readonly verify: () => Promise<void>;
+  /** As `verify`, for work that may outlast the token: returns the same scope with one that is still good. */
+  readonly renew: () => Promise<WorkspaceScope>;
 }
 
 export interface WorkspaceApiScope extends WorkspaceScope {
   /** The control plane, called as this user in this workspace. */
   readonly api: WorkspaceApi;
+  readonly renew: () => Promise<WorkspaceApiScope>;
 }
 
 export interface WorkspaceScopeRules {
@@ -32,6 +35,8 @@ export interface WorkspaceScopeRules {
   readonly denied: string;
   /** The code for a change of identity during the call; "WORKBENCH_IDENTITY_CHANGED" by default. */
   readonly changed?: string;
+  /** The code while nobody is signed in; "DESKTOP_AUTH_REQUIRED" by default. */
+  readonly signedOut?: string;
   /** Work bound to a workbench owner may go on in that owner's workspace after the user has switched. */
   readonly followsOwner?: boolean;
   /** For work in the background, which goes on in all of the user's workspaces. */
@@ -49,9 +54,9 @@ export function requireWorkspaceId(workspaceId: string, { invalid }: WorkspaceSc
 export function requireWorkspace(
   state: DesktopAuthState,
   workspaceId: string,
-  { denied, followsOwner, isForAll }: WorkspaceScopeRules,
+  { denied, signedOut = "DESKTOP_AUTH_REQUIRED", followsOwner, isForAll }: WorkspaceScopeRules,
 ): { readonly state: SignedInState; readonly workspace: SignedInWorkspace } {
-  if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
+  if (!state.authenticated) throw new Error(signedOut);
   const workspace = state.workspaces.find(({ id }) => id === workspaceId);
   const allowed =
     isForAll ||
@@ -92,9 +97,13 @@ export function workspaceScope(
     return { owner, sessionId, bearer: accessToken, workspace, state };
   }
 
-  return async (workspaceId: string): Promise<WorkspaceScope> => {
-    requireWorkspaceId(workspaceId, rules);
-    const { owner, sessionId, ...rest } = await resolve(workspaceId);
+  function scopeFor({ owner, sessionId, ...rest }: Awaited<ReturnType<typeof resolve>>): WorkspaceScope {
+    const { workspaceId } = owner;
+    const renew = async () => {
+      const now = await resolve(workspaceId);
+      if (now.sessionId !== sessionId || !sameWorkbenchOwner(owner, now.owner)) throw scopeChanged(rules);
+      return scopeFor(now);
+    };
     return {
       ...owner,
       ...rest,
@@ -106,11 +115,16 @@ export function workspaceScope(
       }),
       role: rest.workspace.role,
       sessionId,
+      renew,
       async verify() {
-        const now = await resolve(workspaceId);
-        if (now.sessionId !== sessionId || !sameWorkbenchOwner(owner, now.owner)) throw scopeChanged(rules);
+        await renew();
       },
     };
+  }
+
+  return async (workspaceId: string): Promise<WorkspaceScope> => {
+    requireWorkspaceId(workspaceId, rules);
+    return scopeFor(await resolve(workspaceId));
   };
 }
 
