@@ -7,7 +7,6 @@ import {
   type ExternalTodoQuery,
 } from "@corvane/client-sdk/externalTodos/records.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
-import { identityChanged } from "../identity/ownerAccess.ts";
 import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
 import {
   authorizationKey,
@@ -52,9 +51,9 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
 
   async function synchronizeApplication(
     application: NamedApplication,
-    checked: () => Promise<WorkspaceApiScope>,
+    first: WorkspaceApiScope,
   ): Promise<void> {
-    const scope = await checked();
+    const scope = await first.renew();
     const { engine, checkpoints } = await requireKelt(core);
     const { ostrelTodoSyncDate, synchronizeOstrelTodoPages } =
       await import("@corvane/assistant-runtime/ostrel-kelt/todoSync.ts");
@@ -66,21 +65,21 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
     const push = async (
       items: Parameters<typeof scope.api.syncExternalTodoBatchV1>[1]["items"],
       at?: string,
-    ) => (await checked()).api.syncExternalTodoBatchV1(application.id, { items, observedAt: at });
+    ) => (await first.renew()).api.syncExternalTodoBatchV1(application.id, { items, observedAt: at });
     const { observedAt: startedAt } = await push([]);
     const doneSince =
       checkpoint && checkpoint.doneSince <= ostrelTodoSyncDate(startedAt) ? checkpoint.doneSince : undefined;
     let observedAt = startedAt;
     await synchronizeOstrelTodoPages(
       async (dimension, page) => {
-        await checked();
+        await first.verify();
         return engine.todoSyncPage(owner, application, dimension, page, doneSince);
       },
       async (items) => {
         ({ observedAt } = await push(items, observedAt));
       },
     );
-    await checked();
+    await first.verify();
     const after = await engine.status(owner, application);
     if (after.status !== "AUTHORIZED" || after.userId !== status.userId)
       throw new Error("OSTREL_KELT_AUTH_REQUIRED");
@@ -88,26 +87,15 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
     unreachable.delete(authorizationKey(owner));
   }
 
-  async function synchronize(workspaceId: string, first: WorkspaceApiScope): Promise<void> {
-    /** The scope with a fresh token, once it is certain that the same member is still signed in. */
-    const checked = async () => {
-      const scope = await core.scopeOf(workspaceId);
-      if (
-        scope.actorId !== first.actorId ||
-        scope.tenantId !== first.tenantId ||
-        scope.sessionId !== first.sessionId
-      )
-        throw identityChanged();
-      return scope;
-    };
+  async function synchronize(first: WorkspaceApiScope): Promise<void> {
     const directory = await first.api.listExternalTodosV1("ALL", "", "", 1, 1, "true", "", "");
     let firstFailure: unknown;
     for (const summary of directory.applicationCounts.filter(isKelt)) {
       try {
-        await synchronizeApplication(ostrelApplication(summary), checked);
+        await synchronizeApplication(ostrelApplication(summary), first);
       } catch (failure) {
         // Whoever has signed out wants nothing more of this.
-        await checked();
+        await first.verify();
         if (messageOf(failure) === UNREACHABLE)
           unreachable.add(authorizationKey(ostrelScope(first, summary.applicationId)));
         const code = syncFailureCode(failure);
@@ -195,7 +183,7 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
     async synchronizeExternalTodos(workspaceId) {
       const scope = await core.scopeOf(workspaceId);
       const key = [scope.tenantId, workspaceId, scope.actorId, scope.sessionId].join(":");
-      const current = running.get(key) ?? synchronize(workspaceId, scope);
+      const current = running.get(key) ?? synchronize(scope);
       running.set(key, current);
       return current.finally(() => {
         if (running.get(key) === current) running.delete(key);

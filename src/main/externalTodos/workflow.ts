@@ -49,12 +49,9 @@ export function externalTodoWorkflow(core: ExternalTodoCore): ExternalTodoWorkfl
 
   /** Fails once somebody else is signed in. */
   const pushTo =
-    (workspaceId: string, { actorId, tenantId }: WorkspaceApiScope, applicationId: string): PushTodos =>
-    async (items, observedAt) => {
-      const fresh = await core.scopeOf(workspaceId);
-      if (fresh.actorId !== actorId || fresh.tenantId !== tenantId) throw identityChanged();
-      return fresh.api.syncExternalTodoBatchV1(applicationId, { items, observedAt });
-    };
+    (scope: WorkspaceApiScope, applicationId: string): PushTodos =>
+    async (items, observedAt) =>
+      (await scope.renew()).api.syncExternalTodoBatchV1(applicationId, { items, observedAt });
 
   async function authorizedTodo(workspaceId: string, todoId: string, check: boolean): Promise<ExternalTodo> {
     const { scope, todo } = await readTodo(workspaceId, todoId);
@@ -69,7 +66,6 @@ export function externalTodoWorkflow(core: ExternalTodoCore): ExternalTodoWorkfl
 
   /** The platform has acted; whatever fails here, the action is not sent again. */
   async function updateCloud(
-    workspaceId: string,
     { scope, todo, engine, target }: KeltTodo,
     { action }: ExternalTodoWorkflowOperation,
   ): Promise<void> {
@@ -77,7 +73,7 @@ export function externalTodoWorkflow(core: ExternalTodoCore): ExternalTodoWorkfl
       if (action === "MARK_READ") {
         const tag = strongVersion(todo.version, SYNC_FAILED);
         await scope.api.completeExternalTodoV1(todo.id, tag);
-      } else await engine.synchronizeWorkflowTodo(...target, pushTo(workspaceId, scope, todo.applicationId));
+      } else await engine.synchronizeWorkflowTodo(...target, pushTo(scope, todo.applicationId));
     } catch {
       core.reportFailure(SYNC_FAILED, `action=${action}`);
       if (action === "MARK_READ") throw new Error(SYNC_FAILED);
@@ -114,8 +110,7 @@ export function externalTodoWorkflow(core: ExternalTodoCore): ExternalTodoWorkfl
       core.reportFailure(code, [`action=${action}`, ...facts].join("; "));
       throw failure;
     }
-    if (result.completed || result.outcome === "ACTION_SUCCEEDED")
-      await updateCloud(workspaceId, found, operation);
+    if (result.completed || result.outcome === "ACTION_SUCCEEDED") await updateCloud(found, operation);
     return result;
   }
 
@@ -135,9 +130,7 @@ export function externalTodoWorkflow(core: ExternalTodoCore): ExternalTodoWorkfl
       return engine.workflowDetail(...target, options, (synchronize) => {
         // Nobody waits for it: the list follows the control plane's event.
         setImmediate(() => {
-          synchronize(pushTo(workspaceId, scope, todo.applicationId)).catch(() =>
-            core.reportFailure(SYNC_FAILED),
-          );
+          synchronize(pushTo(scope, todo.applicationId)).catch(() => core.reportFailure(SYNC_FAILED));
         });
       });
     },
