@@ -1,25 +1,29 @@
-import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import type { DesktopAuthService, WorkbenchIdentity } from "../identity/auth/authService.ts";
+import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { DesktopAuthService } from "../identity/auth/authService.ts";
+import { localScope, type LocalIdentity } from "../identity/localScope.ts";
 import { identityChanged, runWithWorkbenchAccess, withoutWorkbenchAccess } from "../identity/ownerAccess.ts";
 
-const isOwner = (identity: WorkbenchIdentity, { tenantId, workspaceId, actorId }: WorkbenchOwnerScope) =>
-  identity.actorId === actorId &&
-  identity.currentWorkspaceId === workspaceId &&
-  identity.workspaces.some((workspace) => workspace.id === workspaceId && workspace.tenantId === tenantId);
+const DENIED = "WORKBENCH_OWNER_SCOPE_DENIED";
 
 /** The token for a deferred delivery, only while the event's owner is the one who is signed in. */
 export async function workbenchInboxBearer(
-  auth: Pick<DesktopAuthService, "loadWorkbenchIdentity" | "loadAccessToken">,
+  auth: LocalIdentity & Pick<DesktopAuthService, "loadAccessToken">,
   owner: WorkbenchOwnerScope,
 ): Promise<string> {
+  const scopeOf = localScope(auth, { denied: DENIED });
+  const requireOwner = async () => {
+    const scope = await scopeOf(owner.workspaceId);
+    if (!sameWorkbenchOwner(scope, owner)) throw new Error(DENIED);
+    return scope;
+  };
   // A drain outlives the turn that started it, and perhaps that turn's login.
-  const identity = await withoutWorkbenchAccess(() => auth.loadWorkbenchIdentity());
-  if (!isOwner(identity, owner)) throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");
-  const { loginSessionId } = identity;
-  return runWithWorkbenchAccess({ owner, loginSessionId }, async () => {
+  const { sessionId } = await withoutWorkbenchAccess(requireOwner);
+  return runWithWorkbenchAccess({ owner, loginSessionId: sessionId }, async () => {
     const token = await auth.loadAccessToken();
-    const current = await auth.loadWorkbenchIdentity();
-    if (current.loginSessionId !== loginSessionId || !isOwner(current, owner)) throw identityChanged();
+    // This context refuses another login. The user may also have gone to another workspace.
+    await requireOwner().catch(() => {
+      throw identityChanged();
+    });
     return token;
   });
 }
