@@ -21,6 +21,8 @@ import {
   type MemoryImportResult,
 } from "../../shared/digitalCompanion/types.ts";
 import { beginFileSelectionPhase, type FileSelectionDiagnostic } from "../../shared/files/fileSelection.ts";
+import { sameLogicalSession } from "../identity/auth/records.ts";
+import { localLogin } from "../identity/localScope.ts";
 import { assertWorkbenchAuthentication, currentWorkbenchAccess } from "../identity/ownerAccess.ts";
 import type { CompanionFrame } from "./frame.ts";
 import { mapInTurns } from "./inTurns.ts";
@@ -78,19 +80,17 @@ export function memoryFiles(frame: CompanionFrame) {
   const pending = new Map<string, PendingMemoryImport>();
 
   async function assertSame(scope: CompanionScope): Promise<void> {
-    const current = await frame.scope(scope.workspaceId);
+    await frame.scope(scope.workspaceId);
     await scope.verify().catch(() => {
       throw identityChanged();
     });
-    if (current.actorId !== scope.actorId || current.tenantId !== scope.tenantId) throw identityChanged();
   }
 
   /** For calls of an agent, which work for the owner of its session. */
   async function workbenchScope(workspaceId: string, bindingId: string): Promise<CompanionScope> {
     requireScopeIdentifier(bindingId, INVALID);
     const scope = await frame.scope(workspaceId);
-    const login = await identity.localSessionIdentity();
-    assertWorkbenchAuthentication(login.actorId, login.sessionId);
+    assertWorkbenchAuthentication(scope.actorId, scope.sessionId);
     const owner = currentWorkbenchAccess()?.owner;
     if (owner && !sameWorkbenchOwner(owner, scope)) throw identityChanged();
     return scope;
@@ -120,14 +120,13 @@ export function memoryFiles(frame: CompanionFrame) {
     const plan = planMemoryImport(memories, drafts, scope, frame.now());
     const importId = randomUUID();
     const fileName = normalizeSingleLine(name, 300, INVALID);
-    const login = await identity.localSessionIdentity();
-    if (login.actorId !== scope.actorId) throw identityChanged();
+    await assertSame(scope);
     keep(importId, {
       scope,
       drafts,
       expiresAt: frame.now().getTime() + PREVIEW_MS,
       binding,
-      authSessionId: login.sessionId,
+      authSessionId: scope.sessionId,
       origin: {
         fileName,
         sha256: createHash("sha256").update(text).digest("hex"),
@@ -168,7 +167,6 @@ export function memoryFiles(frame: CompanionFrame) {
     const importInto = async (record: StoredDigitalCompanion) => {
       await assertSame(scope);
       const now = frame.now();
-      const login = await identity.localSessionIdentity();
       const receipts = record.memoryImportReceipts ?? [];
       const made = receipts.filter((receipt) => isPartOf(importId, receipt.outcome.importId));
       if (made.length > 0) {
@@ -178,7 +176,7 @@ export function memoryFiles(frame: CompanionFrame) {
             receipt.outcome.importId === partId(importId, part) &&
             receipt.binding === binding &&
             receipt.workspaceId === workspaceId &&
-            receipt.authSessionId === login.sessionId &&
+            receipt.authSessionId === scope.sessionId &&
             receipt.expiresAt > now.getTime() &&
             receipt.selection === selectionOf(excluded, part),
         );
@@ -191,7 +189,7 @@ export function memoryFiles(frame: CompanionFrame) {
         item !== undefined &&
         item.expiresAt > now.getTime() &&
         item.binding === binding &&
-        item.authSessionId === login.sessionId &&
+        item.authSessionId === scope.sessionId &&
         sameWorkbenchOwner(item.scope, scope) &&
         [...excluded].every((index) => item.drafts.some(({ sourceSequence }) => sourceSequence === index));
       if (!isUsable) throw new Error(INVALID);
@@ -285,12 +283,7 @@ export function memoryFiles(frame: CompanionFrame) {
         }
       }
 
-      const login = await phase("local-session", () => identity.localSessionIdentity());
-      const assertLogin = async () => {
-        const current = await identity.localSessionIdentity();
-        if (current.actorId !== login.actorId || current.sessionId !== login.sessionId)
-          throw identityChanged();
-      };
+      const login = await phase("local-session", () => localLogin(identity, identityChanged));
       const selection = await phase("dialog", () =>
         pick().catch((failure: unknown) => {
           throw new Error("DIGITAL_COMPANION_MEMORY_IMPORT_PICK_FAILED", { cause: failure });
@@ -298,17 +291,16 @@ export function memoryFiles(frame: CompanionFrame) {
       );
       if (!selection) return undefined;
       const scope = await phase("authorization", async () => {
-        await assertLogin();
+        await login.verify();
         const resolved = await frame.scope(workspaceId);
-        await assertLogin();
-        if (resolved.actorId !== login.actorId) throw identityChanged();
+        if (!sameLogicalSession(login, resolved)) throw identityChanged();
         return resolved;
       });
       const text = await phase("read", () => readSelection(selection));
       return phase("preview", async () => {
-        await assertLogin();
+        await login.verify();
         const preview = await prepare(scope, selection.fileName, text, SETTINGS);
-        await assertLogin();
+        await login.verify();
         return preview;
       });
     },

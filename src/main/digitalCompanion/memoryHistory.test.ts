@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
+import { testSignedInState } from "../../shared/testing/authState.ts";
 import type { WorkbenchMemorySource } from "../workbench/sessionStore.ts";
 import { DesktopCompanionMemoryHistoryService, type MemoryHistoryOptions } from "./memoryHistory.ts";
 
@@ -51,11 +52,10 @@ function setUp() {
   };
   const service = new DesktopCompanionMemoryHistoryService({
     history,
-    loadIdentity: async () => ({
-      actorId: "ann",
-      loginSessionId: login,
-      workspaces: ["one", "two"].map((id) => ({ id, tenantId: "acme" })),
-    }),
+    identity: {
+      localStatus: async () => testSignedInState(["one", "two"]),
+      localSessionIdentity: async () => ({ actorId: "ann", sessionId: login }),
+    },
     async request(_workspaceId, _actorId, request) {
       if (request.operation === "state") return policy;
       await server.learn(request.turns[0]!.text);

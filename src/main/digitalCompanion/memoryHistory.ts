@@ -12,16 +12,11 @@ import { isCount, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import type { WorkbenchChangeNotification } from "../../shared/workbench/notifications.ts";
+import { localScope, type LocalIdentity } from "../identity/localScope.ts";
 import { identityChanged } from "../identity/ownerAccess.ts";
 import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
 import type { WorkbenchMemorySource, CompanionMemorySourcePage } from "../workbench/sessionStore.ts";
 import { TERMINAL_SESSION_STATES } from "./sessions.ts";
-
-interface HistoryIdentity {
-  readonly actorId: string;
-  readonly loginSessionId: string;
-  readonly workspaces: readonly { readonly id: string; readonly tenantId: string }[];
-}
 
 interface HistoryScope {
   readonly workspaceId: string;
@@ -30,7 +25,7 @@ interface HistoryScope {
 }
 
 export interface MemoryHistoryOptions {
-  readonly loadIdentity: () => Promise<HistoryIdentity>;
+  readonly identity: LocalIdentity;
   /** Runs as the member whose history it is. */
   readonly history: Pick<
     DesktopWorkbench,
@@ -186,22 +181,19 @@ export class DesktopCompanionMemoryHistoryService {
 
   /** Returns a check that the same login still stands behind the call. */
   async #identify(workspaceId: string, actorId: string): Promise<() => Promise<void>> {
-    const read = async () => {
+    const whileRunning = async <Result>(read: () => Promise<Result>): Promise<Result> => {
       const requireRunning = () => {
         if (this.#isDisposed) throw new Error("COMPANION_MEMORY_LOCAL_SOURCE_STOPPED");
       };
       requireRunning();
-      const identity = await this.#options.loadIdentity();
+      const result = await read();
       requireRunning();
-      const workspace = identity.workspaces.find(({ id }) => id === workspaceId);
-      if (identity.actorId !== actorId || !workspace) throw identityChanged();
-      return { login: identity.loginSessionId, tenantId: workspace.tenantId };
+      return result;
     };
-    const first = await read();
-    return async () => {
-      const { login, tenantId } = await read();
-      if (login !== first.login || tenantId !== first.tenantId) throw identityChanged();
-    };
+    const scopeOf = localScope(this.#options.identity, { denied: identityChanged().message, isForAll: true });
+    const scope = await whileRunning(() => scopeOf(workspaceId));
+    if (scope.actorId !== actorId) throw identityChanged();
+    return () => whileRunning(scope.verify);
   }
 
   async #advanceOne(

@@ -8,12 +8,14 @@ import type { TodayHomeMessageReference } from "@corvane/client-sdk/todayHome/me
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchOutputFile } from "@corvane/client-sdk/workbench/outputs.ts";
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
+import { sameLogicalSession } from "../identity/auth/records.ts";
+import { localScope } from "../identity/localScope.ts";
 import {
   bindWorkbenchAccess,
-  currentWorkbenchAccess,
   identityChanged,
   runWithWorkbenchAccess,
   sameWorkbenchAccess,
+  workbenchAccessOf,
   type WorkbenchAccessContext,
 } from "../identity/ownerAccess.ts";
 import type { CompanionFrame } from "./frame.ts";
@@ -113,6 +115,7 @@ async function readOutput(file: string, completedAt: number): Promise<Uint8Array
 
 export function momentWork(frame: CompanionFrame, home: HomePorts) {
   const { identity } = frame;
+  const scopeOf = localScope(identity, { denied: SCOPE_DENIED, signedOut: SCOPE_DENIED });
   /** By conversation: brings the state and the results of its work to the moment. */
   const callbacks = new Map<string, () => void>();
   /** Conversations whose end the moment shows. */
@@ -122,21 +125,9 @@ export function momentWork(frame: CompanionFrame, home: HomePorts) {
     const login = await identity.localSessionIdentity().catch((failure: unknown) => {
       throw new Error(HOST_UNAVAILABLE, { cause: failure });
     });
-    const state = await identity.localStatus();
-    const workspace =
-      state.authenticated && state.currentWorkspaceId === workspaceId && state.actorId === login.actorId
-        ? state.workspaces.find(({ id }) => id === workspaceId)
-        : undefined;
-    if (!workspace) throw new Error(SCOPE_DENIED);
-    const now = await identity.localSessionIdentity();
-    if (now.actorId !== login.actorId || now.sessionId !== login.sessionId) throw identityChanged();
-    const scope = {
-      owner: { actorId: login.actorId, tenantId: workspace.tenantId, workspaceId },
-      loginSessionId: login.sessionId,
-    };
-    const bound = currentWorkbenchAccess();
-    if (bound && !sameWorkbenchAccess(bound, scope)) throw identityChanged();
-    return scope;
+    const scope = await scopeOf(workspaceId);
+    if (!sameLogicalSession(login, scope)) throw identityChanged();
+    return workbenchAccessOf(scope);
   }
 
   async function assertMomentScope(expected: MomentWorkScope): Promise<void> {

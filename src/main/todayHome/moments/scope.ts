@@ -1,10 +1,11 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { CallOptions } from "@corvane/client-sdk/controlPlane/operation.ts";
 import type { WorkspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
+import { sameLogicalSession } from "../../identity/auth/records.ts";
 import {
-  currentWorkbenchAccess,
   identityChanged,
   sameWorkbenchAccess,
+  workbenchAccessOf,
   type WorkbenchAccessContext,
 } from "../../identity/ownerAccess.ts";
 import type { IdentityPort } from "../../identity/ports.ts";
@@ -37,27 +38,17 @@ const checkedApi = (api: WorkspaceApi, check: () => Promise<void>): WorkspaceApi
 export function momentScopes(client: ControlPlaneClient, identity: MomentsIdentity) {
   const scopeOf = workspaceScope(identity, SETTINGS_SCOPE, client);
 
-  async function localSession() {
-    const session = await identity.localSessionIdentity?.();
-    if (!session) throw new Error("TODAY_MOMENTS_WORK_HOST_UNAVAILABLE");
-    return session;
-  }
-
   const startCall = (api: WorkspaceApi): MomentsCall => ({
     api,
     options: { signal: AbortSignal.timeout(DEADLINE_MS) },
   });
 
   async function freeze(workspaceId: string): Promise<MomentWorkScope> {
-    const before = await localSession();
-    const { actorId, tenantId } = await scopeOf(workspaceId);
-    const { actorId: nowActor, sessionId } = await localSession();
-    if (before.actorId !== actorId || nowActor !== actorId || before.sessionId !== sessionId)
-      throw identityChanged();
-    const scope = { owner: { actorId, tenantId, workspaceId }, loginSessionId: sessionId };
-    const bound = currentWorkbenchAccess();
-    if (bound && !sameWorkbenchAccess(bound, scope)) throw identityChanged();
-    return scope;
+    const login = await identity.localSessionIdentity?.();
+    if (!login) throw new Error("TODAY_MOMENTS_WORK_HOST_UNAVAILABLE");
+    const scope = await scopeOf(workspaceId);
+    if (!sameLogicalSession(login, scope)) throw identityChanged();
+    return workbenchAccessOf(scope);
   }
 
   async function isCurrent(scope: MomentWorkScope): Promise<boolean> {
