@@ -12,6 +12,7 @@ import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import type { MeetingCaptureCommand, MeetingCaptureResults } from "../../shared/meetings/capture.ts";
 import { DesktopMeetingCapture } from "./capture.ts";
 import { parseCaptureCommand, requireLocale } from "./captureCommands.ts";
+import { localLogin, type LocalLogin } from "../identity/localScope.ts";
 import type { CaptureJournal } from "./journalPort.ts";
 import type { MeetingApi } from "./meetingApi.ts";
 import {
@@ -19,7 +20,7 @@ import {
   accessKey,
   authorizeMeetings,
   isAccessDenied,
-  meetingAccess,
+  localMeetingAccess,
   type AuthorizedAccess,
   type MeetingAccess,
   type MeetingIdentity,
@@ -33,9 +34,8 @@ interface Slot {
   readonly scope: string;
   readonly workspaceId: string;
   readonly actorId: string;
-  token: string;
-  /** Of the login that started it; only with a journal. */
-  readonly sessionId: string | undefined;
+  readonly login: LocalLogin;
+  readonly hasJournal: boolean;
   readonly capture: DesktopMeetingCapture;
 }
 
@@ -78,17 +78,16 @@ export class MeetingCaptureSlot {
     if (direct) return direct.result;
 
     if (command.action === "finishSaved") await this.#noteFinish(workspaceId, command.meetingId);
-    const access = await this.#access(workspaceId, command);
-    const scope = accessKey(access);
-    if (this.#slot && (this.#slot.scope !== scope || !this.#slot.capture.active)) this.release();
-    const journal = this.#options.openJournal?.(captureName(this.#options.api.url, access));
-    if (command.action === "status") return this.#status(journal);
+    const { identity } = this.#options;
+    if (command.action === "status")
+      return this.#status(this.#journalOf(await this.#orRelease(localMeetingAccess(identity, workspaceId))));
+    const access = await this.#orRelease(authorizeMeetings(identity, workspaceId));
+    const journal = this.#journalOf(access);
     if (command.action === "start" || command.action === "finishSaved")
       return this.#begin(command, access, journal);
 
     const slot = this.#slot;
-    if (slot?.scope !== scope) throw accessDenied();
-    slot.token = (access as AuthorizedAccess).token;
+    if (slot?.scope !== accessKey(access)) throw accessDenied();
     const { capture } = slot;
     if (command.action === "audio") return capture.audio(command.audio);
     if (command.action === "pause") return capture.setPaused(true);
@@ -114,69 +113,58 @@ export class MeetingCaptureSlot {
     if (actorId !== undefined && !(state.authenticated && state.actorId === actorId)) this.release();
   }
 
-  /** Sound comes twice a second, so it makes no request of its own: the server checks each upload itself. */
+  /**
+   * Sound comes twice a second, so it makes no request of its own: the server checks each upload itself. With a
+   * journal, a recording can also be paused and ended without a connection.
+   */
   async #runDirectly(
     workspaceId: string,
     command: MeetingCaptureCommand,
   ): Promise<{ readonly result: Results } | undefined> {
     const slot = this.#slot;
     if (slot?.workspaceId !== workspaceId || !slot.capture.active) return undefined;
-    const isStillHeld = () => {
-      if (this.#slot !== slot) throw accessDenied();
-    };
-    const orRelease = async <Value>(read: Promise<Value>): Promise<Value> => {
-      try {
-        return await read;
-      } catch (failure) {
-        if (this.#slot === slot) this.release();
-        throw failure;
-      }
-    };
     const { action } = command;
-    const isLocal = ["audio", "pause", "resume", "finish"].includes(action);
-    if (slot.sessionId !== undefined && isLocal) {
-      const login = await orRelease(this.#options.identity.localSessionIdentity());
-      isStillHeld();
-      if (login.actorId !== slot.actorId || login.sessionId !== slot.sessionId) {
-        this.release();
-        throw accessDenied();
-      }
-      if (action === "audio") return { result: await slot.capture.audio(command.audio) };
-      // Without a connection, a paused recording goes on as well. Both take the same way, so that neither overtakes.
-      if (action === "pause") return { result: await slot.capture.setPaused(true) };
-      if (action === "resume") return { result: await slot.capture.setPaused(false, command.epoch) };
-      return { result: await finishLater(slot.capture) };
+    const isLocal = slot.hasJournal && ["pause", "resume", "finish"].includes(action);
+    if (action !== "audio" && !isLocal) return undefined;
+    try {
+      await slot.login.verify();
+    } catch (failure) {
+      if (this.#slot === slot) this.release();
+      throw failure;
     }
-    if (action !== "audio") return undefined;
-    const token = await orRelease(this.#options.identity.loadAccessToken());
-    isStillHeld();
-    return token === slot.token ? { result: await slot.capture.audio(command.audio) } : undefined;
+    if (this.#slot !== slot) throw accessDenied();
+    if (action === "audio") return { result: await slot.capture.audio(command.audio) };
+    // Both take the same way, so that neither overtakes.
+    if (action === "pause") return { result: await slot.capture.setPaused(true) };
+    if (action === "resume") return { result: await slot.capture.setPaused(false, command.epoch) };
+    return { result: await finishLater(slot.capture) };
   }
 
   /** A saved recording is over from now on, however long the server takes to hear of it. */
   async #noteFinish(workspaceId: string, meetingId: string | undefined): Promise<void> {
     const { api, identity, openJournal } = this.#options;
-    const access = meetingAccess(await identity.localStatus(), workspaceId);
+    const access = await localMeetingAccess(identity, workspaceId);
     const journal = openJournal?.(captureName(api.url, access));
     const id = (await journal?.checkpoint())?.id;
     const isRecording = this.#starting || this.#slot?.scope === accessKey(access);
     if (id !== undefined && id === (meetingId ?? id) && !isRecording) await journal?.markFinishing(id);
   }
 
-  /** What is saved here can be named without a connection. */
-  async #access(
-    workspaceId: string,
-    { action }: MeetingCaptureCommand,
-  ): Promise<MeetingAccess | AuthorizedAccess> {
-    const { identity } = this.#options;
+  /** Whoever may no longer use the workspace has no recording in it. */
+  async #orRelease<Access>(access: Promise<Access>): Promise<Access> {
     try {
-      return action === "status"
-        ? meetingAccess(await identity.localStatus(), workspaceId)
-        : await authorizeMeetings(identity, workspaceId);
+      return await access;
     } catch (failure) {
       if (isAccessDenied(failure)) this.release();
       throw failure;
     }
+  }
+
+  /** A recording of somebody else, or one that has broken off, makes room. */
+  #journalOf(access: MeetingAccess): CaptureJournal | undefined {
+    const slot = this.#slot;
+    if (slot && (slot.scope !== accessKey(access) || !slot.capture.active)) this.release();
+    return this.#options.openJournal?.(captureName(this.#options.api.url, access));
   }
 
   async #status(journal: CaptureJournal | undefined): Promise<MeetingCaptureResults["status"]> {
@@ -187,7 +175,7 @@ export class MeetingCaptureSlot {
 
   async #begin(
     command: StartCommand,
-    access: MeetingAccess,
+    access: AuthorizedAccess,
     journal: CaptureJournal | undefined,
   ): Promise<MeetingCaptureResults["start"] | undefined> {
     if (this.#starting) throw conflict();
@@ -209,7 +197,7 @@ export class MeetingCaptureSlot {
 
   async #start(
     command: StartCommand,
-    access: MeetingAccess,
+    access: AuthorizedAccess,
     journal: CaptureJournal | undefined,
   ): Promise<MeetingCaptureResults["start"] | undefined> {
     const { api, identity } = this.#options;
@@ -225,17 +213,16 @@ export class MeetingCaptureSlot {
         await capture.finishSaved(command.meetingId);
         return undefined;
       }
-      const login = journal && (await identity.localSessionIdentity());
-      if (login && login.actorId !== access.actorId) throw accessDenied();
+      const login = await localLogin(identity, accessDenied);
+      if (login.actorId !== access.actorId) throw accessDenied();
       const session = await capture.start(locale, command.meetingId);
-      const now = await authorizeMeetings(identity, access.workspaceId);
-      if (accessKey(now) !== accessKey(access)) throw accessDenied();
+      await access.renew();
       this.#slot = {
         scope: accessKey(access),
         workspaceId: access.workspaceId,
         actorId: access.actorId,
-        token: now.token,
-        sessionId: login?.sessionId,
+        login,
+        hasJournal: journal !== undefined,
         capture,
       };
       return { session, capabilities, localBuffer: journal !== undefined };
@@ -246,16 +233,14 @@ export class MeetingCaptureSlot {
   }
 
   #createCapture(
-    access: MeetingAccess,
+    access: AuthorizedAccess,
     captureKey: string,
     { queueBytes }: MeetingCapabilities,
     journal: CaptureJournal | undefined,
   ): DesktopMeetingCapture {
-    const { api, identity, createSocket, reportSlow } = this.#options;
+    const { api, createSocket, reportSlow } = this.#options;
     const send = async (path: string, body?: object, idempotencyKey?: string): Promise<unknown> => {
-      const now = await authorizeMeetings(identity, access.workspaceId);
-      if (accessKey(now) !== accessKey(access)) throw accessDenied();
-      return api.send(now, {
+      return api.send(await access.renew(), {
         method: body ? "POST" : "GET",
         path,
         ...(body && { body: JSON.stringify({ ...body, captureKey }) }),
@@ -269,7 +254,9 @@ export class MeetingCaptureSlot {
     return new DesktopMeetingCapture({
       request: (path, body, key) =>
         path === ""
-          ? this.#createOnce(JSON.stringify([access, body]), (ownKey) => record(send(path, body, ownKey)))
+          ? this.#createOnce(JSON.stringify([accessKey(access), body]), (ownKey) =>
+              record(send(path, body, ownKey)),
+            )
           : record(send(path, body, key)),
       async issueTicket(path, body) {
         const ticket = valueAt(await send(path, body), "ticket");

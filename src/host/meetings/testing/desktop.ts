@@ -40,12 +40,12 @@ export function meetingDesktop(
       return localStatus();
     },
     localStatus,
-    loadAccessToken: async () => login.accessToken,
+    requireSession: async () => login,
     async localSessionIdentity() {
       if (!login.isSignedIn) throw new Error("DESKTOP_AUTH_REQUIRED");
       return { actorId: login.actorId, sessionId: login.sessionId };
     },
-  } as MeetingIdentity;
+  } as unknown as MeetingIdentity;
   const service = new DesktopMeetingsService({
     apiUrl: baseUrl,
     identity,
