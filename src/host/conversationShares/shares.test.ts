@@ -1,3 +1,4 @@
+import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import type { ConversationShareSnapshot } from "@corvane/client-sdk/sharing/types.ts";
 import { CONVERSATION_SHARE_MAX_FILES } from "@corvane/client-sdk/sharing/types.ts";
 import { expect, test, vi } from "vitest";
@@ -45,8 +46,10 @@ async function start(ports: Partial<ConversationSharePorts> = {}) {
     openUrl,
     baseUrl: plane.baseUrl(),
     appUrl: plane.baseUrl(),
-    status: async () => ({ ...state }) as unknown as SignedInState,
-    loadAccessToken: async () => scope.accessToken,
+    identity: {
+      status: async () => ({ ...state }) as unknown as SignedInState,
+      requireSession: async () => ({ ...scope, sessionId: "login" }) as unknown as LoginSession,
+    },
     requireSession: async () => {},
     sharedSessions: openSharedSessions(await temporaryFolder()),
     readShareAttachment: async () => ({

@@ -10,7 +10,7 @@ import { openSharedSessions } from "./sharedSessions.ts";
 export const conversationShares: StartStep = {
   name: "conversation shares",
   run(host) {
-    const { baseUrl, client, service, accessTokens } = host.use(desktopAuth);
+    const { baseUrl, client, service } = host.use(desktopAuth);
     // Now, and not at the first use: what is created from here on is known to be unshared.
     const sharedSessions = openSharedSessions(
       path.join(host.shell.application.paths.userData, "shared-sessions"),
@@ -22,8 +22,7 @@ export const conversationShares: StartStep = {
         baseUrl,
         client,
         appUrl: host.use(applicationEndpoints).appUrl,
-        status: () => service.status(),
-        loadAccessToken: () => accessTokens.load(),
+        identity: service,
         requireSession: async (sessionId) => (await workbench()).historyPage(sessionId, { limit: 1 }),
         readShareAttachment: async (sessionId, attachmentId) =>
           (await workbench()).readShareAttachment(sessionId, attachmentId),

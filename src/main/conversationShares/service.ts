@@ -12,8 +12,9 @@ import {
 } from "@corvane/client-sdk/sharing/types.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { withTimeout } from "../../shared/async/withTimeout.ts";
-import { currentWorkspace, type DesktopAuthState } from "../../shared/identity/authState.ts";
+import { currentWorkspace } from "../../shared/identity/authState.ts";
 import { identityChanged } from "../identity/ownerAccess.ts";
+import { workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
 import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
 import type { WorkbenchShareLinks } from "../workbench/ports.ts";
 import { createConversationShareClient, type ShareUpload } from "./shareClient.ts";
@@ -25,8 +26,7 @@ export interface ConversationSharePorts {
   readonly baseUrl: string;
   readonly appUrl: string;
   readonly client: ControlPlaneClient;
-  readonly status: () => Promise<DesktopAuthState>;
-  readonly loadAccessToken: () => Promise<string>;
+  readonly identity: ScopeIdentity;
   /** Fails unless the local session exists and belongs to the current owner. */
   readonly requireSession: (sessionId: string) => Promise<unknown>;
   readonly openUrl: (url: string) => Promise<void>;
@@ -146,25 +146,15 @@ export class DesktopConversationShares {
 
   /** A client for one operation. It stops working as soon as the account or the workspace changes. */
   async #connect(sessionKey?: string) {
-    const { baseUrl, client, status, loadAccessToken, requireSession } = this.#ports;
-    const before = await status();
-    if (!before.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
+    const { baseUrl, client, identity, requireSession } = this.#ports;
+    const state = await identity.status();
+    if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
+    const workspace = currentWorkspace(state);
+    if (!workspace) throw new Error(FILE_UNAVAILABLE);
+    const changed = identityChanged().message;
+    const scope = await workspaceScope(identity, { denied: changed, signedOut: changed })(workspace.id);
     const sessionId = localSessionId(sessionKey);
     if (sessionId !== undefined) await requireSession(sessionId);
-    const token = await loadAccessToken();
-    const bearer = async () => {
-      const state = await status();
-      if (
-        !state.authenticated ||
-        state.actorId !== before.actorId ||
-        state.currentWorkspaceId !== before.currentWorkspaceId
-      )
-        throw identityChanged();
-      return token;
-    };
-    await bearer();
-    const workspace = currentWorkspace(before);
-    if (!workspace) throw new Error(FILE_UNAVAILABLE);
     return {
       workspace,
       shares: createConversationShareClient({
@@ -172,7 +162,7 @@ export class DesktopConversationShares {
         client,
         tenantId: workspace.tenantId,
         workspaceId: workspace.id,
-        bearer,
+        bearer: async () => (await scope.renew()).bearer,
       }),
     };
   }

@@ -1,3 +1,4 @@
+import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testSignedInState } from "../../../shared/testing/authState.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
@@ -28,8 +29,8 @@ function setUp(responses: Response[], { provider = "CUSTOM", model = "m", effort
   };
   const identity = {
     status: async () => testSignedInState(["w1"]),
-    loadAccessToken: async () => "token",
-    localSessionIdentity: async () => ({ actorId: "ann", sessionId: desktop.sessionId }),
+    requireSession: async () =>
+      ({ actorId: "ann", sessionId: desktop.sessionId, accessToken: "token" }) as LoginSession,
   };
   const utility = new UtilityModel(client, identity, "http://127.0.0.1:9");
   const input = { prompt: "How far?", objective: "Sum up", history: [], locale: "en-US" } as const;

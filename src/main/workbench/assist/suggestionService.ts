@@ -10,8 +10,9 @@ import {
   WorkbenchPromptSuggestionRetryableError,
 } from "@corvane/client-sdk/workbench/suggestionGenerator.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import type { WorkspaceScope } from "../../identity/workspaceScope.ts";
 import type { WorkbenchPromptSuggestionPort } from "../ports.ts";
-import { completionText, type UtilityModel, type UtilityScope } from "./utilityModel.ts";
+import { completionText, type UtilityModel } from "./utilityModel.ts";
 
 export interface CloudSessionMetadataReader {
   metadata(
@@ -65,7 +66,7 @@ export class ControlPlaneWorkbenchPromptSuggestionService implements WorkbenchPr
     });
   }
 
-  async #complete(first: UtilityScope, option: WorkbenchModelOption, prompt: string, signal: AbortSignal) {
+  async #complete(first: WorkspaceScope, option: WorkbenchModelOption, prompt: string, signal: AbortSignal) {
     const scope = await this.#utility.renew(first);
     if (!scope) return null;
     const response = await this.#utility.ask(scope, option, prompt, signal);
@@ -79,7 +80,11 @@ export class ControlPlaneWorkbenchPromptSuggestionService implements WorkbenchPr
     return (await this.#utility.renew(first)) ? (completionText(parseJson(body)) ?? null) : null;
   }
 
-  #withScope<Result>(workspaceId: string, fallback: Result, work: (scope: UtilityScope) => Promise<Result>) {
+  #withScope<Result>(
+    workspaceId: string,
+    fallback: Result,
+    work: (scope: WorkspaceScope) => Promise<Result>,
+  ) {
     return this.#utility
       .scope(workspaceId)
       .then(work)

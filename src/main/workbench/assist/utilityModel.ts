@@ -1,24 +1,20 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/models.ts";
-import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import {
   availableWorkbenchModelOptions,
   type WorkbenchModelOption,
 } from "@corvane/client-sdk/modelProviders/options.ts";
 import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import type { DesktopAuthService } from "../../identity/auth/authService.ts";
-import { currentWorkbenchAccess, identityChanged } from "../../identity/ownerAccess.ts";
+import { identityChanged, workbenchAccessOf } from "../../identity/ownerAccess.ts";
+import { workspaceScope, type ScopeIdentity, type WorkspaceScope } from "../../identity/workspaceScope.ts";
 
 export type UtilityClient = Pick<
   ControlPlaneClient,
   "manageFileDesensitizationGovernanceV1" | "listAvailableModelsV1" | "resolveModelPurposeV1"
 >;
-export type UtilityIdentity = Pick<DesktopAuthService, "status" | "loadAccessToken" | "localSessionIdentity">;
 
-export interface UtilityScope extends WorkbenchOwnerScope {
-  readonly bearer: string;
-  readonly loginSessionId: string;
-}
+const DENIED = "WORKBENCH_OWNER_SCOPE_DENIED";
 
 interface ModelChoice {
   readonly provider: string;
@@ -44,37 +40,34 @@ export function completionText(completion: unknown): string | undefined {
 /** Single questions to a workspace's model, without an agent session and without tools. */
 export class UtilityModel {
   readonly #client: UtilityClient;
-  readonly #identity: UtilityIdentity;
+  readonly #scopeOf: (workspaceId: string) => Promise<WorkspaceScope>;
   readonly #baseUrl: string;
 
-  constructor(client: UtilityClient, identity: UtilityIdentity, baseUrl: string) {
+  constructor(client: UtilityClient, identity: ScopeIdentity, baseUrl: string) {
     this.#client = client;
-    this.#identity = identity;
+    this.#scopeOf = workspaceScope(identity, { denied: DENIED, signedOut: DENIED, isForAll: true });
     this.#baseUrl = baseUrl;
   }
 
-  async scope(workspaceId: string): Promise<UtilityScope> {
-    const state = await this.#identity.status();
-    const workspace = state.authenticated && state.workspaces.find(({ id }) => id === workspaceId);
-    if (!workspace) throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");
-    const owner = { tenantId: workspace.tenantId, workspaceId, actorId: state.actorId };
-    if (!sameWorkbenchOwner(owner, currentWorkbenchAccess()?.owner ?? owner)) throw identityChanged();
-    const login = await this.#identity.localSessionIdentity();
-    if (login.actorId !== owner.actorId) throw identityChanged();
-    const bearer = await this.#identity.loadAccessToken();
-    const after = await this.#identity.localSessionIdentity();
-    if (after.actorId !== login.actorId || after.sessionId !== login.sessionId) throw identityChanged();
-    return { ...owner, bearer, loginSessionId: login.sessionId };
+  async scope(workspaceId: string): Promise<WorkspaceScope> {
+    const scope = await this.#scopeOf(workspaceId);
+    // Only a session's own owner may ask about it.
+    workbenchAccessOf(scope);
+    return scope;
   }
 
-  /** The scope with a fresh token, or nothing when it is no longer the same owner's and login's. */
-  async renew(scope: UtilityScope): Promise<UtilityScope | undefined> {
-    const next = await this.scope(scope.workspaceId);
-    return next.loginSessionId === scope.loginSessionId && sameWorkbenchOwner(next, scope) ? next : undefined;
+  /** The scope with a fresh token, or nothing once another login has taken its place. */
+  async renew(scope: WorkspaceScope): Promise<WorkspaceScope | undefined> {
+    try {
+      return await scope.renew();
+    } catch (failure) {
+      if (failureCode(failure) === identityChanged().message) return undefined;
+      throw failure;
+    }
   }
 
   /** A session's text goes to a model only while redaction is known to be off for it. */
-  async isContextUnprotected({ workspaceId, bearer }: UtilityScope, sessionId: string): Promise<boolean> {
+  async isContextUnprotected({ workspaceId, bearer }: WorkspaceScope, sessionId: string): Promise<boolean> {
     const request = { operation: "resolve", contextId: `session:${sessionId}` } as const;
     const governance = await this.#client.manageFileDesensitizationGovernanceV1(workspaceId, request, bearer);
     return asRecord(asRecord(governance)["preference"])["enabled"] === false;
@@ -82,7 +75,7 @@ export class UtilityModel {
 
   /** The wanted model, or else the workspace's utility model, provided that the workspace offers it. */
   async choose(
-    { tenantId, workspaceId, bearer }: UtilityScope,
+    { tenantId, workspaceId, bearer }: WorkspaceScope,
     wanted: ModelChoice | undefined,
   ): Promise<WorkbenchModelOption | undefined> {
     const [{ provider, model }, providers] = await Promise.all([
@@ -96,7 +89,7 @@ export class UtilityModel {
   }
 
   ask(
-    { tenantId, workspaceId, bearer }: UtilityScope,
+    { tenantId, workspaceId, bearer }: WorkspaceScope,
     { provider, model, reasoningEfforts }: WorkbenchModelOption,
     prompt: string,
     signal: AbortSignal,
