@@ -108,11 +108,6 @@ export const createDocumentReviews = (plane: ControlPlane): DocumentReviews => (
 const published = ({ revision }: Pick<StoredDocument, "revision">) =>
   ({ reviewStatus: "published", publishedRevision: revision }) as const;
 
-/** Whether somebody has to decide on what this member submits. */
-export function needsReview(plane: ControlPlane, caller: WorkspaceCaller, libraryId: string): boolean {
-  return libraries.get(plane, caller, libraryId).reviewerIds.length > 0;
-}
-
 function submit(
   plane: ControlPlane,
   caller: WorkspaceCaller,

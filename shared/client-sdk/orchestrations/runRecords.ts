@@ -32,7 +32,7 @@ export interface OrchestrationRunSummary {
   readonly sourceId?: string | undefined;
   readonly startedBy: string;
   readonly status: OrchestrationRunStatus;
-  /** A code of `ORCHESTRATION_RUN_FAILURES`, or one of the service that failed. */
+  /** A code with a sentence under "orchestration.runFailure", or one of the service that failed. */
   readonly errorMessage?: string | undefined;
   /** Set in place of a run that never was: when a trigger should have started it. */
   readonly missed?: MissedTimes | undefined;
@@ -221,49 +221,3 @@ export interface OrchestrationAssertionReport {
   readonly passed: boolean;
   readonly results: readonly { readonly passed: boolean; readonly actual: unknown }[];
 }
-
-/** Errors of runs and nodes that are the engine's own. Each has its sentence under "orchestration.runFailure". */
-export const ORCHESTRATION_RUN_FAILURES = [
-  /** A call was under way when the server stopped. It may have had its effect, so it isn't repeated. */
-  "ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN",
-  "ORCHESTRATION_EXPRESSION_INVALID",
-  "ORCHESTRATION_CONNECTION_NOT_READABLE",
-  "ORCHESTRATION_TOO_MANY_FILES",
-  "ORCHESTRATION_NODE_CONFIGURATION_INVALID",
-  "ORCHESTRATION_NODE_TIMED_OUT",
-  "ORCHESTRATION_NODE_UNSUPPORTED",
-  "ORCHESTRATION_NODE_DENIED",
-  "ORCHESTRATION_COST_LIMIT_REACHED",
-  "ORCHESTRATION_NODE_FAILED",
-  "ORCHESTRATION_OUTPUT_TOO_LARGE",
-  "ORCHESTRATION_MOCK_OUTPUT_REQUIRED",
-  "ORCHESTRATION_LOOP_LIMIT_REACHED",
-  "ORCHESTRATION_CALL_TOO_DEEP",
-  "ORCHESTRATION_HTTP_STATUS_FAILED",
-  "ORCHESTRATION_ADDRESS_DENIED",
-  "ORCHESTRATION_ADDRESS_UNREACHABLE",
-  "ORCHESTRATION_NETWORK_DENIED",
-  "ORCHESTRATION_DATABASE_FAILED",
-  "ORCHESTRATION_DATABASE_UNREACHABLE",
-  "ORCHESTRATION_TASK_CANCELLED",
-  "ORCHESTRATION_TOOL_FAILED",
-  "ORCHESTRATION_MEMBER_NOT_FOUND",
-  "ORCHESTRATION_MODEL_UNAVAILABLE",
-  "ORCHESTRATION_SEARCH_NOT_CONFIGURED",
-  "ORCHESTRATION_SEARCH_FAILED",
-  "ORCHESTRATION_FILE_MISSING",
-  "ORCHESTRATION_FILE_UNREADABLE",
-  "ORCHESTRATION_KNOWLEDGE_UNAVAILABLE",
-  "ORCHESTRATION_KNOWLEDGE_NOT_ADDED",
-  "ORCHESTRATION_RUN_TIMED_OUT",
-  "ORCHESTRATION_STARTER_UNAVAILABLE",
-  "ORCHESTRATION_RUN_MISSED",
-  "ORCHESTRATION_VERSION_UNCONFIRMED",
-  "ORCHESTRATION_LOCAL_MCP_NOT_TAKEN",
-  "ORCHESTRATION_LOCAL_MCP_UNAVAILABLE",
-  "ORCHESTRATION_LOCAL_MCP_TOOL_NOT_FOUND",
-  "ORCHESTRATION_LOCAL_MCP_TOOL_NOT_ALLOWED",
-  "ORCHESTRATION_LOCAL_MCP_ARGUMENTS_INVALID",
-  "ORCHESTRATION_LOCAL_MCP_CONNECTION_FAILED",
-  "ORCHESTRATION_TOOL_DECLINED",
-] as const;

@@ -116,7 +116,6 @@ export const desktopSettingsUpdateMessages = defineMessages({
     "Corvane はバージョン {version} として再び開きます。",
     "Corvane이 버전 {version}(으)로 다시 열립니다.",
   ],
-  "desktop.settings.updateDescription.failed": ["{reason}", "{reason}", "{reason}", "{reason}"],
   "desktop.settings.updateDescription.failedRollback": [
     "{reason}可以恢复到之前的版本。",
     "{reason} You can restore the previous version.",

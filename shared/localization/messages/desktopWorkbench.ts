@@ -205,8 +205,6 @@ export const desktopWorkbenchMessages = defineMessages({
     "이 도구 설정",
   ],
   "desktop.workbench.permission.more": ["还有 {count} 项", "{count} more", "ほか {count} 件", "{count}개 더"],
-  "desktop.workbench.permission.allow_once": ["允许", "Allow", "許可", "허용"],
-  "desktop.workbench.permission.allow_always": ["始终允许", "Always allow", "常に許可", "항상 허용"],
   "desktop.workbench.permission.reject_once": ["拒绝", "Deny", "拒否", "거부"],
   "desktop.workbench.permission.reject_always": [
     "拒绝且不再询问",

@@ -2,8 +2,6 @@ import { defineMessages } from "./define.ts";
 
 /** Copying nodes and their settings. */
 export const orchestrationClipboardMessages = defineMessages({
-  "orchestration.clipboard.copy": ["复制", "Copy", "コピー", "복사"],
-  "orchestration.clipboard.paste": ["粘贴", "Paste", "貼り付け", "붙여넣기"],
   "orchestration.clipboard.pasteSettings": ["粘贴设置", "Paste settings", "設定を貼り付け", "설정 붙여넣기"],
   "orchestration.clipboard.review": [
     "以下设置将会更改，可以撤销。",
@@ -57,12 +55,6 @@ export const orchestrationClipboardMessages = defineMessages({
     "Both nodes have the same settings.",
     "両方のノードの設定は同じです。",
     "두 노드의 설정이 같습니다.",
-  ],
-  "orchestration.clipboard.invalid": [
-    "无法粘贴这些设置。",
-    "These settings can't be pasted.",
-    "この設定は貼り付けられません。",
-    "이 설정은 붙여넣을 수 없습니다.",
   ],
   "orchestration.clipboard.stale": [
     "流程图已更改，请重新粘贴。",

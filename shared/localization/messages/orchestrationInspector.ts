@@ -171,7 +171,6 @@ export const orchestrationInspectorMessages = defineMessages({
   "orchestration.value.true": ["是", "Yes", "はい", "예"],
   "orchestration.value.false": ["否", "No", "いいえ", "아니요"],
   "orchestration.value.placeholder": ["值", "Value", "値", "값"],
-  "orchestration.value.json": ["JSON 格式", "As JSON", "JSON 形式", "JSON 형식"],
   "orchestration.value.jsonInvalid": [
     "JSON 格式不正确，尚未保存。",
     "This isn't valid JSON, so it hasn't been saved.",

@@ -3,13 +3,6 @@ import { defineMessages } from "./define.ts";
 /** Why a graph can't be tidied, under the codes of the layout. */
 export const orchestrationLayoutMessages = defineMessages({
   "orchestration.layout.tidy": ["整理布局", "Tidy up", "整列", "정렬"],
-  "orchestration.layout.done": ["布局已整理。", "The graph is tidied up.", "整列しました。", "정렬했습니다."],
-  "orchestration.layout.unchanged": [
-    "布局已经整齐。",
-    "The graph is tidy already.",
-    "すでに整列されています。",
-    "이미 정렬되어 있습니다.",
-  ],
   "orchestration.layout.CANCELLED": [
     "已取消整理布局。",
     "Tidying up was cancelled.",

@@ -268,7 +268,6 @@ export const todayMomentsScreenMessages = defineMessages({
     "작업이 더 이상 없습니다",
   ],
   "todayMoments.work.all": ["更早的", "Earlier ones", "以前のもの", "이전 항목"],
-  "todayMoments.work.status.draft": ["还没开始", "Not started", "未開始", "시작 전"],
   "todayMoments.work.status.bound": ["进行中", "In progress", "進行中", "진행 중"],
   "todayMoments.work.status.running": ["进行中", "In progress", "進行中", "진행 중"],
   "todayMoments.work.status.waiting": ["等你回答", "Waits for you", "回答待ち", "답변 대기"],

@@ -205,7 +205,6 @@ export const workExecutionMessages = defineMessages({
     "結果の一部のみ表示しています。",
     "결과의 일부만 표시됩니다.",
   ],
-  "work.approval.title": ["请求批准", "Approval requested", "承認の依頼", "승인 요청"],
   "work.approval.once": ["批准", "Approve", "承認", "승인"],
   "work.approval.allCommands": [
     "允许本次运行的所有命令",

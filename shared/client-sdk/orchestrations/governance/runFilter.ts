@@ -5,9 +5,6 @@ import {
   type OrchestrationListFilter,
 } from "../productRecords.ts";
 
-/** As screens keep it: empty texts filter nothing, and `from` and `to` are calendar dates. */
-export type RunFilter = Readonly<Record<string, string | number>>;
-
 const MAX_LENGTH = 200;
 const PAGE_SIZES: readonly number[] = [10, 20, 50, 100];
 
