@@ -3,7 +3,7 @@ import { defineMessages } from "./define.ts";
 export const desensitizationResultMessages = defineMessages({
   "desensitization.symbol": ["脱", "R", "匿", "익"],
   "desensitization.session.badge": [
-    "这个会话的文件已脱敏",
+    "这个对话的文件已脱敏",
     "This conversation's files are redacted",
     "この会話のファイルはマスキングされています",
     "이 대화의 파일은 비식별 처리됩니다",

@@ -125,9 +125,9 @@ export const desktopShellTabMessages = defineMessages({
     "Markdown 문서를 열었습니다.",
   ],
   "desktop.shell.deepLink.work": [
-    "已打开链接中的工作。",
-    "The linked work was opened.",
-    "リンク先の作業を開きました。",
+    "已打开链接中的任务。",
+    "The linked task was opened.",
+    "リンク先のタスクを開きました。",
     "링크된 작업을 열었습니다.",
   ],
   "desktop.shell.deepLink.unavailable": [

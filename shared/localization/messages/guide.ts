@@ -97,9 +97,9 @@ export const guideMessages = defineMessages({
   ],
   "guide.create.title": ["创建任务", "Create a task", "タスクを作る", "작업 만들기"],
   "guide.create.body": [
-    "点击这里或按 C 键，即可记下一项新工作。",
-    "Click here, or press C, to write down a new piece of work.",
-    "ここをクリックするか C キーで、新しい作業を登録できます。",
+    "点击这里或按 C 键，即可记下一项新任务。",
+    "Click here, or press C, to write down a new task.",
+    "ここをクリックするか C キーで、新しいタスクを登録できます。",
     "여기를 클릭하거나 C 키를 눌러 새 작업을 등록하세요.",
   ],
   "guide.describe.title": ["描述目标", "Describe the goal", "目標を書く", "목표를 설명하세요"],

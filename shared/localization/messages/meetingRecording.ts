@@ -85,6 +85,12 @@ export const meetingRecordingMessages = defineMessages({
     "録音は {time} で中断されました。内容は残っています。",
     "녹음이 {time}에서 중단되었습니다. 내용은 모두 남아 있습니다.",
   ],
+  "meetingClient.syncingLast": [
+    "上一场录音还在上传，传完后才能开始新的录音。断网时会自动重试。",
+    "Your last recording is still being sent. You can record again once it has arrived.",
+    "前回の録音を送信しています。完了すると、新しく録音できます。",
+    "지난 녹음을 보내고 있습니다. 완료되면 새로 녹음할 수 있습니다.",
+  ],
   "meetingClient.windowRecordingContinues": [
     "会议窗口已收起，录音仍在继续。",
     "The meeting's window is hidden. The recording goes on.",

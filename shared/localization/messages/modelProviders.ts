@@ -197,6 +197,12 @@ export const modelProvidersMessages = defineMessages({
     "空欄のままにすると保存済みのキーを使います。",
     "비워 두면 저장된 키를 유지합니다.",
   ],
+  "models.form.apiKeyOptional": [
+    "本机的服务通常不需要密钥，可以留空。",
+    "A server on this computer seldom needs one. You can leave it empty.",
+    "このコンピューターのサーバーでは通常不要です。空欄のままでかまいません。",
+    "이 컴퓨터의 서버에는 대개 필요 없습니다. 비워 두어도 됩니다.",
+  ],
   "models.form.revealKey": ["显示密钥", "Show key", "キーを表示", "키 표시"],
   "models.form.baseUrl": ["接口地址", "Base URL", "ベース URL", "기본 URL"],
   "models.form.baseUrlHint": [
@@ -204,6 +210,12 @@ export const modelProvidersMessages = defineMessages({
     "An OpenAI-compatible API, such as https://api.example.com/v1.",
     "OpenAI 互換 API のアドレス（例：https://api.example.com/v1）。",
     "OpenAI 호환 API 주소입니다. 예: https://api.example.com/v1",
+  ],
+  "models.form.anthropicUrlHint": [
+    "兼容 Anthropic 的接口地址，例如 https://api.example.com/anthropic。",
+    "An API that speaks Anthropic's protocol, such as https://api.example.com/anthropic.",
+    "Anthropic 互換 API のアドレス（例：https://api.example.com/anthropic）。",
+    "Anthropic 호환 API 주소입니다. 예: https://api.example.com/anthropic",
   ],
   "models.form.defaultModel": ["默认模型", "Default model", "既定のモデル", "기본 모델"],
   "models.form.imageModel": ["图片模型", "Image model", "画像モデル", "이미지 모델"],

@@ -8,9 +8,9 @@ export const myWorkMessages = defineMessages({
     "내 작업을 불러오지 못했습니다. 다시 시도하세요.",
   ],
   "myWork.empty.title": [
-    "没有需要你处理的工作",
+    "没有需要你处理的任务",
     "Nothing needs you right now",
-    "対応が必要な作業はありません",
+    "対応が必要なタスクはありません",
     "지금 처리할 작업이 없습니다",
   ],
   "myWork.empty.description": [

@@ -12,9 +12,9 @@ export const todayDiaryMessages = defineMessages({
     "오늘 일로 작성하기",
   ],
   "todayDiary.nothing": [
-    "今天还没有可以写的对话和工作。",
+    "今天还没有可以写的对话和任务。",
     "There are no conversations or tasks of today to write about yet.",
-    "今日はまだ書ける会話や作業がありません。",
+    "今日はまだ書ける会話やタスクがありません。",
     "오늘은 아직 쓸 만한 대화나 작업이 없습니다.",
   ],
   "todayDiary.empty": [

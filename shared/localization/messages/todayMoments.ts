@@ -47,7 +47,7 @@ export const todayMomentsMessages = defineMessages({
   "todayMoments.body.projectProgress": [
     "项目“{name}”的 {total} 个任务已完成 {done} 个。",
     "In the project “{name}”, {done} of {total} tasks are done.",
-    "プロジェクト「{name}」では {total} 件中 {done} 件の作業が完了しました。",
+    "プロジェクト「{name}」では {total} 件中 {done} 件のタスクが完了しました。",
     "프로젝트 “{name}”의 작업 {total}개 중 {done}개가 완료되었습니다.",
   ],
   "todayMoments.body.projectDone": [
@@ -89,7 +89,7 @@ export const todayMomentsMessages = defineMessages({
   "todayMoments.artwork.alt": [
     "项目的任务：{counts}",
     "The project's tasks: {counts}",
-    "プロジェクトの作業：{counts}",
+    "プロジェクトのタスク：{counts}",
     "프로젝트의 작업: {counts}",
   ],
   "todayMoments.artwork.count": [

@@ -1,6 +1,7 @@
 import type { Meeting } from "@corvane/client-sdk/meetings/records.ts";
 import Mic from "lucide-react/icons/mic";
 import { useDeferredValue, useState } from "react";
+import { Alert } from "../components/feedback/Alert.tsx";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { SearchField } from "../components/forms/SearchField.tsx";
@@ -78,10 +79,8 @@ function MeetingList({ selectedId, onSelect }: MeetingListProps) {
   const capabilities = useScopedFocusLoader(() => client.capabilities(), client.cacheKey);
   const recoveryId = useCapture(capture, (snapshot) => snapshot.recoveryId);
   const busy = useCapture(capture, (snapshot) => snapshot.busy);
-  const isTaken = useCapture(
-    capture,
-    ({ active, syncingMeetingId }) => active || syncingMeetingId !== undefined,
-  );
+  const isActive = useCapture(capture, ({ active }) => active);
+  const isSyncing = useCapture(capture, ({ syncingMeetingId }) => syncingMeetingId !== undefined);
   const total = meetings.data?.[0]?.total;
   return (
     <nav aria-label={t("meetingClient.title")} className="flex min-h-0 grow flex-col">
@@ -95,7 +94,7 @@ function MeetingList({ selectedId, onSelect }: MeetingListProps) {
             <MeetingStartRecordingButton
               label={t("meetingClient.record")}
               isStarting={busy === "start"}
-              isReady={!isTaken}
+              isReady={!isActive && !isSyncing}
               onStart={() => void capture.start()}
             />
           )
@@ -137,6 +136,12 @@ function MeetingList({ selectedId, onSelect }: MeetingListProps) {
           )}
         </AsyncView>
       </div>
+      {isSyncing && (
+        // Most recordings have arrived before it shows.
+        <Alert tone="info" className="m-3 animate-fade [animation-delay:2s]">
+          {t("meetingClient.syncingLast")}
+        </Alert>
+      )}
     </nav>
   );
 }

@@ -21,15 +21,26 @@ interface TextFieldProps {
 export function ApiKeyField({
   label,
   hint,
+  isOptional = false,
   value,
   error,
   onChange,
-}: TextFieldProps & { readonly label?: string | undefined; readonly hint: string }) {
+}: TextFieldProps & {
+  readonly label?: string | undefined;
+  readonly hint: string;
+  readonly isOptional?: boolean;
+}) {
   const t = useTranslate();
   return (
     <Field
       label={label ?? t("models.form.apiKey")}
-      description={t(hint ? "models.form.apiKeyStored" : "models.form.apiKeyHint")}
+      description={t(
+        hint
+          ? "models.form.apiKeyStored"
+          : isOptional
+            ? "models.form.apiKeyOptional"
+            : "models.form.apiKeyHint",
+      )}
       error={error}
     >
       <PasswordInput

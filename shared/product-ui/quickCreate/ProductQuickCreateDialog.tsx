@@ -281,7 +281,9 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                       ) : (
                         <CircleDashed aria-hidden="true" className="size-4 text-muted" />
                       )}
-                      <span className="truncate">{assigneeNames}</span>
+                      <span className="truncate">
+                        {lacksWorker ? t("workItems.field.assignee") : assigneeNames}
+                      </span>
                     </FieldButton>
                   }
                 />

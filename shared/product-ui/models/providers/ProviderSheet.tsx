@@ -151,7 +151,11 @@ export function ProviderSheet({ target, onClose, onConnected }: ProviderSheetPro
       )}
       {hasAddress && (
         <BaseUrlField
-          description={t("models.form.baseUrlHint")}
+          description={t(
+            draft.compatibilityProfile === "ANTHROPIC"
+              ? "models.form.anthropicUrlHint"
+              : "models.form.baseUrlHint",
+          )}
           value={draft.baseUrl}
           error={errorOf("baseUrl") ?? failureAt("baseUrl")}
           onChange={(baseUrl) => edit({ baseUrl })}
@@ -159,6 +163,7 @@ export function ProviderSheet({ target, onClose, onConnected }: ProviderSheetPro
       )}
       <ApiKeyField
         hint={keepsKey ? credentialHintOf(target) : ""}
+        isOptional={!needsKey}
         value={draft.apiKey}
         error={
           failureAt("apiKey") ??

@@ -35,6 +35,12 @@ async function startAccount() {
       delete: async (sessionId) => void disk.delete(sessionId),
       list: async (_workspaceId, _owner, { changedSince = 0, ids } = {}) =>
         [...disk.values()].filter((each) => (ids ? ids.includes(each.id) : each.updatedAt >= changedSince)),
+      listWorkbenchPage: async (_workspaceId, page, pageSize) => ({
+        items: [...disk.values()],
+        total: disk.size,
+        page,
+        pageSize,
+      }),
     };
     const desktop = {
       disk,
@@ -143,7 +149,7 @@ test("a page of the cloud's history shows what a squad does in a turn that began
 });
 
 test("a takeover refuses the first desktop's stale upload, and the first takes the conversation back", async () => {
-  const { id, first, startDesktop, session, uploaded, inCloud } = await startAccount();
+  const { id, scope, first, startDesktop, session, uploaded, inCloud } = await startAccount();
   await first.store.save(session({ state: "running" }));
   await uploaded({ state: "running" });
   const second = startDesktop();
@@ -160,6 +166,9 @@ test("a takeover refuses the first desktop's stale upload, and the first takes t
   await expect(first.store.save(session())).rejects.toThrow(CONFLICT);
   const projected = (await first.store.load(id)) as StoredWorkbenchSession;
   expect(projected).toMatchObject({ remoteRecord: true, history: continued });
+  expect((await first.store.listWorkbenchPage(scope.workspaceId, 1, 10)).items).toMatchObject([
+    { id, remoteRecord: true, state: "completed" },
+  ]);
 
   const back = await first.store.claimRemoteSession(projected, FOLDER);
   await expect(second.store.verifySessionOwnership(claimed)).rejects.toThrow(CONFLICT);

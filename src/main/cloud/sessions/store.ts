@@ -170,8 +170,9 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
     const local = this.#local;
     if (!local.listWorkbenchPage) throw new Error("WORKBENCH_PAGE_UNAVAILABLE");
     const localPage = await local.listWorkbenchPage(workspaceId, page, size, given, ids, query);
+    if (!ids) return { ...localPage, items: localPage.items.map((item) => this.#asLastSeen(item)) };
     const wanted = new Set(ids).size;
-    if (!ids?.every(isUuid) || localPage.total === wanted) return localPage;
+    if (!ids.every(isUuid) || localPage.total === wanted) return localPage;
     if (query && (await local.listWorkbenchPage(workspaceId, 1, 1, given, ids)).total === wanted)
       return localPage;
     const owner = requireBoundOwner(workspaceId);
@@ -293,6 +294,13 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
   #project(record: CloudSessionRecord, owner: WorkbenchOwnerScope): Session {
     Object.assign(this.#ownership.of(record.id), { remote: record, remoteOwner: owner });
     return projectSummary(record, owner);
+  }
+
+  /** Another host may have gone on with it since this desktop's copy. */
+  #asLastSeen(local: Session): Session {
+    const { remote, remoteOwner } = this.#ownership.of(local.id);
+    const isStale = remote && remoteOwner && !this.#ownership.isLocalAuthoritative(local);
+    return isStale ? projectSummary(remote, remoteOwner) : local;
   }
 
   /** As last read when the cloud is out of reach or slow; the local results stand without it. */
