@@ -8,7 +8,7 @@ import {
   MAX_CLOUD_DELIVERY_PATHS,
 } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
-import { failureReport } from "../loop/callTool.ts";
+import { failureReport } from "../tools/failureReport.ts";
 import { agentFile, toolCall, type ResourceDelta, type ToolReport } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { createTranslator } from "../texts/messages.ts";

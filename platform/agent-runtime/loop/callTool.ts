@@ -1,11 +1,9 @@
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
-import type { ToolFailureOutput } from "@corvane/client-sdk/workbench/toolFailures.ts";
-import { formatMessage } from "@corvane/localization/messageFormat.ts";
-import { toolFailureMessages } from "@corvane/localization/messages/toolFailure.ts";
-import { toolCall, toolUpdate, type ToolReport } from "../protocol/updates.ts";
+import { toolCall, toolUpdate } from "../protocol/updates.ts";
 import type { ToolRequest } from "../sessions/conversation.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
+import { failureReport } from "../tools/failureReport.ts";
 import { Permits, RefusedTurn } from "../tools/permits.ts";
 import { ToolFailure, toToolFailure, type PreparedTool, type Tool, type ToolResult } from "../tools/tool.ts";
 import { unwrapCall } from "../tools/toolSearch.ts";
@@ -19,15 +17,6 @@ const MAX_SHOWN_LENGTH = 4_000;
 
 const truncate = (text: string): string =>
   text.length > MAX_SHOWN_LENGTH ? `${text.slice(0, MAX_SHOWN_LENGTH).toWellFormed()}…` : text;
-
-/** Pages translate the code; the text is for readers that do not. */
-export function failureReport({ locale }: Turn, { code, hostCode }: ToolFailure): ToolReport {
-  return {
-    status: "failed",
-    text: formatMessage(toolFailureMessages[`toolFailure.${code}`], locale),
-    output: { errorCode: code, hostCode } satisfies ToolFailureOutput,
-  };
-}
 
 /** People see what the tool gets, and not what else the model has written. */
 const stepOf = ({ name, kind }: Tool, { title, input }: PreparedTool) => ({ name, title, kind, input });

@@ -6,7 +6,7 @@ import { toolCall, toolUpdate, type ToolKind, type ToolReport } from "../protoco
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { ToolFailure } from "../tools/tool.ts";
-import { failureReport } from "./callTool.ts";
+import { failureReport } from "../tools/failureReport.ts";
 
 const WRITING_TOOLS = new Set(["write_document", "write_file"]);
 const SHOW_EVERY_MS = 1_000;

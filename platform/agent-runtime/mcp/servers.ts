@@ -6,7 +6,7 @@ import {
 } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { CONNECTOR_START_ACTION } from "@corvane/client-sdk/executions/records.ts";
 import { McpFailure, problemOf } from "@corvane/mcp/channel.ts";
-import { failureReport } from "../loop/callTool.ts";
+import { failureReport } from "../tools/failureReport.ts";
 import { toolCall, toolUpdate } from "../protocol/updates.ts";
 import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
