@@ -23,12 +23,13 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { workspaceScope } from "../identity/workspaceScope.ts";
 import { notStartedText, runCommand } from "./commands.ts";
-import { AutomationConversations } from "./conversations.ts";
+import { AutomationConversations } from "./conversations/conversations.ts";
+import { withConversationLinks } from "./conversations/links.ts";
 import { requireUuid } from "./definition.ts";
 import { AutomationDirectories } from "./directories.ts";
 import { createAutomationFromWorkbench, type WorkbenchAutomationInput } from "./fromWorkbench.ts";
 import { manageAutomationFromWorkbench } from "./management.ts";
-import type { AutomationScope, AutomationsSetup } from "./scope.ts";
+import type { AutomationScope, AutomationsSetup, ConversationWorkbench } from "./scope.ts";
 
 const NO_OPTIONS: AutomationCreationOptions = {
   executors: [],
@@ -45,6 +46,7 @@ export class DesktopAutopilotsService {
   readonly #scope: (workspaceId: string) => Promise<AutomationScope>;
   readonly #directories: AutomationDirectories;
   readonly #conversations: AutomationConversations;
+  readonly #workbench: ConversationWorkbench | undefined;
 
   constructor(setup: AutomationsSetup) {
     this.#baseUrl = setup.baseUrl;
@@ -55,6 +57,7 @@ export class DesktopAutopilotsService {
     };
     this.#scope = workspaceScope(setup.identity, rules, setup.workspaceClient);
     this.#directories = new AutomationDirectories(setup.conversations);
+    this.#workbench = setup.conversations?.workbench;
     this.#conversations = new AutomationConversations(setup, this.#scope, this.#directories);
   }
 
@@ -157,7 +160,7 @@ export class DesktopAutopilotsService {
 
   async #readDetail(scope: AutomationScope, automationId: string): Promise<AutomationDetail> {
     const detail = await loadAutopilotDetailWithClient(scope.api, automationId);
-    return this.#conversations.withConversationLinks(scope, detail);
+    return withConversationLinks(this.#workbench, scope, detail);
   }
 
   async #loadOptionalDetail(scope: AutomationScope, automationId: string) {

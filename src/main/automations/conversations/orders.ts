@@ -1,0 +1,132 @@
+import { automationIdentifier } from "@corvane/client-sdk/automations/client.ts";
+import {
+  extractAutomationProfile,
+  stripAutomationProfile,
+  type AutomationProfile,
+} from "@corvane/client-sdk/automations/profile.ts";
+import { automationPrompt, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
+import type { AutomationRecord } from "@corvane/client-sdk/automations/records.ts";
+import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import type { CheckedStep, StepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { identityChanged } from "../../identity/ownerAccess.ts";
+import { conversationModel } from "../../modelProviders/conversationModel.ts";
+import type { WorkbenchRequest } from "../../workbench/ports.ts";
+import type { AutomationScope, AutomationsSetup } from "../scope.ts";
+
+/** Those that one call has read. */
+export type Contexts = Map<string, Promise<AutomationContext>>;
+
+export interface AutomationContext extends AutomationRecord {
+  readonly profile: AutomationProfile | undefined;
+}
+
+export function loadContext(
+  { api }: AutomationScope,
+  id: string,
+  contexts: Contexts,
+): Promise<AutomationContext> {
+  const context =
+    contexts.get(id) ??
+    api
+      .getAutomationV1(id)
+      .then((automation) => ({ ...automation, profile: extractAutomationProfile(automation.description) }));
+  contexts.set(id, context);
+  return context;
+}
+
+/** What a run asks of the workbench, and in whose name. */
+export class RunOrders {
+  readonly #setup: Pick<AutomationsSetup, "hasStepRules">;
+  readonly #scopeOf: (workspaceId: string) => Promise<AutomationScope>;
+
+  constructor(
+    setup: Pick<AutomationsSetup, "hasStepRules">,
+    scopeOf: (workspaceId: string) => Promise<AutomationScope>,
+  ) {
+    this.#setup = setup;
+    this.#scopeOf = scopeOf;
+  }
+
+  async orderOf(
+    scope: AutomationScope,
+    automation: AutomationContext,
+    run: AutomationRun,
+  ): Promise<Omit<WorkbenchRequest, "directory" | "directoryBookmark">> {
+    return {
+      workspaceId: scope.workspaceId,
+      prompt: await promptFor(scope, automation, run),
+      automationRunId: run.id,
+      mode: "DEFAULT",
+      approvalPolicy: "never",
+      trustedContext: UNATTENDED_RUN,
+      model: (await modelFor(scope, automation.profile)) as NonNullable<WorkbenchRequest["model"]>,
+    };
+  }
+
+  /** With rules, each step asks the control plane. They may come while the agent works. */
+  checkStep({ workspaceId, actorId }: AutomationScope, runId: string, hasRules = true) {
+    return async (step: CheckedStep): Promise<StepVerdict> => {
+      if (!hasRules && !this.#setup.hasStepRules(workspaceId)) return { isAllowed: true };
+      // The login may have been renewed since.
+      const { api } = await this.scopeFor(workspaceId, actorId);
+      return api.checkAgentStepV1({ ...step, runId });
+    };
+  }
+
+  async scopeFor(workspaceId: string, expectedActorId: string): Promise<AutomationScope> {
+    const scope = await this.#scopeOf(workspaceId);
+    if (scope.actorId !== expectedActorId) throw identityChanged();
+    return scope;
+  }
+}
+
+async function promptFor(scope: AutomationScope, automation: AutomationContext, run: AutomationRun) {
+  const runbook = automationPrompt(stripAutomationProfile(automation.description), run.inputSnapshot);
+  const { executorId, executorKind, title } = automation;
+  return automationIdentifier(executorId) === undefined
+    ? runbook
+    : workspaceAutomationPrompt(scope, executorId, title, runbook, executorKind);
+}
+
+async function modelFor(scope: AutomationScope, profile: AutomationProfile | undefined) {
+  const { modelProvider: provider, modelId: model } = profile ?? {};
+  return provider && model ? { provider, model } : defaultWorkspaceConversationModel(scope);
+}
+
+async function defaultWorkspaceConversationModel({ api }: Pick<AutomationScope, "api">) {
+  const model = await conversationModel(api);
+  if (!model) throw new Error("AUTOMATION_MODEL_REQUIRED");
+  return model;
+}
+
+/** The mention that hands the runbook to its executor. One that no list shows can't be mentioned. */
+export async function workspaceAutomationPrompt(
+  { api }: Pick<AutomationScope, "api">,
+  executorId: string,
+  mentionName: string,
+  runbook: string,
+  executorKind = "AGENT",
+): Promise<string> {
+  if (executorKind === "SQUAD") {
+    const { name } = await api.getSquadV1(executorId);
+    return `${mentionToken({ type: "SQUAD", id: executorId, name })} ${runbook}`;
+  }
+  if (executorKind === "ORCHESTRATION")
+    return `${mentionToken({ type: "ORCHESTRATION", id: executorId, name: mentionName })} ${runbook}`;
+  const exists = async (read: Promise<unknown>) => {
+    try {
+      await read;
+      return true;
+    } catch (failure) {
+      if (failureCode(failure) !== "WORKER_NOT_FOUND") throw failure;
+      return false;
+    }
+  };
+  if ((await exists(api.getAgentV1(executorId))) || (await exists(api.getDigitalEmployeeV1(executorId))))
+    return `${mentionToken({ type: "AGENT", id: executorId, name: mentionName })} ${runbook}`;
+  const { currentRelease } = await api.getAgentAssetOverviewV1(executorId);
+  if (!currentRelease) throw new Error("DESKTOP_AUTOMATION_EXECUTOR_RELEASE_REQUIRED");
+  return runbook;
+}

@@ -1,0 +1,50 @@
+import { CONVERSATION_INTERRUPTED } from "@corvane/client-sdk/automations/runs.ts";
+import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { INTERRUPTED } from "../../workbench/records/history.ts";
+import { automationRecoveryRunning } from "../recovery.ts";
+import type { ConversationWorkbench } from "../scope.ts";
+import { names } from "./failures.ts";
+
+/** What a stored conversation tells of the runs that it holds. */
+
+export const messageIdOf = (runId: string) => `automation-run:${runId}`;
+export const continuationOf = (runId: string, count: number) => `${runId}:${count}`;
+
+export const holdsRun = ({ history }: StoredWorkbenchSession, runId: string) =>
+  history.some((entry) => entry.kind === "user-message" && entry.messageId === messageIdOf(runId));
+
+export async function findSession(workbench: ConversationWorkbench, id: string) {
+  try {
+    return await workbench.getSession(id);
+  } catch (failure) {
+    if (names(failure, /^WORKBENCH_SESSION_NOT_FOUND$/)) return undefined;
+    throw failure;
+  }
+}
+
+/** Where the turns of a run begin: the first, and those that went on after the application was closed. */
+export function turnsOf({ history }: Pick<StoredWorkbenchSession, "history">, runId: string): number[] {
+  const first = messageIdOf(runId);
+  return history.flatMap((entry, index) =>
+    entry.kind === "user-message" && (entry.messageId === first || entry.messageId?.startsWith(`${first}:`))
+      ? [index]
+      : [],
+  );
+}
+
+/** How the last turn of a run failed, if it did. */
+export function failedTurnCode(
+  { history, state }: StoredWorkbenchSession,
+  runId: string,
+): string | undefined {
+  const start = turnsOf({ history }, runId).at(-1);
+  if (start === undefined) return undefined;
+  const next = history.findIndex((entry, index) => index > start && entry.kind === "user-message");
+  if (next < 0 && automationRecoveryRunning(state)) return undefined;
+  const turn = history.slice(start, next < 0 ? undefined : next);
+  const end = turn.findLast(({ kind }) => kind === "error" || kind === "status" || kind === "user-stopped");
+  if (end?.kind !== "error") return undefined;
+  if (end.message === INTERRUPTED.message) return CONVERSATION_INTERRUPTED;
+  return modelFailureCodeIn(end.message) ?? `CONVERSATION_${(end.code ?? "runtime").toUpperCase()}`;
+}
