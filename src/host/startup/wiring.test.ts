@@ -93,7 +93,7 @@ test("unreachedFiles.txt names the files that no entry point reaches", () => {
     }
   }
   const unreached = [...production].filter((file) => !reached.has(file));
-  expect(unreached.toSorted()).toEqual(listedIn("unreachedFiles.txt"));
+  expect(unreached.toSorted()).toEqual(listedIn("unreachedFiles.txt").map((line) => line.split(": ")[0]));
 });
 
 test("every refusal by the control plane has a sentence, or its code is in unshownRefusals.txt", () => {

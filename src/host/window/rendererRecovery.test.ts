@@ -43,7 +43,12 @@ function install() {
     open: async () => [],
     save: async () => undefined,
   };
-  installRendererRecovery({ application, dialogs }, window, createTranslator("zh-CN"), () => "/work");
+  installRendererRecovery(
+    { application, dialogs },
+    window,
+    createTranslator("zh-CN"),
+    () => "/work?token=hush",
+  );
   const open = () => questions.map((question) => question.message);
   const asks = (...messages: string[]) => vi.waitFor(() => expect(open()).toEqual(messages));
   return { asks, open, questions, reload, window };
@@ -56,7 +61,11 @@ test("a crash is noted, and the page reloads when the user wants it", async () =
   const { asks, questions, reload, window } = install();
   window.page.emit("process-gone", { reason: "oom", exitCode: 5 });
   await asks(CRASHED);
-  expect(JSON.parse(await breadcrumb())).toMatchObject({ kind: "crashed", detail: "oom", route: "/work" });
+  expect(JSON.parse(await breadcrumb())).toMatchObject({
+    kind: "crashed",
+    detail: "oom",
+    route: "/work?token=[已脱敏]",
+  });
   questions[0]?.answer(1);
   await settle();
   expect(reload).not.toHaveBeenCalled();

@@ -2,6 +2,7 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Translate } from "@corvane/localization";
 import type { DesktopShell, LoadFailure, ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import { redactBreadcrumb } from "../../main/shell/rendererHealth.ts";
 import { DESKTOP_PREVIEW_FRAME_FAILURE_CHANNEL } from "../../shared/ipc/channels.ts";
 import {
   recordDesktopError,
@@ -30,7 +31,12 @@ export async function persistBreadcrumb(
   detail: string,
   route: string,
 ): Promise<void> {
-  const note = { kind, detail: detail.slice(0, MAXIMUM_DETAIL_LENGTH), route, at: Date.now() };
+  const note = {
+    kind,
+    detail: redactBreadcrumb(detail.slice(0, MAXIMUM_DETAIL_LENGTH)),
+    route: redactBreadcrumb(route),
+    at: Date.now(),
+  };
   try {
     await mkdir(path.dirname(file), { recursive: true });
     await writeFile(file, JSON.stringify(note), { mode: 0o600 });

@@ -4,10 +4,12 @@ import { DesktopApp } from "./DesktopApp.tsx";
 import { DesktopErrorBoundary } from "./DesktopErrorBoundary.tsx";
 import type { DesktopFrame } from "./desktopFrame.ts";
 import { restCaretWhenIdle } from "./restingCaret.ts";
+import { showCutTexts } from "./cutTexts.ts";
 import { ignoreStrayClicks } from "./strayClicks.ts";
 
 export function showFrame(frame: DesktopFrame): void {
   ignoreStrayClicks();
+  showCutTexts();
   restCaretWhenIdle();
   installPointerTracking();
   createRoot(document.querySelector("#root") as Element).render(
