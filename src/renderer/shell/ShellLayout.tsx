@@ -4,7 +4,7 @@ import { ProductWorkbenchShell } from "@corvane/product-ui/shell/ProductWorkbenc
 import { SidebarSection } from "@corvane/product-ui/shell/Sidebar.tsx";
 import { SkipLink } from "@corvane/product-ui/shell/SkipLink.tsx";
 import { LoadingState } from "@corvane/product-ui/shell/statusPages.tsx";
-import { useEffect, useState } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 import type { DesktopFrame } from "../app/desktopFrame.ts";
 import type { FrameState } from "../app/frameState.ts";
 import { hasWindowControls, WindowControls } from "../app/WindowControls.tsx";
@@ -20,13 +20,21 @@ import { Slot } from "./Slot.tsx";
 const HOME_EXIT_MS = 420;
 const SIDEBAR_COLLAPSED_KEY = "corvane:sidebar-collapsed";
 
-/** A canvas needs the room: beside it the sidebar opens only until the page is left. */
 const hasCanvas = (route: string) => /^\/orchestrations\/[^/?#]/.test(route);
+/** No window is so small, but with large type little fits. */
+const narrow = matchMedia("(width < 44rem)");
+
+function followWidth(onChange: () => void): () => void {
+  narrow.addEventListener("change", onChange);
+  return () => narrow.removeEventListener("change", onChange);
+}
 
 function useSidebarCollapsed(route = "") {
   const [collapsed, setCollapsed] = useState(() => localStorage.getItem(SIDEBAR_COLLAPSED_KEY) === "true");
   const [openedBeside, setOpenedBeside] = useState<string>();
-  if (hasCanvas(route)) {
+  const isNarrow = useSyncExternalStore(followWidth, () => narrow.matches);
+  // A page that needs the room has the sidebar beside it only until it is left.
+  if (hasCanvas(route) || isNarrow) {
     const isOpen = openedBeside === route;
     return [!isOpen, () => setOpenedBeside(isOpen ? undefined : route)] as const;
   }

@@ -7,7 +7,11 @@ import { cn } from "../cn.ts";
 
 /** The frame of every screen: a `PageHeader`, optionally `Tabs` and a `Toolbar`, then a `PageBody`. */
 export const Page = ({ className, ...rest }: ComponentProps<"div">) => (
-  <div data-slot="page" className={cn("flex h-full min-h-0 min-w-0 flex-col", className)} {...rest} />
+  <div
+    data-slot="page"
+    className={cn("flex h-full min-h-0 min-w-0 flex-col enlarged:overflow-y-auto", className)}
+    {...rest}
+  />
 );
 
 interface PageHeaderProps {

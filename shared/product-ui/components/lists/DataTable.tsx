@@ -282,7 +282,7 @@ export function DataTable<Row>({
     return <tbody>{lines.map((line, index) => renderLine(line, index))}</tbody>;
   };
   return (
-    <div data-slot="data-table" className={cn("flex min-h-0 grow flex-col", className)}>
+    <div data-slot="data-table" className={cn("flex min-h-0 grow flex-col enlarged:min-h-60", className)}>
       <div
         ref={scroller}
         data-slot="data-table-scroller"

@@ -25,12 +25,12 @@ export function AllTabsMenu({ tabs, activeTabId, onActivate }: AllTabsMenuProps)
       <DropdownMenuTrigger
         size="compact"
         variant="text"
-        aria-label={label}
         aria-description={String(tabs.length)}
         title={label}
         className="gap-0.5 px-1.5 text-muted tabular-nums"
       >
-        {tabs.length}
+        <span className="sr-only">{label}</span>
+        <span aria-hidden="true">{tabs.length}</span>
         {decorativeIcon(ChevronDown, "size-3.5")}
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="max-w-96">
