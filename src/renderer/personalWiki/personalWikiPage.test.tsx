@@ -29,7 +29,7 @@ const snapshot = (activeRepositoryId: string) => ({
 
 function start() {
   const files = new Map(
-    ["Plan.md", "Old.md", "Shared.md", "Doomed.md", "Disputed.md"].map((path) => [
+    ["Plan.md", "Old.md", "Shared.md", "Doomed.md", "Disputed.md", "Closed.md"].map((path) => [
       path,
       { text: `text of ${path}`, modifiedAt: "2027-01-01T00:00:00.000Z" },
     ]),
@@ -192,6 +192,19 @@ test("whoever goes on typing in another page of the window is in no conflict wit
   await typeInto("Shared.md", " three");
   await waitFor(() => expect(files.get("Shared.md")?.text).toBe("text of Shared.md one two three"));
   expect(screen.queryByText("Another program has just changed this note")).toBeNull();
+});
+
+test("a note that is closed and chosen again has the text that its file has by then", async () => {
+  const { open, files, write } = start();
+  await open("fast", "/wiki?repository=one&path=Closed.md");
+  await typeInto("Closed.md", " mine");
+  await act(async () => void fireEvent.keyDown(screen.getByRole("tab"), { key: "Delete" }));
+  await screen.findByRole("button", { name: "New note" });
+  expect(files.get("Closed.md")?.text).toBe("text of Closed.md mine");
+  write("Closed.md", "newer");
+  for (const key of ["End", "Enter"])
+    await act(async () => void fireEvent.keyDown(screen.getByRole("tree"), { key }));
+  expect((await screen.findByRole("textbox", { name: "Closed.md" })).textContent).toBe("newer");
 });
 
 test("a text whose file is gone is named, shown and saved as a new note", async () => {

@@ -9,15 +9,12 @@ import {
   isExternalDocument,
   type PersonalWikiEntry,
   type PersonalWikiLocalSnapshot,
+  type WikiDocument,
 } from "@corvane/product-ui/personalWiki/types.ts";
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import { isMarkdownPath, parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
-import type {
-  ExternalMarkdownDocument,
-  PersonalWikiDocument,
-  PersonalWikiFilePreview,
-} from "../../shared/personalWiki/records.ts";
+import type { PersonalWikiDocument, PersonalWikiFilePreview } from "../../shared/personalWiki/records.ts";
 import { personalWikiRenameErrorMessage, personalWikiRepositoryErrorMessage } from "./errors.ts";
 
 export interface DesktopPersonalWikiPageProps {
@@ -99,10 +96,12 @@ export function usePersonalWikiPage({
     readonly owner: object;
     readonly snapshot: PersonalWikiLocalSnapshot;
   }>();
-  const [document, setDocument] = useState<PersonalWikiDocument>();
-  const [externalDocument, setExternalDocument] = useState<ExternalMarkdownDocument>();
-  /** What the last finished read was for, with or without success. */
-  const [settledRead, setSettledRead] = useState<string>();
+  /** What the last finished read was for, and what it gave. From then on the note's session has the text. */
+  const [lastRead, setLastRead] = useState<{
+    readonly owner: object;
+    readonly key: string | undefined;
+    readonly document: WikiDocument | undefined;
+  }>();
   const [failedLoad, setFailedLoad] = useState<{ readonly owner: object; readonly message: string }>();
   const { attempt, tryNow, tryLater } = useAttempts();
   const loadFailure = failedLoad?.owner === session ? failedLoad.message : undefined;
@@ -137,14 +136,10 @@ export function usePersonalWikiPage({
 
   function replaceSnapshot(next: PersonalWikiLocalSnapshot): void {
     if (!isCurrentSession()) return;
+    const isOther = next.activeRepositoryId !== current.current.activeRepositoryId;
+    if (isOther && sourceId === undefined) setLastRead(undefined);
     current.current = { session, activeRepositoryId: next.activeRepositoryId };
     setOwned({ owner: session, snapshot: next });
-    setDocument((open) => {
-      const isKept =
-        open?.repositoryId === next.activeRepositoryId &&
-        (next.index || next.entries.some(({ path }) => path === open?.path));
-      return isKept ? open : undefined;
-    });
   }
 
   async function refresh(): Promise<void> {
@@ -203,10 +198,18 @@ export function usePersonalWikiPage({
   useEffect(() => controller.onRepositoryChanged((changed) => onChanged(changed)), [controller]);
 
   const repositoryId = snapshot?.activeRepositoryId;
-  const isOpen = document?.repositoryId === repositoryId && document?.path === selectedPath;
   const readKey = (path: string) => `${repositoryId}\0${path}`;
   const selectedRead = selectedPath === undefined ? undefined : readKey(selectedPath);
   const wantedRead = sourceId ?? selectedRead;
+  const isSettled = lastRead?.owner === session && lastRead.key === wantedRead;
+  // Without an index, the snapshot knows whether the note is still there.
+  const isListed =
+    sourceId !== undefined ||
+    !snapshot ||
+    snapshot.index ||
+    snapshot.entries.some(({ path }) => path === selectedPath);
+  const document = isSettled && isListed ? lastRead?.document : undefined;
+  const isOpen = document !== undefined;
   /** The host reads a note while the page still draws that it was chosen. */
   const readAhead = useRef<{ readonly key: string; readonly answer: Promise<PersonalWikiDocument> }>(
     undefined,
@@ -237,38 +240,34 @@ export function usePersonalWikiPage({
   });
   const onReadFailure = useEffectEvent((failure: unknown) => {
     // Said once for each note.
-    if (settledRead !== selectedRead) report(failure);
+    if (!isSettled) report(failure);
     tryLater();
   });
   useEffect(() => {
     const ahead = takeReadAhead();
     if (sourceId !== undefined || isOpen) return;
     let isCancelled = false;
-    readSelected(ahead)
-      .then(
-        (read) => isCancelled || setDocument(read),
-        (failure: unknown) => isCancelled || onReadFailure(failure),
-      )
-      .finally(() => isCancelled || setSettledRead(selectedRead));
+    void readSelected(ahead)
+      .catch((failure: unknown) => {
+        if (!isCancelled) onReadFailure(failure);
+        return undefined;
+      })
+      .then((read) => isCancelled || setLastRead({ owner: session, key: selectedRead, document: read }));
     return () => void (isCancelled = true);
-  }, [selectedRead, sourceId, isOpen, attempt]);
+  }, [session, selectedRead, sourceId, isOpen, attempt]);
 
   useEffect(() => {
     if (sourceId === undefined) return;
     let isCancelled = false;
-    controller
+    void controller
       .readExternalMarkdown(sourceId)
-      .then(
-        (read) => isCancelled || setExternalDocument(read),
-        (failure: unknown) => isCancelled || onFailure(failure),
-      )
-      .finally(() => isCancelled || setSettledRead(sourceId));
+      .catch((failure: unknown) => {
+        if (!isCancelled) onFailure(failure);
+        return undefined;
+      })
+      .then((read) => isCancelled || setLastRead({ owner: session, key: sourceId, document: read }));
     return () => void (isCancelled = true);
-  }, [sourceId, controller, locale]);
-  const shownExternal =
-    externalDocument && externalDocument.sourceId.toLowerCase() === sourceId?.toLowerCase()
-      ? externalDocument
-      : undefined;
+  }, [session, sourceId, controller, locale]);
 
   const errorCode = snapshot?.index?.errorCode;
   const isDenied = errorCode === "DESKTOP_PERSONAL_WIKI_REPOSITORY_LOCATION_DENIED";
@@ -281,17 +280,21 @@ export function usePersonalWikiPage({
   async function show(path: string): Promise<boolean> {
     const own = ++latestShow.current;
     let read: PersonalWikiDocument | undefined;
-    if (repositoryId !== undefined && path !== selectedPath && isMarkdownPath(path)) {
+    if (repositoryId !== undefined && isMarkdownPath(path)) {
       const answer = controller.readRepositoryDocument(workspaceId, repositoryId, path);
-      readAhead.current = { key: readKey(path), answer };
-      // Most notes are there by then, and the page is drawn once.
-      // Whoever takes the answer hears of a failure.
-      read = await Promise.race([answer.catch(() => undefined), aMoment()]);
+      const found = answer.catch(() => undefined);
+      // A note that is chosen already may have been closed, and changed since it was read.
+      if (path === selectedPath) read = await found;
+      else {
+        readAhead.current = { key: readKey(path), answer };
+        // Most notes are there by then, and the page is drawn once.
+        // Whoever takes the answer hears of a failure.
+        read = await Promise.race([found, aMoment()]);
+      }
       if (own !== latestShow.current || !currentRepository(repositoryId)) return false;
     }
-    setExternalDocument(undefined);
-    setDocument((open) => read ?? (open?.path === path ? open : undefined));
-    if (read) setSettledRead(readKey(path));
+    if (read || path !== selectedPath)
+      setLastRead(read && { owner: session, key: readKey(path), document: read });
     setSelectedPath(path);
     if (sourceId !== undefined) await onNavigate("/wiki");
     return true;
@@ -334,7 +337,7 @@ export function usePersonalWikiPage({
       if (!currentRepository(repository)) return;
       replaceSnapshot(next);
       if (selectedPath === undefined || !isInside(selectedPath, entry)) return;
-      setDocument(undefined);
+      setLastRead(undefined);
       setSelectedPath(undefined);
     },
     async onRenameEntry(repository, entry, name) {
@@ -349,22 +352,15 @@ export function usePersonalWikiPage({
       const isKnown = next.index !== undefined || next.entries.some(({ path }) => path === renamed);
       replaceSnapshot(next);
       if (!isKnown || selectedPath === undefined || !isInside(selectedPath, entry)) return;
-      setDocument(undefined);
+      setLastRead(undefined);
       setSelectedPath(renamed + selectedPath.slice(entry.path.length));
     },
     async onSaveDocument(open, body) {
-      if (isExternalDocument(open)) {
-        const saved = await controller.saveExternalMarkdown(open.sourceId, body, open.modifiedAt);
-        if (isCurrentSession())
-          setExternalDocument((shown) => (shown?.sourceId === saved.sourceId ? saved : shown));
-        return saved;
-      }
+      if (isExternalDocument(open))
+        return controller.saveExternalMarkdown(open.sourceId, body, open.modifiedAt);
       const { repositoryId: repository, path, modifiedAt } = open;
       const saved = await controller.saveRepositoryDocument(workspaceId, repository, path, body, modifiedAt);
-      if (currentRepository(repository)) {
-        setDocument((shown) => (shown?.path === path ? saved : shown));
-        refresh().catch(tryLater);
-      }
+      if (currentRepository(repository)) refresh().catch(tryLater);
       return saved;
     },
     onReadDocument: (open) =>
@@ -427,9 +423,9 @@ export function usePersonalWikiPage({
     snapshot,
     loadFailure,
     onRetryLoad: tryNow,
-    document: shownExternal ?? document,
-    loadingDocument: wantedRead !== undefined && wantedRead !== settledRead,
-    selectedPath: shownExternal ? undefined : selectedPath,
+    document,
+    loadingDocument: wantedRead !== undefined && !isSettled,
+    selectedPath: document && isExternalDocument(document) ? undefined : selectedPath,
     expandedPaths: navigation.expandedPaths,
     presentation,
     locale,

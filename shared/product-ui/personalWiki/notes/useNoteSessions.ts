@@ -46,7 +46,9 @@ export interface NoteSessions {
   readonly open: (document: WikiDocument) => NoteSession;
   /** The text that was never saved of a note whose file is gone. */
   readonly openDraft: (repositoryId: string, path: string) => NoteSession | undefined;
-  /** Saves what is at the path or below it, and forgets it. Resolves to whether nothing is left unsaved. */
+  /** Saves what is at the path or below it. Resolves to whether nothing is left unsaved. */
+  readonly save: (repositoryId: string, path: string) => Promise<boolean>;
+  /** Saves it too, and forgets what is saved. */
   readonly release: (repositoryId: string, path: string) => Promise<boolean>;
   /** Gives up what is not in the files. */
   readonly discard: (repositoryId: string, path: string) => void;
@@ -130,6 +132,10 @@ export function useNoteSessions({
           { bodyMarkdown: "", modifiedAt, path, repositoryId, size: 0, title: wikiPathTitle(path) },
           true,
         );
+      },
+      async save(repositoryId, path) {
+        const saved = await Promise.all(at(repositoryId, path).map((session) => session.save()));
+        return saved.every(Boolean);
       },
       async release(repositoryId, path) {
         const found = at(repositoryId, path);

@@ -64,7 +64,7 @@ export function useEntryActions(props: PersonalWikiPageProps, documents: WikiDoc
   function rename(entry: PersonalWikiEntry): void {
     if (repositoryId === undefined) return;
     const submit = async (name: string) => {
-      if (!(await documents.sessions.release(repositoryId, entry.path)))
+      if (!(await documents.sessions.save(repositoryId, entry.path)))
         throw new Error(t("personalWiki.unsavedFirst"));
       await props.onRenameEntry(repositoryId, entry, name);
       documents.sessions.forget(repositoryId, entry.path);
@@ -103,7 +103,7 @@ export function useEntryActions(props: PersonalWikiPageProps, documents: WikiDoc
         if (entries.some(({ path }) => entry.path.startsWith(`${path}/`))) continue;
         // The trash gets the text as it is on screen. A conflict's other text would be in no file at all.
         // oxlint-disable-next-line no-await-in-loop -- the first failure stops the rest
-        if (!(await documents.sessions.release(repositoryId, entry.path)))
+        if (!(await documents.sessions.save(repositoryId, entry.path)))
           throw new Error(t("personalWiki.unsavedFirst"));
         // oxlint-disable-next-line no-await-in-loop -- as above
         await props.onDeleteEntry(repositoryId, entry);
