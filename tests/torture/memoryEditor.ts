@@ -5,7 +5,7 @@ import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/clien
 import { createCompanionMemoryEditQueue } from "../../src/host/digitalCompanion/editQueue.ts";
 import { createDigitalCompanionStore } from "../../src/host/digitalCompanion/store.ts";
 import { createRandom } from "../../src/host/testing/random.ts";
-import { createCompanionMemoryService } from "../../src/main/digitalCompanion/memoryRequests.ts";
+import { createCompanionMemoryService } from "../../src/main/digitalCompanion/memory/requests.ts";
 import type { CompanionPorts } from "../../src/main/digitalCompanion/ports.ts";
 import { createDesktopDigitalCompanionService } from "../../src/main/digitalCompanion/service.ts";
 import { testSignedInState, testWorkspace } from "../../src/shared/testing/authState.ts";

@@ -7,7 +7,7 @@ import {
   createCompanionFrame,
   personalPreferencesInput,
 } from "../../main/digitalCompanion/companionFrame.ts";
-import { createCompanionMemoryService } from "../../main/digitalCompanion/memoryRequests.ts";
+import { createCompanionMemoryService } from "../../main/digitalCompanion/memory/requests.ts";
 import type { CompanionPorts, DigitalCompanionWindowPort } from "../../main/digitalCompanion/ports.ts";
 import { createDesktopDigitalCompanionService } from "../../main/digitalCompanion/service.ts";
 import { lost, testDesktops } from "../../main/identity/auth/testing/desktops.ts";

@@ -11,7 +11,7 @@ import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import type {
   CompanionMemoryQueue,
   CompanionMemoryQueueStatus,
-} from "../../main/digitalCompanion/memoryQueue.ts";
+} from "../../main/digitalCompanion/memory/queue.ts";
 import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { sha256Bytes } from "../files/digests.ts";

@@ -1,6 +1,6 @@
 import path from "node:path";
 import { TODAY_COMPANION_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
-import type { CompanionMemoryService } from "../../main/digitalCompanion/memoryRequests.ts";
+import type { CompanionMemoryService } from "../../main/digitalCompanion/memory/requests.ts";
 import type { DesktopDigitalCompanionService } from "../../main/digitalCompanion/service.ts";
 import { requireService } from "../../main/requestRows.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
@@ -56,7 +56,7 @@ export const digitalCompanion: StartStep = {
 
     const memory = lazy(async () => {
       const [{ createCompanionMemoryService }, { createCompanionMemoryEditQueue }] = await Promise.all([
-        import("../../main/digitalCompanion/memoryRequests.ts"),
+        import("../../main/digitalCompanion/memory/requests.ts"),
         import("./editQueue.ts"),
       ]);
       const queue = createCompanionMemoryEditQueue(pendingEdits);
@@ -74,7 +74,7 @@ export const digitalCompanion: StartStep = {
         import("../../main/digitalCompanion/service.ts"),
         import("./store.ts"),
         import("./memoryPicker.ts"),
-        import("../../main/digitalCompanion/memoryEvaluator.ts"),
+        import("../../main/digitalCompanion/memory/evaluator.ts"),
         host.services.productSettings?.load(),
       ]);
       if (!settings) throw new Error("IPC_CAPABILITY_UNAVAILABLE");

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { actAs } from "../../../platform/control-plane/executions/queue.ts";
 import { workItemRecords } from "../../../platform/control-plane/workItems/services.ts";
 import { lost, testDesktops } from "../../main/identity/auth/testing/desktops.ts";
-import type { MomentWorkRecord } from "../../main/digitalCompanion/momentWork.ts";
+import type { MomentWorkRecord } from "../../main/digitalCompanion/home/momentWork.ts";
 import { TodayMomentArtworkReads } from "../../main/todayHome/moments/artworkReads.ts";
 import type { MomentNotification, MomentsOptions } from "../../main/todayHome/moments/core.ts";
 import { createDesktopTodayMomentsService } from "../../main/todayHome/moments/service.ts";

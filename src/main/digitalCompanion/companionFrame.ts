@@ -24,13 +24,13 @@ import {
   companionDirectoryBookmark,
   embeddedCompanionSessionIds,
   requireScopeIdentifier,
-} from "./sessions.ts";
+} from "./conversations/sessions.ts";
 import {
   isAccessRefused,
   mergeIntoCloud,
   synchronizeRecord,
   withoutVisibleMemories,
-} from "./synchronization.ts";
+} from "./memory/synchronization.ts";
 
 export type SnapshotListener = (snapshot: DigitalCompanionSnapshot) => void;
 

@@ -14,7 +14,7 @@ import type {
 import type { DirectoryAuthorizer } from "../directories/authorizer.ts";
 import type { LocalIdentity, LocalScope } from "../identity/localScope.ts";
 import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
-import type { CompanionMemoryEvaluator } from "./memoryEvaluator.ts";
+import type { CompanionMemoryEvaluator } from "./memory/evaluator.ts";
 import type { StoredDigitalCompanion } from "./record.ts";
 
 /** Whose companion a call is about. Pages name only the workspace. */

@@ -11,28 +11,28 @@ import type { WorkbenchByteFile } from "../../shared/workbench/files.ts";
 import type { WorkbenchChangeNotification } from "../../shared/workbench/notifications.ts";
 import { createCompanionFrame, personalPreferencesInput, type SnapshotListener } from "./companionFrame.ts";
 import type { CompanionFrame, CompanionLearning, CompanionRecall } from "./frame.ts";
-import { companionConversations } from "./conversations.ts";
-import { memoryEditing } from "./editing.ts";
-import { memoryChanges } from "./memoryChanges.ts";
-import type { HomePorts, HomeTurnTools, MomentWorkPort } from "./homePorts.ts";
-import { createHomeTurns } from "./homeTurns.ts";
-import { createCompanionLearning } from "./learning.ts";
-import { memoryFiles } from "./memoryFiles.ts";
-import { memoryTools } from "./memoryTools.ts";
-import { momentWork } from "./momentWork.ts";
+import { companionConversations } from "./conversations/conversations.ts";
+import { memoryEditing } from "./memory/editing.ts";
+import { memoryChanges } from "./memory/changes.ts";
+import type { HomePorts, HomeTurnTools, MomentWorkPort } from "./home/homePorts.ts";
+import { createHomeTurns } from "./home/homeTurns.ts";
+import { createCompanionLearning } from "./memory/learning.ts";
+import { memoryFiles } from "./memory/files.ts";
+import { memoryTools } from "./memory/tools.ts";
+import { momentWork } from "./home/momentWork.ts";
 import type { CompanionPorts, CompanionScope } from "./ports.ts";
 import { normalizePreviewRequest } from "./previewRequest.ts";
 import { normalizeUpdate } from "./profile.ts";
 import type { StoredDigitalCompanion } from "./record.ts";
-import { createCompanionRecall } from "./recall.ts";
+import { createCompanionRecall } from "./memory/recall.ts";
 import {
   isCompanionSessionForScope,
   requireMemorySession,
   requireScopeIdentifier,
   TERMINAL_SESSION_STATES,
-} from "./sessions.ts";
-import { companionTodoAuthorization } from "./todoAuthorization.ts";
-import { companionTurns } from "./turn.ts";
+} from "./conversations/sessions.ts";
+import { companionTodoAuthorization } from "./home/todoAuthorization.ts";
+import { companionTurns } from "./conversations/turn.ts";
 
 /** The groups that a companion can be without: it then learns nothing, and adds nothing to prompts. */
 export interface CompanionParts {

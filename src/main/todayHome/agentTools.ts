@@ -23,7 +23,7 @@ import { todoSourceReadFailure } from "@corvane/client-sdk/externalTodos/workflo
 import { hasExactKeys, isOneOf, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
-import type { HomeTurnTools, KeltSetup } from "../digitalCompanion/homePorts.ts";
+import type { HomeTurnTools, KeltSetup } from "../digitalCompanion/home/homePorts.ts";
 import type {
   AutoApprovals,
   ExternalTodoListings,

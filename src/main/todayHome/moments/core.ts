@@ -1,5 +1,5 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
-import type { MomentWorkRecord } from "../../digitalCompanion/momentWork.ts";
+import type { MomentWorkRecord } from "../../digitalCompanion/home/momentWork.ts";
 import type { ExecutionOrigin } from "../../hostProgram/executionOrigin.ts";
 import type { MomentScopes, MomentsIdentity, MomentWorkScope } from "./scope.ts";
 

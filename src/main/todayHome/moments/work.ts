@@ -14,7 +14,7 @@ import {
 import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
 import { digestParts } from "@corvane/node/digest.ts";
 import { prepareDesensitizationFile } from "../../desensitization/gateway.ts";
-import type { MomentWorkFileContent, MomentWorkRecord } from "../../digitalCompanion/momentWork.ts";
+import type { MomentWorkFileContent, MomentWorkRecord } from "../../digitalCompanion/home/momentWork.ts";
 import { chatFileSteps, uploadFile } from "../../files/upload.ts";
 import { workspaceScope } from "../../identity/workspaceScope.ts";
 import { SETTINGS_SCOPE } from "../../productSettings/core.ts";

@@ -12,7 +12,7 @@ import {
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { isDateString, isOneOf, isUuidV7 } from "@corvane/client-sdk/validation/values.ts";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
-import type { MomentWorkFileContent, MomentWorkRecord } from "../../digitalCompanion/momentWork.ts";
+import type { MomentWorkFileContent, MomentWorkRecord } from "../../digitalCompanion/home/momentWork.ts";
 import { identityChanged, runWithWorkbenchAccess, sameWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import type { MomentReceiptStore } from "./core.ts";
 import type { MomentWorkScope } from "./scope.ts";

@@ -8,9 +8,9 @@ import {
   visibleActiveMemories,
   type MemoryDraft,
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
-import type { CompanionFrame } from "./frame.ts";
-import type { MemoryEvaluationTurn } from "./memoryEvaluator.ts";
-import type { CompanionScope } from "./ports.ts";
+import type { CompanionFrame } from "../frame.ts";
+import type { MemoryEvaluationTurn } from "./evaluator.ts";
+import type { CompanionScope } from "../ports.ts";
 
 const BATCH = 20;
 

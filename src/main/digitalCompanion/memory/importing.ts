@@ -15,8 +15,8 @@ import {
   DIGITAL_COMPANION_MEMORY_LIMIT,
   type MemoryImportCandidate,
   type MemoryImportOutcome,
-} from "../../shared/digitalCompanion/types.ts";
-import { MAX_COMPANION_MEMORIES } from "./record.ts";
+} from "../../../shared/digitalCompanion/types.ts";
+import { MAX_COMPANION_MEMORIES } from "../record.ts";
 
 /** Which entries of a file are new, and the parts in which a long one is imported. */
 

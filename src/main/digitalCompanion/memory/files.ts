@@ -19,13 +19,16 @@ import {
   type MemoryImportOutcome,
   type MemoryImportPreview,
   type MemoryImportResult,
-} from "../../shared/digitalCompanion/types.ts";
-import { beginFileSelectionPhase, type FileSelectionDiagnostic } from "../../shared/files/fileSelection.ts";
-import { sameLogicalSession } from "../identity/auth/records.ts";
-import { localLogin } from "../identity/localScope.ts";
-import { assertWorkbenchAuthentication, currentWorkbenchAccess } from "../identity/ownerAccess.ts";
-import type { CompanionFrame } from "./frame.ts";
-import { mapInTurns } from "./inTurns.ts";
+} from "../../../shared/digitalCompanion/types.ts";
+import {
+  beginFileSelectionPhase,
+  type FileSelectionDiagnostic,
+} from "../../../shared/files/fileSelection.ts";
+import { sameLogicalSession } from "../../identity/auth/records.ts";
+import { localLogin } from "../../identity/localScope.ts";
+import { assertWorkbenchAuthentication, currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
+import type { CompanionFrame } from "../frame.ts";
+import { mapInTurns } from "../inTurns.ts";
 import {
   importedDraft,
   isPartOf,
@@ -36,15 +39,15 @@ import {
   resolveImportCandidates,
   selectionOf,
   withImported,
-} from "./memoryImport.ts";
-import type { CompanionScope, MemoryFileSelection } from "./ports.ts";
-import { normalizeSingleLine } from "./profile.ts";
+} from "./importing.ts";
+import type { CompanionScope, MemoryFileSelection } from "../ports.ts";
+import { normalizeSingleLine } from "../profile.ts";
 import {
   bindCompanionMemoriesToWorkspace,
   MAX_IMPORT_RECEIPTS,
   type StoredDigitalCompanion,
-} from "./record.ts";
-import { requireScopeIdentifier, safeFileName } from "./sessions.ts";
+} from "../record.ts";
+import { requireScopeIdentifier, safeFileName } from "../conversations/sessions.ts";
 
 const INVALID = "DIGITAL_COMPANION_MEMORY_IMPORT_INVALID";
 const IDENTITY_CHANGED = "DIGITAL_COMPANION_MEMORY_IMPORT_IDENTITY_CHANGED";

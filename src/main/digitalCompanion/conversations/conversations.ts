@@ -6,12 +6,12 @@ import { createTranslator } from "@corvane/localization/translator.ts";
 import type {
   CompanionConversationSummary,
   DigitalCompanionConversation,
-} from "../../shared/digitalCompanion/types.ts";
-import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
+} from "../../../shared/digitalCompanion/types.ts";
+import type { DesktopWorkbench } from "../../workbench/desktopWorkbench.ts";
 import { conversationFromSession } from "./conversationView.ts";
-import type { CompanionFrame, CompanionLearning } from "./frame.ts";
-import type { CompanionScope } from "./ports.ts";
-import { MAX_ARCHIVED_SESSIONS, type StoredDigitalCompanion } from "./record.ts";
+import type { CompanionFrame, CompanionLearning } from "../frame.ts";
+import type { CompanionScope } from "../ports.ts";
+import { MAX_ARCHIVED_SESSIONS, type StoredDigitalCompanion } from "../record.ts";
 import {
   embeddedCompanionSessionIds,
   isActiveCompanionSession,

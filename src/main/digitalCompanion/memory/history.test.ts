@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { DesktopAuthState } from "../../shared/identity/authState.ts";
-import { testSignedInState } from "../../shared/testing/authState.ts";
-import type { WorkbenchMemorySource } from "../workbench/sessionStore.ts";
-import { DesktopCompanionMemoryHistoryService, type MemoryHistoryOptions } from "./memoryHistory.ts";
+import type { DesktopAuthState } from "../../../shared/identity/authState.ts";
+import { testSignedInState } from "../../../shared/testing/authState.ts";
+import type { WorkbenchMemorySource } from "../../workbench/sessionStore.ts";
+import { DesktopCompanionMemoryHistoryService, type MemoryHistoryOptions } from "./history.ts";
 
 type Status = "pending" | "completed" | "failed" | "disabled";
 

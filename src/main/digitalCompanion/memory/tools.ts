@@ -29,12 +29,12 @@ import type { CompanionMemoryKind } from "@corvane/client-sdk/digitalCompanion/m
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { workbenchPromptWithoutExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
 import { isIdentifier, isPlainText } from "@corvane/client-sdk/validation/values.ts";
-import { DIGITAL_COMPANION_MEMORY_LIMIT } from "../../shared/digitalCompanion/types.ts";
-import { assertMemoryScope } from "./access.ts";
-import type { CompanionFrame } from "./frame.ts";
-import { mapInTurns } from "./inTurns.ts";
-import type { CompanionScope } from "./ports.ts";
-import { requireMemorySession, requireScopeIdentifier } from "./sessions.ts";
+import { DIGITAL_COMPANION_MEMORY_LIMIT } from "../../../shared/digitalCompanion/types.ts";
+import { assertMemoryScope } from "./scope.ts";
+import type { CompanionFrame } from "../frame.ts";
+import { mapInTurns } from "../inTurns.ts";
+import type { CompanionScope } from "../ports.ts";
+import { requireMemorySession, requireScopeIdentifier } from "../conversations/sessions.ts";
 
 /** A fact as agents see it. */
 export interface CompanionMemoryToolEntry {

@@ -10,13 +10,13 @@ import {
 } from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
 import { isCount, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-import type { DesktopAuthState } from "../../shared/identity/authState.ts";
-import type { WorkbenchChangeNotification } from "../../shared/workbench/notifications.ts";
-import { localScope, type LocalIdentity } from "../identity/localScope.ts";
-import { identityChanged } from "../identity/ownerAccess.ts";
-import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
-import type { WorkbenchMemorySource, CompanionMemorySourcePage } from "../workbench/sessionStore.ts";
-import { TERMINAL_SESSION_STATES } from "./sessions.ts";
+import type { DesktopAuthState } from "../../../shared/identity/authState.ts";
+import type { WorkbenchChangeNotification } from "../../../shared/workbench/notifications.ts";
+import { localScope, type LocalIdentity } from "../../identity/localScope.ts";
+import { identityChanged } from "../../identity/ownerAccess.ts";
+import type { DesktopWorkbench } from "../../workbench/desktopWorkbench.ts";
+import type { WorkbenchMemorySource, CompanionMemorySourcePage } from "../../workbench/sessionStore.ts";
+import { TERMINAL_SESSION_STATES } from "../conversations/sessions.ts";
 
 interface HistoryScope {
   readonly workspaceId: string;

@@ -1,6 +1,6 @@
 import type { MemorySourceSyncState } from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
 import { expect, test } from "vitest";
-import { companionMemorySources } from "./memorySources.ts";
+import { companionMemorySources } from "./sources.ts";
 
 type Side = Partial<MemorySourceSyncState>;
 

@@ -7,8 +7,8 @@ import {
   type WorkbenchSessionState,
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { normalizeSingleLine } from "./profile.ts";
-import type { StoredDigitalCompanion } from "./record.ts";
+import { normalizeSingleLine } from "../profile.ts";
+import type { StoredDigitalCompanion } from "../record.ts";
 
 /** How the companion's conversations are told from the workbench's and from other members'. */
 

@@ -24,8 +24,8 @@ import {
   piped,
 } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
-import type { DesktopAuthService } from "../identity/auth/authService.ts";
-import { workspaceScope } from "../identity/workspaceScope.ts";
+import type { DesktopAuthService } from "../../identity/auth/authService.ts";
+import { workspaceScope } from "../../identity/workspaceScope.ts";
 
 const INVALID = "DIGITAL_COMPANION_MEMORY_EVALUATION_INVALID";
 const MAX_CANDIDATES = 5;

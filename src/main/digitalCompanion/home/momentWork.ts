@@ -8,8 +8,8 @@ import type { TodayHomeMessageReference } from "@corvane/client-sdk/todayHome/me
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchOutputFile } from "@corvane/client-sdk/workbench/outputs.ts";
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
-import { sameLogicalSession } from "../identity/auth/records.ts";
-import { localScope } from "../identity/localScope.ts";
+import { sameLogicalSession } from "../../identity/auth/records.ts";
+import { localScope } from "../../identity/localScope.ts";
 import {
   bindWorkbenchAccess,
   identityChanged,
@@ -17,11 +17,11 @@ import {
   sameWorkbenchAccess,
   workbenchAccessOf,
   type WorkbenchAccessContext,
-} from "../identity/ownerAccess.ts";
-import type { CompanionFrame } from "./frame.ts";
+} from "../../identity/ownerAccess.ts";
+import type { CompanionFrame } from "../frame.ts";
 import type { HomePorts } from "./homePorts.ts";
-import type { StoredDigitalCompanion } from "./record.ts";
-import { requireCompanionSession, TERMINAL_SESSION_STATES } from "./sessions.ts";
+import type { StoredDigitalCompanion } from "../record.ts";
+import { requireCompanionSession, TERMINAL_SESSION_STATES } from "../conversations/sessions.ts";
 
 /** The work on a moment of the home page: one conversation with a single message, whose results are collected. */
 

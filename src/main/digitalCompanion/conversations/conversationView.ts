@@ -3,8 +3,8 @@ import { present } from "@corvane/client-sdk/validation/values.ts";
 import type {
   CompanionHistoryEntry,
   DigitalCompanionConversation,
-} from "../../shared/digitalCompanion/types.ts";
-import type { StoredDigitalCompanion } from "./record.ts";
+} from "../../../shared/digitalCompanion/types.ts";
+import type { StoredDigitalCompanion } from "../record.ts";
 
 export const messageKey = (sessionId: string, sequence: number): string => `${sessionId}:${sequence}`;
 

@@ -8,11 +8,11 @@ import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { StructuredHistoryEntry, UserMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { workbenchPromptWithoutExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
-import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
-import { isTurnStart } from "../workbench/records/history.ts";
-import type { CompanionFrame, CompanionLearning } from "./frame.ts";
+import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
+import { isTurnStart } from "../../workbench/records/history.ts";
+import type { CompanionFrame, CompanionLearning } from "../frame.ts";
 import { learnLocally } from "./localLearning.ts";
-import type { CompanionScope } from "./ports.ts";
+import type { CompanionScope } from "../ports.ts";
 
 const BATCH = 20;
 /** Learning asks a model, which may take its time. */

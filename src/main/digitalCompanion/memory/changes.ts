@@ -5,10 +5,13 @@ import {
   memoryVisibleToScope,
   rememberAgain,
 } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
-import type { CompanionMemoryChange, DigitalCompanionSnapshot } from "../../shared/digitalCompanion/types.ts";
-import type { CompanionFrame } from "./frame.ts";
-import type { CompanionScope } from "./ports.ts";
-import { requireScopeIdentifier } from "./sessions.ts";
+import type {
+  CompanionMemoryChange,
+  DigitalCompanionSnapshot,
+} from "../../../shared/digitalCompanion/types.ts";
+import type { CompanionFrame } from "../frame.ts";
+import type { CompanionScope } from "../ports.ts";
+import { requireScopeIdentifier } from "../conversations/sessions.ts";
 
 type Memories = readonly DigitalCompanionMemory[];
 

@@ -13,16 +13,16 @@ import {
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { withTimeout } from "../../shared/async/withTimeout.ts";
-import { prepareDesensitizationFile } from "../desensitization/gateway.ts";
-import { chatFileSteps, uploadFile } from "../files/upload.ts";
-import { localScope, type LocalIdentity, type LocalScope } from "../identity/localScope.ts";
-import { identityChanged } from "../identity/ownerAccess.ts";
-import { workspaceScope, type ScopeIdentity, type WorkspaceApiScope } from "../identity/workspaceScope.ts";
-import { SETTINGS_SCOPE } from "../productSettings/core.ts";
-import { companionMemorySources, isSourceRequest, type LocalMemorySources } from "./memorySources.ts";
-import { memoryNetworkFailure, type CompanionMemoryQueue } from "./memoryQueue.ts";
-import type { TodayCompanionFactDelta, TodayCompanionMemories } from "./ports.ts";
+import { withTimeout } from "../../../shared/async/withTimeout.ts";
+import { prepareDesensitizationFile } from "../../desensitization/gateway.ts";
+import { chatFileSteps, uploadFile } from "../../files/upload.ts";
+import { localScope, type LocalIdentity, type LocalScope } from "../../identity/localScope.ts";
+import { identityChanged } from "../../identity/ownerAccess.ts";
+import { workspaceScope, type ScopeIdentity, type WorkspaceApiScope } from "../../identity/workspaceScope.ts";
+import { SETTINGS_SCOPE } from "../../productSettings/core.ts";
+import { companionMemorySources, isSourceRequest, type LocalMemorySources } from "./sources.ts";
+import { memoryNetworkFailure, type CompanionMemoryQueue } from "./queue.ts";
+import type { TodayCompanionFactDelta, TodayCompanionMemories } from "../ports.ts";
 
 interface CompanionMemoryOptions {
   readonly client: ControlPlaneClient;

@@ -8,7 +8,7 @@ import {
   type MemorySourceSyncState,
 } from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-import type { WorkspaceScope } from "../identity/workspaceScope.ts";
+import type { WorkspaceScope } from "../../identity/workspaceScope.ts";
 
 /** Learns from what only this computer has. */
 export interface LocalMemorySources {

@@ -11,9 +11,9 @@ import { memoryVisibleToScope, type MemoryScope } from "@corvane/client-sdk/digi
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { isRecord, ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { factFingerprint } from "./fingerprint.ts";
-import { mapInTurns } from "./inTurns.ts";
-import type { CompanionPreferencesPort, CompanionScope } from "./ports.ts";
-import type { FactCursor, StoredDigitalCompanion } from "./record.ts";
+import { mapInTurns } from "../inTurns.ts";
+import type { CompanionPreferencesPort, CompanionScope } from "../ports.ts";
+import type { FactCursor, StoredDigitalCompanion } from "../record.ts";
 
 /** How the record's facts and those of the control plane, which has the last word, become the same. */
 

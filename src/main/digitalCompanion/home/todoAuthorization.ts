@@ -6,18 +6,18 @@ import {
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
-import { OstrelCliInstallationFailure } from "../externalTodos/cliInstallation.ts";
+import { OstrelCliInstallationFailure } from "../../externalTodos/cliInstallation.ts";
 import type {
   CompanionTodoAuthorization,
   TodoAuthorizationSettings,
   TodoAuthorizationTarget,
-} from "../externalTodos/members.ts";
-import type { CompanionFrame } from "./frame.ts";
+} from "../../externalTodos/members.ts";
+import type { CompanionFrame } from "../frame.ts";
 import type { HomePorts, KeltSetup } from "./homePorts.ts";
 import type { HomeTurns } from "./homeTurns.ts";
-import type { CompanionScope } from "./ports.ts";
-import { TERMINAL_SESSION_STATES } from "./sessions.ts";
-import type { CompanionTurns } from "./turn.ts";
+import type { CompanionScope } from "../ports.ts";
+import { TERMINAL_SESSION_STATES } from "../conversations/sessions.ts";
+import type { CompanionTurns } from "../conversations/turn.ts";
 
 const AUTHORIZATION_FAILED = "OSTREL_KELT_AUTHORIZATION_FAILED";
 

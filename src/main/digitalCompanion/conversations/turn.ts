@@ -21,17 +21,22 @@ import type {
   DigitalCompanionConversation,
   DigitalCompanionRecoveryOptions,
   DigitalCompanionSendOptions,
-} from "../../shared/digitalCompanion/types.ts";
-import type { WorkbenchDirectoryRequest } from "../../shared/workbench/inputs.ts";
-import { identityChanged, runWithWorkbenchAccess, sameWorkbenchAccess } from "../identity/ownerAccess.ts";
-import type { TurnEquipment } from "../workbench/run/recover.ts";
+} from "../../../shared/digitalCompanion/types.ts";
+import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
+import { identityChanged, runWithWorkbenchAccess, sameWorkbenchAccess } from "../../identity/ownerAccess.ts";
+import type { TurnEquipment } from "../../workbench/run/recover.ts";
 import { conversationFromSession, messageKey } from "./conversationView.ts";
-import type { CompanionFrame, CompanionLearning, CompanionRecall, RecalledCompanion } from "./frame.ts";
-import type { HomePorts, KeltSetup } from "./homePorts.ts";
-import type { HomeTurns } from "./homeTurns.ts";
-import { isMomentAction, momentReferenceEntry, type MomentWork, type MomentWorkScope } from "./momentWork.ts";
-import type { CompanionScope } from "./ports.ts";
-import type { StoredDigitalCompanion } from "./record.ts";
+import type { CompanionFrame, CompanionLearning, CompanionRecall, RecalledCompanion } from "../frame.ts";
+import type { HomePorts, KeltSetup } from "../home/homePorts.ts";
+import type { HomeTurns } from "../home/homeTurns.ts";
+import {
+  isMomentAction,
+  momentReferenceEntry,
+  type MomentWork,
+  type MomentWorkScope,
+} from "../home/momentWork.ts";
+import type { CompanionScope } from "../ports.ts";
+import type { StoredDigitalCompanion } from "../record.ts";
 import {
   isActiveCompanionSession,
   isCompanionSessionForScope,

@@ -27,11 +27,11 @@ import {
   type DigitalCompanionMemoryChange,
   type DigitalCompanionMemoryEdit,
   type DigitalCompanionSnapshot,
-} from "../../shared/digitalCompanion/types.ts";
-import type { CompanionFrame } from "./frame.ts";
-import type { CompanionScope } from "./ports.ts";
-import { normalizeMultiline, normalizeSingleLine } from "./profile.ts";
-import type { StoredDigitalCompanion } from "./record.ts";
+} from "../../../shared/digitalCompanion/types.ts";
+import type { CompanionFrame } from "../frame.ts";
+import type { CompanionScope } from "../ports.ts";
+import { normalizeMultiline, normalizeSingleLine } from "../profile.ts";
+import type { StoredDigitalCompanion } from "../record.ts";
 
 type Memories = readonly DigitalCompanionMemory[];
 

@@ -1,7 +1,7 @@
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { assertWorkbenchAuthentication, currentWorkbenchAccess } from "../identity/ownerAccess.ts";
-import type { CompanionFrame } from "./frame.ts";
-import type { CompanionScope } from "./ports.ts";
+import { assertWorkbenchAuthentication, currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
+import type { CompanionFrame } from "../frame.ts";
+import type { CompanionScope } from "../ports.ts";
 
 /** Fails once the call works for somebody else than it began for. */
 export async function assertMemoryScope(
