@@ -94,7 +94,7 @@ test("a degraded connection logs why, as far as that is safe", async () => {
 
 test("what nobody caught is recorded, and ends the process only where it would anyway", async () => {
   const script = `
-    import * as log from ${JSON.stringify(path.join(import.meta.dirname, "log.ts"))};
+    import * as log from ${JSON.stringify(new URL("log.ts", import.meta.url))};
     log.configureDesktopDiagnostics(${JSON.stringify(root)});
     Promise.reject(new Error("FORGOTTEN"));
     setImmediate(async () => {

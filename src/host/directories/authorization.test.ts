@@ -1,6 +1,7 @@
 import { mkdir, readdir, rename, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { canonicalPath } from "../../main/directories/paths.ts";
 import type { LegacyProjectLookup } from "../../main/directories/ports.ts";
 import { ann, asOwner, bob, testDesktop } from "../workbench/files/testing/desktop.ts";
 import { createWorkbenchFiles } from "../workbench/files/workbenchFiles.ts";
@@ -31,7 +32,7 @@ test("an approval admits its owner to its own tree and to nothing else", async (
   const authorize = (target: string, owner = ann) =>
     asOwner(owner, () => gate.authorizeDirectory(target, bookmark));
 
-  expect(await authorize(`${cwd}/sub/`)).toBe(at("task/sub"));
+  expect(await authorize(`${cwd}/sub/`)).toBe(canonicalPath(at("task/sub")));
   await expect(authorize(`${cwd}/../outside`)).rejects.toThrow(DENIED);
   await expect(authorize(`${cwd}/link`)).rejects.toThrow(DENIED);
   await expect(authorize(`${cwd}/disguised`)).rejects.toThrow(UNAVAILABLE);
@@ -133,7 +134,7 @@ test("a new pick replaces the project's approval, unless the owner changed meanw
 
 test("an old session's folder is adopted, but never over a revoked or damaged grant", async () => {
   const { start, cwd, at } = await setUp();
-  const legacy = { path: cwd, bookmark: "selection:old" };
+  const legacy = { path: canonicalPath(cwd), bookmark: "selection:old" };
   const gate = start(async () => legacy);
   expect(await gate.resolveProject(ann, cwd)).toEqual(legacy);
   expect(await start().resolveProject(ann, cwd)).toEqual(legacy);
