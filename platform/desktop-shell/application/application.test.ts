@@ -11,7 +11,7 @@ const shellFolder = path.dirname(import.meta.dirname);
 
 /** Opens a window, logs its events, and quits with its last window. */
 const program = `
-const { openDesktopShell } = await import(${JSON.stringify(path.join(shellFolder, "index.ts"))});
+const { openDesktopShell } = await import(${JSON.stringify(new URL("../index.ts", import.meta.url))});
 const [, folder, scenario] = process.argv;
 const { application, createWindow } = openDesktopShell({ name: "Test", folder: ${JSON.stringify(path.resolve(shellFolder, "../.."))} });
 application.setUserDataPath(folder + "/data");
@@ -85,7 +85,7 @@ test("a start during a postponed quit waits, and becomes the application", async
   const folder = mkdtempSync(path.join(tmpdir(), "application-"));
   context.onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const quitsSlowly = `
-    const { openDesktopShell } = await import(${JSON.stringify(path.join(shellFolder, "index.ts"))});
+    const { openDesktopShell } = await import(${JSON.stringify(new URL("../index.ts", import.meta.url))});
     const { application } = openDesktopShell({ name: "Test", folder: ${JSON.stringify(path.resolve(shellFolder, "../.."))} });
     application.setUserDataPath(process.argv[1]);
     // The drain ends once another start has been answered.

@@ -8,7 +8,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 
 /** Takes the lock and stays, or hands its name over and ends. */
 const program = `
-const { InstanceLock } = await import(${JSON.stringify(path.join(import.meta.dirname, "instanceLock.ts"))});
+const { InstanceLock } = await import(${JSON.stringify(new URL("instanceLock.ts", import.meta.url))});
 const [, folder, name] = process.argv;
 const lock = new InstanceLock(folder, ([other]) => {
   console.log(other);

@@ -82,7 +82,7 @@ test("a lasting profile keeps its cookies, and a temporary one leaves nothing, e
   await second.close();
 
   const program = `
-    const { openDesktopShell } = await import(${JSON.stringify(path.join(import.meta.dirname, "../index.ts"))});
+    const { openDesktopShell } = await import(${JSON.stringify(new URL("../index.ts", import.meta.url))});
     const shell = openDesktopShell({ name: "Test", folder: ${JSON.stringify(path.resolve(import.meta.dirname, "../../.."))} });
     shell.application.setUserDataPath(process.argv[1]);
     await shell.openBrowser({ visible: false });

@@ -260,7 +260,7 @@ test("a killed download goes on from the bytes on disk", async () => {
   const { port, cacheRoot, download } = await connect(server);
   const manifest = await port.fetchManifest("stable");
   const file = path.join(cacheRoot, "9.0.0-darwin-arm64.dmg");
-  const script = `const { downloadUpdateInstaller } = await import(${JSON.stringify(path.join(import.meta.dirname, "download.ts"))});
+  const script = `const { downloadUpdateInstaller } = await import(${JSON.stringify(new URL("download.ts", import.meta.url))});
     await downloadUpdateInstaller(${JSON.stringify(manifest)}, ${JSON.stringify(file)}, { onProgress: () => undefined });`;
   const child = spawn(process.execPath, ["--input-type=module", "-e", script], { stdio: "ignore" });
   await vi.waitFor(async () => expect((await stat(`${file}.part`)).size).toBeGreaterThan(1_000_000), 60_000);

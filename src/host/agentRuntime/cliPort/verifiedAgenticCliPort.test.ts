@@ -97,7 +97,7 @@ test("a session receives its directory, model and workspace policy", async () =>
   expect(_meta).toEqual({
     corvane: {
       runtimeEnvironment: {
-        CORVANE_SESSION_HOME: expect.stringMatching(`/workbench/agent-state/owners-v1/${digest}$`),
+        CORVANE_SESSION_HOME: expect.stringMatching(`workbench.agent-state.owners-v1.${digest}$`),
         CORVANE_WORKBENCH_EXECUTION_LOCATION: "cloud",
         CORVANE_WORKBENCH_CLOUD_DIRECTORY: "/cloud",
         CORVANE_AGENT_PROVIDER: "corvane-workspace",

@@ -51,6 +51,9 @@ function isAlive(pid: unknown): boolean {
 /** A killed process stays visible until its new parent has reaped it. */
 const vanished = (...pids: unknown[]) => expect.poll(() => pids.filter(isAlive)).toEqual([]);
 
+/** Windows has no signals. */
+const KILLED = process.platform === "win32" ? [undefined, 1, null] : [undefined, null, "SIGKILL"];
+
 test("channels share one runtime, which knows its owner and nothing else of the host's environment", async () => {
   const host = createHost();
   const [one, other] = await Promise.all([host.openChannel(), host.openChannel()]);
@@ -63,7 +66,8 @@ test("channels share one runtime, which knows its owner and nothing else of the 
     arguments: ["acp", "--cwd", import.meta.dirname],
     cwd: import.meta.dirname,
   });
-  expect(environment).not.toHaveProperty("PATH");
+  // Windows adds one to every process.
+  if (process.platform !== "win32") expect(environment).not.toHaveProperty("PATH");
 });
 
 test("the runtime belongs to none of the calls that may start it", async () => {
@@ -98,10 +102,7 @@ test("a killed runtime ends every channel as it ended, and leaves no tool behind
   process.kill(Number(runtime), "SIGKILL");
   // This write can no longer arrive. The exit still reports what happened.
   send(channels[1], "environment");
-  expect(await ends).toEqual([
-    [undefined, null, "SIGKILL"],
-    [undefined, null, "SIGKILL"],
-  ]);
+  expect(await ends).toEqual([KILLED, KILLED]);
   await vanished(tool);
   expect(await sendRequest(await host.openChannel(), "environment")).toMatchObject({ ONLY: "this" });
 });
@@ -113,10 +114,7 @@ test("one channel that is killed ends all; whoever opens meanwhile gets a new ru
   const ends = Promise.all(channels.map(endOf));
   expect(channels[1].kill()).toBe(true);
   const next = await host.openChannel();
-  expect(await ends).toEqual([
-    [undefined, null, "SIGKILL"],
-    [undefined, null, "SIGKILL"],
-  ]);
+  expect(await ends).toEqual([KILLED, KILLED]);
   expect(channels[1].kill()).toBe(false);
   expect((await sendRequest(next, "tool")).runtime).not.toBe(pid);
 });
