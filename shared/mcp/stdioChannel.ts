@@ -36,7 +36,7 @@ export const INHERITED_ENVIRONMENT = [
 const DRAIN_MS = 250;
 
 /** With these codes a shell reports a program that is missing or can't be run. */
-const NOT_STARTED = [126, 127];
+const NOT_STARTED = [126, 127, 9009];
 
 export interface Launch {
   readonly command: string;
