@@ -7,12 +7,10 @@ import { onTestFinished } from "vitest";
 export async function temporaryFolder(): Promise<string> {
   const folder = await mkdtemp(path.join(tmpdir(), "corvane-"));
   onTestFinished(async () => {
-    try {
-      await rm(folder, { recursive: true, force: true, maxRetries: 5 });
-    } catch (failure) {
-      // Windows deletes no file that is open, such as a store's that closes only with the application.
-      if (process.platform !== "win32") throw failure;
-    }
+    // Windows deletes no file that is open, such as a store's that closes only with the application.
+    if (process.platform === "win32")
+      await rm(folder, { recursive: true, force: true }).catch(() => undefined);
+    else await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   });
   return folder;
 }

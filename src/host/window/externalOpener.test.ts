@@ -12,7 +12,7 @@ await mkdir(path.join(folder, "Tool.app"));
 for (const name of ["plan.PDF", "run.sh", "script"]) await writeFile(path.join(folder, name), "");
 await symlink(path.join(folder, "run.sh"), path.join(folder, "notes.txt"));
 
-function createOpener(platform: NodeJS.Platform = "linux") {
+function createOpener(platform = process.platform) {
   const opener = {
     openUrl: vi.fn(async () => undefined),
     openPath: vi.fn(async () => undefined),
