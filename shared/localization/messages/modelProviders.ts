@@ -568,7 +568,7 @@ export const modelProvidersMessages = defineMessages({
     "暂由离线小助手回答",
     "The offline assistant stands in",
     "オフラインアシスタントが応答します",
-    "오프라인 어시스턴트가 대신 답합니다",
+    "오프라인 도우미가 대신 답합니다",
   ],
   "models.summary.models": [
     "已启用的对话模型",
