@@ -228,6 +228,18 @@ test("JSON and markup keep their form, and hide nothing behind escapes and tags"
   );
 });
 
+test("a page's texts are those that a browser shows, however its lines are broken", async () => {
+  const page = [
+    `<p>${PHONE}<br>13900139000 138\n\t0013 8001</p><address>${PHONE}</address><address>${PHONE}</address>`,
+    `<i>${PHONE}</i><i>13900139000</i><a>a@example.com</a><a>b@example.com</a><pre>1\n  2</pre>`,
+  ];
+  const { text } = await redact("a.html", page.join(""));
+  expect(text).toBe(
+    "<p>[电话]<br>[电话] [电话]</p><address>[电话]</address><address>[电话]</address>" +
+      "<i>[电话]</i><i>[电话]</i><a>[邮箱]</a><a>[邮箱]</a><pre>1\n  2</pre>",
+  );
+});
+
 test("pictures written into a page are looked into, and one that can't be read is counted", async () => {
   const inBase64 = (type: string, text: string) => `<img src="data:image/${type};base64,${btoa(text)}">`;
   const page = inBase64("svg+xml", `<svg><text>${PHONE}</text></svg>`) + inBase64("heic", "unknown");

@@ -25,14 +25,22 @@ _FOR_PROGRAMS = frozenset(
 _VOID = frozenset("area base br col embed hr img input link meta source track wbr".split())
 _HTML_BLOCKS = frozenset(
     "html head body title script style p div li ul ol dl dt dd td th tr table section article header footer "
-    "nav aside main h1 h2 h3 h4 h5 h6 pre blockquote textarea button option select form figure figcaption label".split()
+    "nav aside main h1 h2 h3 h4 h5 h6 pre blockquote textarea button option select form figure figcaption label "
+    "address caption center details dialog fieldset hgroup legend menu optgroup summary".split()
 )
+# Everywhere else, a browser shows any run of these as one space.
+_PREFORMATTED = frozenset("pre textarea".split())
+_SPACES = re.compile(r"[ \t\r\n\f]+")
+# Styles set elements apart that would form one word without them.
+_WHOLE_END = re.compile(r"(?:\d{7}|@[\w.-]+\.\w+)\Z")
+_WHOLE_START = re.compile(r"\+?\d{7}|[\w.+-]+@")
 # Their content is no markup.
 _PROGRAM = re.compile(r"<(script|style)\b", re.IGNORECASE)
 # Paragraphs, shared strings, text written in a cell, and comments of a sheet.
 _OFFICE_GROUPS = frozenset("p si is text".split())
 _TABLES = frozenset("tbl table".split())
 _CELLS = frozenset("tc td th".split())
+_HTML_BREAKS = frozenset("br hr".split())
 _OFFICE_BREAKS = {"tab": "\t", "br": "\n", "cr": "\n", "noBreakHyphen": "-"}
 
 
@@ -169,7 +177,17 @@ class Markup:
                 self.add([node])
                 return
             # Deleted text and field codes stand between the words that they interrupt.
-            group.setdefault("" if is_html else stack[-1].name, []).append(node)
+            if not is_html:
+                group.setdefault(stack[-1].name, []).append(node)
+                return
+            nodes = group.setdefault("", [])
+            if not any(element.name in _PREFORMATTED for element in stack):
+                node.text = _SPACES.sub(" ", node.text)
+                if nodes and nodes[-1].text[-1:].isspace():
+                    node.text = node.text.removeprefix(" ")
+            if nodes and _WHOLE_START.match(node.text) and _WHOLE_END.search(nodes[-1].text):
+                nodes.append(Node(None, None, "\n"))
+            nodes.append(node)
 
         while match := _TOKEN.search(source, position):
             start, end = match.span()
@@ -209,6 +227,8 @@ class Markup:
         group = stack[-1].group if stack else None
         if name in _OFFICE_BREAKS and not is_html and group is not None:
             group.setdefault("t", []).append(Node(None, None, _OFFICE_BREAKS[name]))
+        elif name in _HTML_BREAKS and is_html and group is not None:
+            group.setdefault("", []).append(Node(None, None, "\n"))
         is_closed = token.endswith("/>") or (is_html and name in _VOID)
         if self._tables:
             self._tables[-1].opened(name, token)

@@ -24,6 +24,11 @@ _SMALL_SIDE, _LARGE_SIDE = 1600, 5000
 _SKETCH_SIDE, _TRIAL_SIDE = 700, 2000
 _MAX_SKEW = 12
 _MARGIN = 20
+# Tesseract knows letters of some 30 pixels best.
+_BEST_LETTERS, _LARGE_LETTERS = 32, 46
+# With both at once, it takes rare Chinese characters for Latin letters, and names are made of such.
+_CHINESE, _ENGLISH = "chi_sim", "eng"
+_LATIN_SHARE = 0.1
 _SMALLEST_LETTERS = 8
 _HTML = "{http://www.w3.org/1999/xhtml}"
 
@@ -96,6 +101,15 @@ class _Line:
         self.confidence = 0
         self.doubtful = 0
 
+    def place(self):
+        """Where it stands in the turned picture, at that one's own size."""
+        left, top = (min(box[side] for box in self.boxes) for side in (0, 1))
+        right, bottom = (max(box[side] for box in self.boxes) for side in (2, 3))
+        return [(side - _MARGIN) / self.view.scale for side in (left, top, right, bottom)]
+
+    def doubt(self):
+        return self.doubtful / len(self.text), -self.confidence // 10
+
     def pitch(self):
         """The usual distance of Chinese characters, if there are any."""
         wide = [box for sign, box in zip(self.text, self.boxes) if _is_wide(sign)]
@@ -151,6 +165,12 @@ class _Line:
                 top, bottom = min(top, max(upper, top - reach)), max(bottom, min(lower, bottom + reach))
         margin = max(2, height // 6)
         return borders[start] - 1, top - margin, borders[end] + 1, bottom + margin
+
+
+def _is_same_place(one, other):
+    (left, top, right, bottom), (start, upper, end, lower) = one.place(), other.place()
+    across = min(bottom, lower) - max(top, upper)
+    return min(right, end) > max(left, start) and across > min(bottom - top, lower - upper) / 2
 
 
 def _misfit(path, at, width, height):
@@ -238,6 +258,27 @@ class Reading:
             if line.text not in known:
                 self._add(line)
 
+    def letters(self):
+        """How high most of them are in its view."""
+        return _median([line.band()[1] for line in self._lines for _ in line.text] or [0])
+
+    def latin_share(self):
+        return len(re.findall("[A-Za-z]", self.text)) / max(len(self.text), 1)
+
+    def improve(self, other):
+        """Takes from another reading, in which the text runs alike, the lines that it has read more surely."""
+        lines = []
+        for line in self._lines:
+            same = [each for each in other._lines if _is_same_place(each, line)]
+            if same and max(each.doubt() for each in same) < line.doubt():
+                lines += [each for each in same if each not in lines]
+            else:
+                lines.append(line)
+        lines += [each for each in other._lines if not any(_is_same_place(each, line) for line in lines)]
+        self._lines, self.text, self._doubtful = [], "", 0
+        for line in lines:
+            self._add(line)
+
     def _take_word(self, line, word):
         characters = []
         for character in word.iter(f"{_HTML}span"):
@@ -313,6 +354,12 @@ class TextReader:
         reading = self._read_turned(picture, _View(degrees, scale))
         if reading.turned:
             reading = self._read_turned(picture, _View(degrees + reading.turned, scale))
+        if (height := reading.letters()) > _LARGE_LETTERS:
+            smaller = _View(reading.view.degrees, reading.view.scale * _BEST_LETTERS / height)
+            large, reading = reading, self._read_turned(picture, smaller)
+            reading.improve(large)
+        if reading.latin_share() > _LATIN_SHARE:
+            reading.improve(self._read_turned(picture, reading.view, language=_ENGLISH))
         if reading.seen and reading.certain < _FEW_CHARACTERS:
             # Too few to tell how they run.
             for turn in (0, 90, 180, 270):
@@ -320,7 +367,7 @@ class TextReader:
                 reading.join(self._read_turned(picture, view, finds_direction=False))
         return reading
 
-    def _read_turned(self, picture, view, finds_direction=True):
+    def _read_turned(self, picture, view, finds_direction=True, language=_CHINESE):
         from PIL import ImageOps
 
         started = time.perf_counter()
@@ -329,7 +376,7 @@ class TextReader:
         # Tesseract takes the lighter part for paper.
         light = ImageOps.invert(gray) if _median(gray.resize((64, 64)).tobytes()) < 110 else gray
         light.save(content, "PNG", compress_level=1)
-        command = [self._program, "stdin", "stdout", "-l", "chi_sim+eng", "--psm", "12" if finds_direction else "11"]
+        command = [self._program, "stdin", "stdout", "-l", language, "--psm", "12" if finds_direction else "11"]
         # The last tells letters from paper by what is around them, as photos are lit unevenly.
         for setting in ("tessedit_create_hocr=1", "hocr_char_boxes=1", "thresholding_method=2"):
             command += ["-c", setting]
