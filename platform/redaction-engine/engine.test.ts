@@ -313,6 +313,23 @@ test("a workbook loses findings in numbers, hidden sheets and formulas, and resu
   });
 });
 
+test("a table's headings stay different from each other and equal to their cells; a header keeps its parts", async () => {
+  const headings = [PHONE, "13800138001", "Sum"];
+  const { part } = await redact(
+    "a.xlsx",
+    await packageOf({
+      "xl/workbook.xml": `<workbook xmlns:r="r"><sheets><sheet name="A" r:id="r1"/></sheets></workbook>`,
+      "xl/_rels/workbook.xml.rels": `<Relationships><Relationship Id="r1" Target="worksheets/sheet1.xml"/></Relationships>`,
+      "xl/worksheets/sheet1.xml": `<worksheet><sheetData/><headerFooter><oddHeader>&amp;L${PHONE}&amp;R1</oddHeader></headerFooter></worksheet>`,
+      "xl/sharedStrings.xml": `<sst>${headings.map((text) => `<si><t>${text}</t></si>`).join("")}</sst>`,
+      "xl/tables/table1.xml": `<table>${headings.map((text) => `<tableColumn name="${text}"/>`).join("")}</table>`,
+    }),
+  );
+  expect(part("xl/tables/table1.xml").match(/(?<=name=")[^"]+/g)).toEqual(["[电话]", "[电话] 2", "Sum"]);
+  expect(part("xl/sharedStrings.xml").match(/(?<=<t>)[^<]+/g)).toEqual(["[电话]", "[电话] 2", "Sum"]);
+  expect(part("xl/worksheets/sheet1.xml")).toContain("<oddHeader>&amp;L[电话]&amp;R1</oddHeader>");
+});
+
 test("file names and whoever worked on a document are content", async () => {
   const named = await redact(`call ${PHONE}.txt`, "nothing");
   expect([named.receipt.fileName, named.text]).toEqual(["call [电话].txt", "nothing"]);

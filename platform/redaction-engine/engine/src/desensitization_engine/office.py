@@ -21,6 +21,7 @@ _PACKAGES = (".docx", ".xlsx", ".pptx", ".docm", ".xlsm", ".pptm")
 _SHEET = re.compile(r"xl/worksheets/[^/]+\.xml")
 _SHEET_NAME_FORBIDDEN = re.compile(r"[\[\]:*?/\\']")
 _SYMBOL = re.compile(r"\W")
+_HEADINGS = ("tableColumn@name", "cacheField@name")
 _COMPOUND_FILE = b"\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1"
 
 
@@ -244,6 +245,7 @@ class OfficeDocument:
         own, followed = self._edits_of(edits), {}
         if edits:
             followed = self._rename_sheets(own)
+            self._tell_headings_apart(own)
             self._settle_workbook(own, edits)
             self._rename_people(edits)
         dropped = []
@@ -317,6 +319,29 @@ class OfficeDocument:
                     followed.setdefault(part, {})[index] = [Edit(0, len(fragment.text), text)]
         return followed
 
+    def _tell_headings_apart(self, own):
+        """A table's headings have to differ from each other, and to say what their cells do."""
+        members = [(own[part], member.fragments) for part, member in self._members if isinstance(member, Markup)]
+        headings = [
+            (_heading(fragment.text), edits.get(index), fragment)
+            for edits, fragments in members
+            for index, fragment in enumerate(fragments)
+            if fragment.source[0].of in _HEADINGS
+        ]
+        names, taken = {}, {text.lower() for text, edits, _ in headings if not edits}
+        for text, edits, fragment in headings:
+            if edits and text not in names:
+                stem = _heading(apply_edits(fragment.text, edits))
+                free = (name for number in itertools.count(1) if (name := f"{stem} {number}" if number > 1 else stem).lower() not in taken)
+                names[text] = next(free)
+                taken.add(names[text].lower())
+        for edits, fragments in members if names else ():
+            for index, changes in edits.items():
+                fragment = fragments[index]
+                if name := names.get(_heading(fragment.text)):
+                    is_heading = fragment.source[0].of in _HEADINGS
+                    _replace_all(fragment, changes, name.replace("\n", "_x000a_") if is_heading else name)
+
     def _adapt(self, name, member, changes):
         """Some texts are read by the program too, which takes not every replacement."""
         for index, edits in changes.items():
@@ -368,6 +393,11 @@ class OfficeDocument:
             if isinstance(member, Markup) and is_in(_unquote(member.source)) and is_in(_unquote(member.legible())):
                 return True
         return False
+
+
+def _heading(text):
+    """As its cell shows it."""
+    return re.sub("_x000a_", "\n", text, flags=re.IGNORECASE)
 
 
 def _unquote(text):

@@ -37,6 +37,9 @@ FORMULAS = re.compile(
     r"|\w+@(?:sheet|location|fmlaLink|fmlaRange)"
 )
 _FIXED = re.compile(r"\$(?=[A-Z]{1,3}(?![A-Za-z])|\d)")
+# Of headers and footers: where a part of them begins, and how it looks.
+_HEADER = re.compile(r"(?:odd|even|first)(?:Header|Footer)")
+_HEADER_CODE = re.compile(r'&(?:"[^"]*"|K[0-9A-Fa-f]{6}|\d{1,3}|.)')
 _SHEET_REFERENCE = re.compile(r"'((?:[^']|'')+)'!|(?<![\w.'\]\u0080-\uffff])([\w.:\u0080-\uffff]+)!")
 
 
@@ -71,6 +74,8 @@ class Part(Markup):
         if FORMULAS.fullmatch(nodes[0].of or ""):
             # Fixed references look like amounts.
             fragment.text = _FIXED.sub(" ", fragment.text)
+        elif _HEADER.fullmatch(nodes[0].of or ""):
+            fragment.text = _HEADER_CODE.sub(lambda match: "\n" * len(match[0]), fragment.text)
         return fragment
 
     def is_text(self, element, name, value, tag):
