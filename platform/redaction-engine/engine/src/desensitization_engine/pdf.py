@@ -131,7 +131,7 @@ class PdfDocument:
         for text, characters in read_blocks(self._fitz, page.load()):
             self._add(text, page.location, ("text", page, characters))
             said += _plain(text)
-        page.has_text = bool(said)
+        page.text_length = len(said)
         # What mostly repeats the page's text, and goes wherever that does.
         others = [text for xref in page.streams() for text in properties_of(self._file.xref_stream(xref))]
         if page.notes:
@@ -147,7 +147,7 @@ class PdfDocument:
 
     def _read_pictures(self, page):
         sheet = page.load()
-        is_drawn = not page.has_text and self._pictures.is_drawn(sheet)
+        is_drawn = self._pictures.is_drawn(sheet, page.text_length)
         if not self._context.reads_pictures:
             if is_drawn or sheet.get_image_info():
                 self._context.skip_picture()
@@ -158,7 +158,7 @@ class PdfDocument:
                 page.noted_areas = self._pictures.find(sheet)[0]
             page.areas += page.noted_areas
         readings = [(self._pictures.read(area, page.degrees), ("picture", page, area)) for area in page.areas]
-        if has_others or (is_drawn and not page.areas):
+        if has_others or is_drawn:
             readings.append((self._pictures.read_page(page.load(), page.degrees), ("sheet", page, None)))
         for reading, place in readings:
             self._add(reading.text, page.location, place)
@@ -227,7 +227,7 @@ class PdfDocument:
             for kind, place, changes in places
             if kind == "text"
             for edit in changes
-            if (characters := [each for each in place[edit.start : edit.end] if each])
+            if (characters := [each for each in place[edit.start : edit.end] if each and not each.is_blank])
         ]
         # Under a text that nobody sees, a scan shows the same.
         unseen = unseen_origins(page.load()) if texts and page.areas else ()

@@ -190,8 +190,10 @@ class PagePictures:
             if entry[key][0] == "xref":
                 self._paint(int(entry[key][1].split()[0]), places, is_mask=True)
 
-    def is_drawn(self, page):
-        return sum(kind == "fill-path" for kind, _ in page.get_bboxlog()) >= _DRAWN_TEXT
+    def is_drawn(self, page, text_length):
+        """Whether most of a page's text may be shapes."""
+        shapes = sum(kind == "fill-path" for kind, _ in page.get_bboxlog())
+        return shapes >= max(_DRAWN_TEXT, 4 * text_length)
 
     def read_page(self, page, degrees):
         return self._context.text_reader().read(self._look_at(page, _SHEET_SCALE), degrees)

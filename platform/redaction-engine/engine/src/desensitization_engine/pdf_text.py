@@ -9,13 +9,15 @@ _BEGIN_TEXT = re.compile(_PARENTHESES + rb"|<[^<>]*>|%[^\r\n]*|\bBI\s.*?\sEI\b|(
 
 
 class Character:
-    __slots__ = ("box", "origin", "span", "direction")
+    __slots__ = ("box", "origin", "span", "direction", "is_blank")
 
     def __init__(self, character, span, direction):
         self.box = character["bbox"]
         self.origin = character["origin"]
         self.span = span
         self.direction = direction
+        # Some lie on other characters.
+        self.is_blank = character["c"].isspace()
 
     @property
     def middle(self):
@@ -73,10 +75,18 @@ def _is_beside(one, other):
     return abs(across) < other.span["size"] / 2
 
 
+def _follows(one, other):
+    """Whether it stands next to another: programs draw a space of one font amid text of another one."""
+    axis = _along(one)
+    gap = 0 if axis is None else max(one.box[axis] - other.box[axis + 2], other.box[axis] - one.box[axis + 2])
+    return gap < 2 * one.span["size"]
+
+
 def _lines_of(characters):
     lines = []
     for character in characters:
-        if lines and character.direction == lines[-1][0].direction and _is_beside(character, lines[-1][0]):
+        last = lines[-1][-1] if lines else None
+        if last and character.direction == last.direction and _is_beside(character, lines[-1][0]) and _follows(character, last):
             lines[-1].append(character)
         else:
             lines.append([character])
@@ -93,7 +103,7 @@ def _strips(line, others):
     """What to take out: a narrow strip that touches these characters and none of the others."""
     along = _along(line[0])
     middles = [character.middle for character in line]
-    width = 0.02 * line[0].span["size"]
+    width = 0.005 * line[0].span["size"]
     if along is None:
         return [(x - width, y - width, x + width, y + width) for x, y in middles]
     across = 1 - along

@@ -123,7 +123,7 @@ class PictureDocument:
         frames = []
         for index, frame in enumerate(self._frames):
             colors = frame.info.get("icc_profile")
-            if frame.mode in ("P", "1", "I;16", "CMYK", "PA"):
+            if frame.mode in ("P", "I;16", "CMYK", "PA"):
                 frame = frame.convert("RGBA" if "transparency" in frame.info else "RGB")
                 colors = None
             if index < len(self._readings) and index in edits:
@@ -134,8 +134,11 @@ class PictureDocument:
                 frame._exif = None
             frames.append(frame)
         more = {"quality": 92} if is_jpeg else {}
+        if FORMATS[self._suffix] == "TIFF":
+            # Unpacked, a fax of a few pages would be too large to send.
+            more["compression"] = "tiff_adobe_deflate"
         if len(frames) > 1 and not is_jpeg:
-            more = {"save_all": True, "append_images": frames[1:]}
+            more |= {"save_all": True, "append_images": frames[1:]}
             if any(self._durations):
                 more |= {"duration": self._durations, "loop": 0}
         first = frames[0]
