@@ -1,21 +1,6 @@
-import {
-  parseTodayHomeAgentContext,
-  type TodayHomeAgentContext,
-} from "@corvane/client-sdk/todayHome/agentContext.ts";
-import type { TodayHomeMessageReference } from "@corvane/client-sdk/todayHome/messageReferences.ts";
-import {
-  CONCISE_ANSWER_INSTRUCTION,
-  currentMomentInstruction,
-  HOME_TOOL_RULES,
-  homeReferenceMaterial,
-  homeTurnInstruction,
-  keltSetupInstructions,
-  todayHomeTodoSnapshotDetail,
-} from "@corvane/client-sdk/todayHome/turnInstructions.ts";
-import { isPlainText, isRecord, isUuid, present } from "@corvane/client-sdk/validation/values.ts";
+import { isPlainText, isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import { hasExplicitWorkbenchDelegate } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
-import { WORKBENCH_TRUSTED_CONTEXT_MAX_CHARACTERS } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type {
   DigitalCompanionConversation,
@@ -23,37 +8,27 @@ import type {
   DigitalCompanionSendOptions,
 } from "../../../shared/digitalCompanion/types.ts";
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
-import { identityChanged, runWithWorkbenchAccess, sameWorkbenchAccess } from "../../identity/ownerAccess.ts";
+import { runWithWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import type { TurnEquipment } from "../../workbench/run/recover.ts";
 import { conversationFromSession, messageKey } from "./conversationView.ts";
 import type { CompanionFrame, CompanionLearning, CompanionRecall, RecalledCompanion } from "../frame.ts";
 import type { HomePorts, KeltSetup } from "../home/homePorts.ts";
 import type { HomeTurns } from "../home/homeTurns.ts";
-import {
-  isMomentAction,
-  momentReferenceEntry,
-  type MomentWork,
-  type MomentWorkScope,
-} from "../home/momentWork.ts";
+import { isMomentAction, type MomentWork } from "../home/momentWork.ts";
 import type { CompanionScope } from "../ports.ts";
-import type { StoredDigitalCompanion } from "../record.ts";
 import {
-  isActiveCompanionSession,
-  isCompanionSessionForScope,
   isMissingWorkbenchSession,
   normalizeModelSelection,
   requireCompanionSession,
   requireScopeIdentifier,
 } from "./sessions.ts";
+import { messageSubjects, readHomeContext, type Previous, type Subject } from "./subject.ts";
+import { turnContexts } from "./turnContext.ts";
 
 const PROMPT_INVALID = "DIGITAL_COMPANION_PROMPT_INVALID";
-const SCOPE_DENIED = "DIGITAL_COMPANION_SESSION_SCOPE_DENIED";
-const MOMENTS_UNAVAILABLE = "TODAY_MOMENTS_WORK_HOST_UNAVAILABLE";
-const TOOLS_UNAVAILABLE = "TODAY_HOME_TOOL_UNAVAILABLE";
 const MAX_PROMPT_LENGTH = 20_000;
 const MAX_MESSAGES = 500;
 const ANALYSIS_ENTRIES = 20;
-const WAITING_STATES = new Set(["waiting_input", "waiting_external", "blocked"]);
 
 interface TurnParts {
   readonly learning: CompanionLearning | undefined;
@@ -61,21 +36,6 @@ interface TurnParts {
   readonly home: HomePorts;
   readonly homeTurns: HomeTurns;
   readonly moments: MomentWork;
-}
-
-/** What the message is about, and where it comes from. */
-interface Subject {
-  readonly context: TodayHomeAgentContext | undefined;
-  readonly selected: TodayHomeMessageReference | undefined;
-  readonly isAnalysis: boolean;
-  readonly momentScope: MomentWorkScope | undefined;
-}
-
-interface Previous {
-  readonly id: string;
-  /** Nothing for one that is gone, or isn't the companion's. */
-  readonly session: StoredWorkbenchSession | undefined;
-  readonly isContinuing: boolean;
 }
 
 interface Turn {
@@ -98,20 +58,6 @@ function readPrompt(prompt: string, attachmentIds: readonly string[] = []): stri
   return text;
 }
 
-/** What only the host may say is taken out of a page's context. */
-function readHomeContext(value: unknown): TodayHomeAgentContext | undefined {
-  if (value === undefined) return undefined;
-  if (!isRecord(value)) return parseTodayHomeAgentContext(value);
-  const { currentMoment: _, pageAction: __, briefPreferenceKind: ___, ...rest } = value;
-  return parseTodayHomeAgentContext(rest);
-}
-
-/** Nobody has verified them yet. */
-function withoutSnapshots(context: TodayHomeAgentContext): TodayHomeAgentContext {
-  const { todoSnapshot: _, todoSnapshots: __, ...rest } = context;
-  return rest;
-}
-
 /** The oldest messages make room. */
 const withMessage = <Value>(
   messages: Readonly<Record<string, Value>>,
@@ -127,212 +73,15 @@ const withMessage = <Value>(
         [key, value],
       ]);
 
-const wasMomentWork = ({ messageReferences }: StoredDigitalCompanion, sessionId: string) =>
-  Object.entries(messageReferences).some(
-    ([key, { kind, intent }]) => key.startsWith(`${sessionId}:`) && kind === "moment" && intent === "work",
-  );
-
 const namesWorker = (history: StoredWorkbenchSession["history"]) =>
   history.some((entry) => entry.kind === "user-message" && hasExplicitWorkbenchDelegate(entry.text));
 
 /** Messages to the companion: each is a turn of a workbench conversation in the companion's own directory. */
 export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
-  const { learning, recall, home, homeTurns, moments } = parts;
+  const { homeTurns, moments } = parts;
+  const { readSubject, assertMoment, startedAction, inspectPrevious } = messageSubjects(frame, parts);
+  const { prepareHomeTools, composeContext } = turnContexts(frame, parts);
   const momentSends = new Map<string, Promise<DigitalCompanionConversation>>();
-
-  async function readSubject(scope: CompanionScope, homeContext: unknown): Promise<Subject> {
-    const context = readHomeContext(homeContext);
-    const selected = context?.selected;
-    const isAnalysis = context?.analysisOnly === true && selected?.kind === "todo";
-    if (selected?.kind !== "moment") return { context, selected, isAnalysis, momentScope: undefined };
-    if (!home.moments) throw new Error(MOMENTS_UNAVAILABLE);
-    const { workspaceId, locale } = scope;
-    const momentScope = await moments.currentMomentScope(workspaceId);
-    const currentMoment = await home.moments.loadContext(workspaceId, selected.id, locale);
-    await assertMoment(scope, momentScope);
-    const own = {
-      version: 2,
-      section: "moments",
-      locale,
-      timeZone: context?.timeZone,
-      cards: [],
-      selected,
-      currentMoment,
-    };
-    return { context: parseTodayHomeAgentContext(present(own)), selected, isAnalysis, momentScope };
-  }
-
-  async function assertMoment(scope: CompanionScope, expected: MomentWorkScope): Promise<void> {
-    const current = await moments.currentMomentScope(scope.workspaceId);
-    const { actorId, tenantId, locale } = await frame.scope(scope.workspaceId);
-    const isSame =
-      sameWorkbenchAccess(current, expected) &&
-      actorId === scope.actorId &&
-      tenantId === scope.tenantId &&
-      locale === scope.locale;
-    if (!isSame) throw identityChanged();
-  }
-
-  /** An action that was started before isn't started again: its conversation is shown. */
-  async function startedAction(
-    { workspaceId }: CompanionScope,
-    { selected, momentScope }: Subject,
-    record: StoredDigitalCompanion,
-    prompt: string,
-  ): Promise<DigitalCompanionConversation | undefined> {
-    if (!isMomentAction(selected) || !momentScope) return undefined;
-    if (!momentReferenceEntry(record, selected.id, selected.actionId)) return undefined;
-    const work = await moments.readMomentWorkRecord(momentScope, selected.id, selected.actionId);
-    const { sessionId, turnSequence } = work;
-    const { workbench } = await frame.workbench();
-    const session = await workbench.getSession(sessionId);
-    const history = await workbench.history(sessionId);
-    const isSame = history.some(
-      (entry) => entry.kind === "user-message" && entry.sequence === turnSequence && entry.text === prompt,
-    );
-    if (!isSame || session.workspaceId !== workspaceId)
-      throw new Error("TODAY_MOMENTS_WORK_ACTION_PROMPT_CHANGED");
-    await moments.connectMomentWork(momentScope, selected, sessionId, turnSequence);
-    const { state, model, history: shown } = conversationFromSession(session, record, history);
-    return { sessionId, history: shown, ...present({ state, model }) };
-  }
-
-  /** The conversation that the message goes on with, if any. */
-  function choosePrevious(
-    { workspaceId }: CompanionScope,
-    record: StoredDigitalCompanion,
-    { context, selected, isAnalysis }: Subject,
-    { sessionId, delivery }: DigitalCompanionSendOptions,
-  ): string | undefined {
-    if (isAnalysis) {
-      const saved = record.todoSessions[`${workspaceId}:${selected?.id}`];
-      if (sessionId !== undefined && saved !== undefined && sessionId !== saved)
-        throw new Error(SCOPE_DENIED);
-      return sessionId ?? saved;
-    }
-    const current = record.sessions[workspaceId];
-    const pointer = context ? (record.homeSessions[workspaceId] ?? current) : current;
-    if (pointer === undefined || delivery !== undefined) return pointer;
-    return isMomentAction(selected) || wasMomentWork(record, pointer) ? undefined : pointer;
-  }
-
-  async function inspectPrevious(
-    scope: CompanionScope,
-    record: StoredDigitalCompanion,
-    subject: Subject,
-    options: DigitalCompanionSendOptions,
-  ): Promise<Previous | undefined> {
-    const id = choosePrevious(scope, record, subject, options);
-    if (id === undefined) return undefined;
-    const { workbench } = await frame.workbench();
-    const found = await workbench.getSession(id).catch(() => undefined);
-    const isOwn = found !== undefined && isCompanionSessionForScope(found, scope);
-    if (subject.isAnalysis && found) {
-      if (!isOwn) throw new Error(SCOPE_DENIED);
-      const todoId = subject.selected?.id;
-      const isSaved = record.todoSessions[`${scope.workspaceId}:${todoId}`] !== undefined;
-      const speaksOfIt = async () =>
-        (await workbench.history(id)).some(({ sequence }) => {
-          const reference = record.messageReferences[messageKey(id, sequence)];
-          return reference?.kind === "todo" && reference.id === todoId;
-        });
-      if (!isSaved && !(await speaksOfIt())) throw new Error(SCOPE_DENIED);
-    }
-    const session = isOwn ? found : undefined;
-    const isWaiting = session && (isActiveCompanionSession(session) || WAITING_STATES.has(session.state));
-    if (session) void learning?.learnFrom(scope, session);
-    return { id, session, isContinuing: options.delivery !== undefined && isWaiting === true };
-  }
-
-  /** The home page's tools for the turn, with what the message refers to. */
-  async function prepareHomeTools(
-    scope: CompanionScope,
-    { directory }: WorkbenchDirectoryRequest,
-    prompt: string,
-    { context, selected, isAnalysis }: Subject,
-    previous: Previous | undefined,
-    delivery: DigitalCompanionSendOptions["delivery"],
-    keltSetup: KeltSetup | undefined,
-  ) {
-    const { workspaceId, actorId } = scope;
-    const { tools } = home;
-    const bare = context && withoutSnapshots(context);
-    const materialOf = (from: TodayHomeAgentContext | undefined, content?: string) =>
-      (from && homeReferenceMaterial(from, content)) || undefined;
-    const untouched = { token: undefined, instructed: context, material: materialOf(bare) };
-    if (!tools) {
-      if (keltSetup) throw new Error(TOOLS_UNAVAILABLE);
-      return untouched;
-    }
-    const { workbench } = await frame.workbench();
-    const history = previous ? await workbench.history(previous.id) : [];
-
-    if (previous?.isContinuing && delivery !== "queue") {
-      if (keltSetup) throw new Error(TOOLS_UNAVAILABLE);
-      const running = homeTurns.runningIn(previous.id, workspaceId);
-      if (!running) return untouched;
-      await tools.continueTurn(workspaceId, directory, running.token, prompt, history);
-      const verified = context?.todoSnapshots?.length
-        ? await tools.verifiedContext(workspaceId, directory, running.token, context)
-        : undefined;
-      homeTurns.continueWith(previous.id, running, prompt);
-      return verified
-        ? { ...untouched, material: materialOf(verified, todayHomeTodoSnapshotDetail(verified)) }
-        : untouched;
-    }
-
-    const preserve =
-      isAnalysis ||
-      homeTurns.isAnyRunning() ||
-      previous?.isContinuing === true ||
-      (previous?.session?.queuedMessages?.length ?? 0) > 0;
-    const token = await tools.setTurn(
-      workspaceId,
-      prompt,
-      context,
-      directory,
-      history,
-      preserve,
-      undefined,
-      keltSetup,
-      actorId,
-    );
-    try {
-      if (selected?.kind !== "card" && selected?.kind !== "todo") return { ...untouched, token };
-      const reference = await tools
-        .readSelectedReference(workspaceId, directory, token)
-        .catch(() => undefined);
-      const verified = await tools.verifiedContext(workspaceId, directory, token);
-      return {
-        token,
-        instructed: verified ?? context,
-        material: materialOf(verified ?? bare, reference?.detail),
-      };
-    } catch (failure) {
-      homeTurns.clear(workspaceId, token);
-      throw failure;
-    }
-  }
-
-  async function composeContext(
-    scope: CompanionScope,
-    companion: RecalledCompanion,
-    prompt: string,
-    { context }: Subject,
-    instructed: TodayHomeAgentContext | undefined,
-    isPersonal: boolean,
-    options: DigitalCompanionSendOptions,
-    keltSetup: KeltSetup | undefined,
-  ): Promise<string> {
-    let text = options.responseStyle === "concise" ? CONCISE_ANSWER_INSTRUCTION : "";
-    if (context) text += `\n\n${HOME_TOOL_RULES}${currentMomentInstruction(context)}`;
-    if (instructed) text += homeTurnInstruction(prompt, instructed);
-    if (keltSetup) text = keltSetupInstructions(keltSetup.applicationId);
-    if (!isPersonal || !recall) return text;
-    const budget = WORKBENCH_TRUSTED_CONTEXT_MAX_CHARACTERS - text.length - 1;
-    const persona = await recall.runtimeContext(scope, companion, prompt, budget);
-    return [persona, text].filter(Boolean).join("\n");
-  }
 
   /** Runs a turn with the companion's persona and the home page's tools. */
   async function startTurn(
