@@ -5,7 +5,7 @@ import { connectTestModel } from "../../platform/control-plane/models/testing/co
 import { workspaceScopeOf } from "../../platform/control-plane/workspaces/membership.ts";
 import { WAIT_LIMIT_MS } from "../../scripts/testLimits.ts";
 import type { DirectorySelection } from "../../src/shared/directories/types.ts";
-import type { WorkbenchRunInput } from "../../src/shared/workbench/inputs.ts";
+import type { WorkbenchRunInput } from "../../src/shared/workbench/payloads.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { nextFilePicker, processesWith } from "./application.ts";
 import type { SignedInApplication } from "./signedInApplication.ts";

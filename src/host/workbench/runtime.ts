@@ -13,7 +13,7 @@ import { UtilityModel } from "../../main/workbench/assist/utilityModel.ts";
 import { DesktopWorkbench } from "../../main/workbench/desktopWorkbench.ts";
 import { runWorkbenchRequest } from "../../main/workbench/run/runRequest.ts";
 import type { LocalProjectSelection, WorkbenchSessionStore } from "../../main/workbench/sessionStore.ts";
-import type { WorkbenchRunInput } from "../../shared/workbench/inputs.ts";
+import type { WorkbenchRunInput } from "../../shared/workbench/payloads.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgenticCliOptions } from "../agentRuntime/cliPort/cliOptions.ts";
 import { VerifiedAgenticCliPort } from "../agentRuntime/cliPort/verifiedAgenticCliPort.ts";

@@ -7,7 +7,7 @@ import type {
 import type { WorkbenchNotificationRequest } from "@corvane/client-sdk/workbench/notificationRequests.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
-import type { WorkbenchRunInput } from "../../shared/workbench/inputs.ts";
+import type { WorkbenchRunInput } from "../../shared/workbench/payloads.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { StoredWorkbenchSession, WorkbenchExperience } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { PromptTurnContext, WorkbenchRequesterContext } from "../agentRuntime/agentSession.ts";

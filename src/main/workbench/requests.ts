@@ -2,7 +2,7 @@ import { validateWorkbenchPromptSuggestionRequest } from "@corvane/client-sdk/wo
 import { parseWorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
 import type { Lazy } from "../../shared/async/lazy.ts";
 import { refusePayload } from "../../shared/ipc/payload.ts";
-import type { WorkbenchRunInput } from "../../shared/workbench/inputs.ts";
+import type { WorkbenchRunInput } from "../../shared/workbench/payloads.ts";
 import { workbenchRequests, workbenchUiRequests } from "../../shared/workbench/requests.ts";
 import { workbenchHomeConversationHistory } from "../../shared/workbench/rules.ts";
 import { WORKBENCH_SEARCH_QUERY_MAX_LENGTH } from "@corvane/client-sdk/workbench/search.ts";

@@ -3,12 +3,6 @@ import type {
   WorkbenchModelSelection,
   WorkbenchReasoningEffort,
 } from "@corvane/client-sdk/workbench/models.ts";
-import type {
-  WorkbenchApprovalPolicy,
-  WorkbenchDirectoryBinding,
-  WorkbenchExecutionLocation,
-  WorkbenchRunMode,
-} from "@corvane/client-sdk/workbench/sessions.ts";
 
 /** A working directory and the grant that the directory picker issued for it. */
 export interface WorkbenchDirectoryRequest {
@@ -42,30 +36,6 @@ export type WorkbenchDelivery = (typeof workbenchDeliveries)[number];
 export interface WorkbenchSpeechFileReference {
   readonly attachmentId: string;
   readonly jobId: string;
-}
-
-/** The payload of `workbench:run`. */
-export interface WorkbenchRunInput extends WorkbenchAttachmentRequest {
-  readonly prompt: string;
-  readonly directoryBinding?: WorkbenchDirectoryBinding;
-  readonly assistantConversation?: true;
-  /** The batch of channel questions that this message answers. */
-  readonly expectedClarificationId?: string;
-  readonly meetingId?: string;
-  /** The id wanted for a new session. */
-  readonly sessionId?: string;
-  readonly resumeSessionId?: string;
-  readonly mode?: WorkbenchRunMode;
-  readonly approvalPolicy?: WorkbenchApprovalPolicy;
-  readonly model?: WorkbenchModelSelection;
-  readonly reasoningEffort?: WorkbenchReasoningEffort;
-  readonly attachmentIds?: readonly string[];
-  readonly speechFileReferences?: readonly WorkbenchSpeechFileReference[];
-  readonly mcpServerIds?: readonly string[];
-  readonly executionLocation?: WorkbenchExecutionLocation;
-  readonly delivery?: WorkbenchDelivery;
-  /** The user agreed to send text that looks like a credential. */
-  readonly sensitivePromptConfirmed?: boolean;
 }
 
 export interface WorkbenchAttachmentSelection extends WorkbenchDirectoryRequest {

@@ -35,7 +35,6 @@ import type {
   WorkbenchPermissionDecision,
   WorkbenchRecoveryRequest,
   WorkbenchResourceRequest,
-  WorkbenchRunInput,
   WorkbenchSpeechFileReference,
 } from "./inputs.ts";
 import { workbenchMcpIds } from "./mcpIds.ts";
@@ -82,7 +81,7 @@ function checkRelativePath<File extends { name: string; relativePath?: string }>
     : refusePayload();
 }
 
-export function readWorkbenchAttachmentIds(payload: unknown): string[] {
+export function readWorkbenchAttachmentIds(payload: unknown): readonly string[] {
   const ids = readStringArrayWithoutCountLimit(payload, "attachmentIds");
   return ids.every(isUuid) && new Set(ids).size === ids.length ? ids : refusePayload();
 }
@@ -196,7 +195,7 @@ export const readWorkbenchPermissionDecision = (payload: unknown): WorkbenchPerm
 export function parseWorkbenchSpeechFileReferences(
   payload: unknown,
   key: string,
-): WorkbenchSpeechFileReference[] {
+): readonly WorkbenchSpeechFileReference[] {
   const references = readField(payload, key);
   const ids = Object.hasOwn(readRecord(payload), "attachmentIds") ? readWorkbenchAttachmentIds(payload) : [];
   if (!Array.isArray(references) || references.length > ids.length) return refusePayload();
@@ -213,8 +212,10 @@ const readRunFields = recordReader(
   optional(argument("directoryBinding", readWorkbenchDirectoryBinding)),
   text("prompt"),
   assistantConversation,
+  /** The batch of channel questions that this message answers. */
   optional(checked("expectedClarificationId", isFilledText)),
   optional(checked("meetingId", isWorkbenchMeetingId)),
+  /** The id wanted for a new session. */
   optional(text("sessionId")),
   optional(argument("mode", readWorkbenchRunMode)),
   optional(argument("approvalPolicy", readWorkbenchApprovalPolicy)),
@@ -225,9 +226,13 @@ const readRunFields = recordReader(
   optional(argument("executionLocation", readWorkbenchExecutionLocation)),
   optional(argument("delivery", readWorkbenchMessageDelivery)),
   ...redactionFields,
+  /** The user agreed to send text that looks like a credential. */
   optional(flag("sensitivePromptConfirmed")),
   optional(text("resumeSessionId")),
 );
+
+/** The payload of `workbench:run`. */
+export type WorkbenchRunInput = Readonly<ReturnType<typeof readRunFields>>;
 
 export function readWorkbenchRequest(payload: unknown): WorkbenchRunInput {
   const run = readRecord(payload);

@@ -7,7 +7,7 @@ import {
   type ChatRequest,
   type Reply,
 } from "../../../platform/agent-runtime/testing/scriptedProvider.ts";
-import type { WorkbenchRunInput } from "../../../src/shared/workbench/inputs.ts";
+import type { WorkbenchRunInput } from "../../../src/shared/workbench/payloads.ts";
 import { clickHovered } from "../../support/hover.ts";
 import { connectProvider, openWorkbenchFolder, pickProjectFolder, until } from "../../support/workbench.ts";
 import { seedWiki } from "../seeds/wiki.ts";

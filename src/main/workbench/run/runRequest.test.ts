@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { conversation } from "../../../shared/testing/conversations.ts";
-import type { WorkbenchRunInput } from "../../../shared/workbench/inputs.ts";
+import type { WorkbenchRunInput } from "../../../shared/workbench/payloads.ts";
 import type { WorkbenchRequest } from "../ports.ts";
 import { currentDesensitizationContext } from "../../desensitization/gateway.ts";
 import { place } from "../testing/workbench.ts";

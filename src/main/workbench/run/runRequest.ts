@@ -7,7 +7,7 @@ import {
   type SpeechFileJob,
 } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { hasExplicitWorkbenchDelegate } from "@corvane/client-sdk/workbench/mentions.ts";
-import type { WorkbenchRunInput } from "../../../shared/workbench/inputs.ts";
+import type { WorkbenchRunInput } from "../../../shared/workbench/payloads.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { invokeDesensitizationOperation, prepareDesensitizationFile } from "../../desensitization/gateway.ts";
 import type { DesktopWorkbench } from "../desktopWorkbench.ts";

@@ -1,7 +1,7 @@
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { WorkbenchRunRequest } from "@corvane/product-ui/workbench/types.ts";
 import { expect, test, vi } from "vitest";
-import type { WorkbenchRunInput } from "../../../shared/workbench/inputs.ts";
+import type { WorkbenchRunInput } from "../../../shared/workbench/payloads.ts";
 import { fakeBridge } from "../../testing/fakeBridge.ts";
 import { createDesktopWorkbenchInitialization } from "../initialization.ts";
 import { runWorkbenchSession } from "./run.ts";
