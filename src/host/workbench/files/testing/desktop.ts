@@ -18,9 +18,7 @@ export const asOwner = <Result>(owner: WorkbenchOwnerScope, action: () => Result
   runWithWorkbenchAccess({ owner, loginSessionId: "login" }, action);
 
 /** A home directory with an empty folder "task" in it, and a shell whose dialogs the test answers. */
-export async function testDesktop(
-  platform: NodeJS.Platform = process.platform === "win32" ? "win32" : "linux",
-) {
+export async function testDesktop(platform: NodeJS.Platform = "linux") {
   const home = await realpath(await temporaryFolder());
   const at = (...names: string[]) => path.resolve(home, ...names);
   const cwd = at("task");
@@ -28,7 +26,8 @@ export async function testDesktop(
   const paths = {
     home,
     userData: at("data"),
-    executable: at("app/bin/corvane"),
+    // Also read as a Linux path where the test runs on Windows.
+    executable: at("app/bin/corvane").replaceAll(path.sep, "/"),
     resources: at("app/resources"),
   };
   const mocks = {
