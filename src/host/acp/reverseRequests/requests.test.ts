@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { PromptTurnContext } from "../../../main/agentRuntime/agentSession.ts";
 import { currentWorkbenchAccess, runWithWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
-import { openFakeSession } from "../testing/fakeAgent.ts";
+import { openFakeSession, take } from "../testing/fakeAgent.ts";
 import { boundedAgentRunError } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";
 import { reverseRequests } from "./table.ts";
@@ -118,12 +118,13 @@ function addTool(more: Partial<ReverseRequest>) {
 }
 
 test("a turn ends after the requests that belong to it", async () => {
-  const { agent, turn, endTurn } = await openTurn();
+  const { agent, session, turn, endTurn } = await openTurn();
   const tool = addTool({ kind: "run", holdsTurn: true });
   const response = agent.ask("test/tool", { sessionId: "session-1" });
   await tool.begun;
   endTurn();
   agent.tell("while it works");
+  await take(session, 1);
   tool.finish("done");
   expect(await response).toMatchObject({ result: "done" });
   expect(await turn).toEqual({ ...end, updatesThrough: 1 });
