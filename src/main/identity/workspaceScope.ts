@@ -99,10 +99,10 @@ export function workspaceScope(
 
   function scopeFor({ owner, sessionId, ...rest }: Awaited<ReturnType<typeof resolve>>): WorkspaceScope {
     const { workspaceId } = owner;
-    const renew = async () => {
+    const resolveSame = async () => {
       const now = await resolve(workspaceId);
       if (now.sessionId !== sessionId || !sameWorkbenchOwner(owner, now.owner)) throw scopeChanged(rules);
-      return scopeFor(now);
+      return now;
     };
     return {
       ...owner,
@@ -115,9 +115,9 @@ export function workspaceScope(
       }),
       role: rest.workspace.role,
       sessionId,
-      renew,
+      renew: async () => scopeFor(await resolveSame()),
       async verify() {
-        await renew();
+        await resolveSame();
       },
     };
   }
