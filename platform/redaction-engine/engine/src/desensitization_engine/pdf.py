@@ -38,8 +38,21 @@ class _Page:
         self.notes = {xref: kind for xref, kind, _ in page.annot_xrefs() if kind not in (_LINK, _POPUP)}
         # Where pictures are, in the page and in what lies on it.
         self.areas, self.noted_areas = [], []
-        self._frame = {key: file.xref_get_key(page.xref, key)[1] for key in _FRAME}
-        self.set(_FRAME)
+        # Nothing is cut off, either: pictures beside what is shown stay in the file.
+        frame = {**_FRAME, "CropBox": f"[{' '.join(f'{side:.5f}' for side in self._media_box(page))}]"}
+        self._frame = {key: file.xref_get_key(page.xref, key)[1] for key in frame}
+        self.set(frame)
+
+    def _media_box(self, page):
+        """As it is written, while the program's own runs down from its top."""
+        xref = page.xref
+        while xref:
+            kind, value = self._file.xref_get_key(xref, "MediaBox")
+            if kind == "array":
+                return [float(side) for side in re.findall(r"-?[\d.]+", value)]
+            kind, value = self._file.xref_get_key(xref, "Parent")
+            xref = int(value.split()[0]) if kind == "xref" else 0
+        return page.mediabox
 
     def load(self):
         return self._file[self.number]

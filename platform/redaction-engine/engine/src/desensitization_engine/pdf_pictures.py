@@ -31,7 +31,10 @@ class Sheet:
         contents = file.get_new_xref()
         file.update_object(contents, "<<>>")
         file.update_stream(contents, drawing or b" ", new=True)
-        entries = {"MediaBox": f"[0 0 {width} {height}]", "Resources": f"<<{resources}>>", "Contents": f"{contents} 0 R"}
+        area = f"[0 0 {width} {height}]"
+        # Pages can get their cropping and direction from what they all belong to.
+        entries = {"MediaBox": area, "CropBox": area, "Rotate": "0"}
+        entries |= {"Resources": f"<<{resources}>>", "Contents": f"{contents} 0 R"}
         for key, value in entries.items():
             file.xref_set_key(xref, key, value)
         return file.reload_page(file[self._number])
