@@ -13,6 +13,12 @@ export const todayBriefMessages = defineMessages({
     "この号の内容はすべて非表示にしています。",
     "이번 호의 내용을 모두 숨겼습니다.",
   ],
+  "todayBrief.outOfReach": [
+    "暂时无法加载简报，稍后会自动显示在这里。",
+    "The brief can't be loaded at the moment. It will appear here by itself.",
+    "現在ブリーフを読み込めません。あとで自動的にここに表示されます。",
+    "지금은 브리핑을 불러올 수 없습니다. 나중에 여기에 자동으로 표시됩니다.",
+  ],
 
   "todayBrief.first": [
     "你的第一份{edition}，{time}",

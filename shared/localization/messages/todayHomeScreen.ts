@@ -59,6 +59,12 @@ export const todayHomeScreenMessages = defineMessages({
     "最新ではありません",
     "최신 상태가 아닙니다",
   ],
+  "todayHome.waiting.outOfReach": [
+    "暂时无法加载",
+    "Can't be loaded at the moment",
+    "現在読み込めません",
+    "지금은 불러올 수 없습니다",
+  ],
   "todayHome.waiting.approve": ["审批", "Review", "レビュー", "검토"],
   "todayHome.waiting.answer": ["回答", "Answer", "回答", "답변"],
   "todayHome.waiting.reply": ["回复", "Reply", "返信", "회신"],

@@ -321,6 +321,8 @@ export interface ProductLocalWorkbenchPageProps {
   readonly modelOptions: readonly WorkbenchModelOption[];
   /** False until these could be read, as without a connection. */
   readonly knowsModels?: boolean | undefined;
+  /** Reads them, or waits until they are read: for a message that is sent before. */
+  readonly loadModels?: (() => Promise<unknown>) | undefined;
   /** Opened whenever it changes. Null starts with a new task; without it the last open task returns. */
   readonly initialSessionId?: string | null | undefined;
   readonly initialMcpServerId?: string | undefined;

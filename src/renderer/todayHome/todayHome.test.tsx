@@ -2,8 +2,12 @@ import { act } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { screen, show, user, waitFor, within } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
 import { createPageStores } from "../workbench/actions/context.ts";
+import { DesktopTodayBrief } from "./brief/DesktopTodayBrief.tsx";
+import { TodayBriefGenerationProvider } from "./brief/generationContext.tsx";
 import { createHomeConversationActions } from "./conversation/actions.ts";
+import { DesktopWorkbenchHomePage } from "./DesktopWorkbenchHomePage.tsx";
 import { useHomeIdentity } from "./homeIdentity.ts";
 import { openHome, type HomeFakes } from "./testing/openHome.tsx";
 
@@ -147,4 +151,57 @@ test("what a message was about is read once the message is accepted", async () =
   actions.subscribe?.(onChange);
   await actions.run({ prompt: "Go on" } as never);
   expect(onChange).toHaveBeenCalledWith({ sessionId: "s1", areas: ["history"] });
+});
+
+test("what is sent before the models are known stays in its field until then, and is sent once", async () => {
+  const models = Promise.withResolvers<object>();
+  const send = vi.fn<(...values: unknown[]) => unknown>(() => ({ sessionId: "s1", history: [] }));
+  const digitalCompanion = {
+    load: () => ({
+      workspaceId: "design",
+      name: "Aurora",
+      avatar: "aurora",
+      memories: [],
+      runtimeDirectory: "/companion",
+      runtimeDirectoryBookmark: "b",
+    }),
+    conversationPage: () => ({ history: [], hasMoreBefore: false }),
+    send,
+  };
+  await open("/home", {
+    digitalCompanion,
+    modelProviders: { available: () => models.promise },
+  } as never);
+  const composer = await screen.findByRole("textbox", { name: "Message" });
+  await user.type(composer, "Good morning");
+  await user.keyboard("{Enter}{Enter}");
+  expect(composer.textContent).toBe("Good morning");
+  models.resolve([{ provider: "CUSTOM", models: ["swift"], isDefault: true }]);
+  await waitFor(() => expect(send).toHaveBeenCalledOnce());
+  expect(send.mock.calls[0]?.slice(1, 3)).toEqual(["Good morning", { provider: "CUSTOM", model: "swift" }]);
+  await waitFor(() => expect(screen.getByRole("textbox", { name: "Message" }).textContent).toBe(""));
+});
+
+test("a brief that can't be loaded says so instead of loading for ever, and comes once the connection is back", async () => {
+  const schedule = vi.fn<() => Promise<object>>(() => Promise.reject(new Error("CONTROL_PLANE_TIMEOUT")));
+  const { bridge } = fakeBridge({
+    inbox: work,
+    productSettings: {
+      getTodayBriefSchedule: schedule,
+      listTodayBriefBatches: () => [],
+      reportTimeZone: () => undefined,
+    },
+  } as never);
+  const page = (
+    <TodayBriefGenerationProvider>
+      <DesktopTodayBrief />
+      <DesktopWorkbenchHomePage />
+    </TodayBriefGenerationProvider>
+  );
+  await show(fakeShell().at("/home", page), { bridge });
+  await screen.findByText(/^The brief can't be loaded/);
+  schedule.mockResolvedValue({ morningAt: "08:30", timeZone: "UTC", version: 1 });
+  await act(async () => void dispatchEvent(new Event("online")));
+  await screen.findByText("First edition");
+  expect(screen.queryByText(/^The brief can't be loaded/)).toBeNull();
 });

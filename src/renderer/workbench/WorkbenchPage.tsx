@@ -23,13 +23,12 @@ import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 import { useHomeOutcomes } from "../todayHome/useHomeOutcomes.ts";
 import { useWorkbenchActions } from "./actions/workbenchActions.ts";
-import { useWorkbenchInitialization } from "./initialization.ts";
 import { renderDesktopBrowserPage } from "./DesktopBrowserWebview.tsx";
 import { useMemoryConsolidationNotices } from "./memoryNotices.ts";
 import { useDesktopWorkbenchMentions } from "./mentions.ts";
 import { createDesktopWorkbenchDictationController } from "./models.ts";
 import { useWorkbenchSections } from "./sections.tsx";
-import { useModelOptions } from "./useModelOptions.ts";
+import { useModelKnowledge, useModelOptions } from "./useModelOptions.ts";
 
 const completeBrandMark = <DesktopCompleteBrandMark />;
 const AssistantSection = lazyScreen(
@@ -69,11 +68,11 @@ export function WorkbenchPage() {
     [localId, cloudId],
   );
   const modelOptions = useModelOptions(visible);
-  const knowsModels = useWorkbenchInitialization().models.peek() !== undefined;
+  const knowledge = useModelKnowledge(modelOptions);
   const sendBehavior = useDesktopSendBehavior(productSettings, workspaceId);
   const shared = {
     modelOptions,
-    knowsModels,
+    ...knowledge,
     sendBehavior,
     renderBrowserPage: renderDesktopBrowserPage,
     newTaskBrandMark: completeBrandMark,

@@ -1,3 +1,7 @@
+import {
+  availableWorkbenchModelOptions,
+  type WorkbenchModelOption,
+} from "@corvane/client-sdk/modelProviders/options.ts";
 import { useEffect, useState } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useWorkbenchInitialization, type WorkbenchInitialization } from "./initialization.ts";
@@ -17,4 +21,18 @@ export function useObservedModels(models: WorkbenchInitialization["models"], vis
     [modelProviders, models, id, slug, visible],
   );
   return options;
+}
+
+/** What the composer has to know beside the options that it shows. */
+export function useModelKnowledge(options: readonly WorkbenchModelOption[]) {
+  const { models } = useWorkbenchInitialization();
+  const { modelProviders } = useBridge();
+  const { id } = useWorkspace();
+  const known = models.peek();
+  return {
+    // Another part of the window may have read them first.
+    knowsModels: known !== undefined && (options.length > 0 || known.length === 0),
+    loadModels: () =>
+      models.load(async () => availableWorkbenchModelOptions(await modelProviders.available(id))),
+  };
 }

@@ -129,7 +129,7 @@ export function BriefSection({ source }: { readonly source: TodayBriefSlot }) {
   const t = useTranslate();
   const { archive } = source;
   const { briefView, hasModel } = useTodayHome();
-  const { editions } = useBriefArchive(archive);
+  const { editions, schedule, isOutOfReach = false } = useBriefArchive(archive);
   const { edition, isEarlier, work } = useShownBrief(archive, briefView);
   const isVisible = useDocumentTabVisible();
   const isWritten = editions?.includes(edition as never) === true;
@@ -148,8 +148,9 @@ export function BriefSection({ source }: { readonly source: TodayBriefSlot }) {
   const parts = useMemo(() => plainCardParts(edition), [edition]);
   const isFirstDay = useIsFirstDay() === true;
   const isWithoutModel = hasModel === false && !isEarlier;
+  const isKnown = editions !== undefined && schedule !== undefined;
   // Later on, a first brief that can't come would be an empty promise.
-  const hasWelcome = !edition && editions !== undefined && (!isWithoutModel || isFirstDay);
+  const hasWelcome = !edition && isKnown && (!isWithoutModel || isFirstDay);
   return (
     <div data-slot="brief">
       {work && <Progress work={work} archive={archive} />}
@@ -186,7 +187,16 @@ export function BriefSection({ source }: { readonly source: TodayBriefSlot }) {
         </>
       )}
       {edition && !lead && <p className="text-muted">{t("todayBrief.allHidden")}</p>}
-      {!edition && !editions && !isWithoutModel && <SkeletonRows count={3} />}
+      {!edition &&
+        !isKnown &&
+        !isWithoutModel &&
+        (isOutOfReach ? (
+          <p role="status" className="text-muted">
+            {t("todayBrief.outOfReach")}
+          </p>
+        ) : (
+          <SkeletonRows count={3} />
+        ))}
     </div>
   );
 }

@@ -92,7 +92,8 @@ export function CollectedRows({ source }: { readonly source: TodayBriefSlot }) {
       {!rows && error === undefined && <SkeletonRows count={4} className="h-9" />}
       {error !== undefined && (
         <p role="status" className="py-1 text-sm text-warning-ink">
-          {t("todayHome.waiting.failed")} · <TextButton onClick={refetch}>{t("common.retry")}</TextButton>
+          {t(data ? "todayHome.waiting.failed" : "todayHome.waiting.outOfReach")} ·{" "}
+          <TextButton onClick={refetch}>{t("common.retry")}</TextButton>
         </p>
       )}
       <ul className="mt-2">

@@ -7,11 +7,13 @@ interface PanelHeadingProps {
   readonly title: string;
   /** Its last load failed; what is shown below is older. */
   readonly onRetry?: (() => void) | undefined;
+  /** There is nothing older either. */
+  readonly isMissing?: boolean;
   /** At the right end. */
   readonly children?: ReactNode;
 }
 
-export function PanelHeading({ id, title, onRetry, children }: PanelHeadingProps) {
+export function PanelHeading({ id, title, onRetry, isMissing = false, children }: PanelHeadingProps) {
   const t = useTranslate();
   return (
     <div className="flex min-h-8 items-center gap-3">
@@ -20,7 +22,7 @@ export function PanelHeading({ id, title, onRetry, children }: PanelHeadingProps
       </h2>
       {onRetry && (
         <span role="status" className="text-sm text-warning-ink">
-          {t("todayHome.waiting.failed")} ·{" "}
+          {t(isMissing ? "todayHome.waiting.outOfReach" : "todayHome.waiting.failed")} ·{" "}
           <TextButton className="font-normal" onClick={onRetry}>
             {t("common.retry")}
           </TextButton>

@@ -52,6 +52,7 @@ function UpNext() {
         id="today-next"
         title={t("todayHome.next")}
         onRetry={failed ? reminders.refetch : undefined}
+        isMissing={!reminders.data}
       >
         {isOffered("reminders") && (
           <IconButton
@@ -150,7 +151,7 @@ function EntryList({
     <>
       {error !== undefined && (
         <p role="status" className="py-1 text-sm text-warning-ink">
-          {t("todayHome.waiting.failed")} ·{" "}
+          {t(data ? "todayHome.waiting.failed" : "todayHome.waiting.outOfReach")} ·{" "}
           <TextButton className="font-normal" onClick={refetch}>
             {t("common.retry")}
           </TextButton>

@@ -78,6 +78,7 @@ export function WaitingList() {
         id="today-waiting"
         title={t("todayHome.waiting")}
         onRetry={failed ? tasks.refetch : undefined}
+        isMissing={!tasks.data}
       >
         {count > 0 && (
           <TextButton

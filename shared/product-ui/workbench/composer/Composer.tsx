@@ -99,6 +99,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
       isActiveHere(selectedSession(state)) || (state.pendingRun !== undefined && !state.pendingRun.accepted),
   );
   const runningElsewhere = useScreenState((state) => isActive(selectedSession(state))) && !running;
+  const busy = useScreenState((state) => state.busy);
   const stopping = useScreenState((state) => selectedSession(state)?.state === "stopping");
   const attaching = useScreenState((state) => state.attaching === key);
   const replaced = useScreenState((state) => state.replacedAttachments);
@@ -229,6 +230,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
               icon={running ? ListPlus : ArrowUp}
               label={t(`desktop.workbench.composer.${running ? "queue" : "send"}`)}
               disabled={isEmpty || attaching}
+              busy={busy && !isEmpty}
               className="ml-1 rounded-full"
               onClick={() => void submit()}
             />

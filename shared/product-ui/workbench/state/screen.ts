@@ -142,6 +142,7 @@ export class Screen {
   knowsOtherDevices = false;
   #ticks = 0;
   #environment: Environment;
+  #modelsKnown: PromiseWithResolvers<void> | undefined;
 
   constructor(environment: Environment) {
     this.#environment = environment;
@@ -172,6 +173,7 @@ export class Screen {
 
   update(environment: Environment): void {
     this.#environment = environment;
+    if (environment.props.knowsModels !== false) this.#modelsKnown?.resolve();
   }
 
   get props(): ProductLocalWorkbenchPageProps {
@@ -212,6 +214,16 @@ export class Screen {
 
   changeDraft(key: string, change: Partial<Draft>): void {
     this.memory.drafts.set({ [key]: { ...this.draft(key), ...change } });
+  }
+
+  /** Resolves once the models are known, or can't be read for now. */
+  async untilModelsKnown(): Promise<void> {
+    const { knowsModels, loadModels } = this.props;
+    if (knowsModels !== false || !loadModels) return;
+    const known = (this.#modelsKnown = Promise.withResolvers<void>());
+    // What was read arrives with the next props.
+    loadModels().catch(() => known.resolve());
+    await known.promise;
   }
 
   tick(): number {

@@ -235,6 +235,13 @@ export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswe
     return void productToast.warning(screen.t("desensitization.file.removeFailed"));
   if (refusesMissingFile(screen, attachments)) return;
   if (!isAnswer && isRecordingRequest(screen, key)) return recordInstead(screen, key);
+  if (!modelSettings(screen, state).model && screen.props.knowsModels === false) {
+    // The message stays in its field meanwhile, and so outlives a quit.
+    await screen.whileBusy(() => screen.untilModelsKnown());
+    if (draftKeyOf(screen.state) !== key) return;
+    if (screen.props.knowsModels === false) return showModelRequired(screen);
+    return submitDraft(screen, overrides, isAnswer);
+  }
   const message = { text, attachments };
   screen.changeDraft(key, { text: "", attachments: [] });
   const prompt = upgradePlainMentions(text.trim(), screen.props.roster?.mentionGroups ?? []);

@@ -11,6 +11,8 @@ import { useOfferTodayBriefGeneration, useTodayBriefGeneration } from "./generat
 import { BRIEF_READY_EVENT, type BriefReadyDetail } from "./readyEvent.ts";
 import { useDesktopBriefSource } from "./useDesktopBriefSource.ts";
 
+/** For when the connection is there, and its signals have come too early or not at all. */
+const RETRY_MS = 60_000;
 const REFRESH_ON = [todaySignalEvent("briefs"), todaySignalEvent("settings"), "online"];
 
 /** Writes the brief and has the companion learn, whatever page is open. */
@@ -46,10 +48,15 @@ export function DesktopTodayBrief() {
       await productSettings.reportTimeZone(timeZone);
       reported = timeZone;
     }
-    // Offline, the editions that are known stay; the next signal tries again.
+    let retry: ReturnType<typeof setTimeout> | undefined;
+    // Offline, the editions that are known stay.
     async function refresh(event?: Event): Promise<void> {
+      clearTimeout(retry);
       await reportTimeZone().catch(() => undefined);
-      await opened.refresh(event?.type === "online").catch(() => undefined);
+      await opened.refresh(event?.type === "online").catch(() => {
+        clearTimeout(retry);
+        if (!signal.aborted) retry = setTimeout(() => void refresh(), RETRY_MS);
+      });
     }
     for (const name of REFRESH_ON) addEventListener(name, (event) => void refresh(event), { signal });
     function onFocus(): void {
@@ -65,6 +72,7 @@ export function DesktopTodayBrief() {
     void refresh();
     return () => {
       leaving.abort();
+      clearTimeout(retry);
       opened.close();
       offer(undefined);
     };

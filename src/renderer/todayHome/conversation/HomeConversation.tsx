@@ -19,7 +19,7 @@ import { useDesktopSendBehavior } from "../../productSettings/sendBehavior.ts";
 import { useNavigation, useShell } from "../../shell/context.ts";
 import { workbenchError } from "../../workbench/errors.ts";
 import { createDesktopWorkbenchDictationController } from "../../workbench/models.ts";
-import { useModelOptions } from "../../workbench/useModelOptions.ts";
+import { useModelKnowledge, useModelOptions } from "../../workbench/useModelOptions.ts";
 import { useHomeOutcomes } from "../useHomeOutcomes.ts";
 import { createHomeConversationActions } from "./actions.ts";
 import { useHomeMentions } from "./useHomeMentions.ts";
@@ -82,6 +82,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
     [modelProviders, workspaceId, slug],
   );
   const models = useModelOptions(true);
+  const knowledge = useModelKnowledge(models);
   const roster = useHomeMentions(page.data?.sessionId);
   const sendBehavior = useDesktopSendBehavior(productSettings, workspaceId);
 
@@ -120,6 +121,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
           initialDirectory={directory}
           initialSessionId={page.data.sessionId ?? null}
           modelOptions={models}
+          {...knowledge}
           sendBehavior={sendBehavior}
           roster={roster}
           dictation={dictation}

@@ -43,6 +43,8 @@ export interface TodayBriefArchiveState {
   readonly editions: readonly TodayBriefEdition[] | undefined;
   readonly schedule?: TodayBriefSchedule | undefined;
   readonly work?: TodayBriefWork | undefined;
+  /** The last attempt to read them has failed. */
+  readonly isOutOfReach?: boolean;
 }
 
 export interface TodayBriefArchive {
@@ -344,8 +346,13 @@ export function createTodayBriefArchive(
     },
     async refresh(isBackOnline = false) {
       if (isBackOnline && waitsForConnection) restsUntil = 0;
-      const [schedule] = await Promise.all([source.loadSchedule(), loadEditions()]);
-      change({ schedule });
+      try {
+        const [schedule] = await Promise.all([source.loadSchedule(), loadEditions()]);
+        change({ schedule, isOutOfReach: false });
+      } catch (failure) {
+        change({ isOutOfReach: true });
+        throw failure;
+      }
       isLoaded = true;
       const { work } = state;
       if (work && state.editions?.some(({ id }) => id === work.edition.id)) change({ work: undefined });
