@@ -318,7 +318,7 @@ test("a table's headings stay different from each other and equal to their cells
   const { part } = await redact(
     "a.xlsx",
     await packageOf({
-      "xl/workbook.xml": `<workbook xmlns:r="r"><sheets><sheet name="A" r:id="r1"/></sheets></workbook>`,
+      "xl/workbook.xml": `<workbook xmlns:r="r"><sheets><sheet name="${PHONE}" r:id="r1"/></sheets></workbook>`,
       "xl/_rels/workbook.xml.rels": `<Relationships><Relationship Id="r1" Target="worksheets/sheet1.xml"/></Relationships>`,
       "xl/worksheets/sheet1.xml": `<worksheet><sheetData/><headerFooter><oddHeader>&amp;L${PHONE}&amp;R1</oddHeader></headerFooter></worksheet>`,
       "xl/sharedStrings.xml": `<sst>${headings.map((text) => `<si><t>${text}</t></si>`).join("")}</sst>`,
@@ -327,6 +327,7 @@ test("a table's headings stay different from each other and equal to their cells
   );
   expect(part("xl/tables/table1.xml").match(/(?<=name=")[^"]+/g)).toEqual(["[电话]", "[电话] 2", "Sum"]);
   expect(part("xl/sharedStrings.xml").match(/(?<=<t>)[^<]+/g)).toEqual(["[电话]", "[电话] 2", "Sum"]);
+  expect(part("xl/workbook.xml")).toContain(`<sheet name="电话_1"`);
   expect(part("xl/worksheets/sheet1.xml")).toContain("<oddHeader>&amp;L[电话]&amp;R1</oddHeader>");
 });
 

@@ -83,7 +83,10 @@ hidden = fitz.open()
 page = hidden.new_page()
 page.insert_text((50, 50), "Everybody may read this.")
 page.insert_text((50, 700), "13800138000")
-page.set_cropbox(fitz.Rect(0, 0, 595, 400))
+page.insert_image((50, 500, 500, 560), filename=f"{folder}/a.png")
+# As some programs write it: for all pages at once.
+all_pages = int(hidden.xref_get_key(page.xref, "Parent")[1].split()[0])
+hidden.xref_set_key(all_pages, "CropBox", "[0 442 595 842]")
 hidden.set_xml_metadata("<x:xmpmeta xmlns:x='adobe:ns:meta/'><a>zhangwei@example.com</a></x:xmpmeta>")
 root = hidden.pdf_catalog()
 field = fitz.Widget()
@@ -204,6 +207,8 @@ for name in files:
         for page in file:
             print(name, page.get_text().replace("\\n", ""), file.metadata, file.get_toc(), open(name, "rb").read())
             show(name, page.get_pixmap(dpi=200).tobytes())
+            for picture in page.get_images():
+                show(name, file.extract_image(picture[0])["image"])
 `,
     inFolder("ocr"),
     ...copies.filter((file) => !file.endsWith(".webp")),

@@ -338,8 +338,10 @@ class OfficeDocument:
         for edits, fragments in members if names else ():
             for index, changes in edits.items():
                 fragment = fragments[index]
-                if name := names.get(_heading(fragment.text)):
-                    is_heading = fragment.source[0].of in _HEADINGS
+                is_heading = fragment.source[0].of in _HEADINGS
+                name = names.get(_heading(fragment.text))
+                # Sheets and others of the same name follow rules of their own.
+                if name and (is_heading or fragment.source[0].of in ("t", "v")):
                     _replace_all(fragment, changes, name.replace("\n", "_x000a_") if is_heading else name)
 
     def _adapt(self, name, member, changes):
