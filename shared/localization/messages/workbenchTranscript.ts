@@ -2,6 +2,8 @@ import { defineMessages } from "./define.ts";
 
 export const workbenchTranscriptMessages = defineMessages({
   "desktop.workbench.transcript.label": ["对话记录", "Conversation", "会話", "대화"],
+  "desktop.workbench.transcript.you": ["你", "You", "あなた", "나"],
+  "desktop.workbench.transcript.answer": ["回答", "Answer", "回答", "답변"],
   "desktop.workbench.transcript.jumpToEnd": [
     "回到最新消息",
     "Jump to the latest message",

@@ -5,6 +5,8 @@ import {
   useCallback,
   useDeferredValue,
   useEffect,
+  useEffectEvent,
+  useId,
   useImperativeHandle,
   useLayoutEffect,
   useMemo,
@@ -18,17 +20,20 @@ import {
 } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
+import { announce } from "../components/feedback/announce.ts";
 import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
 import { Skeleton, skeletonLineWidth } from "../components/feedback/Skeleton.tsx";
 import { Spinner } from "../components/feedback/Spinner.tsx";
 import { errorMessage } from "../data/errorMessage.ts";
 import { useStableCallback } from "../data/useStableCallback.ts";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
+import { useDocumentTabVisible } from "../shell/tabs/documentTab.ts";
 import { lastVisibleSequence } from "../transcript/scrolling/anchors.ts";
 import { TranscriptScroller } from "../transcript/scrolling/transcriptScroller.ts";
 import { unreadLabel } from "./ChatRow.tsx";
 import type { Outbox, OutgoingMessage } from "./composer/outbox.ts";
 import { chatErrors } from "./errors.ts";
+import { spokenText } from "./messages/content.ts";
 import type { MessageCommands } from "./messages/MessageActions.tsx";
 import { MessageRow } from "./messages/MessageRow.tsx";
 import { OutgoingRow } from "./messages/OutgoingRow.tsx";
@@ -112,6 +117,51 @@ interface RowsProps extends Pick<
   readonly onOpenQuoted: (messageId: string) => void;
 }
 
+interface ArticleProps {
+  readonly message: ChatMessage;
+  readonly children: (bodyId: string) => ReactNode;
+}
+
+/** A message that the arrow keys reach. It is named by who speaks, and what. */
+function Article({ message, children }: ArticleProps) {
+  const { id, sequence, senderName, senderType, recalledAt } = message;
+  const [senderId, bodyId] = [useId(), useId()];
+  const isSaid = senderType !== "SYSTEM" && !recalledAt;
+  return (
+    <div
+      data-workbench-message-sequence={sequence}
+      data-message-id={id}
+      tabIndex={-1}
+      aria-labelledby={isSaid ? `${senderId} ${bodyId}` : bodyId}
+      role="article"
+      className="-outline-offset-2 [contain:layout_style]"
+    >
+      {isSaid && <span hidden id={senderId} aria-label={`${senderName}:`} />}
+      {children(bodyId)}
+    </div>
+  );
+}
+
+const MAX_SAID = 3;
+
+/** Says what others write while the conversation is open. The list stays silent, since scrolling fills it, too. */
+function useSaidMessages({ loaded, messages, latestSequence }: TimelineSnapshot, viewerId: string): void {
+  const t = useTranslate();
+  const isVisible = useDocumentTabVisible();
+  const heard = useRef<number>(undefined);
+  const hear = useEffectEvent(() => {
+    const before = heard.current ?? latestSequence;
+    heard.current = Math.max(before, latestSequence);
+    const added = messages.filter(({ sequence, senderId }) => sequence > before && senderId !== viewerId);
+    if (!isVisible) return;
+    if (added.length > MAX_SAID) announce(`${added.at(-1)?.id}:count`, unreadLabel(added.length, t));
+    else for (const message of added) announce(message.id, spokenText(message, t));
+  });
+  useEffect(() => {
+    if (loaded) hear();
+  }, [loaded, messages]);
+}
+
 const Rows = memo(function Rows(props: RowsProps) {
   const { snapshot, timeline, activeId, selection, unreadAction, ...rowProps } = props;
   const { messages, unread } = snapshot;
@@ -127,37 +177,34 @@ const Rows = memo(function Rows(props: RowsProps) {
     const previous = messages[index - 1];
     const isNewDay = !previous || dayKey(previous.createdAt) !== dayKey(message.createdAt);
     const isFirstUnread = message === firstUnread;
-    const { id, sequence, senderName, replyTo } = message;
+    const { id, replyTo } = message;
     return (
-      <div
-        key={message.clientMessageId ?? id}
-        data-workbench-message-sequence={sequence}
-        data-message-id={id}
-        tabIndex={-1}
-        aria-label={senderName}
-        role="article"
-        className="-outline-offset-2 [contain:layout_style]"
-      >
-        {isNewDay && <Divider>{dayLabel(message.createdAt, locale, t)}</Divider>}
-        {isFirstUnread && (
-          <Divider accent>
-            <span className="flex items-center gap-3 font-medium">
-              {unreadLabel(unread?.count ?? 0, t)}
-              {unreadAction}
-            </span>
-          </Divider>
+      <Article key={message.clientMessageId ?? id} message={message}>
+        {(bodyId) => (
+          <>
+            {isNewDay && <Divider>{dayLabel(message.createdAt, locale, t)}</Divider>}
+            {isFirstUnread && (
+              <Divider accent>
+                <span className="flex items-center gap-3 font-medium">
+                  {unreadLabel(unread?.count ?? 0, t)}
+                  {unreadAction}
+                </span>
+              </Divider>
+            )}
+            <MessageRow
+              {...rowProps}
+              message={message}
+              bodyId={bodyId}
+              continues={
+                !isNewDay && !isFirstUnread && replyTo === undefined && continuesSender(previous, message)
+              }
+              active={id === activeId}
+              selected={selection?.has(id)}
+              quoted={replyTo === undefined ? undefined : (timeline.findSeen(replyTo) ?? message.quoted)}
+            />
+          </>
         )}
-        <MessageRow
-          {...rowProps}
-          message={message}
-          continues={
-            !isNewDay && !isFirstUnread && replyTo === undefined && continuesSender(previous, message)
-          }
-          active={id === activeId}
-          selected={selection?.has(id)}
-          quoted={replyTo === undefined ? undefined : (timeline.findSeen(replyTo) ?? message.quoted)}
-        />
-      </div>
+      </Article>
     );
   });
 });
@@ -171,6 +218,7 @@ export function ConversationView(props: ConversationViewProps) {
   const { label, timeline, outbox, conversationId, viewer, commands, selection, onSeen, onLeave } = props;
   const t = useTranslate();
   const current = useSyncExternalStore(timeline.subscribe, timeline.getSnapshot);
+  useSaidMessages(current, viewer.senderId);
   // A hundred messages at once are drawn in slices, so that typing and scrolling go on.
   const snapshot = useDeferredValue(current);
   // With the messages, so that the waiting copy goes when the stored one comes.

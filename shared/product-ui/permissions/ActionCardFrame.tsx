@@ -74,7 +74,7 @@ function reveal(region: HTMLElement | null, name: string, earlier: number): void
 export function ActionCardFrame(props: ActionCardFrameProps) {
   const { slot, card, origin, aside, lasting = [], links, refusals = [], act, children } = props;
   const t = useTranslate();
-  const [titleId, originId] = [useId(), useId()];
+  const [titleId, originId, actionId] = [useId(), useId(), useId()];
   const section = useRef<HTMLElement>(null);
   const { text, end, linesBelow, isMeasured, isRead, isRested, readOn } = useReading();
   const [longest, setLongest] = useState(0);
@@ -97,7 +97,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
     [script, longest],
   );
   const changes = entries.flatMap((entry) => (entry.kind === "changes" ? entry.lines : []));
-  const described = `${titleId} ${originId}`;
+  const described = `${titleId} ${originId} ${actionId}`;
   const answer = ({ label, onChoose, busy = false, disabled = false, grants, option }: Answer) => {
     const isResting = grants === true && !isRested && (isRead || !isMeasured);
     return {
@@ -139,7 +139,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
             </>
           )}
         </p>
-        <span className="sr-only">
+        <span id={actionId} className="sr-only">
           {announced} {unannounced > 0 && t("toolPermission.moreLines", { count: unannounced })}
         </span>
         {programs.length > 0 && (

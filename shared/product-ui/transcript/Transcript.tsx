@@ -31,6 +31,7 @@ import { UserMessage } from "./messages.tsx";
 import { WorkingNotice } from "./notices.tsx";
 import { TranscriptScroller } from "./scrolling/transcriptScroller.ts";
 import { Segment } from "./Segment.tsx";
+import { useSaidAnswers } from "./useSaidAnswers.ts";
 import type { PendingSubmission, TranscriptProps } from "./types.ts";
 
 /** Steering and follow-ups join the turn that is running. */
@@ -104,6 +105,8 @@ function TranscriptView(props: TranscriptProps) {
     history.getSnapshot,
   );
   const { scroller, isFollowing } = useScrolling(history, props);
+  const root = useRef<HTMLDivElement>(null);
+  useSaidAnswers(root, running, history);
   const renderAfter = use(AfterSegmentContext);
   const segments = useMemo(() => splitAtUserMessages(entries), [entries]);
   const [firstSequence, lastSequence] = [entries[0]?.sequence, entries.at(-1)?.sequence];
@@ -133,7 +136,7 @@ function TranscriptView(props: TranscriptProps) {
   };
 
   return (
-    <div data-slot="transcript" className="relative flex min-h-0 min-w-0 grow flex-col">
+    <div ref={root} data-slot="transcript" className="relative flex min-h-0 min-w-0 grow flex-col">
       <div
         ref={scroller.attach}
         role="log"

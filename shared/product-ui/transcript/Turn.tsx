@@ -23,7 +23,7 @@ import { DelegationRow, QuestionRow } from "./activity/conversationCalls.tsx";
 import { ModelWaitRow } from "./activity/ModelWaitRow.tsx";
 import { ContextCompactionNotice, PlanRow, ReasoningRow } from "./activity/thinking.tsx";
 import { ToolCallRow, ToolGroupRow } from "./activity/ToolCallRow.tsx";
-import { AgentMessage } from "./messages.tsx";
+import { AgentMessage, SpeakerHeading } from "./messages.tsx";
 import { StatusNotice } from "./notices.tsx";
 
 /** A finished turn with more steps than this opens folded. */
@@ -168,7 +168,7 @@ export const ActorPictureContext = createContext<
 function TurnActor({ turn: { actor, squadId, attemptNumber } }: Pick<TurnProps, "turn">) {
   const t = useTranslate();
   const findPicture = use(ActorPictureContext);
-  if (!actor) return null;
+  if (!actor) return <SpeakerHeading>{t("desktop.workbench.transcript.answer")}</SpeakerHeading>;
   return (
     <div className="flex h-8 items-center gap-2 font-medium">
       <IdentityAvatar
@@ -178,7 +178,7 @@ function TurnActor({ turn: { actor, squadId, attemptNumber } }: Pick<TurnProps, 
         avatarUrl={findPicture?.(actor.id, squadId)}
         size="small"
       />
-      <span className="truncate">{actor.name}</span>
+      <h3 className="truncate">{actor.name}</h3>
       {attemptNumber && <Badge>{t("desktop.workbench.transcript.attempt", { number: attemptNumber })}</Badge>}
     </div>
   );

@@ -49,6 +49,11 @@ function MessageFooter({
   );
 }
 
+/** Where the side of the page tells who speaks. */
+export const SpeakerHeading = ({ children }: { readonly children: string }) => (
+  <h3 className="sr-only select-none">{children}</h3>
+);
+
 function renderMentions(text: string): ReactNode {
   // The pattern's three groups follow each stretch of plain text.
   return text
@@ -89,6 +94,7 @@ export const UserMessage = memo(function UserMessage({
   const isLong = text.length > FOLDED_LENGTH || text.split("\n", FOLDED_LINES + 1).length > FOLDED_LINES;
   return (
     <div data-slot="user-message" className="group/message ml-auto flex max-w-[85%] flex-col items-end">
+      <SpeakerHeading>{t("desktop.workbench.transcript.you")}</SpeakerHeading>
       {isWorkbenchSteeringMessageId(message.messageId) && (
         <span className="mb-1 text-xs text-muted">{t("desktop.workbench.transcript.steering")}</span>
       )}

@@ -3,6 +3,7 @@ import { createRoot } from "react-dom/client";
 import { DesktopApp } from "./DesktopApp.tsx";
 import { DesktopErrorBoundary } from "./DesktopErrorBoundary.tsx";
 import type { DesktopFrame } from "./desktopFrame.ts";
+import { keepFocus } from "./keepFocus.ts";
 import { restCaretWhenIdle } from "./restingCaret.ts";
 import { showCutTexts } from "./cutTexts.ts";
 import { ignoreStrayClicks } from "./strayClicks.ts";
@@ -12,6 +13,7 @@ export function showFrame(frame: DesktopFrame): void {
   showCutTexts();
   restCaretWhenIdle();
   installPointerTracking();
+  keepFocus();
   createRoot(document.querySelector("#root") as Element).render(
     <DesktopErrorBoundary>
       <DesktopApp frame={frame} />

@@ -1,6 +1,7 @@
 import { createRoot } from "react-dom/client";
 import { surfaces } from "../surfaces.ts";
 import { DesktopErrorBoundary } from "./DesktopErrorBoundary.tsx";
+import { keepFocus } from "./keepFocus.ts";
 import { SurfaceApp } from "./SurfaceApp.tsx";
 
 export async function showSurface(name: string): Promise<void> {
@@ -8,6 +9,7 @@ export async function showSurface(name: string): Promise<void> {
   if (!Surface) throw new Error("DESKTOP_SURFACE_UNKNOWN");
   const { dataset } = document.documentElement;
   if (dataset["frameless"] === "") dataset["frameless"] = "ready";
+  keepFocus();
   createRoot(document.querySelector("#root") as Element).render(
     <DesktopErrorBoundary>
       <SurfaceApp bridge={globalThis.corvaneDesktop}>

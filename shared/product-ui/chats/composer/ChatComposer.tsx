@@ -5,7 +5,7 @@ import CornerUpLeft from "lucide-react/icons/corner-up-left";
 import Paperclip from "lucide-react/icons/paperclip";
 import Plus from "lucide-react/icons/plus";
 import X from "lucide-react/icons/x";
-import { useEffect, useImperativeHandle, useRef, type ReactNode, type Ref } from "react";
+import { useImperativeHandle, useRef, type ReactNode, type Ref } from "react";
 import { pickFiles } from "../../attachments/pickFiles.ts";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
@@ -18,6 +18,7 @@ import {
 import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { MessageEditor, type MessageEditorHandle, type SendBehavior } from "../../composer/MessageEditor.tsx";
 import type { MentionRoster } from "../../composer/suggestions.ts";
+import { useDraftFocus } from "../../composer/useDraftFocus.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { DraftFiles } from "./DraftFiles.tsx";
 import { changeChatDraft, useChatDraft } from "./drafts.ts";
@@ -69,12 +70,7 @@ export function ChatComposer(props: ChatComposerProps) {
   const editor = useRef<MessageEditorHandle>(null);
   const { text, replyTo } = useChatDraft(draftKey);
   const files = useKeptFiles(draftKey);
-  const { autoFocus = true } = props;
-  // Another draft has an editor of its own, which takes over the focus and never takes it from elsewhere.
-  const hasFocus = useRef(autoFocus);
-  useEffect(() => {
-    if (hasFocus.current) editor.current?.focus();
-  }, [draftKey]);
+  const focusEvents = useDraftFocus(editor, draftKey, props.autoFocus ?? true);
 
   function changeFiles(next: readonly File[]) {
     void keepFiles(draftKey, next);
@@ -109,8 +105,7 @@ export function ChatComposer(props: ChatComposerProps) {
   return (
     <div
       data-slot="chat-composer"
-      onFocus={() => (hasFocus.current = true)}
-      onBlur={() => (hasFocus.current = false)}
+      {...focusEvents}
       className="shrink-0 rounded-xl border border-edge/50 bg-raised shadow-raised transition-colors has-[[role=textbox]:focus]:border-accent-ink"
     >
       {replyTo !== undefined && (

@@ -74,6 +74,8 @@ function Body({ message }: { readonly message: ChatMessage }) {
 
 interface MessageRowProps {
   readonly message: ChatMessage;
+  /** Of what it says. */
+  readonly bodyId?: string;
   /** The same sender goes on: name and avatar stand above. */
   readonly continues: boolean;
   /** Below the pointer, or with the focus. */
@@ -92,12 +94,27 @@ interface MessageRowProps {
 const NOTICE = "mx-auto max-w-120 px-6 py-1 text-center text-sm text-balance text-muted wrap-anywhere";
 
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
-  const { message, continues, active, selected, quoted, commands, onToggle, onOpenQuoted, renderBelow } =
-    props;
+  const {
+    message,
+    bodyId,
+    continues,
+    active,
+    selected,
+    quoted,
+    commands,
+    onToggle,
+    onOpenQuoted,
+    renderBelow,
+  } = props;
   const [t, locale] = [useTranslate(), useLocale()];
   const { id, senderType, senderName, createdAt, recalledAt, replyTo, receipt, attachments } = message;
   const { forwardedFrom } = message;
-  if (senderType === "SYSTEM") return <p className={NOTICE}>{noticeText(message, t)}</p>;
+  if (senderType === "SYSTEM")
+    return (
+      <p id={bodyId} className={NOTICE}>
+        {noticeText(message, t)}
+      </p>
+    );
   const time = messageTimeLabel(createdAt, locale, t);
   const isSelecting = selected !== undefined;
   return (
@@ -158,12 +175,14 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             <span className="truncate">{t("groupChat.message.forwardedFrom", { name: forwardedFrom })}</span>
           </p>
         )}
-        {recalledAt ? (
-          <p className="text-muted">{t("groupChat.message.recalled", { name: senderName })}</p>
-        ) : (
-          <Body message={message} />
-        )}
-        <MessageFiles files={attachments} />
+        <div id={bodyId}>
+          {recalledAt ? (
+            <p className="text-muted">{t("groupChat.message.recalled", { name: senderName })}</p>
+          ) : (
+            <Body message={message} />
+          )}
+          <MessageFiles files={attachments} />
+        </div>
         {message.contexts?.map(({ kind, id: contextId, title }) => (
           <p key={contextId} className="mt-1 text-sm text-muted">
             {t(`chat.context.${kind}`, { title: title ?? contextId.slice(0, 8) })}

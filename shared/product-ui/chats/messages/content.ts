@@ -3,6 +3,7 @@ import { readableContent } from "@corvane/client-sdk/messages/content.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { workMessageNotificationDisplayBody } from "@corvane/client-sdk/messages/notificationBody.ts";
 import type { Translate } from "@corvane/localization";
+import type { ChatMessage } from "../types.ts";
 
 /** A mention's name, type and id, or a web address without the punctuation that ends its sentence. */
 export const PIECES = new RegExp(
@@ -28,6 +29,18 @@ export function previewText(content: string, t: Translate, fileNames: readonly s
     t("assistantDrawer.ownerNotice.hiddenSummary"),
     t("groupChat.mention.allMembers"),
   );
+}
+
+/** Who says what, in one line. */
+export function spokenText(message: ChatMessage, t: Translate): string {
+  const { senderType, senderName, content, recalledAt, attachments } = message;
+  if (senderType === "SYSTEM") return noticeText(message, t);
+  if (recalledAt) return t("groupChat.message.recalled", { name: senderName });
+  return `${senderName}: ${previewText(
+    content,
+    t,
+    attachments.map(({ fileName }) => fileName),
+  )}`;
 }
 
 const IMAGE = /\.(?:png|jpe?g|gif|webp|avif|svg|bmp|hei[cf]|tiff?|ico)$/i;

@@ -126,9 +126,9 @@ function PendingRow({ data, pending, commands, refresh }: PendingRowProps) {
           )}
         />
       )}
-      <p role="status" className="flex items-center gap-2 px-6 py-2 pl-16.5 text-sm text-muted">
+      <p className="flex items-center gap-2 px-6 py-2 pl-16.5 text-sm text-muted">
         {!asks && <Spinner />}
-        <span className="truncate">
+        <span role="status" className="truncate">
           {asks
             ? t("groupChat.execution.asking")
             : (written === "" && step?.content) || t("chat.answer.pending", { name: worker?.name ?? "" })}

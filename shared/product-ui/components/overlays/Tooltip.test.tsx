@@ -1,16 +1,18 @@
-import Trash2 from "lucide-react/icons/trash-2";
 import { expect, test } from "vitest";
 import { screen, show, user } from "../../../../src/renderer/testing/page.tsx";
-import { IconButton } from "../buttons/IconButton.tsx";
+import { Button } from "../buttons/Button.tsx";
 import { ActionMenu } from "./ActionMenu.tsx";
 import { DropdownMenuItem } from "./DropdownMenu.tsx";
+import { Tooltip } from "./Tooltip.tsx";
 
 const hints = () => screen.queryAllByRole("tooltip").map(({ textContent }) => textContent);
 
 test("a hint describes its control while the pointer rests on it, and the next one follows at once", async () => {
   await show(
     <>
-      <IconButton icon={Trash2} label="Delete" aria-describedby="reason" />
+      <Tooltip content="For everybody">
+        <Button aria-describedby="reason">Delete</Button>
+      </Tooltip>
       <ActionMenu>
         <DropdownMenuItem>Rename</DropdownMenuItem>
       </ActionMenu>
@@ -22,13 +24,15 @@ test("a hint describes its control while the pointer rests on it, and the next o
   await user.hover(remove);
   expect(hints()).toEqual([]);
   const hint = await screen.findByRole("tooltip");
-  expect(hint.textContent).toBe("Delete");
+  expect(hint.textContent).toBe("For everybody");
   expect(remove.getAttribute("aria-describedby")).toBe(`reason ${hint.id}`);
   // The control is still the same one, so it keeps the focus, clicks and open menus.
   expect(document.activeElement).toBe(remove);
 
   await user.hover(more);
   expect(hints()).toEqual(["More actions"]);
+  // It has that name already.
+  expect(more.hasAttribute("aria-describedby")).toBe(false);
   expect(remove.getAttribute("aria-describedby")).toBe("reason");
   await user.keyboard("{Escape}");
   expect(hints()).toEqual([]);

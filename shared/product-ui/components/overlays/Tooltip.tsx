@@ -104,6 +104,10 @@ function hintEvents(show: (trigger: Element | undefined) => void) {
   };
 }
 
+/** A hint that only shows the control's name, perhaps with its shortcut, has nothing to add for who hears it. */
+const repeatsName = (trigger: Element, content: ReactNode) =>
+  typeof content === "string" && content.startsWith(trigger.ariaLabel ?? trigger.textContent);
+
 interface TooltipProps {
   readonly content: ReactNode;
   readonly side?: HintProps["side"];
@@ -117,7 +121,7 @@ export function Tooltip({ content, side = "top", children }: TooltipProps) {
   const isShown = trigger && content;
   return (
     <>
-      <Slot.Root aria-describedby={isShown ? id : undefined} {...events}>
+      <Slot.Root aria-describedby={isShown && !repeatsName(trigger, content) ? id : undefined} {...events}>
         {children}
       </Slot.Root>
       {isShown && (

@@ -53,7 +53,7 @@ export function WorkItemFrame({
 }: ComponentProps<"div"> & { readonly itemId: string }) {
   return (
     <div
-      data-work-row=""
+      data-work-row={itemId}
       aria-current={use(ActiveWorkItemContext) === itemId || undefined}
       className={cn(
         "group/row relative outline-accent-ink has-[a:focus-visible]:outline-2 has-[a:focus-visible]:-outline-offset-2 aria-[current]:bg-accent-soft",

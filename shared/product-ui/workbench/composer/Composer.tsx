@@ -20,6 +20,7 @@ import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { MessageEditor, type MessageEditorHandle } from "../../composer/MessageEditor.tsx";
 import type { CommandMenu } from "../../composer/suggestions.ts";
 import { DictationButton, type DictationHandle } from "../../dictation/DictationButton.tsx";
+import { useDraftFocus } from "../../composer/useDraftFocus.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { ResourceProps } from "../../preview/types.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
@@ -120,6 +121,8 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
     if (isShown && isVisible && fileCount > 0) markMissingFiles(screen, key).catch(() => undefined);
   }, [screen, key, directoryPath, fileCount, isShown, isVisible]);
 
+  const editorKey = `${key}:${editorId}`;
+  const focusEvents = useDraftFocus(editor, editorKey);
   const isNew = key === NEW_TASK_DRAFT;
   const isEmpty = text.trim() === "" && attachments.length === 0;
   const suggestion = usePromptSuggestion(text === "");
@@ -146,7 +149,11 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
   }
 
   return (
-    <div data-slot="workbench-composer" className={cn("shrink-0 rounded-xl", hasPlaceMenus && "bg-fill/60")}>
+    <div
+      data-slot="workbench-composer"
+      {...focusEvents}
+      className={cn("shrink-0 rounded-xl", hasPlaceMenus && "bg-fill/60")}
+    >
       {Recording && meetingId !== undefined && (
         <Recording meetingId={meetingId} onRemove={() => screen.changeDraft(key, { meetingId: undefined })} />
       )}
@@ -168,7 +175,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           <PendingFiles draftKey={key} />
         </div>
         <MessageEditor
-          key={`${key}:${editorId}`}
+          key={editorKey}
           ref={editor}
           autoFocus={editorId !== undefined}
           label={t("desktop.workbench.composer.label")}
@@ -207,7 +214,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           <ModelMenu />
           {dictation && (
             <DictationButton
-              key={`${key}:${editorId}`}
+              key={editorKey}
               ref={speech}
               controller={dictation}
               onText={insertSpoken}

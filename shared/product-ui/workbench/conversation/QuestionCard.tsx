@@ -4,8 +4,9 @@ import {
 } from "@corvane/client-sdk/workbench/clarifications.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import MessageCircleQuestionMark from "lucide-react/icons/message-circle-question-mark";
-import { useId, useState } from "react";
+import { useEffect, useId, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
+import { announce } from "../../components/feedback/announce.ts";
 import { Input } from "../../components/forms/Input.tsx";
 import { OptionList } from "../../components/forms/OptionList.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -33,6 +34,8 @@ export function QuestionCard({ entry, onAnswer }: QuestionCardProps) {
   const [answers, setAnswers] = useState<Record<number, Answer>>({});
   const [busy, setBusy] = useState(false);
   const round = rounds[step];
+  const question = round?.question ?? "";
+  useEffect(() => announce(`${questionId}:${step}`, question), [questionId, step, question]);
   if (!round) return undefined;
   const { chosen, custom } = answers[step] ?? NO_ANSWER;
   const isLast = step === rounds.length - 1;
@@ -57,7 +60,7 @@ export function QuestionCard({ entry, onAnswer }: QuestionCardProps) {
     >
       <div className="flex gap-2">
         <MessageCircleQuestionMark aria-hidden="true" className="mt-0.5 size-4.5 shrink-0 text-accent-ink" />
-        <h2 id={questionId} aria-live="polite" className="grow font-medium text-wrap">
+        <h2 id={questionId} className="grow font-medium text-wrap">
           {round.question}
         </h2>
         {rounds.length > 1 && (

@@ -123,6 +123,9 @@ export async function send(
       ...overrides,
     });
     screen.storeSession(result, true);
+    // The host chose another conversation: what has been typed meanwhile belongs to it.
+    if (result.id !== sessionId)
+      screen.memory.drafts.set({ [result.id]: screen.draft(sessionId), [sessionId]: undefined });
     if (!session) {
       screen.changeDraft(NEW_TASK_DRAFT, { redactionId: undefined, meetingId: undefined });
       if (meetingId !== undefined) screen.changeDraft(result.id, { meetingId });

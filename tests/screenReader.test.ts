@@ -1,0 +1,99 @@
+import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
+import { expect } from "vitest";
+import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { storeMessage } from "../platform/control-plane/groupChats/messages.ts";
+import { journey } from "./support/journey.ts";
+import { addMember } from "./support/members.ts";
+import { listenTo } from "./support/screenReader.ts";
+import { openWorkItems } from "./support/workItems.ts";
+import { connectProvider } from "./support/workbench.ts";
+
+journey("without a mouse, a step is allowed for what it does, and the answer is heard", async ({ app }) => {
+  using provider = await startScriptedProvider(({ stream, messages }) => {
+    if (stream === false) return "总数";
+    if (messages.at(-1)?.role === "tool") return "总数是 **42**。";
+    return { tool: "run_command", input: { command: "echo $((6 * 7))" } };
+  });
+  await connectProvider(app, provider);
+  const { page } = app;
+  const { keyboard } = page;
+  const { focused, heard } = await listenTo(page);
+  await app.open("/work");
+  await page.getByRole("button", { name: "模型: scripted" }).waitFor();
+  await page.getByRole("textbox", { name: "消息" }).focus();
+  await keyboard.type("算出总数");
+  await keyboard.press("Enter");
+
+  await expect.poll(heard).toContain("echo $((6 * 7))");
+  expect(await focused()).toBe("textbox 消息");
+  await page.locator("[data-slot=permission-card][data-read]").waitFor();
+  await keyboard.press("Shift+Tab");
+  await expect.poll(focused).toMatch(/^button 运行: .*echo \$\(\(6 \* 7\)\)/);
+  await keyboard.press("Enter");
+  await expect.poll(heard).toContain("回答: 总数是 42。");
+  await expect.poll(focused).toBe("textbox 消息");
+
+  // The companion's first conversation gets another composer, and whoever writes on notices nothing.
+  await app.open("/home");
+  const composer = page.locator("[data-slot=workbench-composer] [role=textbox]");
+  await composer.focus();
+  await keyboard.type("算出总数");
+  await keyboard.press("Enter");
+  await keyboard.type("然后");
+  await page.getByRole("log").getByText("总数是 42。").waitFor();
+  await keyboard.type("谢谢");
+  await expect.poll(() => composer.textContent()).toBe("然后谢谢");
+});
+
+journey(
+  "without a mouse, a colleague is heard and answered, and a moved card keeps the focus",
+  async ({ app }) => {
+    const { page, plane, workspace } = app;
+    const { keyboard } = page;
+    const { callerOf, create } = openWorkItems(app);
+    const { focused, heard } = await listenTo(page);
+    const colleague = addMember(plane, workspace.id, `${crypto.randomUUID()}@example.com`, "Bo");
+    const { id } = await app.invoke<ListedRoom>("groupChats.createRoom", workspace.id, {
+      title: "Launch",
+      description: "",
+      visibility: "PRIVATE",
+      participants: [{ id: colleague, type: "MEMBER" }],
+    });
+    const say = (content: string) =>
+      storeMessage(plane, callerOf(colleague), id, {
+        clientMessageId: crypto.randomUUID(),
+        content,
+        fileIds: [],
+        orchestrationInputs: {},
+      });
+    say("早");
+    await app.open(`/group-chat?room=${id}`);
+    await page.getByRole("article", { name: "Bo: 早" }).waitFor();
+    say("**周四**能确认吗？");
+    await expect.poll(heard).toContain("Bo: 周四能确认吗？");
+    expect(await heard()).not.toContain("Bo: 早");
+    await keyboard.press("ArrowUp");
+    await expect.poll(focused).toBe("article Bo: 周四能确认吗？");
+    await keyboard.press("r");
+    await expect.poll(focused).toBe("textbox 发到“Launch”");
+    await keyboard.type("能");
+    await keyboard.press("Enter");
+    await page.getByRole("article", { name: /: 能$/ }).waitFor();
+    await page.getByRole("button", { name: "搜索此聊天" }).press("Enter");
+    await expect.poll(focused).toBe("searchbox 搜索此聊天");
+    await keyboard.press("Tab");
+    await keyboard.press("Enter");
+    await expect.poll(focused).toBe("textbox 发到“Launch”");
+
+    const assignees = [{ type: "MEMBER", id: app.actorId } as const];
+    for (const title of ["Book the venue", "Order catering"]) create({ title, status: "BACKLOG", assignees });
+    await app.open("/issues");
+    await page.getByRole("radio", { name: "看板" }).click();
+    await page.getByRole("link", { name: "Book the venue" }).press("s");
+    await keyboard.type("待办");
+    await page.getByRole("option", { name: "待办", selected: true }).waitFor();
+    await keyboard.press("Enter");
+    const column = page.getByRole("region", { name: "待办" });
+    await column.locator("[data-work-row]:focus-within", { hasText: "Book the venue" }).waitFor();
+  },
+);
