@@ -109,7 +109,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
   const hasFailed = problem !== undefined && !isPending;
   const isStarted = progress !== undefined;
   useEffect(() => {
-    if (!hasFailed || document.activeElement !== document.body) return;
+    if (!hasFailed) return;
     if (isStarted) submitButton.current?.focus();
     else (titleField.current ?? editor.current)?.focus();
   }, [hasFailed, isStarted]);

@@ -65,8 +65,6 @@ function placeOf(control: HTMLElement): Place {
 }
 
 function firstIn(root: Element): HTMLElement | undefined {
-  const preferred = [...root.querySelectorAll<HTMLElement>(PREFERRED)].find(canFocus);
-  if (preferred) return preferred;
   const own = root.matches(CONTROL) ? [root as HTMLElement] : [];
   return [...own, ...controlsIn(root)].find((control) => !control.matches(PASSED_OVER) && canFocus(control));
 }
@@ -84,6 +82,8 @@ function movedControl({ row, selector, index }: NonNullable<Place["record"]>): H
 
 /** What took the place, else what follows, else what stands before. */
 function nearestIn({ parent, before, after }: Surrounding): HTMLElement | undefined {
+  const preferred = [...parent.querySelectorAll<HTMLElement>(PREFERRED)].find(canFocus);
+  if (preferred) return preferred;
   const siblings = [...parent.children];
   const next =
     before && siblings.includes(before) ? siblings.indexOf(before) + 1 : siblings.indexOf(after as Element);
@@ -101,7 +101,7 @@ function nearestIn({ parent, before, after }: Surrounding): HTMLElement | undefi
  */
 export function keepFocus(): void {
   /** From where each dialog or menu was opened. */
-  const openers = new WeakMap<Element, Place>();
+  const openers = new WeakMap<Element, Place | undefined>();
   let left: Place | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isPressed = false;
@@ -124,7 +124,9 @@ export function keepFocus(): void {
   }
 
   function check(place: Place, until: number): void {
-    if (document.activeElement !== document.body) return;
+    // A dialog takes what it loses itself, without looking for the next control.
+    const { activeElement } = document;
+    if (activeElement !== document.body && activeElement !== place.layer) return;
     if (place.control.matches(":disabled") && place.control.isConnected && performance.now() < until)
       timer = setTimeout(() => check(place, until), SETTLE_MS);
     else moveOn(place);
@@ -148,9 +150,10 @@ export function keepFocus(): void {
   addEventListener(
     "focusin",
     ({ target }) => {
-      clearTimeout(timer);
+      if (target !== left?.layer) clearTimeout(timer);
       const layer = (target as Element).closest?.(LAYER);
-      if (layer && left && left.layer !== layer && !openers.has(layer)) openers.set(layer, left);
+      // Only the first time: later the focus also comes back from what the layer itself has opened.
+      if (layer && !openers.has(layer)) openers.set(layer, left?.layer === layer ? undefined : left);
     },
     { capture: true },
   );
