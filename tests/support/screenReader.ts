@@ -18,13 +18,13 @@ export async function listenTo(page: Page) {
     properties.find((each) => each.name === name)?.value.value;
   return {
     /** The control that has the focus, such as `button Send`, with its description after a colon. */
-    async focused(): Promise<string> {
+    focused: async (): Promise<string> => {
       const node = (await read()).findLast((each) => property(each, "focused") === true);
       const description = node?.description?.value;
       return `${node?.role?.value} ${node?.name?.value}${description ? `: ${description}` : ""}`;
     },
     /** The texts that are read out without being gone to. */
-    async heard(): Promise<string[]> {
+    heard: async (): Promise<string[]> => {
       const nodes = await read();
       const byId = new Map(nodes.map((node) => [node.nodeId, node]));
       function isLive(node: AxNode | undefined): boolean {

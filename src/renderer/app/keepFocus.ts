@@ -6,7 +6,8 @@ const SETTLE_MS = 50;
 const BUSY_MS = 500;
 
 /** What stands elsewhere in the tree than the control that it was opened from. */
-const LAYER = "[role=dialog], [role=alertdialog], [data-radix-popper-content-wrapper], [data-sonner-toaster]";
+const TOASTS = "[data-sonner-toaster]";
+const LAYER = `[role=dialog], [role=alertdialog], [data-radix-popper-content-wrapper], ${TOASTS}`;
 const PAGE = "[data-slot=page]";
 const CANVAS = "[data-slot=product-canvas]";
 /** A row or card that shows one record, wherever it stands. */
@@ -108,8 +109,12 @@ export function keepFocus(): void {
 
   function moveOn({ control, surroundings, record, layer }: Place): void {
     if (canFocus(control)) return control.focus();
-    const opener = layer && !layer.isConnected && openers.get(layer);
+    const isLeft = layer && (!layer.isConnected || layer.matches(TOASTS));
+    const opener = isLeft && openers.get(layer);
     if (opener) return moveOn(opener);
+    // An open dialog takes back itself what its controls lose.
+    if (layer && !isLeft) layer.focus();
+    if (layer && document.activeElement === layer) return;
     const moved = record && movedControl(record);
     if (moved) return moved.focus();
     for (const surrounding of surroundings) {
@@ -120,13 +125,10 @@ export function keepFocus(): void {
       const next = parent.isConnected ? nearestIn(surrounding) : undefined;
       if (next) return next.focus({ preventScroll: true });
     }
-    layer?.focus();
   }
 
   function check(place: Place, until: number): void {
-    // A dialog takes what it loses itself, without looking for the next control.
-    const { activeElement } = document;
-    if (activeElement !== document.body && activeElement !== place.layer) return;
+    if (document.activeElement !== document.body) return;
     if (place.control.matches(":disabled") && place.control.isConnected && performance.now() < until)
       timer = setTimeout(() => check(place, until), SETTLE_MS);
     else moveOn(place);
@@ -150,7 +152,7 @@ export function keepFocus(): void {
   addEventListener(
     "focusin",
     ({ target }) => {
-      if (target !== left?.layer) clearTimeout(timer);
+      clearTimeout(timer);
       const layer = (target as Element).closest?.(LAYER);
       // Only the first time: later the focus also comes back from what the layer itself has opened.
       if (layer && !openers.has(layer)) openers.set(layer, left?.layer === layer ? undefined : left);
