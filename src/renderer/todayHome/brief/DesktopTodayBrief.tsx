@@ -52,7 +52,7 @@ export function DesktopTodayBrief() {
     // Offline, the editions that are known stay.
     async function refresh(event?: Event): Promise<void> {
       clearTimeout(retry);
-      await reportTimeZone().catch(() => undefined);
+      await reportTimeZone().catch(opened.noteOutOfReach);
       await opened.refresh(event?.type === "online").catch(() => {
         clearTimeout(retry);
         if (!signal.aborted) retry = setTimeout(() => void refresh(), RETRY_MS);

@@ -55,6 +55,8 @@ export interface TodayBriefArchive {
    * its next attempt, unless it failed offline and the computer is back online.
    */
   readonly refresh: (isBackOnline?: boolean) => Promise<void>;
+  /** Another request has just failed: nobody has to wait until the archive's own give up, too. */
+  readonly noteOutOfReach: () => void;
   /** Looks at the clock, for when a timer may have been late. */
   readonly wake: () => void;
   /** A brief can't be written without a model. */
@@ -359,6 +361,7 @@ export function createTodayBriefArchive(
       else await checkDraft();
       evaluate();
     },
+    noteOutOfReach: () => change({ isOutOfReach: true }),
     wake: evaluate,
     setHasModel(next) {
       const isNew = next && !hasModel;
