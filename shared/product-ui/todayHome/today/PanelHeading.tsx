@@ -17,7 +17,7 @@ export function PanelHeading({ id, title, onRetry, isMissing = false, children }
   const t = useTranslate();
   return (
     <div className="flex min-h-8 items-center gap-3">
-      <h2 id={id} className="font-semibold">
+      <h2 id={id} className="shrink-0 font-semibold">
         {title}
       </h2>
       {onRetry && (
