@@ -1,8 +1,11 @@
-/** Every page of the navigation, opened in turn in a full account and in an empty one. */
+/**
+ * Every page of the navigation, opened in turn in a full account and in an empty one. A small account tells whether
+ * a page is slower because there is more, or because there is anything at all.
+ */
 import { setTimeout as delay } from "node:timers/promises";
 import { startSignedInApplication, type SignedInApplication } from "../tests/support/signedInApplication.ts";
 import { median, report } from "./report.ts";
-import { fillAccount, FULL_ACCOUNT } from "./support/fullAccount.ts";
+import { fillAccount, FULL_ACCOUNT, SMALL_ACCOUNT } from "./support/fullAccount.ts";
 
 const ROUNDS = 5;
 const MAX_RATIO = 1.5;
@@ -51,10 +54,12 @@ async function open({ page }: SignedInApplication, entry: string): Promise<numbe
 }
 
 await using empty = await startSignedInApplication({ locale: "en-US" });
+await using small = await startSignedInApplication({ locale: "en-US" });
 await using full = await startSignedInApplication({ locale: "en-US" });
-await fillAccount(full);
+await fillAccount(small, SMALL_ACCOUNT);
+await fillAccount(full, FULL_ACCOUNT);
 
-for (const app of [empty, full]) {
+for (const app of [empty, small, full]) {
   await app.page.evaluate(
     `localStorage.setItem("corvane.sidebar.openSections", '["/orchestrations", "/members"]')`,
   );
@@ -65,12 +70,15 @@ const entries = await empty.page.evaluate<string[]>(
     route ? \`[data-route="\${route}"]\` : \`[data-destination=\${destination}]\`)`,
 );
 
-const times = new Map(entries.map((entry) => [entry, { empty: [] as number[], full: [] as number[] }]));
+const times = new Map(
+  entries.map((entry) => [entry, { empty: [] as number[], small: [] as number[], full: [] as number[] }]),
+);
 for (let round = 0; round < ROUNDS; round += 1) {
   // Nothing is left of what the last round has read.
-  await Promise.all([rest(empty), rest(full)]);
+  await Promise.all([empty, small, full].map(rest));
   for (const [entry, measured] of times) {
     measured.empty.push(await open(empty, entry));
+    measured.small.push(await open(small, entry));
     measured.full.push(await open(full, entry));
   }
 }
@@ -81,9 +89,13 @@ console.log(
     .join(", ")}`,
 );
 for (const [entry, measured] of times) {
-  const [without, withAll] = [median(measured.empty), median(measured.full)];
+  const [without, withFew, withAll] = [measured.empty, measured.small, measured.full].map(median) as [
+    number,
+    number,
+    number,
+  ];
   report(
-    `${/=\W*([\w-]+)/.exec(entry)?.[1]}, ${withAll.toFixed(0)} ms in a full account against ${without.toFixed(0)} ms`,
+    `${/=\W*([\w-]+)/.exec(entry)?.[1]}, ${withAll.toFixed(0)} ms in a full account against ${without.toFixed(0)} ms (${withFew.toFixed(0)} ms in a small one)`,
     withAll / without,
     "times",
     MAX_RATIO,

@@ -19,47 +19,58 @@ export const FULL_ACCOUNT = {
   rooms: 1000,
   members: 1000,
   agents: 300,
-} as const;
+};
+/** A first page of each, so that there is as much to show. */
+export const SMALL_ACCOUNT: typeof FULL_ACCOUNT = {
+  conversations: 50,
+  skills: 100,
+  tasks: 100,
+  rooms: 50,
+  members: 100,
+  agents: 50,
+};
 
 const TASK_STATUSES = ["TODO", "IN_PROGRESS", "IN_REVIEW", "DONE"] as const;
 
 const numbers = (count: number) => Array.from({ length: count }, (_, index) => index);
 
-/** Fills the account of a new application with what years of work leave, and starts it again. */
-export async function fillAccount(app: SignedInApplication): Promise<void> {
+/** Fills the account of a new application, and starts it again. */
+export async function fillAccount(app: SignedInApplication, counts: typeof FULL_ACCOUNT): Promise<void> {
   const { plane, actorId } = app;
   const { id: workspaceId, tenantId } = app.workspace;
   const caller: WorkspaceCaller = actAs(plane, { actorId, workspaceId, locale: "en-US" });
   await app.quit();
   console.log("Filling the account …");
   const memberIds = plane.transaction(() =>
-    numbers(FULL_ACCOUNT.members).map((index) =>
+    numbers(counts.members).map((index) =>
       addMember(plane, workspaceId, `${index}@example.com`, `Member ${(index * 7919) % 1000}`),
     ),
   );
   plane.transaction(() => {
-    for (const index of numbers(FULL_ACCOUNT.agents))
+    for (const index of numbers(counts.agents))
       createWorker(plane, { ...caller, role: "OWNER" }, "AGENT", testAgent(`Agent ${index}`));
   });
   plane.transaction(() => {
-    for (const index of numbers(FULL_ACCOUNT.tasks)) {
+    for (const index of numbers(counts.tasks)) {
       plane.service(workItemRecords).create(caller, {
         title: `Compare the offers of supplier ${index}`,
         description: "Collect the figures and write a summary for the board.",
         status: TASK_STATUSES[index % TASK_STATUSES.length],
-        assignees: [{ type: "MEMBER", id: index % 2 === 0 ? actorId : (memberIds[index % 1000] ?? "") }],
+        assignees: [
+          { type: "MEMBER", id: index % 2 === 0 ? actorId : (memberIds[index % memberIds.length] ?? "") },
+        ],
       });
     }
   });
   plane.transaction(() => {
-    for (const index of numbers(FULL_ACCOUNT.rooms)) {
+    for (const index of numbers(counts.rooms)) {
       const room = createRoom(plane, caller, {
         kind: "GROUP",
         title: `Room ${index}`,
         description: "",
         visibility: "PRIVATE",
         invocationPolicy: "EXPLICIT_MENTION",
-        participants: [{ id: memberIds[index] ?? "", type: "MEMBER" }],
+        participants: [{ id: memberIds[index % memberIds.length] ?? "", type: "MEMBER" }],
       });
       storeMessage(plane, caller, room.id, {
         clientMessageId: "first",
@@ -70,7 +81,7 @@ export async function fillAccount(app: SignedInApplication): Promise<void> {
     }
   });
   plane.transaction(() => {
-    for (const index of numbers(FULL_ACCOUNT.skills)) {
+    for (const index of numbers(counts.skills)) {
       const description = "Checks the clauses of a contract.";
       const text = `---\nname: skill-${index}\ndescription: ${description}\n---\nBegin with the terms of payment.`;
       importSkill(plane, caller, {
@@ -93,6 +104,6 @@ export async function fillAccount(app: SignedInApplication): Promise<void> {
   });
   const owner = { tenantId, workspaceId, actorId };
   const root = path.join(app.instance.userData, "workbench/sessions");
-  writeConversations(workbenchOwnerDirectory(root, owner), FULL_ACCOUNT.conversations, owner);
+  writeConversations(workbenchOwnerDirectory(root, owner), counts.conversations, owner);
   await app.restart();
 }
