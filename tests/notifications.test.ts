@@ -17,14 +17,16 @@ journey("a notification is counted, opened from the panel, archived and restored
   notify("budget");
   notify("roadmap");
 
-  await button("2 通知").click();
+  // The number describes the button, whose name stays.
+  const bell = (count: string | RegExp) => button("通知").filter({ hasText: count });
+  await bell("2").click();
   await page
     .getByRole("dialog")
     .getByRole("button", { name: /^budget/ })
     .click();
   const detail = page.getByRole("article");
   await detail.getByText("About the budget").waitFor();
-  await button("1 通知").waitFor();
+  await bell("1").waitFor();
 
   await detail.getByRole("button", { name: "归档" }).click();
   await button(/^budget/).waitFor({ state: "detached" });
@@ -38,7 +40,7 @@ journey("a notification is counted, opened from the panel, archived and restored
   await button(/^hiring/).waitFor();
   await button("全部标为已读").click();
   await page.getByText("没有未读通知").waitFor();
-  await button(/^\d+ 通知$/).waitFor({ state: "detached" });
+  await bell(/\d/).waitFor({ state: "detached" });
 
   // A link finds its notification on a later page, and among the archived ones.
   const { items } = await app.invoke<InboxList>("inbox.list", app.workspace.id, {

@@ -108,7 +108,7 @@ tour("orchestrations", async (app) => {
       route: `/orchestrations/${ran}?runId=${run.id}`,
       async prepare(page) {
         await page.getByRole("button", { name: /^(运行|Run)$/ }).click();
-        await page.getByLabel(/供应商/).waitFor();
+        await page.getByRole("textbox", { name: /供应商/ }).waitFor();
       },
     },
     {

@@ -52,7 +52,7 @@ tour("usage", async (app) => {
         await page.getByRole("radio", { name: /^(智能体|Agents)$/ }).click();
         await page.getByRole("row", { name: /财务助理/ }).click();
         await page
-          .getByRole("group")
+          .getByRole("group", { name: /^(指标|Measure)$/ })
           .getByRole("button", { name: /^(费用|Cost)$/ })
           .click();
         await page.getByRole("row", { name: /claude-sonnet/ }).waitFor();
