@@ -71,9 +71,10 @@ function start() {
         if (read(path).modifiedAt !== expected)
           throw new Error("DESKTOP_PERSONAL_WIKI_DOCUMENT_VERSION_CONFLICT");
         write(path, body);
+        const saved = read(path);
         // The answer takes its time, and pages may read the file before it.
         await new Promise((resolve) => setTimeout(resolve, 20));
-        return read(path);
+        return saved;
       },
       saveRepositoryDocumentCopy(_workspaceId, _repositoryId, { title, bodyMarkdown }) {
         write(`${title}.md`, bodyMarkdown);
@@ -199,12 +200,16 @@ test("a note that is closed and chosen again has the text that its file has by t
   await open("fast", "/wiki?repository=one&path=Closed.md");
   await typeInto("Closed.md", " mine");
   await act(async () => void fireEvent.keyDown(screen.getByRole("tab"), { key: "Delete" }));
-  await screen.findByRole("button", { name: "New note" });
+  await waitFor(() => expect(screen.queryByRole("textbox", { name: "Closed.md" })).toBeNull());
   expect(files.get("Closed.md")?.text).toBe("text of Closed.md mine");
   write("Closed.md", "newer");
-  for (const key of ["End", "Enter"])
-    await act(async () => void fireEvent.keyDown(screen.getByRole("tree"), { key }));
-  expect((await screen.findByRole("textbox", { name: "Closed.md" })).textContent).toBe("newer");
+  // The keys do nothing until the tree has its entries.
+  await vi.waitFor(async () => {
+    for (const key of ["End", "Enter"])
+      await act(async () => void fireEvent.keyDown(screen.getByRole("tree"), { key }));
+    screen.getByRole("textbox", { name: "Closed.md" });
+  });
+  await waitFor(() => expect(screen.getByRole("textbox").textContent).toBe("newer"));
 });
 
 test("a text whose file is gone is named, shown and saved as a new note", async () => {
