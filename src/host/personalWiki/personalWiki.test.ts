@@ -355,14 +355,17 @@ test("an agent reads whole notes in parts, and never of two wikis or two version
 
   await mkdir(at("plans"));
   const list = (request: object = {}) => wiki.listWorkbenchWikiEntries(workspaceId, { path: "", ...request });
-  const { entries, complete } = await list();
-  expect([entries, complete]).toEqual([
-    [
-      { path: "plans", name: "plans", kind: "DIRECTORY" },
-      { path: "a.md", name: "a.md", kind: "MARKDOWN" },
-    ],
-    true,
-  ]);
+  // The system tells of a new folder in its own time.
+  await vi.waitFor(async () => {
+    const { entries, complete } = await list();
+    expect([entries, complete]).toEqual([
+      [
+        { path: "plans", name: "plans", kind: "DIRECTORY" },
+        { path: "a.md", name: "a.md", kind: "MARKDOWN" },
+      ],
+      true,
+    ]);
+  });
   await expect(list({ path: "a.md" })).rejects.toThrow("WIKI_LIST_NOT_DIRECTORY");
   chosen.path = path.join(folder, "second");
   await mkdir(chosen.path);
