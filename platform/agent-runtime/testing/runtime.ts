@@ -43,6 +43,8 @@ export class Runtime {
     this.child = child;
     if (!child.stdout || !child.stdin) throw new Error("The runtime has no output");
     child.stderr?.on("data", (chunk) => (this.stderr += chunk));
+    // Tests kill it while an answer is on its way.
+    child.stdin.on("error", () => {});
     this.#connection = new Connection(child.stdout, child.stdin, {
       request: async (method, params) => {
         this.requests.push({ method, params });
