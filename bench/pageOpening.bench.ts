@@ -65,10 +65,13 @@ for (const app of [empty, small, full]) {
   );
   await app.open(FIRST_ROUTE);
 }
-const entries = await empty.page.evaluate<string[]>(
-  `[...document.querySelectorAll("${ENTRIES}")].map(({ dataset: { route, destination } }) =>
-    route ? \`[data-route="\${route}"]\` : \`[data-destination=\${destination}]\`)`,
-);
+const wanted = process.argv.slice(2);
+const entries = (
+  await empty.page.evaluate<string[]>(
+    `[...document.querySelectorAll("${ENTRIES}")].map(({ dataset: { route, destination } }) =>
+      route ? \`[data-route="\${route}"]\` : \`[data-destination=\${destination}]\`)`,
+  )
+).filter((entry) => wanted.length === 0 || wanted.some((route) => entry.includes(route.slice(1))));
 
 const times = new Map(
   entries.map((entry) => [entry, { empty: [] as number[], small: [] as number[], full: [] as number[] }]),
