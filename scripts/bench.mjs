@@ -8,9 +8,9 @@ import { node, root } from "./setup.mjs";
 
 await prepareOrExit();
 
-const [wanted, routes] = [false, true].map((isRoute) =>
-  process.argv.slice(2).filter((argument) => argument.startsWith("/") === isRoute),
-);
+const isRoute = (/** @type {string} */ argument) => argument.startsWith("/");
+const routes = process.argv.slice(2).filter(isRoute);
+const wanted = process.argv.slice(2).filter((argument) => !isRoute(argument));
 const missed = readdirSync(path.join(root, "bench"))
   .filter((file) => file.endsWith(".bench.ts"))
   .filter((file) => wanted.length === 0 || wanted.some((name) => file.startsWith(name)))
