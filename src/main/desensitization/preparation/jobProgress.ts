@@ -57,6 +57,10 @@ export function addToJob(
   });
 }
 
+export function countOriginals(jobs: DesensitizationFileJobs, job: FileJob, count: number): void {
+  if (count > 0) jobs.update(job, { originalFiles: (job.snapshot.originalFiles ?? 0) + count });
+}
+
 /** Lists copies as the job's results. The same chosen file with the same outcome gets the same id again. */
 export async function recordResults(
   jobs: DesensitizationFileJobs,
