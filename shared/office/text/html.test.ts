@@ -15,7 +15,9 @@ test.each([
   expect(htmlToText(html)).toBe(text);
 });
 
-test("elements that are never closed end neither the text nor the stack", () => {
-  expect(htmlToText("<p>a<font>".repeat(400))).toBe(Array(400).fill("a").join("\n\n"));
-  expect(htmlToText(`a${"<div>".repeat(20_000)}b`)).toMatch(/^a/);
+test("elements that are never closed cost neither time nor text, and hide what they hid", () => {
+  const words = Array.from({ length: 20_000 }, (_, index) => `w${index}`);
+  expect(htmlToText(words.map((word) => `<p>${word}<font>`).join(""))).toBe(words.join("\n\n"));
+  const nested = "<div>".repeat(250);
+  expect(htmlToText(`a<svg>${nested}b</svg>c<nav>${nested}d`, { skipped: ["nav"] })).toBe("a\n\nc");
 });

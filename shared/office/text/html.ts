@@ -1,4 +1,5 @@
 import { compile, type FormatCallback } from "html-to-text";
+import { splitDeepMarkup } from "./deepMarkup.ts";
 
 export interface HtmlTextOptions {
   /** Where the page is from. With it, each link's address follows its text. */
@@ -12,8 +13,6 @@ const UNSEEN = "head title script style noscript template svg img iframe canvas 
 );
 const PARAGRAPHS = "p blockquote dl figure table fieldset details section article".split(" ");
 const LINES = "dt dd figcaption caption legend summary option address hr".split(" ");
-/** Each open element takes a part of the stack, and markup may leave any number of them open. */
-const MAX_DEPTH = 1000;
 
 const collapse = (text: string) => text.replace(/\s+/g, " ").trim();
 
@@ -92,11 +91,12 @@ export function htmlToText(html: string, { baseUrl, skipped = [] }: HtmlTextOpti
   const each = (selectors: readonly string[], format: string, options = {}) =>
     selectors.map((selector) => ({ selector, format, options }));
   const resolve = (address: string) => URL.parse(address, baseUrl)?.href ?? address;
+  const hidden = [...UNSEEN, ...skipped];
   const convert = compile({
     wordwrap: false,
     // What stands beside the body is shown as well.
     baseElements: { selectors: [] },
-    limits: { maxDepth: MAX_DEPTH, maxInputLength: 0 },
+    limits: { maxInputLength: 0 },
     formatters: { heading, code, row, ...listFormats() },
     selectors: [
       ...each(PARAGRAPHS, "block", { leadingLineBreaks: 2, trailingLineBreaks: 2 }),
@@ -113,10 +113,13 @@ export function htmlToText(html: string, { baseUrl, skipped = [] }: HtmlTextOpti
           ? { ignoreHref: true }
           : { hideLinkHrefIfSameAsText: true, pathRewrite: resolve },
       ),
-      ...each([...UNSEEN, ...skipped], "skip"),
+      ...each(hidden, "skip"),
     ],
   });
-  return convert(html)
+  return splitDeepMarkup(html, { hidden })
+    .map((part) => convert(part))
+    .filter(Boolean)
+    .join("\n\n")
     .replaceAll("\u00A0", " ")
     .replace(/\n{3,}/g, "\n\n");
 }

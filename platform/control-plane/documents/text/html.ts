@@ -1,3 +1,4 @@
+import { splitDeepMarkup } from "@corvane/office/text/deepMarkup.ts";
 import { htmlToText } from "@corvane/office/text/html.ts";
 import { Parser } from "htmlparser2";
 import type { WebPage } from "./extraction.ts";
@@ -41,30 +42,33 @@ export function readWebPage(bytes: Uint8Array, contentType: string, isWhole: boo
   const links: string[] = [];
   let title: string | undefined;
   let isInTitle = false;
-  let [main, end, depth, hasOpenEnd] = ["", 0, 0, false];
-  const parser = new Parser(
-    {
-      onopentag(name, { href }) {
-        if (name === "a" && href) links.push(href);
-        isInTitle = name === "title" && title === undefined;
-        if (!SIDE_CONTENT.has(name)) return;
-        if (depth === 0) main += source.slice(end, parser.startIndex);
-        depth += 1;
+  const parts = splitDeepMarkup(source, { xmlMode: !isHtml });
+  let [main, end, depth, hasOpenEnd] = ["", 0, 0, parts.length > 1];
+  for (const part of parts) {
+    const parser = new Parser(
+      {
+        onopentag(name, { href }) {
+          if (name === "a" && href) links.push(href);
+          isInTitle = name === "title" && title === undefined;
+          if (!SIDE_CONTENT.has(name)) return;
+          if (depth === 0) main += source.slice(end, parser.startIndex);
+          depth += 1;
+        },
+        ontext(text) {
+          if (isInTitle) title = (title ?? "") + text;
+        },
+        onclosetag(name, isImplied) {
+          isInTitle = false;
+          if (!SIDE_CONTENT.has(name)) return;
+          depth -= 1;
+          end = parser.endIndex + 1;
+          hasOpenEnd ||= isImplied;
+        },
       },
-      ontext(text) {
-        if (isInTitle) title = (title ?? "") + text;
-      },
-      onclosetag(name, isImplied) {
-        isInTitle = false;
-        if (!SIDE_CONTENT.has(name)) return;
-        depth -= 1;
-        end = parser.endIndex + 1;
-        hasOpenEnd ||= isImplied;
-      },
-    },
-    { xmlMode: !isHtml },
-  );
-  parser.end(source);
+      { xmlMode: !isHtml },
+    );
+    parser.end(part);
+  }
   const shown = isWhole || hasOpenEnd ? source : main + source.slice(end);
   return { title: title?.trim() ?? "", links, text: isHtml ? htmlToText(shown) : source };
 }
