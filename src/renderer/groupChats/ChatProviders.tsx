@@ -17,6 +17,7 @@ import { RouteContext, useNavigation } from "../shell/context.ts";
 import { workbenchError } from "../workbench/errors.ts";
 import { draftPrefixOf, outboxesOf } from "./outboxes.ts";
 import { groupChatHref } from "./routes.ts";
+import { useRecentChats } from "./useRecentChats.ts";
 import { useMessageDirectory } from "./useRooms.ts";
 
 interface ChatProvidersProps {
@@ -37,6 +38,7 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
   const route = use(RouteContext)?.route ?? "/group-chat";
   const { navigate, openNewTab } = useNavigation();
   const sendBehavior = useDesktopSendBehavior(bridge.productSettings, workspaceId);
+  const recent = useRecentChats();
   const directory = useMessageDirectory();
   const avatarUrls = directory.data?.avatarUrls;
 
@@ -124,6 +126,7 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
     outbox: outboxesOf(bridge, actorId, workspaceId).rooms,
     draftPrefix: draftPrefixOf(actorId, workspaceId),
     sendBehavior,
+    rooms: { ...recent, data: recent.data?.groupRooms },
     directory,
     avatarHref,
     openRoom: open,

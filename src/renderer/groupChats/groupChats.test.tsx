@@ -59,6 +59,8 @@ const view = (roomId?: string, content = `Talk of ${roomId}`): GroupChatWorkspac
   ...(roomId && { activeRoom: room(roomId) }),
 });
 
+const recent = { conversations: [], conversationUnreadCount: 0, groupRooms: view().rooms };
+
 test("a late response never shows another room, and who has been removed reads nothing more", async () => {
   const slow = Promise.withResolvers<GroupChatWorkspaceView>();
   const load = vi.fn(async (_workspace: string, _locale: string, roomId?: string) =>
@@ -86,11 +88,7 @@ test("a late response never shows another room, and who has been removed reads n
 test("a new message reads its own room again, and no list", async () => {
   const ids: string[] = [];
   const load = vi.fn(async () => view());
-  const loadRecent = vi.fn(async () => ({
-    conversations: [],
-    conversationUnreadCount: 0,
-    groupRooms: view().rooms,
-  }));
+  const loadRecent = vi.fn(async () => recent);
   const changed = {
     ...room("b"),
     unreadCount: 2,
@@ -239,7 +237,10 @@ test("a colleague's run that could not begin offers no steps", async () => {
 test("the list of chats tells which messages have not gone out", async () => {
   const sendMessage = vi.fn(async () => Promise.reject(new Error("GROUPCHAT_ACCESS_DENIED")));
   const load = async (_workspace: string, _locale: string, roomId?: string) => view(roomId);
-  const { bridge } = fakeBridge({ groupChats: { load, markRead: async () => {}, sendMessage } });
+  const { bridge } = fakeBridge({
+    assistant: { loadRecent: async () => recent },
+    groupChats: { load, markRead: async () => {}, sendMessage },
+  });
   const writer = { ...account, actorId: crypto.randomUUID() };
   await show(fakeShell().at("/group-chat?room=a", <GroupChatPage />), { bridge, account: writer });
   await user.type(await screen.findByRole("textbox", { name: /^Message/ }), "Lunch?{Enter}");

@@ -1,14 +1,14 @@
 import type { AssistantRecentData } from "@corvane/client-sdk/conversations/assistant.ts";
-import { CHATS } from "@corvane/product-ui/chats/rooms/screen.ts";
+import { CHAT_LISTS } from "@corvane/product-ui/chats/rooms/screen.ts";
 import { useQuery, type Query } from "@corvane/product-ui/data/useQuery.ts";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useEffect, useState } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { isRealtimeLive, subscribeDesktopWorkspace } from "../realtime/subscriptions.ts";
-import { ROOM_LIST_EVENTS } from "./useRooms.ts";
 
-export const RECENT = [CHATS, "recent"] as const;
+/** What changes more than one room in the lists; for the rest see `useRoomChanges`. */
+export const ROOM_LIST_EVENTS = ["work_message", "work_message_directory"];
 
 const FALLBACK_READ_MS = 30_000;
 
@@ -27,7 +27,7 @@ function useIsLive(workspaceId: string): boolean {
 }
 
 /**
- * The newest chats of all kinds, from which every unread count is taken. One component keeps them current for all
+ * The chats of all kinds, from which every list and unread count is taken. One component keeps them current for all
  * others: each that did so would read them once more after every event.
  */
 export function useRecentChats(keepsCurrent = false): Query<AssistantRecentData> {
@@ -35,9 +35,10 @@ export function useRecentChats(keepsCurrent = false): Query<AssistantRecentData>
   const { id } = useWorkspace();
   const locale = useLocale();
   return useQuery({
-    key: RECENT,
+    key: CHAT_LISTS,
     load: () => assistant.loadRecent(locale),
     invalidateOn: keepsCurrent ? [onWorkspaceEvents(id, [...ROOM_LIST_EVENTS, "conversation"])] : [],
     pollMs: !useIsLive(id) && keepsCurrent && FALLBACK_READ_MS,
+    staleMs: Infinity,
   });
 }

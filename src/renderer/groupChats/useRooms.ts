@@ -1,31 +1,29 @@
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
-import { CHATS } from "@corvane/product-ui/chats/rooms/screen.ts";
+import type { FoundRooms } from "@corvane/product-ui/chats/rooms/RoomList.tsx";
+import { CHAT_LISTS, CHATS } from "@corvane/product-ui/chats/rooms/screen.ts";
 import type { InvalidationSource } from "@corvane/product-ui/data/invalidation.ts";
-import { useQuery, type Query } from "@corvane/product-ui/data/useQuery.ts";
+import { useQuery, type AsyncState, type Query } from "@corvane/product-ui/data/useQuery.ts";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT } from "@corvane/product-ui/profileEvents.ts";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { ROOM_LIST_EVENTS, useRecentChats } from "./useRecentChats.ts";
 
-/** What changes more than one room in the lists; for the rest see `useRoomChanges`. */
-export const ROOM_LIST_EVENTS = ["work_message", "work_message_directory"];
-
-export const ROOMS = [CHATS, "rooms", ""] as const;
-
-/** The caller's rooms with their last messages, shared by the page and the count beside its entry. */
-export function useRooms(searchQuery = ""): Query<GroupChatWorkspaceView> {
+/** The caller's rooms, which the window has read already, or those that a search finds. */
+export function useRooms(searchQuery: string): AsyncState<FoundRooms> {
   const { groupChats } = useWorkspaceBridge();
   const { id } = useWorkspace();
   const locale = useLocale();
-  return useQuery({
-    key: [CHATS, "rooms", searchQuery],
-    load: () =>
-      groupChats.load(locale, undefined, undefined, searchQuery || undefined, "DIRECT", false, true),
-    invalidateOn: [
-      onWorkspaceEvents(id, searchQuery ? [...ROOM_LIST_EVENTS, "group_chat"] : ROOM_LIST_EVENTS),
-    ],
+  const recent = useRecentChats();
+  const found = useQuery<FoundRooms>({
+    key: [...CHAT_LISTS, "rooms", searchQuery],
+    enabled: searchQuery !== "",
+    load: () => groupChats.load(locale, undefined, undefined, searchQuery, "DIRECT", false, true),
+    invalidateOn: [onWorkspaceEvents(id, [...ROOM_LIST_EVENTS, "group_chat"])],
     keepPrevious: true,
   });
+  if (searchQuery !== "" && !found.isPending) return found;
+  return { ...recent, data: recent.data && { rooms: recent.data.groupRooms, foundMessages: [] } };
 }
 
 const onProfileUpdated: InvalidationSource = (invalidate) => {

@@ -12,7 +12,7 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { chatErrors } from "../errors.ts";
-import { CHATS, useRoomsScreen } from "../rooms/screen.ts";
+import { CHAT_LISTS, CHATS, useRoomsScreen } from "../rooms/screen.ts";
 import { changeListPreference, hideChat } from "./listPreferences.ts";
 import type { RecentChat } from "./recentChats.ts";
 
@@ -35,10 +35,7 @@ export function ChatMenu({ chat, api, size = "compact", className, onHidden }: C
   const confirm = useConfirm();
   const { channel, id, title, sequence, unreadCount, muted, pinned } = chat;
   const isRoom = channel === "GROUP";
-  const invalidates = [
-    [CHATS, isRoom ? "rooms" : "workers"],
-    [CHATS, "recent"],
-  ] as const;
+  const invalidates = isRoom ? [CHAT_LISTS] : ([CHAT_LISTS, [CHATS, "workers"]] as const);
 
   const prefer = useMutation(
     async (patch: { readonly muted?: boolean; readonly pinned?: boolean }) => {

@@ -13,7 +13,7 @@ import { previewText } from "../messages/content.ts";
 import { DirectoryAvatar, RoomAvatar } from "../rooms/avatars.tsx";
 import { FoundMessages } from "../rooms/MessageSearch.tsx";
 import { chatPlaceholder, lastLineOf } from "../rooms/RoomList.tsx";
-import { CHATS, draftKeyOf, useRoomsScreen } from "../rooms/screen.ts";
+import { CHAT_LISTS, draftKeyOf, useRoomsScreen } from "../rooms/screen.ts";
 import { useOpenDirectChat } from "../rooms/useOpenDirectChat.ts";
 import { useCalmOrder } from "../useCalmOrder.ts";
 import { useWorkersScreen } from "../workers/screen.ts";
@@ -76,7 +76,7 @@ export function RecentList({ api, recent, query, autoFocus, onSearch, onOpen }: 
   const words = useDeferredValue(query.trim());
   const isSearching = words !== "";
   const found = useQuery({
-    key: [CHATS, "recent", "search", words],
+    key: [...CHAT_LISTS, "search", words],
     enabled: isSearching,
     keepPrevious: true,
     load: async () => {

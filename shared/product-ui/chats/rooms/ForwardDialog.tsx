@@ -7,13 +7,12 @@ import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useQuery } from "../../data/useQuery.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
-import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
 import { chatErrors } from "../errors.ts";
 import type { ChatMessage } from "../types.ts";
 import { DirectoryAvatar, RoomAvatar } from "./avatars.tsx";
-import { CHATS, participantKey, useRoomsScreen } from "./screen.ts";
+import { CHAT_LISTS, participantKey, useRoomsScreen } from "./screen.ts";
 
 interface Recipients {
   readonly roomIds: string[];
@@ -50,26 +49,21 @@ interface RecipientDialogProps {
 /** Picks chats, people and workers that something is sent to. */
 export function RecipientDialog(props: RecipientDialogProps) {
   const t = useTranslate();
-  const locale = useLocale();
-  const { api, directory, viewer } = useRoomsScreen();
+  const { rooms, directory, viewer } = useRoomsScreen();
   const [selected, setSelected] = useState<readonly string[]>([]);
   const [note, setNote] = useState("");
   const [mode, setMode] = useState<"SEPARATE" | "MERGED">(props.canMerge ? "MERGED" : "SEPARATE");
-  const rooms = useQuery({
-    key: [CHATS, "rooms", ""],
-    load: () => api.load(locale, undefined, undefined, undefined, "DIRECT", false, true),
-  });
   const form = useWriteForm(
     () => props.submit(splitTargets(selected), { note: note.trim() || undefined, mode }),
     {
       errors: { ...chatErrors, fallback: "groupChat.forward.failed" },
-      invalidates: [[CHATS, "rooms"]],
+      invalidates: [CHAT_LISTS],
       successMessage: props.successMessage(selected.length),
       onClose: props.onClose,
       onSuccess: props.onDone,
     },
   );
-  const joined = (rooms.data?.rooms ?? []).filter(({ currentRole }) => currentRole !== undefined);
+  const joined = (rooms.data ?? []).filter(({ currentRole }) => currentRole !== undefined);
   const known = new Set(
     joined.flatMap(({ kind, avatarTargets }) => (kind === "DIRECT" ? avatarTargets.map(({ id }) => id) : [])),
   );

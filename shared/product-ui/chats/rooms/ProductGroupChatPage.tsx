@@ -1,5 +1,4 @@
 import type { RoomKind } from "@corvane/client-sdk/groupChats/records.ts";
-import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
 import MessagesSquare from "lucide-react/icons/messages-square";
 import SquarePen from "lucide-react/icons/square-pen";
 import { useState } from "react";
@@ -12,7 +11,7 @@ import type { AsyncState } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { MessagesFrame, type MessagesTab } from "../MessagesFrame.tsx";
 import { RoomDialog, useDirectoryChoices } from "./RoomDialog.tsx";
-import { RoomList } from "./RoomList.tsx";
+import { RoomList, type FoundRooms } from "./RoomList.tsx";
 import { RoomView } from "./RoomView.tsx";
 import { participantKey, useRoomsScreen } from "./screen.ts";
 import { useOpenDirectChat } from "./useOpenDirectChat.ts";
@@ -27,7 +26,7 @@ export interface GroupChatRoute {
 
 interface ProductGroupChatPageProps {
   readonly route: GroupChatRoute;
-  readonly rooms: AsyncState<GroupChatWorkspaceView>;
+  readonly rooms: AsyncState<FoundRooms>;
   /** Unread messages by tab. */
   readonly counts: Partial<Record<MessagesTab, number>>;
   readonly onSearch: (query: string) => void;

@@ -20,7 +20,7 @@ import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { chatErrors } from "../errors.ts";
 import { DirectoryAvatar } from "./avatars.tsx";
-import { CHATS, participantKey, useRoomsScreen } from "./screen.ts";
+import { CHAT_LISTS, participantKey, useRoomsScreen } from "./screen.ts";
 
 const isCoordinator = (entry: MessageDirectoryEntry) => isOneOf(entry.type, COORDINATOR_TYPES);
 
@@ -89,7 +89,7 @@ export function RoomDialog({ room, onSaved, onClose }: RoomDialogProps) {
       ...chatErrors,
       fallback: room ? "groupChat.action.saveFailed" : "groupChat.action.createFailed",
     },
-    invalidates: [[CHATS, "rooms"]],
+    invalidates: [CHAT_LISTS],
     successMessage: t(`groupChat.action.${room ? "saved" : "created"}`),
     onClose,
     onSuccess(roomId) {

@@ -68,8 +68,11 @@ const RoomRow = memo(function RoomRow({ room, viewerId, ...rowProps }: RoomRowPr
   );
 });
 
+/** With the messages that a search finds. */
+export type FoundRooms = Pick<GroupChatWorkspaceView, "rooms" | "foundMessages">;
+
 interface RoomListProps {
-  readonly rooms: AsyncState<GroupChatWorkspaceView>;
+  readonly rooms: AsyncState<FoundRooms>;
   readonly kind: RoomKind;
   readonly activeId: string | undefined;
   readonly searchQuery: string;

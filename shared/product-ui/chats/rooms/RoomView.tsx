@@ -29,7 +29,7 @@ import { MessageSearch } from "./MessageSearch.tsx";
 import { RoomConversation } from "./RoomConversation.tsx";
 import { RoomDetails } from "./RoomDetails.tsx";
 import { RoomDialog } from "./RoomDialog.tsx";
-import { CHATS, useRoomsScreen } from "./screen.ts";
+import { CHAT_LISTS, useRoomsScreen } from "./screen.ts";
 import { useRoomTimeline } from "./useRoomTimeline.ts";
 
 export interface RoomViewProps {
@@ -59,7 +59,7 @@ export function RoomView({ roomId, beforeSequence, focusedSequence }: RoomViewPr
   }, [isLoaded, focusedSequence]);
 
   const refresh = () => void timeline.refresh();
-  const rooms = [[CHATS, "rooms"]] as const;
+  const rooms = [CHAT_LISTS];
   const prefer = useMutation(
     (patch: { readonly muted?: boolean; readonly pinned?: boolean }) => api.updatePreference(roomId, patch),
     {

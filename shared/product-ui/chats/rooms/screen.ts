@@ -1,4 +1,4 @@
-import type { ParticipantType, RoomKind } from "@corvane/client-sdk/groupChats/records.ts";
+import type { ListedRoom, ParticipantType, RoomKind } from "@corvane/client-sdk/groupChats/records.ts";
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
 import type {
   EntryFieldFiles,
@@ -12,12 +12,15 @@ import type { groupChatWorkRequests } from "../../../../src/shared/groupChats/wo
 import type { InWorkspace } from "../../../../src/shared/ipc/contract.ts";
 import type { WorkbenchResourcePreview } from "../../../../src/shared/workbench/files.ts";
 import type { SendBehavior } from "../../composer/MessageEditor.tsx";
-import type { Query } from "../../data/useQuery.ts";
+import type { AsyncState, Query } from "../../data/useQuery.ts";
 import type { ResourcePreview } from "../../preview/types.ts";
 import type { Outbox } from "../composer/outbox.ts";
 
 /** The prefix of every query of these screens. */
 export const CHATS = "chats";
+
+/** The prefix of the lists of chats. */
+export const CHAT_LISTS = [CHATS, "recent"] as const;
 
 export type RoomsApi = InWorkspace<typeof groupChatsRequests> &
   InWorkspace<typeof groupChatClipboardRequests> &
@@ -46,6 +49,8 @@ export interface RoomsScreen {
   /** Names the account and the workspace. */
   readonly draftPrefix: string;
   readonly sendBehavior: SendBehavior;
+  /** The viewer's rooms, in the order of the list. */
+  readonly rooms: AsyncState<readonly ListedRoom[]>;
   /** People and workers of the workspace. */
   readonly directory: Query<GroupChatWorkspaceView>;
   readonly avatarHref: (fileId: string) => string;

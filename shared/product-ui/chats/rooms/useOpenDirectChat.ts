@@ -1,7 +1,7 @@
 import type { MessageDirectoryEntry } from "@corvane/client-sdk/groupChats/views.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { chatErrors } from "../errors.ts";
-import { CHATS, useRoomsScreen } from "./screen.ts";
+import { CHAT_LISTS, useRoomsScreen } from "./screen.ts";
 
 /** Opens the direct room with somebody, which is made when there is none. */
 export function useOpenDirectChat(): (partner: Pick<MessageDirectoryEntry, "id" | "type" | "label">) => void {
@@ -17,7 +17,7 @@ export function useOpenDirectChat(): (partner: Pick<MessageDirectoryEntry, "id" 
       }),
     {
       errors: { ...chatErrors, fallback: "groupChat.action.directOpenFailed" },
-      invalidates: [[CHATS, "rooms"]],
+      invalidates: [CHAT_LISTS],
       onSuccess: ({ id }) => openRoom(id, "DIRECT"),
     },
   );
