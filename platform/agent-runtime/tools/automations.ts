@@ -41,10 +41,11 @@ export const createAutomation = defineTool({
     ),
     reuseConversation: optional(flag("Whether all runs share one conversation.")),
   },
-  title: ({ title, schedule }, translate) => translate("createAutomation", { title, schedule }),
+  title: ({ title }, translate) => translate("createAutomation", { title }),
   async run(input, context) {
     const { showInWorkspace = true, timezone = localTimeZone(), ...job } = input;
-    await context.permits.require("action", undefined, undefined, () => ({ showInWorkspace, timezone }));
+    const subject = JSON.stringify(input);
+    await context.permits.require("action", undefined, subject, () => ({ showInWorkspace, timezone }));
     // A model that has missed the response calls again with the same input.
     const idempotencyKey = createHash("sha256")
       .update(JSON.stringify([context.turn.session.id, context.turn.prompt.turnId, input]))

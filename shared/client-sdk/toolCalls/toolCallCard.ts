@@ -6,7 +6,7 @@ import { scheduleText } from "../schedules/scheduleText.ts";
 import { readJsonRecord } from "../text/embeddedJson.ts";
 import { escapePattern } from "../text/patterns.ts";
 import { visibleText } from "../text/visibleText.ts";
-import { isString, isTextList, type ValueRecord } from "../validation/values.ts";
+import { isRecord, isString, isTextList, type ValueRecord } from "../validation/values.ts";
 import type { ActionCard, ActionEntry } from "./actionCard.ts";
 import { changedFields, toolCallDiff } from "./fileChanges.ts";
 import { readToolProtocol, type ToolCallHeader } from "./names.ts";
@@ -29,11 +29,12 @@ interface OwnTool {
 
 const OWN_TOOLS = new Map<string | undefined, OwnTool>(
   Object.entries({
-    change_automation: { act: "toolPermission.act.allow", said: ["action", "automationId"] },
+    change_automation: { act: "toolPermission.act.change", said: ["action", "automationId"] },
     create_automation: { act: "toolPermission.act.turnOn", reach: "toolPermission.reach.automation" },
     create_digital_employee: { act: "toolPermission.act.create", said: ["name", "roleTitle"] },
-    generate_image: { act: "toolPermission.act.create", reach: "toolPermission.reach.image" },
-    generate_video: { act: "toolPermission.act.create", reach: "toolPermission.reach.video" },
+    export_pdf: { act: "toolPermission.act.write" },
+    generate_image: { act: "toolPermission.act.generate", reach: "toolPermission.reach.image" },
+    generate_video: { act: "toolPermission.act.generate", reach: "toolPermission.reach.video" },
     kelt_api_request: { act: "toolPermission.act.send" },
     send_work_message: { act: "toolPermission.act.send", text: "content" },
     skill_install: { act: "toolPermission.act.install" },
@@ -48,6 +49,14 @@ const OWN_TOOLS = new Map<string | undefined, OwnTool>(
     write_file: { act: "toolPermission.act.write" },
   } satisfies Record<string, OwnTool>),
 );
+
+/** What a tool's `action` says, where one tool does several things. */
+const ACTS_OF_ACTIONS = new Map<unknown, Act>([
+  ["delete", "toolPermission.act.delete"],
+  ["disable", "toolPermission.act.turnOff"],
+  ["enable", "toolPermission.act.turnOn"],
+  ["uninstall", "toolPermission.act.delete"],
+]);
 
 /** They needn't stand below a question that has them. */
 const NAMING_FIELDS: readonly string[] = ["path", "query", "recipient", "source", "title"];
@@ -107,6 +116,22 @@ function valueText(value: unknown, t: Translate): string {
   return isString(value) ? value : JSON.stringify(value, undefined, 2);
 }
 
+/** More would be a table that nobody reads. */
+const MAX_NAMED_LENGTH = 4_000;
+
+/** A row for each value, however deep it lies: nobody has to read JSON. */
+function namedValues(label: string, value: unknown, t: Translate): ActionEntry[] {
+  const isList = Array.isArray(value) && !isTextList(value);
+  const members = isRecord(value) || isList ? Object.entries(value) : [];
+  if (members.length === 0) return [{ kind: "field", label, value: valueText(value, t) }];
+  return members.flatMap(([name, member]) =>
+    namedValues(`${label} · ${isList ? Number(name) + 1 : name}`, member, t),
+  );
+}
+
+const quoted = (word: string): string =>
+  /^[\w@%+=:,./-]+$/.test(word) ? word : `"${word.replace(/["\\]/g, "\\$&")}"`;
+
 /** All that a tool call does, in the words of who must allow it. */
 export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale): ActionCard {
   const { protocolName, connectionName } = readToolProtocol(call);
@@ -125,13 +150,21 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
       if (name === tool?.text) return [{ kind: "text", text }];
       if (NAMING_FIELDS.includes(name) && isNamedIn(asked, text)) return [];
     }
-    if (protocolName === "send_work_message" && name === "files" && isTextList(value))
+    const isMessage = protocolName === "send_work_message";
+    if (isMessage && name === "files" && isTextList(value))
       return value.map((path) => ({ kind: "file", path }));
-    const key = `toolPermission.field.${name}` as MessageKey;
+    if (isOwn && name === "args" && isTextList(value))
+      return [{ kind: "command", text: value.map(quoted).join(" ") }];
+    const key = `toolPermission.field.${isMessage && name === "employeeId" ? "sender" : name}` as MessageKey;
     const known = isOwn ? t(key) : name;
     const label = known === key ? name : known;
-    const isSchedule = protocolName === "create_automation" && name === "schedule";
-    return isSchedule ? [] : [{ kind: "field", label, value: text }];
+    if (protocolName === "create_automation" && name === "schedule") {
+      const schedule = scheduleOf(text, t, locale);
+      return asked.includes(schedule) ? [] : [{ kind: "field", label, value: schedule }];
+    }
+    return text.length > MAX_NAMED_LENGTH
+      ? [{ kind: "field", label, value: text }]
+      : namedValues(label, value, t);
   }
 
   const diff = toolCallDiff(call);
@@ -143,7 +176,9 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
   if (diff) entries.push({ kind: "changes", lines: diff });
   for (const [name, value] of Object.entries(fields))
     if (!shown.has(name) && value !== undefined) entries.push(...entriesOf(name, value));
-  const act = tool?.act ?? (isOwn ? ACTS_OF_KINDS.get(call.kind) : undefined) ?? "toolPermission.act.allow";
+  const named = tool?.said?.includes("action") ? ACTS_OF_ACTIONS.get(fields["action"]) : undefined;
+  const act =
+    named ?? tool?.act ?? (isOwn ? ACTS_OF_KINDS.get(call.kind) : undefined) ?? "toolPermission.act.allow";
   const context = tool?.reach && { context: [t(tool.reach)] };
   return { question: visibleText(asked), ...context, entries, act: t(act) };
 }

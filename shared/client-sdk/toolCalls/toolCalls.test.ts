@@ -3,6 +3,7 @@ import { createTranslator } from "@corvane/localization";
 import { expect, test } from "vitest";
 import type { WorkbenchToolCall } from "../workbench/history.ts";
 import { visibleText } from "../text/visibleText.ts";
+import { actionEntriesText } from "./actionCard.ts";
 import { calledPrograms } from "./calledPrograms.ts";
 import { diffLines } from "./fileChanges.ts";
 import { formatAnalysisDuration, toolActionLabel, webActivitySummary } from "./labels.ts";
@@ -145,4 +146,16 @@ test.each([
 ])("the card of a copy of %s to %s says what is copied", (source, path, shown) => {
   const copy = call({ name: "copy_file", kind: "edit", title: `Write ${path}`, input: { source, path } });
   expect(toolCallCard(copy, t, "en-US").entries).toHaveLength(shown);
+});
+
+test("what a connector gets is listed by name, without JSON, and a command on one line", () => {
+  const start = { dateTime: "9:00", attendees: [{ email: "ann@acme.cn", optional: true }] };
+  const textOf = (name: string, input: object) =>
+    actionEntriesText(toolCallCard(call({ name, title: "Meet", input }), t, "en-US").entries);
+  expect(textOf("mcp__calendar__create", { start })).toBe(
+    "start · dateTime: 9:00\nstart · attendees · 1 · email: ann@acme.cn\nstart · attendees · 1 · optional: Yes",
+  );
+  expect(textOf("kelt_api_request", { args: ["todo", "comment", "5", 'I "agree"'] })).toBe(
+    'todo comment 5 "I \\"agree\\""',
+  );
 });

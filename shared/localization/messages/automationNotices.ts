@@ -122,7 +122,7 @@ export const automationNoticesMessages = defineMessages({
   ],
   "automation.notification.missed": [
     "自动化“{title}”错过了计划时间",
-    "Automation “{title}” has missed its time",
+    "The automation “{title}” has missed its time",
     "オートメーション「{title}」が予定時刻を逃しました",
     "자동화 “{title}”이(가) 예정 시각을 놓쳤습니다",
   ],

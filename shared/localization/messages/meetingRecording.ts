@@ -111,7 +111,7 @@ export const meetingRecordingMessages = defineMessages({
   ],
   "meetingClient.leave.unsaved": [
     "还没能连上服务器，录音尚未保存。这样做会放弃它。",
-    "There is no connection, so nothing of it is saved yet. This gives it up.",
+    "The server can't be reached, so the recording isn't saved yet. This discards it.",
     "接続できないため、録音はまだ保存されていません。この操作で破棄されます。",
     "연결할 수 없어 녹음이 아직 저장되지 않았습니다. 이 작업을 하면 녹음을 버립니다.",
   ],
@@ -123,11 +123,11 @@ export const meetingRecordingMessages = defineMessages({
   ],
   "meetingClient.unsaved.hint": [
     "连不上服务器，正在重试。请不要关闭窗口。",
-    "There is no connection. It is tried again by itself; keep this window open.",
+    "The server can't be reached. Keep this window open while it tries again.",
     "サーバーに接続できません。自動で再試行します。ウィンドウを閉じないでください。",
     "서버에 연결할 수 없어 다시 시도하고 있습니다. 창을 닫지 마세요.",
   ],
-  "meetingClient.unsaved.giveUp": ["放弃录音", "Give up", "録音をやめる", "녹음 포기"],
+  "meetingClient.unsaved.giveUp": ["放弃录音", "Discard the recording", "録音を破棄", "녹음 버리기"],
   "meetingClient.leave.stay": ["继续录音", "Keep recording", "録音を続ける", "계속 녹음"],
   "meetingClient.leave.end": ["结束录音", "End the recording", "録音を終了", "녹음 종료"],
   "meetingClient.captureFailed": [

@@ -239,7 +239,7 @@ export const orchestrationEditorMessages = defineMessages({
     "以前の変更が保存されていません。",
     "이전 변경 사항이 저장되지 않았습니다.",
   ],
-  "orchestration.notice.bringBackEdits": ["重新应用", "Make them again", "もう一度適用", "다시 적용"],
+  "orchestration.notice.bringBackEdits": ["重新应用", "Apply them again", "もう一度適用", "다시 적용"],
   "orchestration.notice.held": [
     "内容过长，无法保存：{nodes}。请缩短后再试。",
     "Too long to be saved: {nodes}. Shorten it.",

@@ -170,7 +170,7 @@ export const settingsUnifiedTodosMessages = defineMessages({
     "판단할 에이전트",
   ],
   "settings.unifiedTodos.agentChanged": [
-    "此智能体的指令或模型已更改。在您确认之前，它仍按原来的内容判断。",
+    "此智能体的指令或模型已更改。在你确认之前，它仍按原来的内容判断。",
     "This agent's instructions or model have changed. Until you confirm them, it judges as before.",
     "このエージェントの指示またはモデルが変更されました。確認するまでは、以前のまま判断します。",
     "이 에이전트의 지침 또는 모델이 변경되었습니다. 확인할 때까지는 이전대로 판단합니다.",

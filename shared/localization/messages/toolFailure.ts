@@ -89,7 +89,7 @@ export const toolFailureMessages = defineMessages({
   "toolFailure.TOOL_FILE_NAME_INVALID": [
     "Windows 无法打开使用该名称的文件，因此没有写入。",
     "Windows can't open files with this name, so nothing was written.",
-    "Windowsではこの名前のファイルを開けないため、書き込みませんでした。",
+    "Windows ではこの名前のファイルを開けないため、書き込みませんでした。",
     "Windows에서 열 수 없는 파일 이름이므로 쓰지 않았습니다.",
   ],
   "toolFailure.TOOL_FILE_NOT_FOUND": [
@@ -213,7 +213,7 @@ export const toolFailureMessages = defineMessages({
     "공개 주소만 읽을 수 있으며 이 컴퓨터나 내부 네트워크는 읽을 수 없습니다.",
   ],
   "toolFailure.TOOL_WEB_ADDRESS_UNKNOWN": [
-    "您和网页都没有提到这个网址，所以先搜索该页面。",
+    "你和网页都没有提到这个网址，所以智能体会先搜索该页面。",
     "Neither you nor a page has named this address, so the agent searches for it first.",
     "あなたもウェブページもこのアドレスを示していないため、まずページを検索します。",
     "사용자나 웹 페이지가 알려 준 주소가 아니므로 먼저 페이지를 검색합니다.",

@@ -214,9 +214,9 @@ export const workExecutionMessages = defineMessages({
   ],
   "work.approval.allOf": [
     "本次运行都允许“{name}”",
-    "Allow every “{name}” of this run",
-    "この実行の「{name}」をすべて許可",
-    "이번 실행의 “{name}” 모두 허용",
+    "Always allow “{name}” in this run",
+    "この実行では「{name}」を常に許可",
+    "이번 실행에서 “{name}” 항상 허용",
   ],
   "work.approval.deny": ["拒绝", "Deny", "拒否", "거부"],
   "work.approval.revise": ["退回修改", "Ask for changes", "差し戻す", "수정 요청"],

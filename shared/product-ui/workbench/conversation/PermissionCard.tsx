@@ -2,6 +2,7 @@ import { approvalCard } from "@corvane/client-sdk/executions/approvalCard.ts";
 import { resourceDisplayName } from "@corvane/client-sdk/toolCalls/labels.ts";
 import { readToolProtocol } from "@corvane/client-sdk/toolCalls/names.ts";
 import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
+import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/agent.ts";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -16,13 +17,19 @@ interface PermissionCardProps {
   readonly waiting: number;
 }
 
+/** The question then has the whole path. */
+const ELSEWHERE = /^(?:[/\\~]|[a-z]:|\.\.)/i;
+
 /** Where commands run and files change. A delegate may have a folder of its own. */
 function usePlace({ actor, card, toolCall }: WorkbenchPermission): readonly string[] {
   const t = useTranslate();
   const location = useScreenState((state) => selectedSession(state)?.executionLocation);
   const directory = useScreenState(workingDirectory);
   if (actor || card || !location || !["execute", "edit", "delete", "move"].includes(toolCall.kind)) return [];
-  const folder = directory?.binding === "project" ? [resourceDisplayName(directory.path, t)] : [];
+  const path = valueAt(toolCall.input, "path");
+  const isElsewhere = isString(path) && ELSEWHERE.test(path);
+  const folder =
+    directory?.binding === "project" && !isElsewhere ? [resourceDisplayName(directory.path, t)] : [];
   return [t(`desktop.workbench.execution.${location}`), ...folder];
 }
 
