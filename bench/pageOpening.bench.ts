@@ -15,9 +15,10 @@ const SETTLE_MS = 6000;
 const FIRST_ROUTE = "/mcp-hub";
 const ENTRIES = "[data-route], [data-destination=home], [data-destination=workbench]";
 
-async function rest({ page }: SignedInApplication): Promise<void> {
-  await page.reload();
-  await page.locator("[data-route]").first().waitFor();
+async function rest(app: SignedInApplication): Promise<void> {
+  // The page that was measured last would be open already.
+  await app.open(FIRST_ROUTE);
+  await app.page.locator("[data-route]").first().waitFor();
   await delay(SETTLE_MS);
 }
 

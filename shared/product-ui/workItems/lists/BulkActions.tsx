@@ -23,6 +23,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { workLabelChoices, workPriorityChoices, workStatusChoices } from "../fields/pickers.tsx";
 import { WorkDatePicker } from "../fields/WorkDatePicker.tsx";
 import type { ListedWorkItem } from "./context.ts";
+import type { WorkFilterChoices } from "./WorkToolbar.tsx";
 
 export interface WorkBulkPort {
   readonly update: (workItemId: string, patch: WorkItemUpdateInput) => Promise<unknown>;
@@ -74,7 +75,7 @@ interface BulkActionsProps {
   readonly count: number;
   readonly busy: boolean;
   readonly labels: readonly WorkItemLabel[];
-  readonly projects: readonly Choice[] | undefined;
+  readonly filters: WorkFilterChoices;
   readonly port: WorkBulkPort;
   readonly onApply: (change: (workItemId: string) => Promise<unknown>) => void;
   readonly onClear: () => void;
@@ -82,7 +83,7 @@ interface BulkActionsProps {
 
 /** Takes the place of the list's filters while items are selected. */
 export function BulkActions(props: BulkActionsProps) {
-  const { count, busy, labels, projects, port, onApply, onClear } = props;
+  const { count, busy, labels, filters, port, onApply, onClear } = props;
   const t = useTranslate();
   const update = (patch: WorkItemUpdateInput) => onApply((id) => port.update(id, patch));
   const button = (icon: Icon, label: string) => (
@@ -95,8 +96,10 @@ export function BulkActions(props: BulkActionsProps) {
     label: string,
     choices: readonly Choice[],
     onValueChange: (value: string) => void,
+    reading: { readonly loading?: boolean; readonly onOpen?: () => void } = {},
   ) => (
     <Combobox
+      {...reading}
       aria-label={label}
       choices={choices}
       value={undefined}
@@ -138,8 +141,17 @@ export function BulkActions(props: BulkActionsProps) {
       {menu(Tag, t("workItems.field.labels"), workLabelChoices(labels), (labelId) =>
         onApply((id) => port.addLabel(id, labelId)),
       )}
-      {projects &&
-        menu(FolderKanban, t("workItems.field.project"), projects, (projectId) => update({ projectId }))}
+      {filters.projects &&
+        menu(
+          FolderKanban,
+          t("workItems.field.project"),
+          filters.projects,
+          (projectId) => update({ projectId }),
+          {
+            loading: filters.loading,
+            onOpen: filters.onOffer,
+          },
+        )}
     </Toolbar>
   );
 }

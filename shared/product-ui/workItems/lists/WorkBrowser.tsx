@@ -24,7 +24,8 @@ import { WorkListArea, type WorkLinkActions } from "./WorkListArea.tsx";
 import { sumCounts, useWorkSummary, WORK_LISTS, workQueryOf, type WorkSource } from "./workSource.ts";
 import { WorkToolbar, type WorkFilterChoices } from "./WorkToolbar.tsx";
 
-export interface WorkBrowserPorts extends WorkLinkActions, WorkFilterChoices {
+export interface WorkBrowserPorts extends WorkLinkActions {
+  readonly filters: WorkFilterChoices;
   readonly source: WorkSource;
   readonly state: WorkListState;
   readonly onStateChange: (change: Partial<WorkListState>) => void;
@@ -56,7 +57,7 @@ export function NewTaskButton({ onCreate }: { readonly onCreate: (() => void) | 
 
 /** A page of work items in one of four views, with its filters and the open item beside it. */
 export function WorkBrowser(props: WorkBrowserProps) {
-  const { source, state, onStateChange, change, onCreate, projects } = props;
+  const { source, state, onStateChange, change, onCreate, filters } = props;
   const t = useTranslate();
   const query = workQueryOf(state);
   const summary = useWorkSummary(source, query);
@@ -91,7 +92,7 @@ export function WorkBrowser(props: WorkBrowserProps) {
         <View
           {...{ source, query, counts, onCreate }}
           changes={change.pendingInputs}
-          showProject={projects !== undefined}
+          showProject={filters.projects !== undefined}
           onOpen={open}
         />
         <KeyHints
@@ -118,7 +119,7 @@ export function WorkBrowser(props: WorkBrowserProps) {
               count={selected.length}
               busy={batch.isPending}
               labels={summary.data?.labels ?? []}
-              projects={projects}
+              filters={filters}
               port={props.bulk}
               onApply={(apply) =>
                 batch.mutate({ items: selected.map((id) => ({ id })), apply: ({ id }) => apply(id) })
@@ -129,8 +130,7 @@ export function WorkBrowser(props: WorkBrowserProps) {
             <WorkToolbar
               state={state}
               labels={summary.data?.labels ?? []}
-              assignees={props.assignees}
-              projects={projects}
+              filters={filters}
               onChange={onStateChange}
             />
           )}

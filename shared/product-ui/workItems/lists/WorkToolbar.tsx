@@ -28,17 +28,22 @@ const VIEW_ICONS = { list: List, board: Columns3, table: Table2, swimlane: Rows3
 export interface WorkFilterChoices {
   readonly assignees: readonly Choice[];
   /** Absent inside a project. */
-  readonly projects?: readonly Choice[] | undefined;
+  readonly projects: readonly Choice[] | undefined;
+  readonly loading: boolean;
+  /** Both are read only when a menu is about to offer them. */
+  readonly onOffer: () => void;
 }
 
-interface WorkToolbarProps extends WorkFilterChoices {
+interface WorkToolbarProps {
+  readonly filters: WorkFilterChoices;
   readonly state: WorkListState;
   readonly labels: readonly WorkItemLabel[];
   readonly onChange: (change: Partial<WorkListState>) => void;
 }
 
 /** One searchable menu holds all filters; each one in use is a chip that can be edited or removed. */
-export function WorkToolbar({ state, labels, assignees, projects = [], onChange }: WorkToolbarProps) {
+export function WorkToolbar({ filters, state, labels, onChange }: WorkToolbarProps) {
+  const { assignees, projects = [], loading, onOffer } = filters;
   const t = useTranslate();
   const format = useFormat();
   const facet = (name: Exclude<keyof WorkFilter, "q">, title: string, choices: readonly Choice[]) => {
@@ -115,7 +120,9 @@ export function WorkToolbar({ state, labels, assignees, projects = [], onChange 
           choices={facets.flatMap(({ name, title, choices }) =>
             choices.map((choice) => ({ ...choice, value: `${name}:${choice.value}`, group: title })),
           )}
+          loading={loading}
           value={selected}
+          onOpen={onOffer}
           onValueChange={toggle}
           trigger={
             <Button tone="ghost" icon={ListFilter} className="font-normal">
@@ -136,7 +143,9 @@ export function WorkToolbar({ state, labels, assignees, projects = [], onChange 
                 multiple
                 aria-label={title}
                 choices={choices}
+                loading={loading}
                 value={values}
+                onOpen={onOffer}
                 onValueChange={set}
                 trigger={
                   <button type="button" className="flex min-w-0 gap-1.5 rounded-sm">

@@ -101,17 +101,21 @@ export const LabelChips = ({ item: { labels = [] } }: CellProps) => (
 
 export function Counts({ item: { commentCount = 0, childCount = 0 } }: CellProps) {
   const t = useTranslate();
-  const counter = (count: number, icon: Icon, label: string) =>
+  const counter = (count: number, icon: Icon, label: "workItems.list.children" | "workItems.list.comments") =>
     count > 0 && (
-      <span role="img" aria-label={label} className="flex shrink-0 items-center gap-1 text-xs text-muted">
+      <span
+        role="img"
+        aria-label={t(label, { count })}
+        className="flex shrink-0 items-center gap-1 text-xs text-muted"
+      >
         {decorativeIcon(icon, "size-3")}
         {count}
       </span>
     );
   return (
     <>
-      {counter(childCount, GitBranch, t("workItems.list.children", { count: childCount }))}
-      {counter(commentCount, MessageSquare, t("workItems.list.comments", { count: commentCount }))}
+      {counter(childCount, GitBranch, "workItems.list.children")}
+      {counter(commentCount, MessageSquare, "workItems.list.comments")}
     </>
   );
 }

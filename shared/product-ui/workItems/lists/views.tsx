@@ -11,7 +11,7 @@ import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { DataTable, type Column } from "../../components/lists/DataTable.tsx";
 import { LoadMore } from "../../components/lists/LoadMore.tsx";
 import { VirtualList } from "../../components/lists/VirtualList.tsx";
-import { WhenNear } from "../../components/lists/WhenNear.tsx";
+import { ItemsWhenNear, WhenNear } from "../../components/lists/WhenNear.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import type { CursorQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -45,11 +45,8 @@ type GroupProps = WorkViewProps & { readonly status: WorkItemStatus };
 const shownStatuses = (order: readonly WorkItemStatus[], { query: { statuses = [] } }: WorkSearch) =>
   order.filter((status) => statuses.length === 0 || statuses.includes(status));
 
-const useGroup = ({ status, ...search }: GroupProps, enabled?: boolean) =>
-  useWorkItems(
-    { ...search, query: { ...search.query, statuses: [status], limit: GROUP_PAGE_SIZE } },
-    enabled,
-  );
+const useGroup = ({ status, ...search }: GroupProps) =>
+  useWorkItems({ ...search, query: { ...search.query, statuses: [status], limit: GROUP_PAGE_SIZE } });
 
 function AddButton({ status, onCreate }: GroupProps) {
   const t = useTranslate();
@@ -74,13 +71,33 @@ function MoreButton({ query }: { readonly query: CursorQuery<unknown> }) {
   );
 }
 
-function ListGroup(props: GroupProps) {
+function GroupRows(props: GroupProps) {
   const { status, counts, showProject } = props;
+  const items = useGroup(props);
+  return (
+    <>
+      <AsyncView
+        query={items}
+        errors={WORK_LIST_ERRORS}
+        skeleton={<SkeletonRows count={Math.min(counts?.[status] ?? 0, 6)} className="px-2" />}
+      >
+        {(rows) => (
+          <ItemsWhenNear items={rows} itemKey={({ id }) => id} heightOf={() => ROW_HEIGHT}>
+            {(item) => <WorkItemRow item={item} showProject={showProject} />}
+          </ItemsWhenNear>
+        )}
+      </AsyncView>
+      <LoadMore query={items} />
+    </>
+  );
+}
+
+function ListGroup(props: GroupProps) {
+  const { status, counts, changes } = props;
   const t = useTranslate();
   const [open, setOpen] = useState(true);
-  const items = useGroup(props, open);
   const count = counts?.[status] ?? 0;
-  if (open && items.data ? items.data.length === 0 : count === 0) return null;
+  if (count === 0 && !changes.some(({ patch }) => "status" in patch && patch.status === status)) return null;
   return (
     <section aria-label={workStatusLabel(status, t)} className="pb-1">
       <h2 className="sticky top-0 z-10 bg-surface pb-0.5">
@@ -101,19 +118,10 @@ function ListGroup(props: GroupProps) {
         </span>
       </h2>
       {open && (
-        <AsyncView
-          query={items}
-          errors={WORK_LIST_ERRORS}
-          skeleton={<SkeletonRows count={Math.min(count, 6)} className="px-2" />}
-        >
-          {(rows) => (
-            <WhenNear height={rows.length * ROW_HEIGHT}>
-              {() => rows.map((item) => <WorkItemRow key={item.id} item={item} showProject={showProject} />)}
-            </WhenNear>
-          )}
-        </AsyncView>
+        <WhenNear height={Math.min(count, GROUP_PAGE_SIZE) * ROW_HEIGHT}>
+          {() => <GroupRows {...props} />}
+        </WhenNear>
       )}
-      {open && <LoadMore query={items} />}
     </section>
   );
 }

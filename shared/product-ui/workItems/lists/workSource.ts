@@ -53,10 +53,7 @@ export function withChanges(
   );
 }
 
-export function useWorkItems(
-  { source, query, changes }: WorkSearch,
-  enabled = true,
-): CursorQuery<ListedWorkItem> {
+export function useWorkItems({ source, query, changes }: WorkSearch): CursorQuery<ListedWorkItem> {
   const list = useCursorQuery<ListedWorkItem>({
     key: [WORK_LISTS, source.key, "items", query],
     async load(cursor) {
@@ -65,7 +62,6 @@ export function useWorkItems(
     },
     invalidateOn: [source.onChanged],
     keepPrevious: true,
-    enabled,
   });
   return { ...list, data: list.data && withChanges(list.data, changes, query.statuses) };
 }

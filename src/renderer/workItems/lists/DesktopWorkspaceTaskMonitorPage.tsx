@@ -1,4 +1,3 @@
-import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { ProductWorkspaceTaskMonitorPage } from "@corvane/product-ui/workItems/lists/ProductWorkspaceTaskMonitorPage.tsx";
 import { canViewWorkspaceTaskMonitor } from "@corvane/client-sdk/navigation/routes.ts";
 import { useBridge, useWorkspace } from "../../data/pageContext.ts";
@@ -6,7 +5,7 @@ import { useWorkChanges } from "../useWorkChanges.ts";
 import { useWorkBrowser } from "./useWorkBrowser.tsx";
 
 function TaskMonitor() {
-  const { workItems, projects } = useBridge();
+  const { workItems } = useBridge();
   const { id } = useWorkspace();
   const onChanged = useWorkChanges();
   const ports = useWorkBrowser({
@@ -14,13 +13,7 @@ function TaskMonitor() {
     loadPage: (query) => workItems.search(id, query),
     onChanged,
   });
-  const { data = [] } = useQuery({ key: ["projects", "choices"], load: () => projects.list(id) });
-  return (
-    <ProductWorkspaceTaskMonitorPage
-      {...ports}
-      projects={data.map((project) => ({ value: project.id, label: project.name }))}
-    />
-  );
+  return <ProductWorkspaceTaskMonitorPage {...ports} />;
 }
 
 export const DesktopWorkspaceTaskMonitorPage = () =>

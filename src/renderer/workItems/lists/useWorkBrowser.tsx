@@ -12,6 +12,8 @@ import { requestProductQuickCreate } from "@corvane/product-ui/quickActions/quic
 import type { WorkItemChange } from "@corvane/product-ui/workItems/lists/context.ts";
 import type { WorkBrowserPorts } from "@corvane/product-ui/workItems/lists/WorkBrowser.tsx";
 import { WORK_LISTS, type WorkSource } from "@corvane/product-ui/workItems/lists/workSource.ts";
+import type { WorkFilterChoices } from "@corvane/product-ui/workItems/lists/WorkToolbar.tsx";
+import { useMemo, useState } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useActorSource } from "../../quickCreate/useActorSource.ts";
 import { useRouteState, withRouteState } from "../../routes/useRouteState.ts";
@@ -27,21 +29,45 @@ const WORKER_TYPES = [
   ["squads", "SQUAD"],
 ] as const;
 
-function useAssigneeChoices() {
-  const { workItems } = useWorkspaceBridge();
-  const { data: roster } = useQuery({
+/** Reads whom and what a list can be filtered by when a menu offers it, or a filter in use is to be named. */
+function useFilterChoices(
+  { assigneeIds, projectId }: WorkListState,
+  hasProjects: boolean,
+): WorkFilterChoices {
+  const { workItems, projects } = useWorkspaceBridge();
+  const [isOffered, setOffered] = useState(false);
+  const needsAssignees = isOffered || assigneeIds.length > 0;
+  const roster = useQuery({
     key: ["workAssignees"],
     load: () => workItems.loadMentionRoster(),
+    enabled: needsAssignees,
     staleMs: 30_000,
   });
-  const workers = WORKER_TYPES.flatMap(([group, type]) =>
-    (roster?.[group] ?? []).map(({ id, name }) => ({
-      value: id,
-      label: name,
-      icon: <ActorAvatar actor={{ id, type, name }} />,
-    })),
+  const listed = useQuery({
+    key: ["projects", "choices"],
+    load: () => projects.list(),
+    enabled: hasProjects && (isOffered || projectId !== undefined),
+  });
+  const members = useMemberChoices(needsAssignees);
+  const workers = useMemo(
+    () =>
+      WORKER_TYPES.flatMap(([group, type]) =>
+        (roster.data?.[group] ?? []).map(({ id, name }) => ({
+          value: id,
+          label: name,
+          icon: <ActorAvatar actor={{ id, type, name }} />,
+        })),
+      ),
+    [roster.data],
   );
-  return [...useMemberChoices(), ...workers];
+  return {
+    assignees: useMemo(() => [...members, ...workers], [members, workers]),
+    projects: hasProjects
+      ? (listed.data ?? []).map(({ id, name }) => ({ value: id, label: name }))
+      : undefined,
+    loading: roster.isFetching || listed.isFetching,
+    onOffer: () => setOffered(true),
+  };
 }
 
 /** Binds a list of work, the workspace's or a project's, to the bridge and to the page's route. */
@@ -51,6 +77,7 @@ export function useWorkBrowser(source: WorkSource, projectId?: string): WorkBrow
   const { navigate, openNewTab } = useNavigation();
   const actors = useActorSource();
   const [route, changeRoute] = useRouteState();
+  const state = workListStateFromParams(parseRoute(route).searchParams);
   const onStateChange = (change: Partial<WorkListState>) =>
     changeRoute(withRouteState(route, change, defaultWorkListState));
   const change = useMutation(
@@ -63,10 +90,10 @@ export function useWorkBrowser(source: WorkSource, projectId?: string): WorkBrow
   );
   return {
     source,
-    state: workListStateFromParams(parseRoute(route).searchParams),
+    state,
     onStateChange,
     change,
-    assignees: useAssigneeChoices(),
+    filters: useFilterChoices(state, projectId === undefined),
     bulk: canWriteWork(role)
       ? {
           // Only the chosen field changes, whatever else has been changed since the list was read.
