@@ -33,6 +33,12 @@ export const commonMessages = defineMessages({
   "common.refresh": ["刷新", "Refresh", "更新", "새로 고침"],
   "common.copy": ["复制", "Copy", "コピー", "복사"],
   "common.copied": ["已复制", "Copied", "コピーしました", "복사했습니다"],
+  "common.unsentTexts": [
+    "你在这里写的内容没有发出：",
+    "What you wrote here was not sent:",
+    "ここに書いた内容は送信されていません：",
+    "여기에 쓴 내용은 전송되지 않았습니다:",
+  ],
   "common.copyFailed": [
     "无法复制到剪贴板。",
     "Could not copy to the clipboard.",

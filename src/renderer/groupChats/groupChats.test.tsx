@@ -249,6 +249,31 @@ test("the list of chats tells which messages have not gone out", async () => {
   expect(screen.getByRole("button", { name: /Room b/ }).textContent).not.toContain("Not sent");
 });
 
+test("who has been taken out of a chat can take along what they wrote there", async () => {
+  const load = vi.fn(async (_workspace: string, _locale: string, roomId?: string) => view(roomId));
+  const sendMessage = vi.fn(async () => Promise.reject(new Error("GROUPCHAT_NOT_FOUND")));
+  const subscribe = vi.fn(async (_request: RealtimeSubscriptionRequest) => {});
+  const { bridge, emit } = fakeBridge({
+    groupChats: { load, markRead: async () => {}, sendMessage },
+    realtime: { subscribe },
+  });
+  const writer = { ...account, actorId: crypto.randomUUID() };
+  await show(fakeShell().at("/group-chat?room=left", <GroupChatPage />), { bridge, account: writer });
+  await user.type(await screen.findByRole("textbox", { name: /^Message/ }), "Lunch?{Enter}At one");
+
+  load.mockImplementation(async (_workspace, _locale, roomId) =>
+    roomId ? Promise.reject(new Error("GROUPCHAT_NOT_FOUND")) : view(),
+  );
+  for (const [{ scope, subscriptionId }] of subscribe.mock.calls)
+    if (scope.id === "left") await emit(bridge.realtime.onMessage, { kind: "gap", subscriptionId } as never);
+  await screen.findByText("At one");
+  await screen.findByText("Lunch?");
+  await screen.findByRole("button", { name: /Not sent · Lunch\?/ });
+  for (const name of ["Delete", "Delete"])
+    await user.click((await screen.findAllByRole("button", { name }))[0]!);
+  await waitFor(() => expect(screen.queryByText(/Lunch\?|At one/)).toBeNull());
+});
+
 test.each([
   [
     "room=%20r1%20&before=12&kind=direct",

@@ -14,6 +14,7 @@ import { DirectoryAvatar, RoomAvatar } from "../rooms/avatars.tsx";
 import { FoundMessages } from "../rooms/MessageSearch.tsx";
 import { chatPlaceholder, lastLineOf } from "../rooms/RoomList.tsx";
 import { CHAT_LISTS, draftKeyOf, useRoomsScreen } from "../rooms/screen.ts";
+import { LostChats } from "../rooms/UnsentWords.tsx";
 import { useOpenDirectChat } from "../rooms/useOpenDirectChat.ts";
 import { useCalmOrder } from "../useCalmOrder.ts";
 import { useWorkersScreen } from "../workers/screen.ts";
@@ -130,6 +131,9 @@ export function RecentList({ api, recent, query, autoFocus, onSearch, onOpen }: 
         />
       </div>
       <div className="flex min-h-0 grow flex-col px-2 pb-2" {...calm.hold}>
+        {recent.data && !isSearching && (
+          <LostChats listed={recent.data.groupRooms} onOpen={(id) => onOpen({ channel: "GROUP", id })} />
+        )}
         <AsyncView
           query={shown}
           errors={chatErrors}

@@ -48,6 +48,7 @@ import type { ChatMessage } from "../types.ts";
 import { draftKeyOf, useRoomsScreen } from "./screen.ts";
 import { sharedTaskText, TaskDialog } from "./ShareTask.tsx";
 import { UnreadSummary } from "./UnreadSummary.tsx";
+import { UnsentWords } from "./UnsentWords.tsx";
 import { useRoomCommands } from "./useRoomCommands.ts";
 import type { RoomTimeline } from "./useRoomTimeline.ts";
 
@@ -242,7 +243,9 @@ export function RoomConversation({
               {t("common.cancel")}
             </Button>
           </div>
-        ) : workspace.role === "VIEWER" || isGone ? undefined : (
+        ) : workspace.role === "VIEWER" || isGone ? (
+          <UnsentWords roomId={roomId} isHidden={!view} />
+        ) : (
           <ChatComposer
             ref={composer}
             draftKey={answer?.draftKey ?? draftKey}

@@ -18,6 +18,7 @@ import { useCalmOrder } from "../useCalmOrder.ts";
 import { RoomAvatar } from "./avatars.tsx";
 import { FoundMessages } from "./MessageSearch.tsx";
 import { draftKeyOf, useRoomsScreen } from "./screen.ts";
+import { LostChats } from "./UnsentWords.tsx";
 
 export function lastLineOf({ kind, latestMessage }: ListedRoom, viewerId: string, t: Translate): string {
   if (!latestMessage) return "";
@@ -102,6 +103,9 @@ export function RoomList(props: RoomListProps) {
         />
       </div>
       <div className="flex min-h-0 grow flex-col px-2 pb-2" {...calm.hold}>
+        {kind === "GROUP" && rooms.data && !isSearching && (
+          <LostChats listed={rooms.data.rooms} activeId={activeId} onOpen={onOpen} />
+        )}
         <AsyncView
           query={rooms}
           errors={chatErrors}

@@ -41,6 +41,7 @@ interface DetailErrorProps extends FrameActions {
   readonly onRetry?: () => void;
   /** Leads to a list, where no list stands beside the detail. */
   readonly onLeave?: (() => void) | undefined;
+  readonly children?: ReactNode;
 }
 
 export function ProductWorkItemDetailError({
@@ -48,6 +49,7 @@ export function ProductWorkItemDetailError({
   unavailable,
   onRetry,
   onLeave,
+  children,
   ...frame
 }: DetailErrorProps) {
   const t = useTranslate();
@@ -64,6 +66,7 @@ export function ProductWorkItemDetailError({
       ) : (
         <ErrorState message={message} onRetry={onRetry} />
       )}
+      {children && <div className="shrink-0 px-5 pb-5">{children}</div>}
     </Page>
   );
 }

@@ -31,6 +31,7 @@ import { Properties } from "./Properties.tsx";
 import { Relations } from "./relations/Relations.tsx";
 import { DetailScopeContext } from "./scope.ts";
 import { TaskQuestionCard } from "./TaskQuestionCard.tsx";
+import { UnsentItemTexts } from "./UnsentItemTexts.tsx";
 import { useItemCommand } from "./useItemCommand.ts";
 
 interface DetailPageProps extends FrameActions {
@@ -236,7 +237,11 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
                 data-shortcut="m"
                 className="sticky bottom-0 z-10 -mx-1 mt-auto bg-linear-to-t from-surface from-[calc(100%-0.75rem)] px-1 pt-3 pb-4"
               >
-                {canComment && <CommentComposer onDone={live.references.followEnd} />}
+                {canComment ? (
+                  <CommentComposer onDone={live.references.followEnd} />
+                ) : (
+                  <UnsentItemTexts scope={scope} />
+                )}
               </div>
             </div>
           </div>

@@ -13,6 +13,7 @@ import {
 } from "@corvane/product-ui/workItems/detail/DetailStates.tsx";
 import { ProductWorkItemProvider, type WorkItemPorts } from "@corvane/product-ui/workItems/detail/ports.ts";
 import { ProductWorkItemDetailPage } from "@corvane/product-ui/workItems/detail/ProductWorkItemDetailPage.tsx";
+import { UnsentItemTexts } from "@corvane/product-ui/workItems/detail/UnsentItemTexts.tsx";
 import { useDeferredValue, useMemo, useState } from "react";
 import { CommentAttachments } from "../../attachments/CommentAttachments.tsx";
 import { DesktopWorkItemAttachments } from "../../attachments/DesktopWorkItemAttachments.tsx";
@@ -182,7 +183,9 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
         unavailable={isWorkItemUnavailable(data.error)}
         onRetry={reload}
         onLeave={embedded ? undefined : () => void navigate(productMyWorkHref(workspaceSlug))}
-      />
+      >
+        <UnsentItemTexts withFields scope={{ viewerId: actorId, workspaceId, workItemId }} />
+      </ProductWorkItemDetailError>
     );
   }
   const commentId = query.get("commentId");

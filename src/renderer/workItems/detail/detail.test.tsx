@@ -245,6 +245,20 @@ test("what was typed outlives its page, until it is given up", async () => {
   expect(Object.keys(localStorage).filter((key) => key.includes(":design:other:"))).toHaveLength(1);
 });
 
+test.each([
+  ["deleted", ["WORK_ITEM_NOT_FOUND"]],
+  ["closed", []],
+])("what was typed about a task that is %s by now can still be taken along", async (id, failures) => {
+  localStorage.setItem(
+    `cvn.draft.v1:work-item:ann:design:${id}:comment`,
+    JSON.stringify({ text: "Half a thought", files: [] }),
+  );
+  await open({ route: `/issues/${id}`, failures, item: { ...ITEM, id, allowedActions: [] } });
+  await screen.findByText("Half a thought");
+  await click("Delete");
+  await waitFor(() => expect(screen.queryByText("Half a thought")).toBeNull());
+});
+
 test("a draft from before they named their workspace is still there", async () => {
   localStorage.setItem(
     "cvn.draft.v1:work-item:ann:older:comment",
