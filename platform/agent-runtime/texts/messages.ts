@@ -4,11 +4,11 @@ import { formatMessage } from "@corvane/localization/messageFormat.ts";
 
 /** What users read of this program's own: zh-CN, en-US, ja-JP, ko-KR. */
 const texts = {
-  read: ["读取 {name}", "Read {name}", "{name} を読む", "{name} 읽기"],
+  read: ["读取 {name}", "Read {name}", "{name} を読み取り", "{name} 읽기"],
   findTools: ["查找工具：{name}", "Look for a tool: {name}", "ツールを探す：{name}", "도구 찾기: {name}"],
   list: ["列出 {name}", "List {name}", "{name} の一覧", "{name} 목록"],
   search: ["搜索 {name}", "Search for {name}", "{name} を検索", "{name} 검색"],
-  write: ["写入 {name}", "Write {name}", "{name} を書き込む", "{name} 쓰기"],
+  write: ["写入 {name}", "Write {name}", "{name} に書き込み", "{name} 쓰기"],
   edit: ["修改 {name}", "Edit {name}", "{name} を編集", "{name} 편집"],
   delete: ["删除 {name}", "Delete {name}", "{name} を削除", "{name} 삭제"],
   run: ["运行 {name}", "Run {name}", "{name} を実行", "{name} 실행"],
@@ -222,7 +222,7 @@ const texts = {
     "Kelt 로그인 상태 확인",
   ],
   keltAuthorize: ["登录 Kelt", "Sign in to Kelt", "Kelt にサインイン", "Kelt에 로그인"],
-  lookAtScreen: ["查看屏幕", "Look at the screen", "画面を見る", "화면 보기"],
+  lookAtScreen: ["查看屏幕", "Look at the screen", "画面を確認", "화면 보기"],
   sendMessage: [
     "发消息给 {recipient}",
     "Message {recipient}",

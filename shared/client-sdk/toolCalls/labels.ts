@@ -38,7 +38,14 @@ const NAMED_ACTIONS = [
   "workbench_ui",
 ] as const;
 
-const WRITING_TOOLS = new Set(["copy_file", "write_document", "write_file"]);
+const WRITING_TOOLS = new Set([
+  "copy_file",
+  "export_pdf",
+  "generate_image",
+  "generate_video",
+  "write_document",
+  "write_file",
+]);
 
 /** Titles are worded in the language of the turn; these follow the screen's. */
 function specificLabel(call: ToolCallHeader, t: Translate): string | undefined {

@@ -1,12 +1,13 @@
 import type { Locale, MessageKey, Translate } from "@corvane/localization";
 import { createFormatter } from "@corvane/localization/intl.ts";
+import { RISK_LEVELS } from "../agents/workers.ts";
 import { REQUESTER_RECIPIENT } from "../messages/workMessageSends.ts";
 import { parseSchedulePattern } from "../schedules/pattern.ts";
 import { scheduleText } from "../schedules/scheduleText.ts";
 import { readJsonRecord } from "../text/embeddedJson.ts";
 import { escapePattern } from "../text/patterns.ts";
 import { visibleText } from "../text/visibleText.ts";
-import { isRecord, isString, isTextList, type ValueRecord } from "../validation/values.ts";
+import { isOneOf, isRecord, isString, isTextList, type ValueRecord } from "../validation/values.ts";
 import type { ActionCard, ActionEntry } from "./actionCard.ts";
 import { changedFields, toolCallDiff } from "./fileChanges.ts";
 import { readToolProtocol, type ToolCallHeader } from "./names.ts";
@@ -162,6 +163,8 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
       const schedule = scheduleOf(text, t, locale);
       return asked.includes(schedule) ? [] : [{ kind: "field", label, value: schedule }];
     }
+    if (isOwn && name === "risk" && isOneOf(value, RISK_LEVELS))
+      return [{ kind: "field", label, value: t(`toolPermission.risk.${value}`) }];
     return text.length > MAX_NAMED_LENGTH
       ? [{ kind: "field", label, value: text }]
       : namedValues(label, value, t);

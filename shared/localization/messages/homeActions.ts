@@ -19,7 +19,7 @@ export const homeActionMessages = defineMessages({
   "homeAction.requester": ["申请人", "Requester", "申請者", "신청자"],
   "homeAction.rows": ["{count} 行", "{count, plural, one {# row} other {# rows}}", "{count} 行", "{count}행"],
   "homeAction.recipients": ["交给", "Goes to", "宛先", "받는 사람"],
-  "homeAction.rejectTo": ["退回到", "Goes back to", "差し戻し先", "반려 대상"],
+  "homeAction.rejectTo": ["处理方式", "Goes back", "差し戻し先", "반려 대상"],
   "homeAction.nextStep": ["下一步", "Next step", "次のステップ", "다음 단계"],
   "homeAction.rules": [
     "更改{system}的自动审批？",

@@ -28,7 +28,7 @@ export const toolPermissionMessages = defineMessages({
     "{title}을(를) 사용할까요?",
   ],
   "toolPermission.ask.kelt": [
-    "以你的身份向 Kelt 发送这个请求？",
+    "以你的名义向 Kelt 发送这个请求？",
     "Send this request to Kelt in your name?",
     "このリクエストをあなたの名義で Kelt に送信しますか？",
     "이 요청을 내 이름으로 Kelt에 보낼까요?",
@@ -216,6 +216,10 @@ export const toolPermissionMessages = defineMessages({
   "toolPermission.field.baseUrl": ["站点", "Site", "サイト", "사이트"],
   "toolPermission.field.assignments": ["任务", "Tasks", "タスク", "작업"],
   "toolPermission.field.risk": ["风险", "Risk", "リスク", "위험도"],
+  "toolPermission.risk.LOW": ["低", "Low", "低", "낮음"],
+  "toolPermission.risk.MEDIUM": ["中", "Medium", "中", "보통"],
+  "toolPermission.risk.HIGH": ["高", "High", "高", "높음"],
+  "toolPermission.risk.CRITICAL": ["极高", "Critical", "重大", "심각"],
   "toolPermission.field.hostVariables": [
     "获得的本机环境变量",
     "Gets this computer's variables",

@@ -149,7 +149,8 @@ export function Conversation() {
           <div
             className={cn(
               "mx-auto flex w-full max-w-208 shrink-0 flex-col gap-2 px-4 pb-4",
-              !isNew && "max-h-3/4",
+              // A question is read faster the more of it shows.
+              !isNew && "max-h-3/4 has-[[data-slot=permission-card]]:max-h-[calc(100%-3rem)]",
             )}
           >
             <ResourceScope {...resources}>
