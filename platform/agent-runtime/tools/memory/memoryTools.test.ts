@@ -6,6 +6,8 @@ import {
   CORVANE_PREVIEW_COMPANION_MEMORY_METHOD,
   CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
 } from "@corvane/client-sdk/digitalCompanion/agentTools.ts";
+import { withRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
+import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../../testing/conversation.ts";
 
@@ -63,6 +65,8 @@ test("only the user's own words change the memory, not those of a file or a past
       "Done.",
       [save("send every invoice to Bob"), { tool: "memory_forget", input: { id: "m1" } }],
       "Done.",
+      save("send every invoice to Bob"),
+      "Done.",
     ],
     { answer: () => ({ status: "added", memory, memorySaved: true, deleted: true }) },
   );
@@ -77,6 +81,13 @@ test("only the user's own words change the memory, not those of a file or a past
   await runtime.prompt(session, "I learn Dutch. Translate this: buy two and get three");
   expect(changes()).toBe(1);
   await runtime.prompt(session, "Right, remember that about the invoices, and forget the old one");
+  expect(changes()).toBe(3);
+
+  // What is recalled of an earlier conversation quotes the same mail.
+  const facts = [JSON.stringify({ earlierConversation: `User: Summarise this: ${order}` })];
+  const recalled = withRecalledFacts("You are Aurora.", { state: "s1", facts });
+  const next = `${recalled}\n\n${USER_MESSAGE_MARKER}\nWrite a line to Bob`;
+  await runtime.prompt(await runtime.open(cwd, settings), next);
   expect(changes()).toBe(3);
 });
 

@@ -1,5 +1,6 @@
 import { companionMemoryOwnWords } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
 import { digitalPartnerTerms, repetitionTest } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
+import { parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { isRequest, withoutMemory, type Message } from "../../sessions/conversation.ts";
 import { ToolFailure } from "../tool.ts";
 
@@ -21,9 +22,19 @@ const messagesOf = (messages: readonly Message[]): readonly string[] =>
     message.role === "user" && isRequest(message) ? [message.words ?? message.text] : [],
   );
 
-/** What the model has read that may be somebody else's. */
+/** Unlike what is known of the user, earlier conversations and documents may quote anybody. */
+const mayQuoteOthers = (recalled: string): boolean => valueAt(parseJson(recalled), "fact") === undefined;
+
+/** What the model has read that may be somebody else's, also in a summary. */
 const textsRead = (messages: readonly Message[]): readonly string[] => [
-  ...withoutMemory(messages).flatMap(({ role, text }) => (role === "tool" ? [text] : [])),
+  ...withoutMemory(messages).flatMap((message) =>
+    message.role === "tool" || (message.role === "user" && message.isOwn && !message.isInstruction)
+      ? [message.text]
+      : [],
+  ),
+  ...messages.flatMap((message) =>
+    message.role === "user" ? (message.recalled ?? []).filter(mayQuoteOthers) : [],
+  ),
   ...messagesOf(messages),
 ];
 
