@@ -120,7 +120,7 @@ export function reuseUnchanged(
 }
 
 export const selectedSession = ({ sessions, selectedId }: ScreenState) =>
-  sessions?.find(({ id }) => id === selectedId);
+  selectedId === undefined ? undefined : sessions?.find(({ id }) => id === selectedId);
 export const workingDirectory = (state: ScreenState) => selectedSession(state)?.directory ?? state.directory;
 export const draftKeyOf = ({ selectedId, pendingRun }: ScreenState) =>
   selectedId ?? pendingRun?.sessionId ?? NEW_TASK_DRAFT;

@@ -272,12 +272,10 @@ export async function sendStagedMessage(screen: Screen, sessionId: string, id: s
 
 /** Starts the next staged message of every task whose turn ended well, in view or not. */
 export function sendNextStagedMessages(screen: Screen): void {
-  for (const { id, state } of screen.state.sessions ?? []) {
-    const {
-      steering: [next],
-      autoSteering,
-    } = screen.draft(id);
-    if (next && autoSteering && (state === "completed" || state === "completed_degraded"))
-      void sendStagedMessage(screen, id, next.id);
+  for (const [id, draft] of Object.entries(screen.memory.drafts.get())) {
+    const next = draft?.steering[0];
+    if (!next || !draft.autoSteering) continue;
+    const state = screen.session(id)?.state;
+    if (state === "completed" || state === "completed_degraded") void sendStagedMessage(screen, id, next.id);
   }
 }

@@ -73,12 +73,37 @@ async function readSessions({ actions, state }: Screen, changed: Changed | undef
   };
 }
 
+type SessionChanges = Omit<SessionRead, "isWhole">;
+
+/** Tells it in one pass: the list may hold thousands, and the cloud is asked every few seconds. */
+function bringsNothingNew(
+  { state: { sessions = [] }, actions: { isListed = () => true } }: Screen,
+  { found, isReadAgain }: SessionChanges,
+): boolean {
+  const read = new Map(found.filter(({ id }) => isListed(id)).map((session) => [session.id, session]));
+  let before = Infinity;
+  for (const session of sessions) {
+    const { id, updatedAt } = session;
+    if (updatedAt > before || !isListed(id)) return false;
+    before = updatedAt;
+    const again = read.get(id);
+    if (again ? reuseUnchanged(session, again) !== session : isReadAgain(session)) return false;
+    read.delete(id);
+  }
+  return read.size === 0;
+}
+
 /** Lays what was read over the list, except where something newer has come meanwhile. */
 function mergeSessions(
-  { state: { sessions = [] }, changedAt, actions: { isListed = () => true } }: Screen,
+  screen: Screen,
   startedAt: number,
-  { found, isReadAgain }: Omit<SessionRead, "isWhole">,
+  changes: SessionChanges,
 ): readonly LocalWorkbenchSession[] {
+  const { changedAt, actions } = screen;
+  const { sessions = [] } = screen.state;
+  const { isListed = () => true } = actions;
+  const { found, isReadAgain } = changes;
+  if (bringsNothingNew(screen, changes)) return sessions;
   const known = new Map(sessions.map((session) => [session.id, session]));
   const isOvertaken = (id: string) => (changedAt.get(id) ?? 0) > startedAt;
   const merged = new Map(
@@ -96,14 +121,21 @@ function mergeSessions(
 }
 
 function showSessions(screen: Screen, sessions: readonly LocalWorkbenchSession[]): void {
-  const shown = screen.state.sessions;
-  const known = new Map(shown?.map((session) => [session.id, session]));
-  // The cloud poll comes here every few seconds, mostly with nothing new to render.
-  const isUnchanged =
-    shown?.length === sessions.length && sessions.every((session, index) => session === shown[index]);
-  screen.store.set({ sessions: isUnchanged ? shown : sessions, listError: undefined });
-  if (screen.state.selectedId !== undefined && !selectedSession(screen.state))
+  const { sessions: shown, listError, selectedId } = screen.state;
+  const isUnchanged = sessions === shown;
+  if (!isUnchanged || listError !== undefined) screen.store.set({ sessions, listError: undefined });
+  if (selectedId !== undefined && !selectedSession(screen.state))
     select(screen, undefined, screen.defaultSettings());
+  if (!isUnchanged) followChanges(screen, shown, sessions);
+  sendNextStagedMessages(screen);
+}
+
+function followChanges(
+  screen: Screen,
+  shown: readonly LocalWorkbenchSession[] | undefined,
+  sessions: readonly LocalWorkbenchSession[],
+): void {
+  const known = new Map(shown?.map((session) => [session.id, session]));
   for (const session of sessions) {
     const before = known.get(session.id);
     if (before === session) continue;
@@ -113,7 +145,6 @@ function showSessions(screen: Screen, sessions: readonly LocalWorkbenchSession[]
       takeBackQueuedMessages(screen, session.id).catch(() => undefined);
     if (isActive(session) && !before) refreshPermissions(screen, session.id).catch(() => undefined);
   }
-  sendNextStagedMessages(screen);
 }
 
 /** Reads the `changed` sessions, or the list from its beginning. */
