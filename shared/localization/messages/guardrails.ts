@@ -80,10 +80,10 @@ export const guardrailsMessages = defineMessages({
     "대상을 지정한 규칙이 우선하며, 같은 수준이면 가장 엄격한 규칙이 적용됩니다.",
   ],
   "guardrails.stepReach": [
-    "针对步骤的规则约束后台运行和自动化，不约束对话：在桌面端、与数字伙伴以及通过手机渠道（由云端回答的除外）的对话中，由用户自己决定智能体可以做什么。",
-    "Rules for steps bind runs in the background and automations, not conversations: on the desktop, with the digital companion and from a phone (unless the cloud answers), the user decides what the agent may do.",
-    "操作に関するルールはバックグラウンド実行とオートメーションに適用され、会話には適用されません。デスクトップ、デジタルパートナー、スマホ連携（クラウドが応答する場合を除く）での会話では、エージェントに許可することをユーザーが決めます。",
-    "단계에 대한 규칙은 백그라운드 실행과 자동화에 적용되고 대화에는 적용되지 않습니다. 데스크톱, 디지털 파트너, 휴대폰 채널(클라우드가 답하는 경우 제외)의 대화에서는 에이전트가 할 수 있는 일을 사용자가 결정합니다.",
+    "针对步骤的规则约束后台运行和自动化。在对话中，由用户自己决定智能体可以做什么；手机上由云端回答的对话除外。",
+    "Rules for steps bind background runs and automations. In conversations the user decides what an agent may do, except where the cloud answers a phone.",
+    "操作に関するルールは、バックグラウンド実行とオートメーションに適用されます。会話では、エージェントに何を許可するかをユーザーが決めます（スマホにクラウドが応答する会話を除く）。",
+    "단계에 대한 규칙은 백그라운드 실행과 자동화에 적용됩니다. 대화에서는 에이전트가 할 수 있는 일을 사용자가 결정합니다. 단, 휴대폰에 클라우드가 답하는 대화는 예외입니다.",
   ],
   "guardrails.rulesFull": [
     "最多 100 条规则。",

@@ -2,7 +2,7 @@ import { defineMessages } from "./define.ts";
 
 /** What a card says that asks whether an agent may go on. */
 export const toolPermissionMessages = defineMessages({
-  "toolPermission.ask": ["{title}？", "{title}?", "{title}？", "{title}?"],
+  "toolPermission.ask": ["{title}？", "{title}?", "{title}：許可しますか？", "{title}: 허용할까요?"],
   "toolPermission.ask.step": [
     "允许这一步？",
     "Allow this step?",

@@ -206,13 +206,7 @@ export function Rules({
         </div>
         <Section
           title={t("guardrails.tab.rules")}
-          description={
-            <>
-              {t(policy.rules.length >= MAX_RULES ? "guardrails.rulesFull" : "guardrails.rulesOrder")}
-              <br />
-              {t("guardrails.stepReach")}
-            </>
-          }
+          description={t(policy.rules.length >= MAX_RULES ? "guardrails.rulesFull" : "guardrails.rulesOrder")}
           actions={
             <>
               {policies.length > 1 && (
@@ -239,6 +233,7 @@ export function Rules({
             </>
           }
         >
+          <p className="mb-2.5 text-sm text-muted">{t("guardrails.stepReach")}</p>
           {policy.rules.length === 0 ? (
             <EmptyState
               icon={ShieldCheck}

@@ -149,8 +149,9 @@ export function Conversation() {
           <div
             className={cn(
               "mx-auto flex w-full max-w-208 shrink-0 flex-col gap-2 px-4 pb-4",
-              // A question is read faster the more of it shows.
-              !isNew && "max-h-3/4 has-[[data-slot=permission-card]]:max-h-[calc(100%-3rem)]",
+              !isNew && "max-h-3/4",
+              // A question is read faster the more of it shows. A line of the conversation stays, below its header.
+              "has-[[data-slot=permission-card]]:max-h-[calc(100%-3rem)] [header~&]:has-[[data-slot=permission-card]]:max-h-[calc(100%-6rem)]",
             )}
           >
             <ResourceScope {...resources}>
