@@ -390,6 +390,7 @@ test.each([
     () => Uint8Array.fromHex("d0cf11e0a1b11ae1"),
     "DOCUMENT_ENCRYPTED",
   ],
+  ["a log whose copy would be too large", "a.log", () => " ".repeat(25 * 2 ** 20 + 1), "DOCUMENT_TOO_LARGE"],
   ["a damaged package", "a.xlsx", () => "PK", "FILE_INVALID"],
   ["damaged JSON", "a.json", () => `{"a": ${PHONE}`, "STRUCTURED_TEXT_INVALID"],
   [

@@ -176,10 +176,10 @@ export const desensitizationErrorMessages = defineMessages({
     "비식별 처리 엔진의 폴더를 읽을 수 없습니다.",
   ],
   "desensitization.error.runtimeImportFailed": [
-    "脱敏引擎无法在这台电脑上启动。请修复它。",
-    "The redaction engine can't start on this computer. Repair it.",
-    "マスキングエンジンを起動できません。修復してください。",
-    "비식별 처리 엔진을 시작할 수 없습니다. 복구하세요.",
+    "脱敏引擎无法在这台电脑上启动。请在设置中修复它。",
+    "The redaction engine can't start on this computer. Repair it in the settings.",
+    "マスキングエンジンを起動できません。設定で修復してください。",
+    "비식별 처리 엔진을 시작할 수 없습니다. 설정에서 복구하세요.",
   ],
   "desensitization.error.engineUpdateRequired": [
     "需要更新脱敏引擎。请在设置中更新。",
@@ -302,10 +302,10 @@ export const desensitizationErrorMessages = defineMessages({
     "유효한 비식별 규칙을 불러오지 못했습니다. 네트워크를 확인하고 다시 시도하세요.",
   ],
   "desensitization.error.processFailed": [
-    "脱敏引擎意外停止。请重试。",
-    "The redaction engine stopped unexpectedly. Try again.",
-    "マスキングエンジンが予期せず停止しました。もう一度お試しください。",
-    "비식별 처리 엔진이 예기치 않게 중지되었습니다. 다시 시도하세요.",
+    "脱敏引擎意外停止。请重试；如果再次发生，请在设置中修复它。",
+    "The redaction engine stopped unexpectedly. Try again; if it happens again, repair it in the settings.",
+    "マスキングエンジンが予期せず停止しました。もう一度お試しください。繰り返す場合は、設定で修復してください。",
+    "비식별 처리 엔진이 예기치 않게 중지되었습니다. 다시 시도하세요. 반복되면 설정에서 복구하세요.",
   ],
   "desensitization.error.processTimeout": [
     "脱敏引擎没有及时响应。请重试，或拆分文件。",
@@ -554,10 +554,10 @@ export const desensitizationErrorMessages = defineMessages({
     "서버가 규칙 검색을 지원하지 않습니다.",
   ],
   "desensitization.notReady": [
-    "脱敏引擎还没有准备好。请在设置中安装。",
-    "The redaction engine isn't ready. Install it in the settings.",
-    "マスキングエンジンの準備ができていません。設定でインストールしてください。",
-    "비식별 처리 엔진이 준비되지 않았습니다. 설정에서 설치하세요.",
+    "脱敏引擎还没有准备好。请在设置中安装或修复。",
+    "The redaction engine isn't ready. Install or repair it in the settings.",
+    "マスキングエンジンの準備ができていません。設定でインストールまたは修復してください。",
+    "비식별 처리 엔진이 준비되지 않았습니다. 설정에서 설치하거나 복구하세요.",
   ],
   "desensitization.nativeRequired": [
     "只有桌面应用才能脱敏文件。",

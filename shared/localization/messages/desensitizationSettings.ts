@@ -77,6 +77,12 @@ export const desensitizationSettingsMessages = defineMessages({
     "バージョン {version}、更新があります",
     "버전 {version}, 업데이트 있음",
   ],
+  "desensitization.components.damaged": [
+    "引擎的部分文件缺失或损坏。修复前，打开了脱敏的对话不能发送文件。",
+    "Some of its files are missing or damaged. Until it is repaired, conversations with redaction on can't send files.",
+    "一部のファイルが見つからないか壊れています。修復するまで、マスキングがオンの会話ではファイルを送信できません。",
+    "일부 파일이 없거나 손상되었습니다. 복구하기 전에는 비식별 처리를 켠 대화에서 파일을 보낼 수 없습니다.",
+  ],
   "desensitization.components.failed": [
     "上次安装没有成功",
     "The last installation failed",

@@ -67,6 +67,7 @@ function stateText(status: DesensitizationStatus, t: Translate, format: Formatte
   const code = status.errorCode ?? components?.dependencies.errorCode ?? components?.engine.errorCode;
   if (code !== undefined) return redactionErrors(new Error(code), t);
   if (status.stage === "failed") return t("desensitization.components.failed");
+  if (isDamaged(status)) return t("desensitization.components.damaged");
   const bytes = kinds.reduce((sum, kind) => sum + (components?.[kind].downloadBytes ?? 0), 0);
   return bytes > 0
     ? t("desensitization.components.missingSize", { size: format.bytes(bytes) })
@@ -146,6 +147,7 @@ export function EngineSection({
 
   const running = runningInstallation(status);
   const isInstalled = status.engineVersion !== undefined;
+  const isBroken = isDamaged(status);
   const isBusy = [install, repair, check, remove, clearDownloads].some(({ isPending }) => isPending);
   // Where the workspace has switched redaction off, what is installed can still be removed.
   const isOffered = status.configuration.tenant.enabled;
@@ -188,7 +190,7 @@ export function EngineSection({
               busy={isBusy}
               onClick={() => install.mutate()}
             >
-              {t(`desensitization.components.${isInstalled ? "update" : "install"}`)}
+              {t(`desensitization.components.${isInstalled ? "update" : isBroken ? "repair" : "install"}`)}
             </Button>
           )
         )}
@@ -197,7 +199,7 @@ export function EngineSection({
             {t("desensitization.components.check")}
           </DropdownMenuItem>
           <DropdownMenuItem
-            disabled={!isOffered || !(isInstalled || isDamaged(status) || status.stage === "failed")}
+            disabled={!isOffered || !(isInstalled || isBroken || status.stage === "failed")}
             onSelect={() => repair.mutate()}
           >
             {t("desensitization.components.repair")}
@@ -205,7 +207,7 @@ export function EngineSection({
           <DropdownMenuItem onSelect={() => clearDownloads.mutate()}>
             {t("desensitization.components.clearCache")}
           </DropdownMenuItem>
-          {isInstalled && (
+          {(isInstalled || isBroken) && (
             <DropdownMenuItem dangerous onSelect={() => void askToRemove()}>
               {t("desensitization.components.remove")}
             </DropdownMenuItem>

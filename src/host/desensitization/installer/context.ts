@@ -9,7 +9,14 @@ import type {
 import type { ComponentInstallation } from "../../../main/desensitization/installer.ts";
 import { runEngine, verifyRuntimeRequirements } from "../engine/runners.ts";
 import { findActiveInstallation } from "./activeInstallation.ts";
-import { enginePackagePath, findEnginePackage, type ComponentCatalogSource } from "./catalog.ts";
+import {
+  downloadCatalogEngine,
+  enginePackagePath,
+  findEnginePackage,
+  readAcceptedCatalog,
+  type ComponentCatalogSource,
+} from "./catalog.ts";
+import type { ArchiveTask } from "./archives.ts";
 import { DesensitizationDiagnostic, type DiagnosticMetadata } from "./diagnostic.ts";
 import type { DesensitizationDownloadPolicy } from "./downloadPolicy.ts";
 import { copyInventory } from "./inventories.ts";
@@ -147,6 +154,22 @@ export class InstallerContext {
       (await findEnginePackage(this.home, manifest)) ??
       this.keepEnginePackage({ directory: componentPath(this.home, "engine", manifest.id), manifest })
     );
+  }
+
+  /** Downloaded again where both copies are damaged, as when another program removes a file wherever it finds it. */
+  async repairedEngine(manifest: EngineManifest, task: ArchiveTask): Promise<EnginePackage> {
+    const { home, options } = this;
+    const found = await this.installedEngine(manifest).catch(() => undefined);
+    const isKept = found?.directory === enginePackagePath(home, manifest.id);
+    if (found && (!isKept || (await findEnginePackage(home, manifest)))) return found;
+    const catalog = await readAcceptedCatalog(home).catch(() => undefined);
+    if (!catalog) throw new Error("DESENSITIZATION_CHECKSUM_INVALID");
+    const temporary = await this.makeTemporary("i");
+    try {
+      return await downloadCatalogEngine(home, catalog, temporary, task, () => undefined, options.policy);
+    } finally {
+      await rm(temporary, { recursive: true, force: true });
+    }
   }
 
   /** Copies an engine to where packages stay. */

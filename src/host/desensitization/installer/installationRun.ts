@@ -148,9 +148,12 @@ export class InstallationRun {
     await assertAllowed?.();
     this.#throwIfCancelled();
     const active = await readInstallationReceipt(home);
-    const engine = await diagnostic.phase("engine.read", () =>
-      active?.engine ? context.installedEngine(active.engine) : context.bundled(),
-    );
+    const engine = await diagnostic.phase("engine.read", () => {
+      if (!active?.engine) return context.bundled();
+      return isRepair
+        ? context.repairedEngine(active.engine, { signal, diagnostic })
+        : context.installedEngine(active.engine);
+    });
     const { summary } = diagnostic;
     if (engine) {
       summary.engineId = engine.manifest.id;

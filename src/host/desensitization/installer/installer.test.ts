@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm, symlink, truncate, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
@@ -204,16 +204,29 @@ test("installs, refreshes and repairs from the release manifest where there is n
 });
 
 test("an installation without one of its files still says its version, and only a repair mends it", async () => {
-  const { options, update } = await prepare();
+  const { home, options, update } = await prepare();
   await update({});
   const installer = new DesensitizationInstaller(options);
   const installation = await installer.current();
   await rm(installation!.python);
+  for (const copies of ["components/engine", "engine-packages"])
+    for (const id of await readdir(path.join(home, copies))) await rm(path.join(home, copies, id, "cli.py"));
   await installer.checkComponents();
   const { dependencies } = await installer.componentStatus();
   expect(dependencies).toMatchObject({ currentVersion: "1.0.0" });
   await expect(installer.updateComponent("dependencies")).rejects.toThrow("DESENSITIZATION_NOT_READY");
   expect(await installer.install("repair")).toEqual({ outcome: "repaired" });
+  expect(await runEngine((await installer.current())!, "selftest")).toMatchObject({ verified: true });
+});
+
+test("damaged records of what is installed keep nobody from installing it again", async () => {
+  const { home, options, update } = await prepare();
+  await update({});
+  for (const name of ["current.json", "selected-components.json", "catalog-accepted.json"])
+    await truncate(path.join(home, name), 40);
+  const installer = new DesensitizationInstaller(options);
+  expect((await installer.componentStatus()).engine).toMatchObject({ state: "missing" });
+  await Promise.all([installer.updateComponent("dependencies"), installer.updateComponent("engine")]);
   expect(await runEngine((await installer.current())!, "selftest")).toMatchObject({ verified: true });
 });
 

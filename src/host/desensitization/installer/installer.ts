@@ -16,6 +16,7 @@ import { ComponentCheck } from "./componentCheck.ts";
 import { readComponentStatus } from "./componentStatus.ts";
 import { ComponentUpdates, type UpdateChecks } from "./componentUpdates.ts";
 import { InstallerContext, type InstallerOptions } from "./context.ts";
+import { setDamagedRecordsAside } from "./damagedRecords.ts";
 import type { DesensitizationDiagnostic } from "./diagnostic.ts";
 import { withoutOrigin } from "./downloadPolicy.ts";
 import { InstallationRun, type InstallationMode } from "./installationRun.ts";
@@ -72,12 +73,21 @@ export class DesensitizationInstaller implements DesensitizationInstallerPort {
     return this.#context.current();
   }
 
-  checkComponents(force = false): Promise<void> {
+  async checkComponents(force = false): Promise<void> {
+    if (force && !this.isInstalling) await setDamagedRecordsAside(this.#context);
     return this.#check.check(force);
   }
 
-  componentStatus(): Promise<ComponentStatus> {
-    return readComponentStatus(this.#context, this.#check, this.#updates.errors);
+  async componentStatus(): Promise<ComponentStatus> {
+    const read = () => readComponentStatus(this.#context, this.#check, this.#updates.errors);
+    try {
+      return await read();
+    } catch (failure) {
+      if (this.isInstalling || !(await setDamagedRecordsAside(this.#context))) throw failure;
+      // The last one may have failed because of them.
+      await this.#check.check(true);
+      return read();
+    }
   }
 
   updateComponent(component: ComponentKind, checks?: UpdateChecks): Promise<InstallationOutcome> {
@@ -98,6 +108,7 @@ export class DesensitizationInstaller implements DesensitizationInstallerPort {
 
   async activateBundled(): Promise<void> {
     await this.#removeLeftovers();
+    if (await isRealDirectory(this.home)) await setDamagedRecordsAside(this.#context);
     await this.#migrate();
     await this.current();
   }

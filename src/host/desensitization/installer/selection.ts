@@ -13,16 +13,16 @@ export interface ComponentSelection {
   readonly dependencies?: { readonly release: ComponentRelease; readonly version?: string };
 }
 
-const pathIn = (home: string) => path.join(home, "selected-components.json");
+export const selectionPath = (home: string) => path.join(home, "selected-components.json");
 
 export const writeSelection = (home: string, selection: ComponentSelection): Promise<void> =>
-  writeFileAtomically(pathIn(home), compactJson(selection));
+  writeFileAtomically(selectionPath(home), compactJson(selection));
 
 export async function readSelection(
   home: string,
   policy: DesensitizationDownloadPolicy,
 ): Promise<ComponentSelection> {
-  const text = await readTextIfPresent(pathIn(home));
+  const text = await readTextIfPresent(selectionPath(home));
   if (text === undefined) return {};
   const content: unknown = JSON.parse(text);
   requireValid(isRecord(content));

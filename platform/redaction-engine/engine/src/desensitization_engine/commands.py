@@ -134,6 +134,13 @@ class Engine:
         }
 
 
+def _reason_of(error):
+    """Documents fail in subclasses of these; the classes themselves mean that files of the engine are damaged."""
+    if isinstance(error, ImportError) or type(error) is SyntaxError:
+        return "RUNTIME_IMPORT_FAILED"
+    return error.reason if isinstance(error, EngineError) else "PROCESSING_FAILED"
+
+
 def _attempt(redactor, entry):
     try:
         return redactor.process(entry)
@@ -146,7 +153,7 @@ def _attempt(redactor, entry):
         print(json.dumps({"stage": "process", "type": type(error).__name__}), file=sys.stderr, flush=True)
         if os.environ.get("CORVANE_ENGINE_DEBUG"):
             raise
-        reason = "PROCESSING_FAILED"
+        reason = _reason_of(error)
     for path in (entry["output"], f"{entry['output']}.details.json"):
         if os.path.exists(path):
             os.remove(path)
@@ -184,8 +191,7 @@ def _serve(resources):
             result = engine.run(message["request"])
             _print({"requestId": current["id"], "event": "result", "ok": True, "protocolVersion": 2, **result})
         except Exception as error:
-            reason = error.reason if isinstance(error, EngineError) else "PROCESSING_FAILED"
-            _print({"requestId": current["id"], "event": "error", "code": reason, "protocolVersion": 2})
+            _print({"requestId": current["id"], "event": "error", "code": _reason_of(error), "protocolVersion": 2})
 
 
 def _end_with_parent():
@@ -267,5 +273,5 @@ def main(arguments):
         if os.environ.get("CORVANE_ENGINE_DEBUG"):
             raise
         print(json.dumps({"stage": "process", "type": type(error).__name__}), file=sys.stderr, flush=True)
-        _print({"event": "error", "code": "PROCESSING_FAILED", "protocolVersion": 2})
+        _print({"event": "error", "code": _reason_of(error), "protocolVersion": 2})
         sys.exit(1)

@@ -7,7 +7,7 @@ import posixpath
 import re
 
 from .conversion import convert
-from .documents import MAX_UNPACKED_BYTES, Budget, Edit, Fragment, Report, apply_edits
+from .documents import Budget, Edit, Fragment, Report, apply_edits
 from .embedded import TextWithPictures
 from .errors import EngineError
 from .markup import MarkupDocument
@@ -173,7 +173,8 @@ class Redactor:
         """Writes the copy and gives its receipt."""
         source_suffix = posixpath.splitext(entry["input"].replace("\\", "/"))[1].lower()
         suffix = _CONVERTED.get(source_suffix, source_suffix)
-        if os.path.getsize(entry["input"]) > MAX_UNPACKED_BYTES:
+        # Its copy would be too large as well, which is known only after minutes.
+        if os.path.getsize(entry["input"]) > _MAX_BYTES:
             raise EngineError("DOCUMENT_TOO_LARGE")
         with open(entry["input"], "rb") as file:
             original = file.read()
