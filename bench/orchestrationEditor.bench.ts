@@ -18,7 +18,7 @@ const PROMPTED = '.react-flow__node[data-id$="-000000000008"]';
 
 const outDir = await mkdtemp(path.join(tmpdir(), "cvn-graph-"));
 await build({
-  root: path.join(import.meta.dirname, "../src/renderer/orchestrations/testing/canvasPage"),
+  root: path.join(import.meta.dirname, "../shared/product-ui/orchestrations/testing/canvasPage"),
   base: "./",
   logLevel: "error",
   plugins: [tailwindcss(), pageMessageTables],

@@ -1,7 +1,7 @@
 /** Tidying the largest usual graph, against a plain layered layout of the same nodes. */
 import dagre from "@dagrejs/dagre";
-import { layoutOrchestrationGraph } from "../src/renderer/orchestrations/layout/layoutGraph.ts";
-import type { OrchestrationLayoutRequest } from "../src/renderer/orchestrations/layout/records.ts";
+import { layoutOrchestrationGraph } from "../shared/product-ui/orchestrations/layout/layoutGraph.ts";
+import type { OrchestrationLayoutRequest } from "../shared/product-ui/orchestrations/layout/records.ts";
 import { median, report } from "./report.ts";
 
 const NODES = 500;

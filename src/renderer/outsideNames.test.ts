@@ -1,9 +1,9 @@
 import { modelCapabilityProfile } from "@corvane/client-sdk/modelProviders/capabilities.ts";
 import { toolDisplayKind } from "@corvane/client-sdk/toolCalls/names.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { nodeSummary } from "@corvane/product-ui/orchestrations/editor/canvas/nodeSummary.ts";
 import { expect, test } from "vitest";
 import { personalWikiMediaType } from "../shared/personalWiki/mediaTypes.ts";
-import { nodeSummary } from "./orchestrations/editor/canvas/nodeSummary.ts";
 
 const lookUps: Readonly<Record<string, (name: string) => unknown>> = {
   "component of a flow": (name) => nodeSummary({ componentKey: name, config: {} }),

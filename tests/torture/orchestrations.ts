@@ -28,7 +28,7 @@ interface EditorPorts {
 }
 
 /** The page's own. Its module's types need a DOM, which programs here don't have. */
-const editor = new URL("../../src/renderer/orchestrations/editor/session/session.ts", import.meta.url);
+const editor = new URL("../../shared/product-ui/orchestrations/editor/session/session.ts", import.meta.url);
 const { GraphSession } = (await import(editor.href)) as {
   readonly GraphSession: new (definition: OrchestrationDefinition, ports: EditorPorts) => EditorSession;
 };

@@ -70,6 +70,12 @@ export interface KnowledgeCenterClient {
 
 const SCOPE_ARGUMENTS = 2;
 
+/** Anything else that is asked between two pages of a search would end its session. */
+function keepSearchSession(send: KnowledgeTransport): KnowledgeTransport {
+  const search = withKnowledgeSearchSession(send);
+  return (path, ...rest) => (path.startsWith("search?") ? search : send)(path, ...rest);
+}
+
 function apiOf({ tenantId, workspaceId }: KnowledgeScope, transport: KnowledgeTransport): KnowledgeApi {
   const base = `${knowledgeCenterBase(tenantId, workspaceId)}/`;
   const method = (operation: Operation) => {
@@ -88,15 +94,16 @@ function apiOf({ tenantId, workspaceId }: KnowledgeScope, transport: KnowledgeTr
   ) as unknown as KnowledgeApi;
 }
 
+/** For those who only choose from what is there. */
+export const createKnowledgeApi = (scope: KnowledgeScope, transport: KnowledgeTransport): KnowledgeApi =>
+  apiOf(scope, keepSearchSession(transport));
+
 export function createKnowledgeCenterClient({
   scope,
   transport: send,
   upload,
 }: KnowledgeClientOptions): KnowledgeCenterClient {
-  const search = withKnowledgeSearchSession(send);
-  // Anything else that is asked between two pages of a search would end its session.
-  const transport: KnowledgeTransport = (path, ...rest) =>
-    (path.startsWith("search?") ? search : send)(path, ...rest);
+  const transport = keepSearchSession(send);
   return {
     scope,
     request: <Result>(path: string, body?: unknown, signal?: AbortSignal) =>

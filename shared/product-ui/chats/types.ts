@@ -3,7 +3,7 @@ import type { RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import type { ShownMessage } from "@corvane/client-sdk/groupChats/views.ts";
 import type { WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
 import type { HumanDecision } from "@corvane/client-sdk/workItems/vocabulary.ts";
-import { createContext, use, type ComponentType } from "react";
+import { createContext, use } from "react";
 
 /** A message of a room, or of a conversation with a worker. */
 export interface ChatMessage extends ShownMessage {
@@ -45,8 +45,6 @@ export interface ChatScope {
   ) => Promise<unknown>;
   /** Shows the steps of a run, its questions and its approvals. */
   readonly openRun: (attemptId: string) => void;
-  /** The steps of an orchestration's run, where its questions are answered too. */
-  readonly OrchestrationRunDetails: ComponentType<{ readonly runId: string; readonly onClose: () => void }>;
 }
 
 const ChatScopeContext = createContext<ChatScope | undefined>(undefined);

@@ -5,6 +5,7 @@ import { expect, test, vi } from "vitest";
 import { pageText, screen, show, user, waitFor, within } from "../../../src/renderer/testing/page.tsx";
 import { createSignal } from "../data/signal.ts";
 import { DesensitizationPortContext, type DesensitizationPort } from "../desensitization/port.ts";
+import { entryQuestion } from "../orchestrations/runs/entry/entryInputs.ts";
 import { RECENT_SESSIONS, type ChangeSignal } from "../transcript/types.ts";
 import { ProductLocalWorkbenchPage } from "./ProductLocalWorkbenchPage.tsx";
 import type {
@@ -357,7 +358,6 @@ test("an orchestration gets a new task's files under the draft's redaction", asy
   const saveRedaction = vi.fn(async () => {});
   const prepareAttachments = vi.fn(async () => ["file"]);
   const orchestrations = {
-    ask: async () => ({ inputs: { [id]: { snapshotId: id, input: "Go", fields: {} } }, fieldFiles: {} }),
     prepareAttachments,
     send: vi.fn(async () => ({ launches: [] })),
     loadSummaries: async () => ({}),
@@ -372,6 +372,10 @@ test("an orchestration gets a new task's files under the draft's redaction", asy
   await waitFor(() => expect(saveRedaction).toHaveBeenCalled());
   await paste("", [new File(["1,2"], "sales.csv")]);
   await submit(`[@Report](mention://orchestration/${id}) Go`);
+  const question = await waitFor(() => entryQuestion.get().current ?? Promise.reject(new Error("not asked")));
+  await act(async () =>
+    question.answer({ inputs: { [id]: { snapshotId: id, input: "Go", fields: {} } }, fieldFiles: {} }),
+  );
   await waitFor(() => expect(orchestrations.send).toHaveBeenCalled());
   const [[draftId]] = saveRedaction.mock.calls as unknown as [[string]];
   expect(draftId).toMatch(/^draft:/);

@@ -1,7 +1,3 @@
-import type {
-  EntryFieldFiles,
-  OrchestrationEntryInputs,
-} from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type {
   WorkbenchLaunchHistory,
@@ -12,17 +8,9 @@ import type {
   WorkbenchOrchestrationReceipt,
 } from "@corvane/client-sdk/orchestrations/launches.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
-import type { ComponentType } from "react";
 
 /** How a conversation starts orchestrations and follows them. */
 export interface WorkbenchOrchestrations {
-  /** Asks for what the forms want to know beside the text; undefined when the user gives up. */
-  readonly ask: (
-    orchestrationIds: readonly string[],
-    text: string,
-  ) => Promise<
-    { readonly inputs: OrchestrationEntryInputs; readonly fieldFiles: EntryFieldFiles<File> } | undefined
-  >;
   /** The ids of the uploaded copies. */
   readonly prepareAttachments: (
     directory: WorkbenchDirectory,
@@ -49,7 +37,6 @@ export interface WorkbenchOrchestrations {
   ) => Promise<Readonly<Record<string, WorkbenchLaunchSummary>>>;
   /** `changed` is called without a session when runs of any may have changed. */
   readonly subscribeList: (changed: (sessionId?: string) => void) => () => void;
-  readonly RunDetails: ComponentType<{ readonly runId: string; readonly onClose: () => void }>;
 }
 
 /** What a message is for, if it mentions orchestrations and nobody else. */

@@ -10,11 +10,11 @@ import { isRealtimeExecutionLifecycleEvent, payloadString } from "@corvane/clien
 import type { AgentsScreen } from "@corvane/product-ui/agents/context.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { loadPublishedOrchestrations } from "@corvane/product-ui/orchestrations/publishedOrchestrations.ts";
 import { lazy, Suspense } from "react";
 import { attachmentDownloadFailureMessage } from "../attachments/downloads.ts";
 import { connectorActions } from "../connectors/actions.ts";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
-import { loadPublishedOrchestrations } from "../orchestrations/publishedOrchestrations.ts";
 import { onScopeEvents, onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 

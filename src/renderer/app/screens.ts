@@ -1,4 +1,4 @@
-import { lazyScreen } from "./lazyScreen.tsx";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 
 /** Screens before or over the workspace that most starts never show. Those that all pass come with the frame. */
 

@@ -8,7 +8,8 @@ import { useNavigation } from "../shell/context.ts";
 import { useWorkAttachmentPort } from "./workAttachmentPort.ts";
 
 interface CommentAttachmentsProps<File> {
-  readonly workItemId: string;
+  /** Absent for files of no work item's. */
+  readonly workItemId?: string | undefined;
   readonly files: readonly File[];
   /** Absent for a draft or a reply. */
   readonly commentId?: string | undefined;

@@ -10,8 +10,6 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { use, useMemo, type ReactNode } from "react";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
-import { askEntryAnswer } from "../orchestrations/runs/entryInputs.ts";
-import { OrchestrationRunDetails } from "../orchestrations/runs/lazyRunDetails.ts";
 import { subscribeDesktopRealtime, subscribeDesktopWorkspace } from "../realtime/subscriptions.ts";
 import { RouteContext, useNavigation } from "../shell/context.ts";
 import { workbenchError } from "../workbench/errors.ts";
@@ -80,7 +78,6 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
       openTask: (taskId) => void openNewTab(`/issues/${taskId}`),
       decideTask: workItems.decideHumanDecision,
       openRun: (attemptId) => void openNewTab(`/runs/${attemptId}`),
-      OrchestrationRunDetails,
     }),
     [actorId, avatarHref, workspaceId, openFile, workItems, openNewTab],
   );
@@ -134,7 +131,6 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
     followWork,
     workError,
     toPreview,
-    askEntryAnswer: (ids, text) => askEntryAnswer(ids, text),
     searchTasks: async (q) => (await workItems.search({ ...defaultWorkMonitorQuery, q })).items,
   };
   return (

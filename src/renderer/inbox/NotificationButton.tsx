@@ -1,9 +1,9 @@
 import { Popover, PopoverContent, PopoverTrigger } from "@corvane/product-ui/components/overlays/Popover.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { RailButton } from "@corvane/product-ui/shell/RailButton.tsx";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import Bell from "lucide-react/icons/bell";
 import { useState } from "react";
-import { lazyScreen } from "../app/lazyScreen.tsx";
 import { useShellState } from "../shell/context.ts";
 
 const Panel = lazyScreen(

@@ -1,8 +1,8 @@
 import { resourceRoute } from "@corvane/client-sdk/navigation/resources.ts";
 import { parseRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import { ProductResourcePins } from "@corvane/product-ui/navigation/ProductResourcePins.tsx";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import { useState } from "react";
-import { lazyScreen } from "../app/lazyScreen.tsx";
 import { useWorkspace } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useNavigation, useShellState } from "../shell/context.ts";

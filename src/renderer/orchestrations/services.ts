@@ -1,12 +1,12 @@
 import { subscribeOrchestrationAccessRefresh } from "@corvane/client-sdk/orchestrations/accessRefresh.ts";
 import { retainOrchestrationClipboardScope } from "@corvane/client-sdk/orchestrations/clipboard/scope.ts";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useClipboardScope } from "@corvane/product-ui/orchestrations/clipboard/scope.ts";
+import { endSessions } from "@corvane/product-ui/orchestrations/editor/session/openSessions.ts";
+import { EntryInputDialog } from "@corvane/product-ui/orchestrations/runs/entry/EntryInputDialog.tsx";
 import { createElement, useEffect, useEffectEvent, type ReactNode } from "react";
 import { useAccount, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useShell } from "../shell/context.ts";
-import { EntryInputDialog } from "./runs/EntryInputDialog.tsx";
-import { useClipboardScope } from "./clipboard/scope.ts";
-import { endSessions } from "./editor/session/openSessions.ts";
 
 /** Edits that couldn't be sent go out by themselves, without their flow being opened again. */
 function useUnsentEdits(): void {
@@ -17,7 +17,7 @@ function useUnsentEdits(): void {
   const start = useEffectEvent(async (isOpen: () => boolean) => {
     const ids = await api.listUnsentEdits();
     if (ids.length === 0) return undefined;
-    const { sendUnsentEdits } = await import("./editor/session/sessions.ts");
+    const { sendUnsentEdits } = await import("@corvane/product-ui/orchestrations/editor/session/sessions.ts");
     return isOpen() ? sendUnsentEdits({ actorId, workspaceId }, { api, locale }) : undefined;
   });
   useEffect(() => {

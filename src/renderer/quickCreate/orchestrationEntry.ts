@@ -1,5 +1,5 @@
 import type { QuickCreateOrchestrationEntryInput } from "@corvane/client-sdk/quickCreate/records.ts";
-import { askEntryAnswer } from "../orchestrations/runs/entryInputs.ts";
+import { askEntryAnswer } from "@corvane/product-ui/orchestrations/runs/entry/entryInputs.ts";
 
 export interface OrchestrationEntry {
   readonly input: QuickCreateOrchestrationEntryInput;

@@ -1,13 +1,16 @@
 import { EMPTY_QUICK_CREATE_DATA } from "@corvane/client-sdk/quickCreate/candidates.ts";
 import type { QuickCreateInput, QuickCreateResult } from "@corvane/client-sdk/quickCreate/records.ts";
 import {
+  entryQuestion,
+  type EntryQuestion,
+} from "@corvane/product-ui/orchestrations/runs/entry/entryInputs.ts";
+import {
   requestProductQuickCreate,
   type QuickCreatePreset,
 } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { DesktopRuntimeIdentitySnapshot } from "../../shared/runtimeIdentity/snapshot.ts";
-import { entryQuestion, type EntryQuestion } from "../orchestrations/runs/entryInputs.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { press, show, user } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";

@@ -1,7 +1,7 @@
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { LoadingState } from "@corvane/product-ui/shell/statusPages.tsx";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import { createContext, type FunctionComponent } from "react";
-import { lazyScreen } from "../app/lazyScreen.tsx";
 import type { PageDomain, SlotName } from "./pageDomain.ts";
 
 export const PageLoading = () => <LoadingState message={useTranslate()("common.loading")} />;

@@ -10,9 +10,9 @@ import {
   DocumentTabVisibleContext,
   useDocumentTabVisible,
 } from "@corvane/product-ui/shell/tabs/documentTab.ts";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import { ProductTodayHome } from "@corvane/product-ui/todayHome/ProductTodayHome.tsx";
 import { useDeferredValue, useMemo } from "react";
-import { lazyScreen } from "../app/lazyScreen.tsx";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useCompanion } from "../digitalCompanion/useCompanion.ts";
 import { useCompanionMemorySource } from "../digitalCompanion/useCompanionMemorySource.ts";

@@ -6,11 +6,11 @@ import { externalTodoPath } from "@corvane/product-ui/externalTodos/paths.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { notificationTargetChanged } from "@corvane/product-ui/inbox/attention.ts";
 import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import { HomeOutcomes } from "@corvane/product-ui/todayHome/companion/HomeOutcomes.tsx";
 import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
 import type { SearchResult } from "@corvane/product-ui/workbench/types.ts";
 import { useCallback, useMemo, useState } from "react";
-import { lazyScreen } from "../app/lazyScreen.tsx";
 import type { AssistantSearchRequest } from "../assistantChannels/AssistantSection.tsx";
 import {
   useAssistantConversations,

@@ -27,6 +27,7 @@ import { FileDropZone } from "../../composer/FileDropZone.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { askEntryAnswer } from "../../orchestrations/runs/entry/entryInputs.ts";
 import {
   ChatComposer,
   MAX_CHAT_FILES,
@@ -145,7 +146,7 @@ export function RoomConversation({
       mention.type === "ORCHESTRATION" ? mention.id : [],
     );
     const text = content.replaceAll(MENTION_TOKEN, "").trim();
-    const answer = flows.length > 0 ? await screen.askEntryAnswer([...new Set(flows)], text) : undefined;
+    const answer = flows.length > 0 ? await askEntryAnswer([...new Set(flows)], text) : undefined;
     if (flows.length > 0 && !answer) return restoreChatDraft(draftKey, message);
     const asked = answer && messageOrchestrationInputs(files, answer.inputs, answer.fieldFiles);
     if (asked && asked.files.length > MAX_CHAT_FILES) {

@@ -1,9 +1,5 @@
 import type { ListedRoom, ParticipantType, RoomKind } from "@corvane/client-sdk/groupChats/records.ts";
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
-import type {
-  EntryFieldFiles,
-  OrchestrationEntryInputs,
-} from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { createContext, use } from "react";
 import type { groupChatClipboardRequests } from "../../../../src/shared/groupChats/clipboardRequests.ts";
@@ -63,13 +59,6 @@ export interface RoomsScreen {
   ) => () => void;
   /** Names the conversation whenever an agent writes in one on this computer, until the returned function is called. */
   readonly followWork: (listener: (sessionId: string) => void) => () => void;
-  /** What the orchestrations that a message starts want to know; undefined when the writer gives up. */
-  readonly askEntryAnswer: (
-    orchestrationIds: readonly string[],
-    text: string,
-  ) => Promise<
-    { readonly inputs: OrchestrationEntryInputs; readonly fieldFiles: EntryFieldFiles<File> } | undefined
-  >;
   /** What the host has read of a run's file, as previews show it. */
   readonly toPreview: (preview: WorkbenchResourcePreview) => Promise<ResourcePreview>;
   /** Words a failure of an agent's work. */

@@ -5,13 +5,14 @@ import { useState } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { ExecutionStateBadge } from "../../executions/ExecutionStateBadge.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { OrchestrationRunDetails } from "../../orchestrations/runs/lazyRunDetails.ts";
 import { useChatScope, type ChatMessage } from "../types.ts";
 
 type Run = Omit<MessageProgress, "others">;
 
 function RunCard({ run, message }: { readonly run: Run; readonly message: ChatMessage }) {
   const t = useTranslate();
-  const { viewerId, OrchestrationRunDetails } = useChatScope();
+  const { viewerId } = useChatScope();
   const [isOpen, setOpen] = useState(false);
   const { state, executionState, targetId, attemptId } = run;
   const { name } = message.mentions.find(({ id }) => id === targetId) ?? {};

@@ -138,7 +138,6 @@ export interface WorkItemPorts {
   readonly cloudPreparation: CloudPreparationPort;
   readonly actors: ActorSource;
   readonly subscribeOrchestrationEvents: OrchestrationEventSubscriber;
-  readonly OrchestrationRunDetails: ComponentType<{ readonly runId: string; readonly onClose: () => void }>;
   /** Answers the orchestration that has created the item. */
   readonly answerTask: (response: string) => Promise<unknown>;
   readonly loadProjects: (

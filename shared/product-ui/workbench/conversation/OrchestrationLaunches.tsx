@@ -14,6 +14,7 @@ import { useCursorQuery, useQuery } from "../../data/useQuery.ts";
 import { ExecutionStateBadge } from "../../executions/ExecutionStateBadge.tsx";
 import { ResultValueView } from "../../executions/ResultValueView.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { OrchestrationRunDetails } from "../../orchestrations/runs/lazyRunDetails.ts";
 import type { WorkbenchOrchestrations } from "../orchestrations.ts";
 import { useScreen, useScreenState } from "../state/screen.ts";
 
@@ -29,7 +30,6 @@ interface LaunchProps {
 function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
   const t = useTranslate();
   const { orchestrationName, prompt, runId, run } = launch;
-  const { RunDetails } = orchestrations;
   const [isOpen, setOpen] = useState(false);
   const cancel = useMutation(() => orchestrations.cancel(sessionId, runId));
   const result = run?.outputPayload;
@@ -70,7 +70,7 @@ function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
         label={t("orchestration.run.details")}
         onClick={() => setOpen(true)}
       />
-      {isOpen && <RunDetails runId={runId} onClose={() => setOpen(false)} />}
+      {isOpen && <OrchestrationRunDetails runId={runId} onClose={() => setOpen(false)} />}
     </li>
   );
 }

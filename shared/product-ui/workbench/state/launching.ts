@@ -5,6 +5,7 @@ import {
 } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { askEntryAnswer } from "../../orchestrations/runs/entry/entryInputs.ts";
 import { addressedOrchestrations, withoutMentions } from "../orchestrations.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import { NEW_TASK_DRAFT, type Message } from "./memory.ts";
@@ -70,7 +71,7 @@ export async function launchOrchestrations(
   if (!orchestrations || ids.length === 0) return undefined;
   const text = withoutMentions(prompt);
   try {
-    const answer = await orchestrations.ask(ids, text);
+    const answer = await askEntryAnswer(ids, text);
     if (!answer) return false;
     const { fieldFiles } = answer;
     const content = JSON.stringify(

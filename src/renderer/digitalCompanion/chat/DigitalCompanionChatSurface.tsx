@@ -6,12 +6,13 @@ import { EmptyState } from "@corvane/product-ui/components/feedback/EmptyState.t
 import { ProductToaster } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { EntryInputDialog } from "@corvane/product-ui/orchestrations/runs/entry/EntryInputDialog.tsx";
 import CircleAlert from "lucide-react/icons/circle-alert";
 import { use, useCallback, useMemo, useState } from "react";
 import type { CompanionConversationSummary } from "../../../shared/digitalCompanion/types.ts";
 import { currentWorkspace } from "../../../shared/identity/authState.ts";
 import { AccountContext, useBridge, useWorkspace } from "../../data/pageContext.ts";
-import { EntryInputDialog } from "../../orchestrations/runs/EntryInputDialog.tsx";
+import { OrchestrationsProvider } from "../../orchestrations/OrchestrationsProvider.tsx";
 import { NavigationContext } from "../../shell/context.ts";
 import type { TabNavigation } from "../../tabs/navigation.ts";
 import { createDesktopWorkbenchInitialization } from "../../workbench/initialization.ts";
@@ -128,10 +129,10 @@ export function DigitalCompanionChatSurface() {
   return (
     <NavigationContext value={navigation}>
       {workspace ? (
-        <>
+        <OrchestrationsProvider>
           <Chat />
           <EntryInputDialog />
-        </>
+        </OrchestrationsProvider>
       ) : (
         <LoadingState />
       )}

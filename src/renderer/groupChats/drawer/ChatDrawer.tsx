@@ -1,9 +1,9 @@
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import { subscribeProductWorkMessageOpen } from "@corvane/product-ui/workMessages/openRequest.ts";
 import { chatErrors } from "@corvane/product-ui/chats/errors.ts";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
 import { useEffect } from "react";
-import { lazyScreen } from "../../app/lazyScreen.tsx";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useRecentChats } from "../useRecentChats.ts";
 import { useChatDrawer } from "./drawerState.ts";

@@ -20,7 +20,6 @@ import { DesktopWorkItemAttachments } from "../../attachments/DesktopWorkItemAtt
 import { readAttachmentSource } from "../../attachments/workAttachmentPort.ts";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { desktopOrchestrationEvents } from "../../orchestrations/runEvents.ts";
-import { OrchestrationRunDetails } from "../../orchestrations/runs/lazyRunDetails.ts";
 import { useDesktopSendBehavior } from "../../productSettings/sendBehavior.ts";
 import { DesktopExecutionPreparation } from "../../quickCreate/DesktopExecutionPreparation.tsx";
 import { useActorSource } from "../../quickCreate/useActorSource.ts";
@@ -127,7 +126,6 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
       cloudPreparation: cloudPreparationPort(workbench, workspaceId),
       actors: { loadPage, loadOrganizations },
       subscribeOrchestrationEvents: desktopOrchestrationEvents(workspaceId),
-      OrchestrationRunDetails,
       answerTask: async (response) => {
         await orchestrations.answerTask(workspaceId, workItemId, response);
         reload();

@@ -13,9 +13,9 @@ import {
 } from "@corvane/client-sdk/workItems/comments.ts";
 import { parseWorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import type { MessageKey } from "@corvane/localization";
+import { askEntryAnswer } from "@corvane/product-ui/orchestrations/runs/entry/entryInputs.ts";
 import type { WorkActionResult } from "@corvane/product-ui/workItems/detail/ports.ts";
 import { readAttachmentSource } from "../../attachments/workAttachmentPort.ts";
-import { askEntryAnswer } from "../../orchestrations/runs/entryInputs.ts";
 import { readableCollaborationError } from "../errorMessages.ts";
 import { runDesktopCollaborationMutation } from "../mutationRunners.ts";
 import { reportFailure, type ActionContext, type DetailTarget } from "./actionContext.ts";

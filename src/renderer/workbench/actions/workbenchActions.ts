@@ -4,15 +4,13 @@ import { hasLocalGrant, type WorkbenchDirectory } from "@corvane/client-sdk/work
 import { builtinSkillCommands } from "@corvane/client-sdk/workbench/slashCommands.ts";
 import { connectorName } from "@corvane/product-ui/connectors/records.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import type { WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
-import { lazyScreen } from "../../app/lazyScreen.tsx";
 import { useMemo, useState } from "react";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { useMeetingRecording } from "../../meetings/MeetingsProvider.tsx";
-import { useNavigation, useShell } from "../../shell/context.ts";
 import { desktopOrchestrationEvents } from "../../orchestrations/runEvents.ts";
-import { OrchestrationRunDetails } from "../../orchestrations/runs/lazyRunDetails.ts";
-import { askEntryAnswer } from "../../orchestrations/runs/entryInputs.ts";
+import { useNavigation, useShell } from "../../shell/context.ts";
 import { workbenchError } from "../errors.ts";
 import { useWorkbenchInitialization } from "../initialization.ts";
 import {
@@ -146,7 +144,6 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
     sharing: workbench.shares,
     squadMemberAvatarUrl: (squadId, workerId) => squadMemberAvatarUrl(workspaceId, squadId, workerId),
     orchestrations: {
-      ask: (ids, text) => askEntryAnswer(ids, text),
       prepareAttachments: async (directory, attachmentIds, desensitizationEnabled, contextId) =>
         attachmentIds.length === 0
           ? []
@@ -185,7 +182,6 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
           undefined,
           null,
         ),
-      RunDetails: OrchestrationRunDetails,
     },
     ...(recording && {
       meetingRecording: {

@@ -11,6 +11,7 @@ import { IconButton } from "../../../components/buttons/IconButton.tsx";
 import { ExecutionStateBadge } from "../../../executions/ExecutionStateBadge.tsx";
 import { ResultValueView } from "../../../executions/ResultValueView.tsx";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
+import { OrchestrationRunDetails } from "../../../orchestrations/runs/lazyRunDetails.ts";
 import { useWorkItemPorts } from "../ports.ts";
 import { useDetailScope } from "../scope.ts";
 
@@ -22,7 +23,7 @@ function OrchestrationRun({
   readonly commentId: string | undefined;
 }) {
   const t = useTranslate();
-  const { subscribeOrchestrationEvents, OrchestrationRunDetails } = useWorkItemPorts();
+  const { subscribeOrchestrationEvents } = useWorkItemPorts();
   const [isOpen, setOpen] = useState(false);
   const { collaboration } = useDetailScope();
   const { runId, status, completedNodeCount: done, nodeCount: total } = run;

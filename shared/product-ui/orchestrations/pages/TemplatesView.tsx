@@ -1,0 +1,252 @@
+import type { OrchestrationTemplate } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import LayoutTemplate from "lucide-react/icons/layout-template";
+import Pencil from "lucide-react/icons/pencil";
+import RefreshCw from "lucide-react/icons/refresh-cw";
+import Trash from "lucide-react/icons/trash-2";
+import Undo from "lucide-react/icons/undo-2";
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { Badge } from "../../components/feedback/Badge.tsx";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { Field } from "../../components/forms/Field.tsx";
+import { Input, Textarea } from "../../components/forms/Input.tsx";
+import { SearchField } from "../../components/forms/SearchField.tsx";
+import { Switch } from "../../components/forms/Switch.tsx";
+import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
+import type { Column } from "../../components/lists/DataTable.tsx";
+import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
+import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
+import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
+import { useQuery } from "../../data/useQuery.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
+import { ORCHESTRATIONS, useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
+import { useOrchestrationsScreen } from "../context.ts";
+
+function TemplateForm({
+  template,
+  onClose,
+}: {
+  readonly template: OrchestrationTemplate;
+  readonly onClose: () => void;
+}) {
+  const t = useTranslate();
+  const [input, setInput] = useState(template);
+  const saving = useOrchestrationCommand({ inlineError: true, onSuccess: onClose });
+  const { id, version, name, description, category, visibleToWorkspace } = input;
+  return (
+    <FormDialog
+      title={t("orchestration.templates.edit")}
+      submitDisabled={name.trim() === "" || category.trim() === ""}
+      busy={saving.isPending}
+      error={saving.errorText}
+      onSubmit={() =>
+        saving.mutate({
+          command: "update-template",
+          templateId: id,
+          version,
+          name,
+          description,
+          category,
+          visibility: visibleToWorkspace ? "WORKSPACE" : "PRIVATE",
+        })
+      }
+      onClose={onClose}
+    >
+      <Field label={t("common.name")}>
+        <Input
+          autoFocus
+          maxLength={120}
+          value={name}
+          onValueChange={(next) => setInput({ ...input, name: next })}
+        />
+      </Field>
+      <Field label={t("common.description")}>
+        <Textarea
+          rows={3}
+          maxLength={10_000}
+          value={description}
+          onValueChange={(next) => setInput({ ...input, description: next })}
+        />
+      </Field>
+      <Field label={t("orchestration.templates.category")}>
+        <Input
+          maxLength={60}
+          value={category}
+          onValueChange={(next) => setInput({ ...input, category: next })}
+        />
+      </Field>
+      <Field
+        label={t("orchestration.templates.shared")}
+        description={t("orchestration.templates.sharedHint")}
+      >
+        <Switch
+          checked={visibleToWorkspace}
+          onCheckedChange={(next) => setInput({ ...input, visibleToWorkspace: next })}
+        />
+      </Field>
+    </FormDialog>
+  );
+}
+
+interface TemplateProps {
+  readonly template: OrchestrationTemplate;
+  readonly onOpen: (orchestrationId: string) => void;
+}
+
+/** Its owner keeps a template; administrators replace those of the system with their own form of them. */
+function TemplateMenu({ template, onOpen }: TemplateProps) {
+  const t = useTranslate();
+  const confirmDeletion = useConfirmDeletion();
+  const [isEditing, setEditing] = useState(false);
+  const command = useOrchestrationCommand({
+    onSuccess: ({ createdOrchestrationId }) => createdOrchestrationId && onOpen(createdOrchestrationId),
+  });
+  const { id, version, scope, name, description, definitionVersion = 0 } = template;
+  const remove = async () => {
+    if (await confirmDeletion(t("orchestration.delete.title", { name })))
+      command.mutate({ command: "delete-template", templateId: id, version });
+  };
+  if (scope === "SYSTEM")
+    return (
+      <ActionMenu busy={command.isPending}>
+        <DropdownMenuItem
+          icon={Pencil}
+          onSelect={() =>
+            command.mutate({ command: "edit-system-template", templateVersionId: id, name, description })
+          }
+        >
+          {t("orchestration.templates.customize")}
+        </DropdownMenuItem>
+        {template.customized && (
+          <DropdownMenuItem
+            icon={Undo}
+            onSelect={() => command.mutate({ command: "restore-system-template", templateId: id })}
+          >
+            {t("orchestration.templates.restore")}
+          </DropdownMenuItem>
+        )}
+      </ActionMenu>
+    );
+  if (!template.ownedByCurrentActor) return undefined;
+  return (
+    <>
+      <ActionMenu busy={command.isPending}>
+        <DropdownMenuItem icon={Pencil} onSelect={() => setEditing(true)}>
+          {t("orchestration.templates.edit")}
+        </DropdownMenuItem>
+        {template.sourceChanged && (
+          <DropdownMenuItem
+            icon={RefreshCw}
+            onSelect={() =>
+              command.mutate({
+                command: "refresh-template",
+                templateId: id,
+                version,
+                sourceDefinitionVersion: definitionVersion,
+              })
+            }
+          >
+            {t("orchestration.templates.refresh")}
+          </DropdownMenuItem>
+        )}
+        <DropdownMenuItem dangerous icon={Trash} onSelect={() => void remove()}>
+          {t("common.delete")}
+        </DropdownMenuItem>
+      </ActionMenu>
+      {isEditing && <TemplateForm template={template} onClose={() => setEditing(false)} />}
+    </>
+  );
+}
+
+interface TemplatesViewProps {
+  readonly canEdit: boolean;
+  readonly onUse: (template: OrchestrationTemplate) => void;
+  readonly onOpen: (orchestrationId: string) => void;
+}
+
+export function TemplatesView({ canEdit, onUse, onOpen }: TemplatesViewProps) {
+  const t = useTranslate();
+  const locale = useLocale();
+  const { navigate, api } = useOrchestrationsScreen();
+  const [view, change] = usePagedView({ query: "" });
+  const { query, page, pageSize } = view;
+  const list = useQuery({
+    key: [ORCHESTRATIONS, "templates", view, locale],
+    load: () => api.loadTemplatePage({ page, pageSize, ...(query && { query }) }, locale),
+    keepPrevious: true,
+  });
+  const columns: Column<OrchestrationTemplate>[] = [
+    {
+      id: "name",
+      header: t("common.name"),
+      cell: ({ name, description }) => (
+        <span title={description}>
+          <span className="font-medium">{name}</span>
+          <span className="ml-2 text-muted">{description}</span>
+        </span>
+      ),
+    },
+    {
+      id: "category",
+      header: t("orchestration.templates.category"),
+      width: 120,
+      secondary: true,
+      cell: ({ category }) => category,
+    },
+    {
+      id: "scope",
+      header: t("orchestration.templates.from"),
+      width: 112,
+      cell: ({ scope, visibleToWorkspace }) => (
+        <Badge>
+          {scope === "WORKSPACE" && !visibleToWorkspace
+            ? t("orchestration.templates.private")
+            : t(`orchestration.templates.scope.${scope}`)}
+        </Badge>
+      ),
+    },
+    {
+      id: "actions",
+      header: t("common.actions"),
+      hideHeader: true,
+      width: 132,
+      className: "px-1",
+      cell: (template) =>
+        canEdit && (
+          <span className="flex items-center justify-end gap-1">
+            <Button size="compact" onClick={() => onUse(template)}>
+              {t("orchestration.templates.use")}
+            </Button>
+            <TemplateMenu template={template} onOpen={onOpen} />
+          </span>
+        ),
+    },
+  ];
+  return (
+    <>
+      <Toolbar>
+        <SearchField
+          what={t("orchestration.templates.title")}
+          value={query}
+          onValueChange={(next) => change({ query: next })}
+        />
+      </Toolbar>
+      <PageBody>
+        <PagedTable
+          aria-label={t("orchestration.templates.title")}
+          query={list}
+          paging={view}
+          onPagingChange={change}
+          columns={columns}
+          rowKey={({ id }) => id}
+          onOpen={({ id, definitionId }) =>
+            navigate(`/orchestrations/${definitionId ?? id}?templateId=${id}`)
+          }
+          empty={<EmptyState icon={LayoutTemplate} title={t("common.noResults")} />}
+        />
+      </PageBody>
+    </>
+  );
+}

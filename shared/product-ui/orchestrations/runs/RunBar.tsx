@@ -1,0 +1,181 @@
+import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type { Translate } from "@corvane/localization";
+import ListTree from "lucide-react/icons/list-tree";
+import Pause from "lucide-react/icons/pause";
+import Play from "lucide-react/icons/play";
+import RefreshCw from "lucide-react/icons/refresh-cw";
+import SkipForward from "lucide-react/icons/skip-forward";
+import Square from "lucide-react/icons/square";
+import StepForward from "lucide-react/icons/step-forward";
+import X from "lucide-react/icons/x";
+import { Button } from "../../components/buttons/Button.tsx";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { useStore } from "../../data/store.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useOrchestrationsScreen } from "../context.ts";
+import { useEditor } from "../editor/context.ts";
+import { nodeName } from "../editor/validation/labels.ts";
+import type { RunTools } from "./context.ts";
+import { nodeRunTone } from "./nodeRuns.ts";
+import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
+import { RunStatusBadge } from "./RunStatusBadge.tsx";
+
+interface Matter {
+  readonly text: string;
+  /** What it is about, and what can be skipped or tried again. */
+  readonly nodeId?: string;
+  readonly isFailure?: boolean;
+}
+
+/** The one thing that somebody should know of the run now. */
+function matterOf({ run, nodes, definitionSnapshot }: OrchestrationRunDebugView, t: Translate): Matter {
+  const nameOf = (id: string) => {
+    const node = definitionSnapshot.nodes.find((each) => each.id === id);
+    return node ? nodeName(node, t) : "";
+  };
+  const failed = nodes.findLast(({ status }) => status === "FAILED" || status === "TIMED_OUT");
+  if (failed && (run.status === "FAILED" || run.status === "TIMED_OUT" || run.status === "PAUSED")) {
+    const { nodeId, errorMessage, outputs } = failed;
+    const reason = runFailureText(errorMessage ?? run.errorMessage, t, outputs);
+    return {
+      text: t("orchestration.run.failedAt", { name: nameOf(nodeId), reason }),
+      nodeId,
+      isFailure: true,
+    };
+  }
+  if (run.status === "FAILED" || run.status === "TIMED_OUT" || run.missed)
+    return { text: runFailureText(run.errorMessage, t) };
+  if (run.isFrozen) return { text: t("orchestration.run.frozen") };
+  const paused = nodes.find(({ status }) => status === "PAUSED");
+  if (run.status === "PAUSED" && paused)
+    return {
+      text: t("orchestration.run.pausedBefore", { name: nameOf(paused.nodeId) }),
+      nodeId: paused.nodeId,
+    };
+  const waiting = nodes.find((node) => node.status === "WAITING" && !isFinishedRunStatus(run.status));
+  if (waiting) {
+    const isAsking =
+      nodeRunTone(waiting, run.status).waitingFor !== undefined || waiting.componentKey === "native.member";
+    const name = nameOf(waiting.nodeId);
+    return {
+      text: t(isAsking ? "orchestration.run.needsAnswer" : "orchestration.run.waitsFor", { name }),
+      nodeId: waiting.nodeId,
+    };
+  }
+  return { text: t("orchestration.run.progress", { done: run.completedNodeCount, total: run.nodeCount }) };
+}
+
+interface RunBarProps {
+  readonly tools: RunTools;
+  readonly canSteer: boolean;
+  readonly onShowSteps: () => void;
+}
+
+function Controls({
+  view,
+  matter,
+  steer,
+}: Pick<RunTools, "steer"> & { readonly view: OrchestrationRunDebugView; readonly matter: Matter }) {
+  const t = useTranslate();
+  const { actorId } = useOrchestrationsScreen();
+  const { status, startedBy } = view.run;
+  const { nodeId, isFailure } = matter;
+  // It acts in their name.
+  const isOwn = startedBy === actorId;
+  const retry = isFailure && nodeId && (
+    <Button size="compact" icon={RefreshCw} onClick={() => steer({ command: "retry-node", nodeId })}>
+      {t("orchestration.run.retryFrom")}
+    </Button>
+  );
+  if (isFinishedRunStatus(status)) return retry;
+  const isPaused = status === "PAUSED" || status === "PAUSING";
+  const mayGoOn = isOwn || !isPaused || nodeId === undefined;
+  return (
+    <>
+      {isOwn && retry}
+      {status === "PAUSED" && view.debugPolicy && isOwn && (
+        <>
+          {!isFailure && (
+            <Button size="compact" icon={StepForward} onClick={() => steer({ command: "step" })}>
+              {t("orchestration.run.step")}
+            </Button>
+          )}
+          {nodeId && (
+            <Button size="compact" icon={SkipForward} onClick={() => steer({ command: "skip-node", nodeId })}>
+              {t("orchestration.run.skip")}
+            </Button>
+          )}
+        </>
+      )}
+      {status !== "CANCELLING" && (
+        <>
+          {mayGoOn && (
+            <IconButton
+              size="compact"
+              icon={isPaused ? Play : Pause}
+              label={t(isPaused ? "orchestration.run.resume" : "orchestration.run.pause")}
+              onClick={() => steer({ command: isPaused ? "resume" : "pause" })}
+            />
+          )}
+          <IconButton
+            size="compact"
+            icon={Square}
+            label={t("orchestration.run.cancel")}
+            onClick={() => steer({ command: "cancel" })}
+          />
+        </>
+      )}
+    </>
+  );
+}
+
+/** Below the canvas: how the run stands, what it needs, and what can be done with it. */
+export function RunBar({ tools: { monitor, steer }, canSteer, onShowSteps }: RunBarProps) {
+  const t = useTranslate();
+  const { canvas, view: editor } = useEditor();
+  const runId = useStore(monitor.store, (state) => state.runId);
+  const view = useStore(monitor.store, (state) => state.view);
+  const failure = useStore(monitor.store, (state) => state.failure);
+  if (runId === undefined) return undefined;
+  const matter = view && matterOf(view, t);
+  return (
+    <section
+      data-slot="run-bar"
+      aria-label={t("orchestration.run.title")}
+      className="flex min-h-14 shrink-0 items-center gap-3 border-t border-line bg-surface px-4 py-2"
+    >
+      {view && <RunStatusBadge status={view.run.status} />}
+      <p role="status" className="min-w-0 grow truncate" title={matter?.text}>
+        {matter?.nodeId ? (
+          <button
+            type="button"
+            className="max-w-full truncate rounded-sm text-left hover:underline"
+            onClick={() => {
+              if (matter.nodeId) canvas.select([matter.nodeId]);
+              editor.set({ isInspecting: true });
+            }}
+          >
+            {matter.text}
+          </button>
+        ) : (
+          (matter?.text ?? t(failure ? "orchestration.run.loadFailed" : "common.loading"))
+        )}
+      </p>
+      {view && (
+        <span className="shrink-0 text-sm text-muted max-[1100px]:hidden">
+          <OrchestrationTiming value={view.run} />
+        </span>
+      )}
+      {view && matter && canSteer && <Controls view={view} matter={matter} steer={steer} />}
+      {!view && Boolean(failure) && (
+        <Button size="compact" onClick={() => void monitor.refresh()}>
+          {t("common.retry")}
+        </Button>
+      )}
+      <IconButton size="compact" icon={ListTree} label={t("orchestration.run.steps")} onClick={onShowSteps} />
+      <IconButton size="compact" icon={X} label={t("common.close")} onClick={() => monitor.leave()} />
+    </section>
+  );
+}

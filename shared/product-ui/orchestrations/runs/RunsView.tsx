@@ -1,0 +1,164 @@
+import { ORCHESTRATION_RUN_SOURCES } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { ORCHESTRATION_RUN_STATUSES } from "@corvane/client-sdk/orchestrations/records.ts";
+import type { OrchestrationRunSummary } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import Play from "lucide-react/icons/play";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { Combobox } from "../../components/forms/Combobox.tsx";
+import { SearchField } from "../../components/forms/SearchField.tsx";
+import { Select } from "../../components/forms/Select.tsx";
+import { useMemberNames } from "../../components/identity/memberDirectory.ts";
+import { useMemberChoices } from "../../components/identity/useMemberChoices.tsx";
+import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
+import type { Column } from "../../components/lists/DataTable.tsx";
+import { RelativeTime } from "../../components/text/RelativeTime.tsx";
+import { useQuery } from "../../data/useQuery.ts";
+import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
+import { useOrchestrationsScreen } from "../context.ts";
+import { DateRange, dateRangeRequest } from "../governance/DateRange.tsx";
+import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
+import { RunStatusBadge } from "./RunStatusBadge.tsx";
+import { runReasonText, runStatusText } from "./texts.ts";
+
+const SOURCES = ["ALL", ...ORCHESTRATION_RUN_SOURCES] as const;
+const STATUSES = ["ALL", ...ORCHESTRATION_RUN_STATUSES] as const;
+const ANYONE = "ANYONE";
+const RELOAD_MS = 300;
+
+function useColumns(): Column<OrchestrationRunSummary>[] {
+  const [t, format] = [useTranslate(), useFormat()];
+  const nameOf = useMemberNames();
+  return [
+    {
+      id: "name",
+      header: t("orchestration.triggers.orchestration"),
+      className: "font-medium",
+      cell: ({ orchestrationName }) => orchestrationName,
+    },
+    {
+      id: "status",
+      header: t("common.status"),
+      width: 130,
+      cell: ({ status }) => <RunStatusBadge status={status} />,
+    },
+    {
+      id: "reason",
+      header: t("orchestration.run.reason"),
+      secondary: true,
+      className: "text-muted",
+      cell: (run) => {
+        const reason = runReasonText(run, t, format);
+        return <span title={reason}>{reason}</span>;
+      },
+    },
+    {
+      id: "source",
+      header: t("orchestration.run.source"),
+      width: 120,
+      secondary: true,
+      cell: ({ source }) => t(`orchestration.run.source.${source}`),
+    },
+    {
+      id: "startedBy",
+      header: t("orchestration.run.startedBy"),
+      width: 120,
+      secondary: true,
+      cell: ({ startedBy }) => nameOf(startedBy),
+    },
+    {
+      id: "startedAt",
+      header: t("orchestration.run.startedAt"),
+      width: 120,
+      className: "text-muted",
+      cell: ({ startedAt }) => <RelativeTime value={startedAt} />,
+    },
+    {
+      id: "duration",
+      header: t("orchestration.run.duration"),
+      width: 110,
+      align: "end",
+      cell: (run) => <OrchestrationTiming value={run} />,
+    },
+  ];
+}
+
+/** All runs of the workspace's orchestrations, the newest first. */
+export function RunsView() {
+  const [t, locale] = [useTranslate(), useLocale()];
+  const { api, navigate, onRunChanges } = useOrchestrationsScreen();
+  const members = useMemberChoices();
+  const [view, change] = usePagedView({
+    query: "",
+    status: "ALL" as (typeof STATUSES)[number],
+    source: "ALL" as (typeof SOURCES)[number],
+    actorId: ANYONE,
+    from: "",
+    to: "",
+  });
+  const { query, status, source, actorId, from, to, page, pageSize } = view;
+  const runs = useQuery({
+    key: ["orchestrationRuns", "workspace", view],
+    load: () =>
+      api.loadProductWorkspaceRunPage(
+        {
+          page,
+          limit: pageSize,
+          ...(query && { query }),
+          ...(status !== "ALL" && { status }),
+          ...(source !== "ALL" && { source }),
+          ...(actorId !== ANYONE && { actorId }),
+          ...dateRangeRequest({ from, to }),
+        },
+        locale,
+      ),
+    keepPrevious: true,
+    invalidateOn: [onRunChanges(RELOAD_MS)],
+  });
+  const isFiltered = query !== "" || status !== "ALL" || source !== "ALL" || actorId !== ANYONE || from || to;
+  return (
+    <>
+      <Toolbar>
+        <SearchField what={t("nav.runs")} value={query} onValueChange={(next) => change({ query: next })} />
+        <Select
+          className="w-36"
+          aria-label={t("common.status")}
+          value={status}
+          choices={STATUSES.map((value) => ({
+            value,
+            label: value === "ALL" ? t("common.all") : runStatusText(value, t),
+          }))}
+          onValueChange={(next) => change({ status: next })}
+        />
+        <Select
+          className="w-40"
+          aria-label={t("orchestration.run.source")}
+          value={source}
+          choices={SOURCES.map((value) => ({ value, label: t(`orchestration.run.source.${value}`) }))}
+          onValueChange={(next) => change({ source: next })}
+        />
+        <Combobox
+          className="w-40"
+          aria-label={t("orchestration.run.startedBy")}
+          value={actorId}
+          choices={[{ value: ANYONE, label: t("orchestration.run.anyone") }, ...members]}
+          onValueChange={(next) => change({ actorId: next })}
+        />
+        <DateRange value={{ from, to }} onChange={change} />
+      </Toolbar>
+      <PageBody>
+        <PagedTable
+          aria-label={t("nav.runs")}
+          query={runs}
+          paging={view}
+          onPagingChange={change}
+          columns={useColumns()}
+          rowKey={({ id }) => id}
+          onOpen={({ id, orchestrationId }) => navigate(`/orchestrations/${orchestrationId}?runId=${id}`)}
+          empty={
+            <EmptyState icon={Play} title={t(isFiltered ? "common.noResults" : "orchestration.run.none")} />
+          }
+        />
+      </PageBody>
+    </>
+  );
+}

@@ -1,0 +1,111 @@
+import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
+import { isEntryInputComplete } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import { Fragment, useEffect, useEffectEvent, useState } from "react";
+import { productToast } from "../../../components/feedback/ProductToaster.tsx";
+import { FormDialog } from "../../../components/overlays/FormDialog.tsx";
+import { useStore } from "../../../data/store.ts";
+import { useQuery } from "../../../data/useQuery.ts";
+import { useTranslate } from "../../../i18n/useTranslate.ts";
+import { failureSentence } from "../../commands/mutationError.ts";
+import { useOrchestrationsScreen } from "../../context.ts";
+import { EntryInputFields, initialEntryInput, type EntryInputValue } from "./EntryInputFields.tsx";
+import { entryQuestion, type EntryQuestion } from "./entryInputs.ts";
+
+type Forms = readonly (readonly [id: string, form: OrchestrationEntryForm])[];
+
+/** The text and its files are there already. */
+const askedOf = (form: OrchestrationEntryForm) => ({
+  ...form,
+  showInput: false,
+  inputRequired: false,
+  acceptFiles: false,
+  filesRequired: false,
+});
+
+function Questions({ question, forms }: { readonly question: EntryQuestion; readonly forms: Forms }) {
+  const t = useTranslate();
+  const [values, setValues] = useState<Readonly<Record<string, EntryInputValue>>>(() =>
+    Object.fromEntries(forms.map(([id, form]) => [id, initialEntryInput(askedOf(form))])),
+  );
+  const [isChecked, setChecked] = useState(false);
+  const asked = forms.filter(([, form]) => askedOf(form).fields.length > 0);
+  const valueOf = (id: string, form: OrchestrationEntryForm) =>
+    values[id] ?? initialEntryInput(askedOf(form));
+  const submit = () => {
+    setChecked(true);
+    const isComplete = forms.every(([id, form]) => {
+      const { fields, files } = valueOf(id, form);
+      return isEntryInputComplete(askedOf(form), "", fields, files);
+    });
+    if (!isComplete) return;
+    const byForm = <Value,>(read: (value: EntryInputValue, form: OrchestrationEntryForm) => Value) =>
+      Object.fromEntries(forms.map(([id, form]) => [id, read(valueOf(id, form), form)]));
+    question.answer({
+      inputs: byForm(({ fields }, { snapshotId }) => ({ snapshotId, input: question.text, fields })),
+      fieldFiles: byForm(({ files }) =>
+        Object.fromEntries(
+          Map.groupBy(files, ({ key }) => key)
+            .entries()
+            .map(([key, given]) => [key, given.map(({ file }) => file)]),
+        ),
+      ),
+    });
+  };
+  return (
+    <FormDialog
+      title={(asked.length === 1 && asked[0]?.[1].orchestrationName) || t("orchestration.run.input")}
+      submitLabel={t("orchestration.run.start")}
+      onSubmit={submit}
+      onClose={() => question.answer(undefined)}
+    >
+      {asked.map(([id, form]) => (
+        <Fragment key={id}>
+          {asked.length > 1 && <h3 className="mb-2 truncate font-semibold">{form.orchestrationName}</h3>}
+          <EntryInputFields
+            entry={askedOf(form)}
+            value={valueOf(id, form)}
+            onChange={(value) => setValues((earlier) => ({ ...earlier, [id]: value }))}
+            isChecked={isChecked}
+          />
+        </Fragment>
+      ))}
+    </FormDialog>
+  );
+}
+
+function Asking({ question }: { readonly question: EntryQuestion }) {
+  const t = useTranslate();
+  const { api } = useOrchestrationsScreen();
+  const { orchestrationIds, text: input } = question;
+  const { data: forms, error } = useQuery({
+    key: ["orchestrationRuns", "entry", orchestrationIds],
+    load: () =>
+      Promise.all(
+        orchestrationIds.map(async (id) => [id, await api.loadWorkbenchOrchestrationEntryInput(id)] as const),
+      ),
+  });
+  const isPlain = forms?.every(([, form]) => askedOf(form).fields.length === 0);
+  const answer = useEffectEvent(() => {
+    if (error) productToast.error(failureSentence(error, t));
+    question.answer(
+      error || !forms
+        ? undefined
+        : {
+            inputs: Object.fromEntries(
+              forms.map(([id, { snapshotId }]) => [id, { snapshotId, input, fields: {} }]),
+            ),
+            fieldFiles: {},
+          },
+    );
+  });
+  useEffect(() => {
+    if (isPlain || error) answer();
+  }, [isPlain, error]);
+  return forms && !isPlain && <Questions question={question} forms={forms} />;
+}
+
+/** Shows what `askEntryAnswer` wants to know. */
+export function EntryInputDialog() {
+  const question = useStore(entryQuestion, ({ current }) => current);
+  return question && <Asking key={question.orchestrationIds.join()} question={question} />;
+}

@@ -1,0 +1,189 @@
+import { nameOfField, type EntryInputDescription } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import {
+  MAX_RUN_ATTACHMENT_BYTES,
+  MAX_RUN_ATTACHMENTS,
+} from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import {
+  isString,
+  isTextList,
+  ownValue,
+  parseJson,
+  recordsIn,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
+import X from "lucide-react/icons/x";
+import { IconButton } from "../../../components/buttons/IconButton.tsx";
+import { productToast } from "../../../components/feedback/ProductToaster.tsx";
+import { AttachFilesButton } from "../../../components/files/AttachFilesButton.tsx";
+import { ProductFileTypeIcon } from "../../../components/files/ProductFileTypeIcon.tsx";
+import { Combobox } from "../../../components/forms/Combobox.tsx";
+import { Field } from "../../../components/forms/Field.tsx";
+import { Input, Textarea } from "../../../components/forms/Input.tsx";
+import { Select } from "../../../components/forms/Select.tsx";
+import { Switch } from "../../../components/forms/Switch.tsx";
+import { useMemberChoices } from "../../../components/identity/useMemberChoices.tsx";
+import { useTranslate } from "../../../i18n/useTranslate.ts";
+
+/** What somebody has filled in so far. Values of fields are texts, whatever their type. */
+export interface EntryInputValue {
+  readonly input: string;
+  readonly fields: Readonly<Record<string, string>>;
+  /** Each with the field that it belongs to, or "files". */
+  readonly files: readonly { readonly key: string; readonly file: File }[];
+}
+
+export const initialEntryInput = ({ defaultInput, fields }: EntryInputDescription): EntryInputValue => ({
+  input: defaultInput,
+  fields: Object.fromEntries(
+    fields.flatMap((field) => {
+      const value = valueText(field["defaultValue"] ?? "");
+      return value === "" ? [] : [[nameOfField(field), value]];
+    }),
+  ),
+  files: [],
+});
+
+const INPUT_TYPES = new Map<string, string>([
+  ["date", "date"],
+  ["datetime", "datetime-local"],
+  ["integer", "number"],
+  ["number", "number"],
+]);
+
+function FieldControl({
+  field,
+  value,
+  onChange,
+}: {
+  readonly field: ValueRecord;
+  readonly value: string;
+  readonly onChange: (value: string) => void;
+}) {
+  const members = useMemberChoices();
+  const type = isString(field["type"]) ? field["type"] : "string";
+  if (type === "textarea") return <Textarea autoGrow value={value} onValueChange={onChange} />;
+  if (type === "boolean")
+    return <Switch checked={value === "true"} onCheckedChange={(isOn) => onChange(String(isOn))} />;
+  if (type === "select") {
+    const options = recordsIn(field["options"]);
+    const choices = options.map(({ key, label }) => ({
+      value: valueText(key),
+      label: valueText(label) || valueText(key),
+    }));
+    return <Select value={value || undefined} choices={choices} onValueChange={onChange} />;
+  }
+  if (type === "member")
+    return <Combobox value={value || undefined} choices={members} onValueChange={onChange} />;
+  if (type === "members") {
+    const ids = parseJson(value);
+    return (
+      <Combobox
+        multiple
+        value={isTextList(ids) ? ids : []}
+        choices={members}
+        onValueChange={(next) => onChange(next.length > 0 ? JSON.stringify(next) : "")}
+      />
+    );
+  }
+  return <Input type={INPUT_TYPES.get(type) ?? "text"} value={value} onValueChange={onChange} />;
+}
+
+interface EntryInputFieldsProps {
+  readonly entry: EntryInputDescription;
+  readonly value: EntryInputValue;
+  readonly onChange: (value: EntryInputValue) => void;
+  /** Names what is missing. */
+  readonly isChecked: boolean;
+}
+
+function Files({
+  fieldKey,
+  value,
+  onChange,
+}: Pick<EntryInputFieldsProps, "value" | "onChange"> & { readonly fieldKey: string }) {
+  const t = useTranslate();
+  const add = (picked: readonly File[]) => {
+    const files = [...value.files, ...picked.map((file) => ({ key: fieldKey, file }))];
+    const isAcceptable =
+      files.length <= MAX_RUN_ATTACHMENTS &&
+      picked.every(({ size }) => size > 0 && size <= MAX_RUN_ATTACHMENT_BYTES);
+    if (isAcceptable) onChange({ ...value, files });
+    else productToast.error(t("orchestration.manualRun.attachmentInvalid"));
+  };
+  return (
+    <div className="flex flex-wrap items-center gap-1.5">
+      {value.files.map(
+        (each) =>
+          each.key === fieldKey && (
+            <span
+              key={`${each.file.name}:${each.file.lastModified}`}
+              className="flex h-7 max-w-56 items-center gap-1.5 rounded-md bg-fill pl-2 text-sm"
+            >
+              <ProductFileTypeIcon filename={each.file.name} />
+              <span className="truncate">{each.file.name}</span>
+              <IconButton
+                icon={X}
+                size="compact"
+                label={t("common.remove")}
+                onClick={() => onChange({ ...value, files: value.files.filter((other) => other !== each) })}
+              />
+            </span>
+          ),
+      )}
+      <AttachFilesButton size="compact" label={t("orchestration.run.addFiles")} onFiles={add} />
+    </div>
+  );
+}
+
+/** The entry form of a flow, for whoever starts it. */
+export function EntryInputFields({ entry, value, onChange, isChecked }: EntryInputFieldsProps) {
+  const t = useTranslate();
+  const { input, fields, files } = value;
+  const missing = (isMissing: boolean) =>
+    isChecked && isMissing ? { error: t("orchestration.run.required") } : {};
+  return (
+    <>
+      {entry.showInput && (
+        <Field label={t("orchestration.run.input")} {...missing(entry.inputRequired && !input.trim())}>
+          <Textarea
+            autoGrow
+            autoFocus
+            value={input}
+            onValueChange={(next) => onChange({ ...value, input: next })}
+          />
+        </Field>
+      )}
+      {entry.fields.map((field) => {
+        const name = nameOfField(field);
+        const isFile = field["type"] === "attachment";
+        const isEmpty = isFile ? !files.some(({ key }) => key === name) : !ownValue(fields, name)?.trim();
+        return (
+          <Field
+            key={name}
+            label={valueText(field["label"] ?? "") || name}
+            {...missing(field["required"] === true && isEmpty)}
+          >
+            {isFile ? (
+              <Files fieldKey={name} value={value} onChange={onChange} />
+            ) : (
+              <FieldControl
+                field={field}
+                value={ownValue(fields, name) ?? ""}
+                onChange={(next) => onChange({ ...value, fields: { ...fields, [name]: next } })}
+              />
+            )}
+          </Field>
+        );
+      })}
+      {entry.acceptFiles && (
+        <Field
+          label={t("orchestration.run.files")}
+          {...missing(entry.filesRequired === true && !files.some(({ key }) => key === "files"))}
+        >
+          <Files fieldKey="files" value={value} onChange={onChange} />
+        </Field>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,43 @@
+import { AsyncView } from "../../../components/feedback/AsyncView.tsx";
+import { useQuery } from "../../../data/useQuery.ts";
+import { AgentMarkdown } from "../../../transcript/AgentMarkdown.tsx";
+import { HumanDecisionCard } from "../../../workItems/detail/HumanDecisionCard.tsx";
+import { TaskQuestionCard } from "../../../workItems/detail/TaskQuestionCard.tsx";
+import { useOrchestrationsScreen } from "../../context.ts";
+
+const CLOSED = ["DONE", "CANCELLED"];
+
+/** What a run wants of the viewer, to be decided or answered where the run is shown. */
+export function OwnTask({ taskId }: { readonly taskId: string }) {
+  const { tasks, api } = useOrchestrationsScreen();
+  const task = useQuery({
+    key: ["orchestrationRuns", "task", taskId],
+    load: () => tasks.get(taskId),
+    staleMs: 0,
+  });
+  return (
+    <AsyncView query={task}>
+      {({ version, status, description = "", humanDecision, allowedActions }) =>
+        humanDecision ? (
+          <HumanDecisionCard
+            decision={humanDecision}
+            canDecide={allowedActions.includes("DECIDE")}
+            // Somebody else may have changed the item: then the card shows how it stands now.
+            onDecide={(decision, comment) =>
+              tasks.decideHumanDecision(taskId, version, decision, comment).finally(task.refetch)
+            }
+          />
+        ) : (
+          !CLOSED.includes(status) && (
+            <>
+              <AgentMarkdown readOnly text={description} className="mb-2 [&_p]:whitespace-pre-line" />
+              <TaskQuestionCard
+                onAnswer={(response) => api.answerTask(taskId, response).finally(task.refetch)}
+              />
+            </>
+          )
+        )
+      }
+    </AsyncView>
+  );
+}

@@ -1,0 +1,134 @@
+import { describeEntryInput, isEntryInputComplete } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import { createFormatter, createTranslator, type Translate } from "@corvane/localization";
+import { expect, test, vi } from "vitest";
+import { hasOutdatedResult, knownOutputs, RunMonitor } from "./monitor.ts";
+import { countNodeRunStatuses, nodeRunTone, shapeHttpRequestResult } from "./nodeRuns.ts";
+import { mergeStepOutputFiles } from "./results/outputFiles.ts";
+import { formatOrchestrationRunDuration, formatRunElapsed, pickSummaryText, runReasonText } from "./texts.ts";
+
+const t = ((key: string, values: object = {}) =>
+  [key.split(".").at(-1), ...Object.values(values)].join(" ")) as Translate;
+
+test("durations are told to the second while a run goes on, and exactly afterwards", () => {
+  const startedAt = "2026-01-01T00:00:00.000Z";
+  const at = (ms: number) => Date.parse(startedAt) + ms;
+  const running = { status: "RUNNING", startedAt };
+  expect(formatRunElapsed(running, "en-US", t, at(59_900))).toBe("durationSeconds 59");
+  expect(formatRunElapsed(running, "en-US", t, at(60_000))).toBe("durationMinutesSeconds 1 0");
+  expect(formatRunElapsed({ status: " failed ", startedAt }, "en-US", t)).toBe("—");
+  expect(formatOrchestrationRunDuration(119_600, "en-US", t)).toBe("durationMinutesSeconds 2 0");
+  expect(formatOrchestrationRunDuration(4_249, "en-US", t)).toBe("durationSeconds 4.2");
+});
+
+test("a run that a trigger couldn't start has the true reason", () => {
+  const missed = { first: "2026-01-01T09:00:00Z", last: "2026-01-01T09:00:00Z", count: 1 };
+  const [english, format] = [createTranslator("en-US"), createFormatter("en-US")];
+  const reasonOf = (errorMessage: string) =>
+    runReasonText({ status: "CANCELLED", errorMessage, missed }, english, format);
+  expect(reasonOf("ORCHESTRATION_RUN_MISSED")).toMatch(/server wasn't running/);
+  expect(reasonOf("GOVERNANCE_WORKSPACE_FROZEN")).toBe("An administrator had frozen all agents.");
+});
+
+test("a node waits for people only while neither it nor its run has ended", () => {
+  const outputs = { pending_input_request_id: "1" };
+  expect(nodeRunTone({ status: "WAITING", outputs }, "WAITING")).toEqual({
+    tone: "waiting",
+    waitingFor: "input",
+  });
+  expect(nodeRunTone({ status: "SUCCEEDED", outputs }, "RUNNING")).toEqual({ tone: "done" });
+  expect(nodeRunTone({ status: "WAITING", outputs }, "CANCELLED").waitingFor).toBeUndefined();
+  expect(countNodeRunStatuses([{ status: "completed" }, { status: "READY" }])).toMatchObject({
+    unknown: 1,
+    waiting: 1,
+  });
+});
+
+test.each([
+  ['{"summary":" done "}', "done"],
+  [JSON.stringify('{"summary":"done"}'), "done"],
+  ["[1,2]", "[1,2]"],
+  ["  ", undefined],
+])("the summary of %j is %j", (given, expected) => expect(pickSummaryText(given)).toBe(expected));
+
+test("an HTTP body that is JSON is shown as data, apart from the request", () => {
+  const output = { body: '{"id":1}', out: '{"id":1}', actual_request: {}, status: 200 };
+  expect(shapeHttpRequestResult(output, "native.http-request")).toEqual({
+    output: { id: 1 },
+    diagnostics: { status: 200 },
+  });
+});
+
+test("a start form is complete once everything required is there", () => {
+  const fields = [
+    { name: " to ", type: "string", required: true },
+    { name: "cv", type: "attachment", required: true },
+  ];
+  const entry = describeEntryInput([
+    { componentKey: "native.user-input", config: { fields, inputRequired: false } },
+  ]);
+  expect(isEntryInputComplete(entry, "", { to: "Ann" })).toBe(false);
+  expect(isEntryInputComplete(entry, "", { to: "Ann" }, [{ key: "cv" }])).toBe(true);
+});
+
+test("what changes during a read is read again, and another run's late answer is dropped", async () => {
+  const answers: ((status: string) => void)[] = [];
+  const unsubscribe = vi.fn();
+  let changed = () => {};
+  const load = vi.fn(
+    (runId: string) =>
+      new Promise<never>((resolve) => {
+        answers.push((status) => {
+          const run = { id: runId, status, checkpoint: { traversedEdgeIds: [] } };
+          const nodes = [{ nodeId: "a", outputs: { out: runId } }];
+          const debug = { runId, revision: status, run, nodes } as unknown as OrchestrationRunDebugView;
+          resolve(debug as never);
+        });
+      }),
+  );
+  const monitor = new RunMonitor({
+    load,
+    subscribe: (_scope, onChange) => {
+      changed = () => onChange(false);
+      return unsubscribe;
+    },
+    loadEvents: () => new Promise(() => undefined),
+    configure: async () => undefined,
+  });
+  monitor.follow("one");
+  changed();
+  changed();
+  expect(load).toHaveBeenCalledTimes(1);
+  monitor.follow("two");
+  answers[0]?.("RUNNING");
+  await vi.waitFor(() => expect(load).toHaveBeenLastCalledWith("two", true));
+  expect(monitor.store.get().view).toBeUndefined();
+  answers[1]?.("COMPLETED");
+  await vi.waitFor(() => expect(monitor.store.get().view?.runId).toBe("two"));
+  expect(unsubscribe).toHaveBeenCalledTimes(2);
+  monitor.setMockOutputs("a", { out: "pinned" });
+  expect(knownOutputs(monitor.store.get(), ["a", "b"])).toEqual({ a: { out: "pinned" } });
+});
+
+test("a step's files are listed once, without those that it has delivered", () => {
+  const change = (path: string) => ({ id: path, path, change: "created" as const });
+  const output = (sourcePath: string, name = sourcePath) => ({ id: sourcePath, name, sourcePath });
+  const changes = ["./a.txt", "sent.pdf", ".cache/x", ".cache/plan.png", "notes.md"].map(change);
+  const generated = [output(".cache/plan.png", "plan.png"), output("new.pdf"), output("sent.pdf")];
+  expect(mergeStepOutputFiles(changes, generated, [output("sent.pdf", "Report.pdf")])).toEqual([
+    change("./a.txt"),
+    { ...change(".cache/plan.png"), path: "plan.png" },
+    change("notes.md"),
+    { id: "delivered:new.pdf", path: "new.pdf", change: "generated" },
+  ]);
+});
+
+test("a result is outdated once its step is set up differently, whatever its name", () => {
+  const configurations = new Map([["a", { label: "Ask", url: "x", headers: { b: 1, c: 2 } }]]);
+  const isOutdated = (config: Record<string, unknown>, id = "a") =>
+    hasOutdatedResult({ configurations }, { id, config });
+  expect(isOutdated({ headers: { c: 2, b: 1 }, url: "x", label: "Call" })).toBe(false);
+  expect(isOutdated({ label: "Ask", url: "y", headers: { b: 1, c: 2 } })).toBe(true);
+  expect(isOutdated({ label: "Ask", url: "x" })).toBe(true);
+  expect(isOutdated({ url: "y" }, "added-since")).toBe(false);
+});

@@ -1,0 +1,81 @@
+import type { OrchestrationTrigger } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
+import { useState } from "react";
+import { Field } from "../../components/forms/Field.tsx";
+import { Select } from "../../components/forms/Select.tsx";
+import { useMemberNames } from "../../components/identity/memberDirectory.ts";
+import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useQuery } from "../../data/useQuery.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { failureSentence } from "../commands/mutationError.ts";
+import { ORCHESTRATIONS } from "../commands/useOrchestrationCommand.ts";
+import { useOrchestrationsScreen } from "../context.ts";
+
+const LISTED_VERSIONS = 50;
+const ACTIVE = "";
+
+/** Takes a trigger's runs upon oneself, with the version that they keep to. Nobody can do it for others. */
+export function RunAsDialog({
+  trigger: { id, version, definitionId, runAsActorId, snapshotId = ACTIVE },
+  onClose,
+}: {
+  readonly trigger: OrchestrationTrigger;
+  readonly onClose: () => void;
+}) {
+  const t = useTranslate();
+  const locale = useLocale();
+  const nameOf = useMemberNames();
+  const { actorId, api, organization } = useOrchestrationsScreen();
+  const [chosen, setChosen] = useState(snapshotId);
+  const versions = useQuery({
+    key: [ORCHESTRATIONS, "versions", definitionId, "choices"],
+    load: () =>
+      api.loadPublishedVersionPage(definitionId, "", 1, LISTED_VERSIONS, locale, undefined, undefined),
+  });
+  const form = useWriteForm(
+    async () => {
+      const { members } = await organization.loadOrganizationSnapshot();
+      const grantVersion = members.find((member) => member.actorId === actorId)?.version ?? 0;
+      return api.bindTriggerRunAs(
+        id,
+        version,
+        { snapshotId: chosen, grantId: actorId, grantVersion },
+        locale,
+      );
+    },
+    {
+      onClose,
+      invalidates: [[ORCHESTRATIONS, "triggers"]],
+      successMessage: t("orchestration.operationCompleted"),
+      errors: failureSentence,
+    },
+  );
+  const choices = (versions.data?.items ?? []).map((each) => ({
+    value: each.snapshotId,
+    label: t("orchestration.versions.name", { version: each.number }),
+  }));
+  const loadError = versions.error === undefined ? undefined : failureSentence(versions.error, t);
+  return (
+    <FormDialog
+      {...form}
+      title={t("orchestration.triggers.runAsMe")}
+      description={
+        runAsActorId === actorId
+          ? t("orchestration.triggers.runsAsMe")
+          : t("orchestration.triggers.runAsHint", {
+              name: nameOf(runAsActorId, t("actorPicker.type.MEMBER")),
+            })
+      }
+      error={form.error ?? loadError}
+      submitDisabled={versions.isPending}
+    >
+      <Field label={t("orchestration.triggers.version")}>
+        <Select
+          value={chosen}
+          onValueChange={setChosen}
+          choices={[{ value: ACTIVE, label: t("orchestration.triggers.activeVersion") }, ...choices]}
+        />
+      </Field>
+    </FormDialog>
+  );
+}

@@ -1,0 +1,173 @@
+import {
+  orchestrationTriggerFromDraft,
+  TRIGGER_MISFIRE_POLICIES,
+  TRIGGER_TYPES,
+  type OrchestrationTrigger,
+  type TriggerMisfirePolicy,
+} from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
+import { useState } from "react";
+import { Combobox } from "../../components/forms/Combobox.tsx";
+import { Field } from "../../components/forms/Field.tsx";
+import { Input } from "../../components/forms/Input.tsx";
+import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
+import { Select } from "../../components/forms/Select.tsx";
+import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { comesDue, localTimeZone, ScheduleField } from "../../components/schedules/ScheduleField.tsx";
+import { useQuery } from "../../data/useQuery.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { ORCHESTRATIONS, useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
+import { useOrchestrationsScreen } from "../context.ts";
+import { scheduleOf, triggerExpression } from "./schedule.ts";
+import type { IssuedWebhook } from "./WebhookSecret.tsx";
+
+const DAILY = "0 9 * * *";
+
+function OrchestrationField({
+  value,
+  onValueChange,
+}: {
+  readonly value: string | undefined;
+  readonly onValueChange: (id: string) => void;
+}) {
+  const t = useTranslate();
+  const locale = useLocale();
+  const { api } = useOrchestrationsScreen();
+  const [query, setQuery] = useState("");
+  const found = useQuery({
+    key: [ORCHESTRATIONS, "choices", query],
+    load: () => api.loadDefinitionPage({ page: 1, pageSize: 50, ...(query && { query }) }, locale),
+    keepPrevious: true,
+  });
+  const [chosen, setChosen] = useState<{ readonly value: string; readonly label: string }>();
+  const choices = (found.data?.items ?? []).map(({ id, name }) => ({ value: id, label: name }));
+  const isListed = choices.some((choice) => choice.value === chosen?.value);
+  return (
+    <Field label={t("orchestration.triggers.orchestration")}>
+      <Combobox
+        value={value}
+        loading={found.isPending}
+        choices={chosen && !isListed ? [chosen, ...choices] : choices}
+        onSearch={setQuery}
+        onValueChange={(id) => {
+          setChosen(choices.find((choice) => choice.value === id));
+          onValueChange(id);
+        }}
+      />
+    </Field>
+  );
+}
+
+interface TriggerDialogProps {
+  /** Without one, a new trigger is made. */
+  readonly trigger?: OrchestrationTrigger | undefined;
+  /** Without one, the user chooses it. */
+  readonly orchestrationId?: string | undefined;
+  readonly onSecret: (webhook: IssuedWebhook) => void;
+  readonly onClose: () => void;
+}
+
+export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: TriggerDialogProps) {
+  const t = useTranslate();
+  const [definitionId, setDefinitionId] = useState(trigger?.definitionId ?? orchestrationId);
+  const [type, setType] = useState(trigger?.type ?? "CRON");
+  const [schedule, setSchedule] = useState(() => ({
+    schedule: trigger ? scheduleOf(trigger.configuration["expression"]) : DAILY,
+    timezone: trigger?.type === "CRON" ? trigger.timezone : localTimeZone(),
+  }));
+  const [misfirePolicy, setMisfirePolicy] = useState<TriggerMisfirePolicy>(
+    trigger?.misfirePolicy ?? "FIRE_ONCE",
+  );
+  const [maxCatchUp, setMaxCatchUp] = useState(String(trigger?.maxCatchUp ?? 10));
+  const saving = useOrchestrationCommand({
+    inlineError: true,
+    onSuccess({ createdTriggerSecret: secret, webhookUrl }) {
+      onClose();
+      if (secret) onSecret({ secret, webhookUrl });
+    },
+  });
+  const isCountValid =
+    /^\s*\d{1,3}\s*$/.test(maxCatchUp) && Number(maxCatchUp) >= 1 && Number(maxCatchUp) <= 100;
+  const isValid =
+    definitionId !== undefined &&
+    (type !== "CRON" || (comesDue(schedule) && (misfirePolicy !== "CATCH_UP" || isCountValid)));
+
+  function submit(): void {
+    const expression = triggerExpression(schedule.schedule);
+    const form = { definitionId: definitionId ?? "", type, expression, misfirePolicy, maxCatchUp };
+    const draft = orchestrationTriggerFromDraft({ ...form, timezone: schedule.timezone });
+    saving.mutate({
+      ...(trigger
+        ? {
+            command: "update-trigger",
+            triggerId: trigger.id,
+            version: trigger.version,
+            enabled: trigger.enabled,
+          }
+        : { command: "create-trigger", triggerType: type }),
+      definitionId: draft.definitionId,
+      configuration: JSON.stringify(draft.configuration),
+      timezone: draft.timezone,
+      misfirePolicy: draft.misfirePolicy,
+      maxCatchUp: draft.maxCatchUp,
+    });
+  }
+
+  return (
+    <FormDialog
+      title={t(trigger ? "orchestration.triggers.edit" : "orchestration.triggers.add")}
+      submitDisabled={!isValid}
+      busy={saving.isPending}
+      error={saving.errorText}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      {!trigger && !orchestrationId && (
+        <OrchestrationField value={definitionId} onValueChange={setDefinitionId} />
+      )}
+      {!trigger && (
+        <SegmentedControl
+          aria-label={t("orchestration.triggers.starts")}
+          className="mb-4"
+          value={type}
+          onValueChange={setType}
+          choices={TRIGGER_TYPES.map((value) => ({
+            value,
+            label: t(`orchestration.triggers.type.${value}`),
+          }))}
+        />
+      )}
+      {type === "WEBHOOK" ? (
+        <p className="mb-3 text-muted">{t("orchestration.triggers.webhookHint")}</p>
+      ) : (
+        <>
+          <ScheduleField
+            label={t("orchestration.triggers.times")}
+            value={schedule}
+            onValueChange={setSchedule}
+          />
+          <div className="flex gap-3">
+            <Field className="grow" label={t("orchestration.triggers.misfire")}>
+              <Select
+                value={misfirePolicy}
+                onValueChange={setMisfirePolicy}
+                choices={TRIGGER_MISFIRE_POLICIES.map((value) => ({
+                  value,
+                  label: t(`orchestration.triggers.misfire.${value}`),
+                }))}
+              />
+            </Field>
+            {misfirePolicy === "CATCH_UP" && (
+              <Field
+                className="w-36"
+                label={t("orchestration.triggers.maxCatchUp")}
+                error={isCountValid ? undefined : t("orchestration.settings.invalidValue")}
+              >
+                <Input inputMode="numeric" value={maxCatchUp} onValueChange={setMaxCatchUp} />
+              </Field>
+            )}
+          </div>
+        </>
+      )}
+    </FormDialog>
+  );
+}

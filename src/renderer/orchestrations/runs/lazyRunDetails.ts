@@ -1,7 +1,0 @@
-import { lazyScreen } from "../../app/lazyScreen.tsx";
-
-/** For the pages that runs were asked for from, which mostly never show them. */
-export const OrchestrationRunDetails = lazyScreen(
-  async () => (await import("./RunDetails.tsx")).RunDetails,
-  null,
-);
