@@ -1,8 +1,15 @@
 import { skillHubOperations } from "@corvane/client-sdk/controlPlane/operations/skills.ts";
-import type { SkillHubCategory, SkillHubEntry } from "@corvane/client-sdk/skills/records.ts";
+import type {
+  SkillDirectoryPage,
+  SkillDirectoryQuery,
+  SkillHubCategory,
+  SkillHubEntry,
+} from "@corvane/client-sdk/skills/records.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { recordTable } from "../storage/records.ts";
-import { managesHub, requireWritableLayer, skillLibrary } from "./library.ts";
+import { fragment, joinFragments, type Fragment } from "../storage/fragments.ts";
+import { parseCount } from "../storage/paging.ts";
+import { field, recordTable } from "../storage/records.ts";
+import { isReadableBy, managesHub, requireWritableLayer, skillLibrary } from "./library.ts";
 import { isSameName, skillRecords, type StoredSkill } from "./store.ts";
 
 export const hubCategories = recordTable<Omit<SkillHubCategory, "id" | "version">>({
@@ -20,42 +27,132 @@ export const hubListings = recordTable<{ categoryId?: string | undefined }>({
   conflictCode: "KNOWLEDGE_VERSION_CONFLICT",
 });
 
-function listEntries(plane: ControlPlane, caller: WorkspaceCaller, query: string): SkillHubEntry[] {
-  const { ofLayer } = skillLibrary(plane);
-  const listings = new Map(hubListings.list(plane, caller).map((listing) => [listing.id, listing]));
-  const categoryNames = new Map(hubCategories.list(plane, caller).map(({ id, name }) => [id, name]));
-  const personal = ofLayer(caller, "PERSONAL");
-  const copies = new Map(personal.map((copy) => [copy.sourceSkillId, copy]));
-  const names = new Set(personal.map(({ name }) => name.toLowerCase()));
-  const words = query.toLowerCase().split(/\s+/);
-  const matches = ({ name, description }: StoredSkill) =>
-    words.every((word) => `${name} ${description}`.toLowerCase().includes(word));
+/** What a member needs to know of their own skills to tell which of the hub's they have. */
+const ownSkills = (plane: ControlPlane, { workspaceId, actorId }: WorkspaceCaller) =>
+  plane.sql.all`SELECT id, data ->> '$.name' AS name, data ->> '$.sourceSkillId' AS source_id,
+      data ->> '$.sourceVersion' AS source_version
+    FROM skills WHERE workspace_id = ${workspaceId} AND data ->> '$.ownerWorkerId' IS NULL
+      AND data ->> '$.layer' = 'PERSONAL' AND data ->> '$.ownerActorId' = ${actorId}
+    ORDER BY position` as unknown as readonly {
+    readonly id: string;
+    readonly name: string;
+    readonly source_id: string | null;
+    readonly source_version: number | null;
+  }[];
 
-  return ofLayer(caller, "WORKSPACE")
-    .filter((skill) => (skill.enabled || managesHub(caller)) && matches(skill))
-    .map(({ id, ownerActorId, name, description, enabled, version, updatedAt, avatarDataUrl }) => {
-      const { categoryId, version: controlVersion = 0 } = listings.get(id) ?? {};
-      const copy = copies.get(id);
-      return {
-        id,
-        ownerActorId,
-        name,
-        description,
-        enabled,
-        version,
-        updatedAt,
-        avatarDataUrl,
-        status: enabled ? "PUBLISHED" : "DISABLED",
-        controlVersion,
-        categoryId,
-        categoryName: categoryNames.get(categoryId ?? ""),
-        // A skill of the same name, such as the one that its author published, can't be added again either.
-        addedByCurrentUser: copy !== undefined || names.has(name.toLowerCase()),
-        personalSkillId: copy?.id,
-        installedMarketVersion: copy?.sourceVersion,
-        updateAvailable: enabled && copy !== undefined && copy.sourceVersion !== version,
-      };
-    });
+/** How the hub lists these workspace skills to a member. */
+function entriesOf(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  skills: readonly StoredSkill[],
+): SkillHubEntry[] {
+  if (skills.length === 0) return [];
+  const where = { id: skills.map(({ id }) => id) };
+  const listings = new Map(
+    hubListings.list(plane, caller, { where }).map((listing) => [listing.id, listing]),
+  );
+  const categoryNames = new Map(hubCategories.list(plane, caller).map(({ id, name }) => [id, name]));
+  const personal = ownSkills(plane, caller);
+  const copies = new Map(personal.map((copy) => [copy.source_id, copy]));
+  const names = new Set(personal.map(({ name }) => name.toLowerCase()));
+  return skills.map(({ id, ownerActorId, name, description, enabled, version, updatedAt, avatarDataUrl }) => {
+    const { categoryId, version: controlVersion = 0 } = listings.get(id) ?? {};
+    const copy = copies.get(id);
+    return {
+      id,
+      ownerActorId,
+      name,
+      description,
+      enabled,
+      version,
+      updatedAt,
+      avatarDataUrl,
+      status: enabled ? "PUBLISHED" : "DISABLED",
+      controlVersion,
+      categoryId,
+      categoryName: categoryNames.get(categoryId ?? ""),
+      // A skill of the same name, such as the one that its author published, can't be added again either.
+      addedByCurrentUser: copy !== undefined || names.has(name.toLowerCase()),
+      personalSkillId: copy?.id,
+      installedMarketVersion: copy?.source_version ?? undefined,
+      updateAvailable: enabled && copy !== undefined && copy.source_version !== version,
+    };
+  });
+}
+
+/** The skills that a member sees, apart from their workers'. */
+const visibleIn = (caller: WorkspaceCaller) =>
+  ({
+    PERSONAL: { ownerWorkerId: null, layer: "PERSONAL", ownerActorId: caller.actorId },
+    WORKSPACE: { ownerWorkerId: null, layer: "WORKSPACE", enabled: managesHub(caller) ? undefined : true },
+  }) as const;
+
+const containsAll = (query: string): Fragment[] =>
+  query
+    .toLowerCase()
+    .split(/\s+/)
+    .filter(Boolean)
+    .map(
+      (word) => fragment`instr(lower_case(${field("name")} || ' ' || ${field("description")}), ${word}) > 0`,
+    );
+
+const isInCategory = ({ workspaceId }: WorkspaceCaller, categoryId: string) =>
+  fragment`id IN (SELECT id FROM skill_hub_listings
+    WHERE workspace_id = ${workspaceId} AND ${field("categoryId")} = ${categoryId})`;
+
+function directoryPage(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  query: { readonly [Name in keyof SkillDirectoryQuery]?: string },
+): SkillDirectoryPage {
+  const visible = visibleIn(caller);
+  const focused = query.focusId ? skillRecords.find(plane, caller, query.focusId.toLowerCase()) : undefined;
+  const given = query.layer || (focused && isReadableBy(caller, focused) && focused.layer);
+  const layer = given === "WORKSPACE" ? "WORKSPACE" : "PERSONAL";
+  // The link to a list can outlive its category.
+  const category = query.categoryId ? hubCategories.find(plane, caller, query.categoryId) : undefined;
+  const conditions = [
+    ...containsAll(query.query ?? ""),
+    ...(category ? [isInCategory(caller, category.id)] : []),
+  ];
+  const select = (...more: readonly Fragment[]) => ({
+    where: visible[layer],
+    filter: joinFragments([fragment`TRUE`, ...conditions, ...more], " AND "),
+    descending: true,
+  });
+  const read = (page: number) =>
+    skillRecords.pageByNumber(plane, caller, { page, pageSize: query.pageSize }, select());
+
+  let found = read(parseCount(query.page, "page"));
+  if (!query.page && focused) {
+    const upTo = fragment`position >= (SELECT position FROM skills
+      WHERE workspace_id = ${caller.workspaceId} AND id = ${focused.id})`;
+    found = read(Math.ceil(skillRecords.count(plane, caller, select(upTo)) / found.pageSize));
+  }
+  const lastPage = Math.max(1, Math.ceil(found.total / found.pageSize));
+  if (found.page > lastPage) found = read(lastPage);
+
+  const sources = found.items.flatMap(({ sourceSkillId }) => sourceSkillId ?? []);
+  const sourceSkills = () =>
+    sources.length === 0
+      ? []
+      : skillRecords.list(plane, caller, { where: { ...visible.WORKSPACE, id: sources } });
+  const count = (of: keyof typeof visible) => skillRecords.count(plane, caller, { where: visible[of] });
+  return {
+    layer,
+    personal: layer === "PERSONAL" ? found.items : [],
+    hub: entriesOf(plane, caller, layer === "WORKSPACE" ? found.items : sourceSkills()),
+    page: found.page,
+    total: found.total,
+    counts: { PERSONAL: count("PERSONAL"), WORKSPACE: count("WORKSPACE") },
+    hasCopies:
+      skillRecords.list(
+        plane,
+        caller,
+        { where: visible.PERSONAL, filter: fragment`${field("sourceSkillId")} IS NOT NULL` },
+        1,
+      ).length > 0,
+  };
 }
 
 /** The workspace's skills, from which members take personal copies. */
@@ -70,6 +167,8 @@ export const skillHub = controlPlaneModule({
   audits: { publishSkillV1: { action: "skill.published", targetType: "skill" } },
   handlers: (plane) => {
     const { store, ofLayer, writable } = skillLibrary(plane);
+    // SQLite's own knows only the letters of English.
+    plane.database.function("lower_case", { deterministic: true }, (text) => String(text).toLowerCase());
 
     function published(caller: WorkspaceCaller, id = ""): StoredSkill {
       const skill = store.find(caller, id);
@@ -86,12 +185,22 @@ export const skillHub = controlPlaneModule({
     });
 
     return {
-      listSkillHubV1: (caller, _tenantId, _workspaceId, query) => listEntries(plane, caller, query),
+      listSkillHubV1: (caller, _tenantId, _workspaceId, query) =>
+        entriesOf(
+          plane,
+          caller,
+          skillRecords.list(plane, caller, {
+            where: visibleIn(caller).WORKSPACE,
+            filter: joinFragments([fragment`TRUE`, ...containsAll(query)], " AND "),
+          }),
+        ),
+
+      querySkillDirectoryV1: (caller, _tenantId, _workspaceId, query) => directoryPage(plane, caller, query),
 
       getSkillHubGuidanceSummaryV1: (caller) => ({
         // Every page asks for it.
         enabledPersonalCount: skillRecords.count(plane, caller, {
-          where: { ownerWorkerId: null, layer: "PERSONAL", ownerActorId: caller.actorId, enabled: true },
+          where: { ...visibleIn(caller).PERSONAL, enabled: true },
         }),
       }),
 

@@ -78,6 +78,8 @@ export function skillStore(plane: ControlPlane, prefix: CodePrefix) {
       where: ownerWorkerId
         ? { ownerWorkerId }
         : { ownerWorkerId: null, layer, ownerActorId: layer === "PERSONAL" ? ownerActorId : undefined },
+      // The order of creation. In that of the table, SQLite reads the skills of all workers for the few of one.
+      ...(ownerWorkerId && { orderBy: "createdAt" }),
     });
 
   function requireFreeName(scope: WorkspaceScope, library: Library, name: string, ownId?: string): void {

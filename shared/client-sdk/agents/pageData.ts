@@ -36,7 +36,6 @@ export interface FormChoices {
   readonly categories: readonly AgentCategory[];
   readonly mcpServers: readonly McpServerRecord[];
   readonly organizations: readonly OrganizationRecord[];
-  readonly workspaceMembers: readonly MemberRecord[];
 }
 
 export interface AgentEditorOptions extends FormChoices {
@@ -62,6 +61,7 @@ export interface AgentsData extends FormChoices, WorkerDetails {
   readonly tenantId: string;
   readonly workspaceId: string;
   readonly currentRole: string;
+  readonly workspaceMembers: readonly MemberRecord[];
   /** The selected worker, or else the first page of the directory; lists ask for their own pages. */
   readonly agents: readonly Agent[];
   readonly digitalEmployeePage?: DirectoryPage;

@@ -40,16 +40,31 @@ export interface SkillRow extends SkillSummary {
   readonly updateAvailable?: boolean;
 }
 
-export interface SkillsPageModel {
-  readonly agents: readonly never[];
+/** What the skills page needs besides the skills. */
+export interface SkillsPageSetup {
   readonly builtinSkillAvatarUrls: Readonly<Record<string, string>>;
   readonly builtinSkillPreferences: BuiltinSkillPreferencesRecord;
   readonly canCreate: boolean;
   readonly canUploadToSkillHub: boolean;
-  readonly vaziSkills: readonly never[];
   readonly runnerDevices: readonly RunnerDevice[];
   readonly skillHubCategories: readonly SkillHubCategory[];
+}
+
+export interface SkillsPageModel extends SkillsPageSetup {
+  readonly agents: readonly never[];
+  readonly vaziSkills: readonly never[];
   readonly skills: readonly SkillRow[];
+}
+
+/** One page of the personal or the workspace's skills. */
+export interface SkillListModel extends SkillsPageSetup {
+  readonly layer: Exclude<ProductSkillLayer, "builtin">;
+  readonly skills: readonly SkillRow[];
+  readonly page: number;
+  readonly total: number;
+  readonly counts: Readonly<Record<Exclude<ProductSkillLayer, "builtin">, number>>;
+  readonly hasCopies: boolean;
+  readonly enabledPersonalCount: number;
 }
 
 /** Its content is the text of a text file, and empty for any other. */

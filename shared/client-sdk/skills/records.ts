@@ -109,6 +109,34 @@ export interface SkillHubEntry {
   readonly updateAvailable: boolean;
 }
 
+/** Without a layer, that of the skill to focus, or the personal one. */
+export interface SkillDirectoryQuery {
+  readonly layer?: WritableSkillLayer | undefined;
+  /** Every word occurs in the name or the description. */
+  readonly query?: string | undefined;
+  readonly categoryId?: string | undefined;
+  /** From 1. One past the end gives the last page. */
+  readonly page?: number | undefined;
+  readonly pageSize?: number | undefined;
+  /** Without a page: the one that shows this skill. */
+  readonly focusId?: string | undefined;
+}
+
+/** A page of a layer, newest first. */
+export interface SkillDirectoryPage {
+  readonly layer: WritableSkillLayer;
+  /** The personal skills of the page; none for the workspace's. */
+  readonly personal: readonly SkillRecord[];
+  /** The workspace's skills of the page, or those that the personal ones are copies of. */
+  readonly hub: readonly SkillHubEntry[];
+  readonly page: number;
+  readonly total: number;
+  /** Of all that the caller sees, whatever the query. */
+  readonly counts: Readonly<Record<WritableSkillLayer, number>>;
+  /** Whether the caller has copies of the hub's skills. */
+  readonly hasCopies: boolean;
+}
+
 export interface SkillHubCategory {
   readonly id: string;
   readonly name: string;

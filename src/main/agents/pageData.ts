@@ -23,7 +23,6 @@ const NO_CHOICES = {
   categories: [],
   mcpServers: [],
   organizations: [],
-  workspaceMembers: [],
 };
 const NO_DETAILS = { directoryWorkers: [], skills: [], selectedHistory: [] };
 
@@ -41,15 +40,13 @@ export function agentPageData(context: AgentsContext) {
     { tenantId, workspaceId, actorId, bearer }: AgentServiceScope,
     executionRefresh: boolean,
   ) {
-    const [providers, categories, mcpServers, organizations, workspaceMembers, runtimeDevices] =
-      await Promise.all([
-        executionRefresh ? [] : client.listAvailableModelsV1(tenantId, workspaceId, bearer),
-        client.listAgentCategoriesV1(tenantId, workspaceId, bearer),
-        client.listMcpServersV1(tenantId, workspaceId, "false", bearer),
-        client.listOrganizationsV1(workspaceId, bearer),
-        executionRefresh ? [] : client.listWorkspaceMembersV1(workspaceId, bearer),
-        client.listRunnerDevicesV1(tenantId, workspaceId, bearer),
-      ]);
+    const [providers, categories, mcpServers, organizations, runtimeDevices] = await Promise.all([
+      executionRefresh ? [] : client.listAvailableModelsV1(tenantId, workspaceId, bearer),
+      client.listAgentCategoriesV1(tenantId, workspaceId, bearer),
+      client.listMcpServersV1(tenantId, workspaceId, "false", bearer),
+      client.listOrganizationsV1(workspaceId, bearer),
+      client.listRunnerDevicesV1(tenantId, workspaceId, bearer),
+    ]);
     const modelProviders = providers.map((provider) => ({ ...provider, enabled: true }));
     return {
       actorId,
@@ -57,7 +54,6 @@ export function agentPageData(context: AgentsContext) {
       categories,
       mcpServers,
       organizations,
-      workspaceMembers,
       runtimeDevices,
     };
   }
@@ -109,11 +105,12 @@ export function agentPageData(context: AgentsContext) {
     if (selectedId !== undefined) requireUuid(selectedId);
     if (selectionOnly && (!ofEmployees || selectedId === undefined))
       throw new Error("DESKTOP_AGENT_SELECTION_INVALID");
-    const [workers, choices, policy] = await Promise.all([
+    const [workers, choices, workspaceMembers, policy] = await Promise.all([
       selectedId === undefined
         ? loadDirectory(scope, ofEmployees)
         : loadWorker(scope, selectedId, selectionOnly),
       selectionOnly ? NO_CHOICES : loadChoices(scope, executionRefresh),
+      selectionOnly || executionRefresh ? [] : client.listWorkspaceMembersV1(workspaceId, scope.bearer),
       selectionOnly ? undefined : statusExecutionLocationPolicy(context, scope, true),
     ]);
     const { tenantId, actorId, currentRole } = scope;
@@ -124,6 +121,7 @@ export function agentPageData(context: AgentsContext) {
       currentRole,
       ...workers,
       ...choices,
+      workspaceMembers,
       ...(policy && { executionLocationPolicy: policy }),
     };
   }

@@ -4,13 +4,21 @@ import {
   type SkillCleanupQuery,
   type SkillCleanupSelection,
   type SkillGuidanceSummary,
+  type SkillListModel,
   type SkillRow,
   type SkillsPageModel,
+  type SkillsPageSetup,
 } from "@corvane/client-sdk/skills/pageModels.ts";
-import { MAX_CATEGORY_NAME_LENGTH, MAX_CATEGORY_SORT_ORDER } from "@corvane/client-sdk/skills/records.ts";
+import {
+  MAX_CATEGORY_NAME_LENGTH,
+  MAX_CATEGORY_SORT_ORDER,
+  type SkillDirectoryQuery,
+  type SkillHubEntry,
+  type SkillRecord,
+} from "@corvane/client-sdk/skills/records.ts";
 import type { SkillActivity } from "./ports.ts";
-import { requireSkillIds, skillTag, type SkillServiceContext } from "./scope.ts";
-import { isHubManager, loadMemberNames, pageCategory, skillSummary } from "./summaries.ts";
+import { requireSkillIds, skillTag, type SkillServiceContext, type SkillServiceScope } from "./scope.ts";
+import { isHubManager, loadMemberNames, pageCategory, shortActorId, skillSummary } from "./summaries.ts";
 
 function requirePins({
   pinnedSkillKeys,
@@ -21,57 +29,95 @@ function requirePins({
   return pinnedSkillKeys as readonly string[];
 }
 
+/** The personal skills with what the hub has of them, then the hub's own. */
+function skillRows(
+  scope: SkillServiceScope,
+  catalog: readonly SkillRecord[],
+  hub: readonly SkillHubEntry[],
+  shown: readonly SkillHubEntry[],
+  nameOf: (actorId: string) => string,
+): SkillRow[] {
+  const sources = new Map(hub.map((entry) => [entry.personalSkillId, entry]));
+  const row = (skill: Parameters<typeof skillSummary>[1]): SkillRow => ({
+    ...skillSummary(scope, skill),
+    ownerDisplayName: nameOf(skill.ownerActorId),
+    usedBy: [],
+  });
+  const catalogRows = catalog.map((skill): SkillRow => {
+    const source = sources.get(skill.id);
+    if (!source) return row(skill);
+    const {
+      id: sourceMarketSkillId,
+      version: marketVersion,
+      installedMarketVersion,
+      updateAvailable,
+    } = source;
+    return { ...row(skill), sourceMarketSkillId, installedMarketVersion, marketVersion, updateAvailable };
+  });
+  const hubRows = shown.map(({ status, controlVersion, ...entry }) => ({
+    ...row({ ...entry, layer: "WORKSPACE" }),
+    marketStatus: status,
+    marketControlVersion: controlVersion,
+  }));
+  return [...catalogRows, ...hubRows];
+}
+
 /** The skills page: the catalog, the hub, the preferences and the cleanup of idle skills. */
 export function skillCatalog({ client, scope: scopeOf }: SkillServiceContext, activity: SkillActivity) {
+  async function loadSetup(scope: SkillServiceScope): Promise<SkillsPageSetup> {
+    const { tenantId, workspaceId, bearer } = scope;
+    const [categories, builtinSkillPreferences, avatars, runnerDevices] = await Promise.all([
+      client.listSkillHubCategoriesV1(tenantId, workspaceId, bearer),
+      client.getBuiltinSkillPreferencesV1(workspaceId, bearer),
+      client.listBuiltinSkillAvatarsV1(tenantId, workspaceId, bearer),
+      client.listRunnerDevicesV1(tenantId, workspaceId, bearer).catch(() => []),
+    ]);
+    return {
+      builtinSkillAvatarUrls: Object.fromEntries(
+        avatars.map((avatar) => [avatar.catalogSkillId, avatar.avatarDataUrl]),
+      ),
+      builtinSkillPreferences,
+      canCreate: isHubManager(scope) || scope.role === "MEMBER",
+      canUploadToSkillHub: isHubManager(scope),
+      runnerDevices,
+      skillHubCategories: categories.map(pageCategory),
+    };
+  }
+
   return {
     async load(workspaceId: string): Promise<SkillsPageModel> {
       const scope = await scopeOf(workspaceId);
       const { tenantId, bearer } = scope;
-      const [catalog, hub, categories, builtinSkillPreferences, avatars, runnerDevices, nameOf] =
-        await Promise.all([
-          client.listSkillsV1(tenantId, workspaceId, bearer),
-          client.listSkillHubV1(tenantId, workspaceId, "", bearer),
-          client.listSkillHubCategoriesV1(tenantId, workspaceId, bearer),
-          client.getBuiltinSkillPreferencesV1(workspaceId, bearer),
-          client.listBuiltinSkillAvatarsV1(tenantId, workspaceId, bearer),
-          client.listRunnerDevicesV1(tenantId, workspaceId, bearer).catch(() => []),
-          loadMemberNames(client, scope),
-        ]);
+      const [catalog, hub, setup, nameOf] = await Promise.all([
+        client.listSkillsV1(tenantId, workspaceId, bearer),
+        client.listSkillHubV1(tenantId, workspaceId, "", bearer),
+        loadSetup(scope),
+        loadMemberNames(client, scope),
+      ]);
       activity.observeCatalog(scope, catalog);
-      const sources = new Map(hub.map((entry) => [entry.personalSkillId, entry]));
-      const row = (skill: Parameters<typeof skillSummary>[1]): SkillRow => ({
-        ...skillSummary(scope, skill),
-        ownerDisplayName: nameOf(skill.ownerActorId),
-        usedBy: [],
-      });
-      const catalogRows = catalog.map((skill): SkillRow => {
-        const source = sources.get(skill.id);
-        if (!source) return row(skill);
-        const {
-          id: sourceMarketSkillId,
-          version: marketVersion,
-          installedMarketVersion,
-          updateAvailable,
-        } = source;
-        return { ...row(skill), sourceMarketSkillId, installedMarketVersion, marketVersion, updateAvailable };
-      });
-      const hubRows = hub.map(({ status, controlVersion, ...entry }) => ({
-        ...row({ ...entry, layer: "WORKSPACE" }),
-        marketStatus: status,
-        marketControlVersion: controlVersion,
-      }));
+      return { ...setup, agents: [], vaziSkills: [], skills: skillRows(scope, catalog, hub, hub, nameOf) };
+    },
+
+    /** Without the owners' names, which the pages know. */
+    async loadPage(workspaceId: string, query: SkillDirectoryQuery): Promise<SkillListModel> {
+      const scope = await scopeOf(workspaceId);
+      const { tenantId, bearer } = scope;
+      const [directory, { enabledPersonalCount }, setup] = await Promise.all([
+        client.querySkillDirectoryV1(tenantId, workspaceId, query, bearer),
+        client.getSkillHubGuidanceSummaryV1(tenantId, workspaceId, bearer),
+        loadSetup(scope),
+      ]);
+      const { layer, personal, hub, page, total, counts, hasCopies } = directory;
+      const shown = layer === "WORKSPACE" ? hub : [];
       return {
-        agents: [],
-        builtinSkillAvatarUrls: Object.fromEntries(
-          avatars.map((avatar) => [avatar.catalogSkillId, avatar.avatarDataUrl]),
-        ),
-        builtinSkillPreferences,
-        canCreate: isHubManager(scope) || scope.role === "MEMBER",
-        canUploadToSkillHub: isHubManager(scope),
-        vaziSkills: [],
-        runnerDevices,
-        skillHubCategories: categories.map(pageCategory),
-        skills: [...catalogRows, ...hubRows],
+        ...setup,
+        layer: layer === "WORKSPACE" ? "workspace" : "personal",
+        skills: skillRows(scope, personal, hub, shown, shortActorId),
+        page,
+        total,
+        counts: { personal: counts.PERSONAL, workspace: counts.WORKSPACE },
+        hasCopies,
+        enabledPersonalCount,
       };
     },
 

@@ -230,6 +230,47 @@ test("a member copies a hub skill and updates it; nobody sees another's skills",
   await skills.deleteSkillHubCategory(id, category.id, 1);
 });
 
+test("the page shows one part of the skills, and counts and finds all of them", async () => {
+  const { skills, join, workspaceId: id } = await startSkillsService();
+  const hub = await skills.create(id, "WORKSPACE", "Ärzte", "Finds a doctor");
+  const hidden = await skills.create(id, "WORKSPACE", "Draft", "");
+  await skills.updateSkillEnabled(id, hidden.id, 1, false);
+  const category = await skills.createSkillHubCategory(id, "Health", 10);
+  await skills.assignSkillHubCategory(id, hub.id, 1, category.id);
+  const member = join("MEMBER");
+  await member.addSkillHubSkillToPersonal(id, hub.id);
+  const own = [];
+  for (const name of ["one", "two", "three"]) own.push(await member.create(id, "PERSONAL", name, "Mine"));
+  await skills.upsertFile(id, hub.id, 1, "list.md", "", "text/markdown");
+
+  const page = async (query: Parameters<typeof member.loadPage>[1]) => {
+    const { skills: rows, ...rest } = await member.loadPage(id, { pageSize: 3, ...query });
+    return { ...rest, names: rows.map(({ name }) => name), rows };
+  };
+  expect(await page({})).toMatchObject({
+    layer: "personal",
+    names: ["three", "two", "one"],
+    total: 4,
+    counts: { personal: 4, workspace: 1 },
+    enabledPersonalCount: 4,
+    hasCopies: true,
+  });
+  expect(await page({ page: 9 })).toMatchObject({
+    page: 2,
+    rows: [{ name: "Ärzte", sourceMarketSkillId: hub.id, marketVersion: 2, updateAvailable: true }],
+  });
+  expect(await page({ query: "mine T" })).toMatchObject({ names: ["three", "two"], total: 2 });
+  expect(await page({ focusId: own[0]?.id, pageSize: 1 })).toMatchObject({ page: 3, names: ["one"] });
+  const found = {
+    layer: "workspace",
+    rows: [{ categoryName: "Health", addedByCurrentUser: true }],
+    total: 1,
+  };
+  expect(await page({ focusId: hub.id })).toMatchObject(found);
+  expect(await page({ layer: "WORKSPACE", query: "ÄRZTE", categoryId: category.id })).toMatchObject(found);
+  expect(await skills.loadPage(id, { layer: "WORKSPACE" })).toMatchObject({ total: 2, hasCopies: false });
+});
+
 test("a worker's skill is a copy that only its worker reaches", async () => {
   const { skills, plane, scope, workspaceId: id } = await startSkillsService();
   const source = await skills.create(id, "PERSONAL", "pdf", "");

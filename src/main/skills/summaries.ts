@@ -33,6 +33,8 @@ export const pageCategory = ({
   ...category
 }: SkillHubCategory & { updatedAt: string }): SkillHubCategory => category;
 
+export const shortActorId = (actorId: string): string => actorId.slice(0, 8);
+
 /** Names an actor; by the start of the id when the members can't be read or don't include them. */
 export async function loadMemberNames(
   client: ControlPlaneClient,
@@ -40,5 +42,5 @@ export async function loadMemberNames(
 ) {
   const members = await client.listWorkspaceMembersV1(workspaceId, bearer).catch(() => []);
   const names = new Map(members.map(({ actorId, displayName }) => [actorId, displayName]));
-  return (actorId: string): string => names.get(actorId)?.trim() || actorId.slice(0, 8);
+  return (actorId: string): string => names.get(actorId)?.trim() || shortActorId(actorId);
 }

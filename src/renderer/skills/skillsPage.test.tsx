@@ -1,5 +1,6 @@
-import type { SkillsPageModel } from "@corvane/client-sdk/skills/pageModels.ts";
-import { expect, test } from "vitest";
+import type { SkillListModel } from "@corvane/client-sdk/skills/pageModels.ts";
+import type { SkillDirectoryQuery } from "@corvane/client-sdk/skills/records.ts";
+import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { screen, show, user } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
@@ -8,13 +9,17 @@ import { SkillsPage } from "./SkillsPage.tsx";
 test("a skill in the list is a link, which Ctrl and the middle button open in a tab of its own", async () => {
   const skill = { id: "s1", layer: "personal", name: "tidy", allowedActions: [], updatedAt: "2026-07-01" };
   const model = {
+    layer: "personal",
     skills: [skill],
+    page: 1,
+    total: 1,
+    counts: { personal: 1, workspace: 0 },
     skillHubCategories: [],
     runnerDevices: [],
     builtinSkillPreferences: { disabledRuntimeNames: [] },
     builtinSkillAvatarUrls: {},
   };
-  const { bridge } = fakeBridge({ skills: { load: () => model as unknown as SkillsPageModel } });
+  const { bridge } = fakeBridge({ skills: { loadPage: () => model as unknown as SkillListModel } });
   const { at, navigation } = fakeShell();
   await show(at("/skills", <SkillsPage />), { bridge });
   const link = await screen.findByRole("link", { name: "tidy" });
@@ -25,4 +30,33 @@ test("a skill in the list is a link, which Ctrl and the middle button open in a 
   expect(navigation.openNewTab.mock.calls).toEqual([["/skills/s1"], ["/skills/s1"]]);
   await user.click(link);
   expect(navigation.navigate.mock.calls).toEqual([["/skills/s1"]]);
+});
+
+test("search, categories and pages are the server's, and a change of either begins at the first page", async () => {
+  const loadPage = vi.fn(
+    async (_workspaceId: string, { layer = "PERSONAL", page = 1 }: SkillDirectoryQuery) => ({
+      layer: layer.toLowerCase(),
+      skills: [
+        { id: `s${page}`, layer, name: `${layer} ${page}`, allowedActions: [], updatedAt: "2026-07-01" },
+      ],
+      page,
+      total: 45,
+      counts: { personal: 45, workspace: 45 },
+      skillHubCategories: [{ id: "legal", name: "Legal" }],
+      runnerDevices: [],
+      builtinSkillPreferences: { disabledRuntimeNames: [] },
+      builtinSkillAvatarUrls: {},
+    }),
+  );
+  const { bridge } = fakeBridge({ skills: { loadPage: loadPage as never } });
+  await show(fakeShell().at("/skills", <SkillsPage />), { bridge });
+  await screen.findByRole("link", { name: "PERSONAL 1" });
+  await user.click(screen.getByRole("button", { name: "Next page" }));
+  await screen.findByRole("link", { name: "PERSONAL 2" });
+  await user.type(screen.getByRole("searchbox"), "term");
+  await screen.findByRole("link", { name: "PERSONAL 1" });
+  expect(loadPage.mock.lastCall?.[1]).toMatchObject({ query: "term", page: 1 });
+  await user.click(screen.getByRole("tab", { name: /^SkillHub/ }));
+  await screen.findByRole("link", { name: "WORKSPACE 1" });
+  expect(loadPage.mock.lastCall?.[1]).toMatchObject({ layer: "WORKSPACE", query: "term", page: 1 });
 });

@@ -6,6 +6,7 @@ import type {
   SkillCleanupSnapshot,
   SkillDetailModel,
   SkillGuidanceSummary,
+  SkillListModel,
   SkillPageFile,
   SkillsPageModel,
   SkillSummary,
@@ -36,6 +37,18 @@ const runtime = [text("runtimeId"), text("protocolFamily")] as const;
 
 export const skillsRequests = requestGroup("skills", {
   load: request(workspace).returns<SkillsPageModel>(),
+  loadPage: request(
+    workspace,
+    record(
+      "query",
+      optional(layer),
+      optional(text("query")),
+      optional(text("categoryId")),
+      optional(integer("page")),
+      optional(integer("pageSize")),
+      optional(text("focusId")),
+    ),
+  ).returns<SkillListModel>(),
   loadGuidance: request(workspace).returns<SkillGuidanceSummary>(),
   loadPinnedSkillKeys: request(workspace).as("load-pinned-keys").returns<readonly string[]>(),
   savePinnedSkillKeys: request(

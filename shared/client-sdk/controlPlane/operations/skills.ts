@@ -9,6 +9,8 @@ import {
   SKILL_RESOLUTIONS,
   WRITABLE_SKILL_LAYERS,
   type CatalogSkillRecord,
+  type SkillDirectoryPage,
+  type SkillDirectoryQuery,
   type SkillFileRecord,
   type SkillHubCategory,
   type SkillHubEntry,
@@ -156,6 +158,12 @@ export const skillOperations = {
 
 export const skillHubOperations = {
   listSkillHubV1: operation(`GET ${HUB}/skills`, ...workspace, "query").returns<readonly SkillHubEntry[]>(),
+  /** For whoever shows the skills page by page. */
+  querySkillDirectoryV1: operation(
+    `GET ${WORKSPACE}/skill-directory`,
+    ...workspace,
+    query<SkillDirectoryQuery>(),
+  ).returns<SkillDirectoryPage>(),
   getSkillHubGuidanceSummaryV1: operation(`GET ${HUB}/guidance`, ...workspace).returns<{
     readonly enabledPersonalCount: number;
   }>(),

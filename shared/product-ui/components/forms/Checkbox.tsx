@@ -22,9 +22,7 @@ export function Checkbox({ children, description, onCheckedChange, className, ..
         onCheckedChange={(checked) => onCheckedChange(checked === true)}
         {...rest}
       >
-        <CheckboxPrimitive.Indicator>
-          <Mark aria-hidden="true" strokeWidth={3} className="size-3" />
-        </CheckboxPrimitive.Indicator>
+        {rest.checked && <Mark aria-hidden="true" strokeWidth={3} className="size-3" />}
       </CheckboxPrimitive.Root>
       {children !== undefined && (
         <span className="min-w-0">

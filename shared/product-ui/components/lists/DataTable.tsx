@@ -190,9 +190,11 @@ export function DataTable<Row>({
   const page = pagination?.page;
   const shownPage = useRef(page);
   useLayoutEffect(() => {
-    const kept = page === shownPage.current ? scrollMemory?.read() : undefined;
+    const isSame = page === shownPage.current;
+    const kept = isSame ? scrollMemory?.read() : undefined;
     shownPage.current = page;
-    if (page === undefined) return;
+    // Where nothing moves, scrolling would only lay the page out once more.
+    if (page === undefined || (isSame && !kept?.scrollTop && !kept?.scrollLeft)) return;
     scroller.current?.scrollTo(kept ? { top: kept.scrollTop, left: kept.scrollLeft } : { top: 0 });
   }, [page, scrollMemory]);
 

@@ -1,4 +1,4 @@
-import type { SkillsPageModel } from "@corvane/client-sdk/skills/pageModels.ts";
+import type { SkillsPageSetup } from "@corvane/client-sdk/skills/pageModels.ts";
 import type { WritableSkillLayer } from "@corvane/client-sdk/skills/records.ts";
 import ChevronDown from "lucide-react/icons/chevron-down";
 import Link from "lucide-react/icons/link";
@@ -42,7 +42,7 @@ function SkillHubPublishButton({
 
 interface AddSkillActionsProps {
   readonly layer: WritableSkillLayer;
-  readonly model: SkillsPageModel;
+  readonly model: SkillsPageSetup;
   readonly actorId: string;
   readonly actions: SkillActions;
   readonly onCreated: (id: string) => void;

@@ -1,7 +1,7 @@
 import {
   RECOMMENDED_ENABLED_SKILLS,
   type ProductSkillLayer,
-  type SkillsPageModel,
+  type SkillListModel,
 } from "@corvane/client-sdk/skills/pageModels.ts";
 import type { SkillHubViewState } from "@corvane/client-sdk/skills/routes.ts";
 import Plug from "lucide-react/icons/plug";
@@ -18,6 +18,7 @@ import { SearchField } from "../../components/forms/SearchField.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { Page, PageBody, PageHeader, Toolbar } from "../../components/layout/Page.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
+import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { DataTable } from "../../components/lists/DataTable.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import type { AsyncState } from "../../data/useQuery.ts";
@@ -27,10 +28,10 @@ import { useSkillCommands } from "../useSkillCommands.ts";
 import { AddSkillActions } from "./AddSkillActions.tsx";
 import { CategoriesDialog } from "./CategoriesDialog.tsx";
 import { skillColumns } from "./columns.tsx";
-import { filterSkillRows, skillRowsByLayer } from "./rows.ts";
+import { builtinSkillRows, filterSkillRows } from "./rows.ts";
 
 export const SKILL_LAYERS = ["personal", "workspace", "builtin"] as const;
-const PAGE_SIZE = 50;
+export const SKILL_PAGE_SIZE = 20;
 const ALL_CATEGORIES = "all";
 const SCROLLER = '[data-slot="data-table-scroller"]';
 
@@ -39,11 +40,20 @@ export interface SkillListPlace {
   readonly listState: SkillHubViewState | undefined;
 }
 
+/** What the list shows. The server chooses the layer and the page of a skill that a link points to. */
+export interface SkillListView {
+  readonly layer: ProductSkillLayer | undefined;
+  readonly search: string;
+  readonly categoryId: string;
+  readonly page: number | undefined;
+}
+
 interface ProductSkillsPageProps {
-  readonly query: AsyncState<SkillsPageModel>;
+  readonly query: AsyncState<SkillListModel>;
+  readonly view: SkillListView;
+  readonly onViewChange: (change: Partial<SkillListView>) => void;
   readonly actorId: string;
   readonly actions: SkillActions;
-  readonly initialLayer?: ProductSkillLayer | undefined;
   readonly initialPlace: SkillListPlace;
   /** Shown and marked, wherever it is. */
   readonly initialSkillId?: string | undefined;
@@ -53,32 +63,25 @@ interface ProductSkillsPageProps {
 }
 
 export function ProductSkillsPage(props: ProductSkillsPageProps) {
-  const { query, actions, initialPlace, initialSkillId, onOpenSkill, onOpenConnectors } = props;
+  const { query, view, actions, initialPlace, initialSkillId, onOpenSkill, onOpenConnectors } = props;
   const t = useTranslate();
+  const nameOf = useMemberNames();
   const commands = useSkillCommands(actions);
-  const model = query.data;
-  const rowsByLayer = useMemo(() => model && skillRowsByLayer(model, t), [model, t]);
-  const [chosenLayer, setLayer] = useState(props.initialLayer);
-  const [search, setSearch] = useState(initialPlace.listState?.query ?? "");
-  const [chosenCategory, setCategory] = useState(initialPlace.listState?.categoryId ?? "");
-  const [chosenPage, setPage] = useState(initialSkillId ? undefined : initialPlace.page);
   const [isManagingCategories, setManagingCategories] = useState(false);
-
-  const holdsFocus = (each: ProductSkillLayer) => rowsByLayer?.[each].some(({ id }) => id === initialSkillId);
-  const layer = chosenLayer ?? SKILL_LAYERS.find(holdsFocus) ?? "personal";
+  const model = query.data;
+  const layer = view.layer ?? model?.layer ?? "personal";
+  const builtin = useMemo(() => model && builtinSkillRows(model, t), [model, t]);
+  const list = useMemo(() => {
+    if (layer !== "builtin") return model?.layer === layer ? model : undefined;
+    const skills = builtin && filterSkillRows(builtin, view.search);
+    return skills && { skills, total: skills.length, page: 1 };
+  }, [layer, model, builtin, view.search]);
+  const counts = model && { ...model.counts, builtin: builtin?.length ?? 0 };
   const categories = (layer === "workspace" && model?.skillHubCategories) || [];
-  const categoryId = categories.some(({ id }) => id === chosenCategory) ? chosenCategory : "";
-  const all = rowsByLayer?.[layer] ?? [];
-  const matches = filterSkillRows(all, search, categoryId);
-  const focusPage = Math.floor(matches.findIndex(({ id }) => id === initialSkillId) / PAGE_SIZE) + 1;
-  const page = Math.max(1, Math.min(chosenPage ?? focusPage, Math.ceil(matches.length / PAGE_SIZE)));
-  const enabledCount = rowsByLayer?.personal.filter(({ enabled }) => enabled).length ?? 0;
-  const fromFirstPage =
-    <Value,>(set: (value: Value) => void) =>
-    (value: Value) => {
-      set(value);
-      setPage(1);
-    };
+  const categoryId = categories.some(({ id }) => id === view.categoryId) ? view.categoryId : "";
+  const page = list?.page ?? 1;
+  const enabledCount = model?.enabledPersonalCount ?? 0;
+  const fromFirstPage = (change: Partial<SkillListView>) => props.onViewChange({ page: 1, ...change });
 
   const root = useRef<HTMLDivElement>(null);
   const scrollToRestore = useRef(initialPlace.listState);
@@ -92,7 +95,7 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
 
   function open(id: string, inNewTab?: boolean) {
     const { scrollTop = 0, scrollLeft = 0 } = root.current?.querySelector(SCROLLER) ?? {};
-    onOpenSkill(id, { page, listState: { query: search, categoryId, scrollTop, scrollLeft } }, inNewTab);
+    onOpenSkill(id, { page, listState: { query: view.search, categoryId, scrollTop, scrollLeft } }, inNewTab);
   }
 
   const checkUpdates = useMutation(actions.checkMarketUpdates, {
@@ -106,7 +109,7 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
   });
 
   const toolbarEnd = {
-    personal: all.some(({ sourceMarketSkillId }) => sourceMarketSkillId) && (
+    personal: model?.hasCopies && (
       <Button
         tone="ghost"
         icon={RefreshCw}
@@ -141,8 +144,10 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
         title={t("skills.empty")}
         description={t("skills.emptyHint")}
         action={
-          !!rowsByLayer?.workspace.length && (
-            <Button onClick={() => setLayer("workspace")}>{t("skills.skillHub.browse")}</Button>
+          !!counts?.workspace && (
+            <Button onClick={() => fromFirstPage({ layer: "workspace" })}>
+              {t("skills.skillHub.browse")}
+            </Button>
           )
         }
       />
@@ -152,24 +157,24 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
     <DataTable
       key={layer}
       aria-label={t(`skills.layer.${layer}`)}
-      columns={skillColumns(layer, model, commands, t)}
-      rows={model && matches.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE)}
+      columns={skillColumns(layer, model, commands, nameOf, t)}
+      rows={list?.skills}
       rowKey={({ id }) => id}
       activeKey={initialSkillId}
       onOpen={layer === "builtin" ? undefined : ({ id }) => open(id)}
       onOpenNewTab={layer === "builtin" ? undefined : ({ id }) => open(id, true)}
       pagination={
-        matches.length > PAGE_SIZE
+        list && list.total > SKILL_PAGE_SIZE && layer !== "builtin"
           ? {
               page,
-              pageSize: PAGE_SIZE,
+              pageSize: SKILL_PAGE_SIZE,
               pageSizes: [],
-              total: matches.length,
-              onChange: (next) => setPage(next.page),
+              total: list.total,
+              onChange: (next) => props.onViewChange({ page: next.page }),
             }
           : undefined
       }
-      footer={model && matches.length === 0 && <EmptyState title={t("common.noResults")} />}
+      footer={list?.total === 0 && <EmptyState title={t("common.noResults")} />}
     />
   );
 
@@ -201,25 +206,27 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
       <Tabs
         aria-label={t("nav.skills")}
         value={layer}
-        onValueChange={fromFirstPage(setLayer)}
+        onValueChange={(next) => fromFirstPage({ layer: next })}
         tabs={SKILL_LAYERS.map((value) => ({
           value,
           label: t(`skills.layer.${value}`),
-          count: rowsByLayer?.[value].length,
+          count: counts?.[value],
         }))}
       >
         <Toolbar end={toolbarEnd}>
           <SearchField
             aria-label={t("skills.search")}
             placeholder={t("skills.search")}
-            value={search}
-            onValueChange={fromFirstPage(setSearch)}
+            value={view.search}
+            onValueChange={(search) => fromFirstPage({ search })}
           />
           {categories.length > 0 && (
             <Select
               aria-label={t("skills.skillHub.category")}
               value={categoryId || ALL_CATEGORIES}
-              onValueChange={fromFirstPage<string>(setCategory)}
+              onValueChange={(chosen) =>
+                fromFirstPage({ categoryId: chosen === ALL_CATEGORIES ? "" : chosen })
+              }
               choices={[
                 { value: ALL_CATEGORIES, label: t("skills.skillHub.allCategories") },
                 ...categories.map(({ id, name }) => ({ value: id, label: name })),
@@ -237,7 +244,7 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
             query={query}
             errors={{ fallback: "skills.serviceUnavailable" }}
             skeleton={table}
-            isEmpty={() => all.length === 0}
+            isEmpty={() => counts?.[layer] === 0}
             empty={empty}
           >
             {() => table}

@@ -1,4 +1,4 @@
-import type { ProductSkillLayer, SkillRow, SkillsPageModel } from "@corvane/client-sdk/skills/pageModels.ts";
+import type { ProductSkillLayer, SkillRow, SkillsPageSetup } from "@corvane/client-sdk/skills/pageModels.ts";
 import type { Translate } from "@corvane/localization";
 import CircleArrowUp from "lucide-react/icons/circle-arrow-up";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -11,8 +11,9 @@ import type { SkillCommands } from "../useSkillCommands.ts";
 
 export function skillColumns(
   layer: ProductSkillLayer,
-  model: SkillsPageModel | undefined,
+  model: SkillsPageSetup | undefined,
   commands: SkillCommands,
+  nameOf: (actorId: string, fallback: string) => string,
   t: Translate,
 ): Column<SkillRow>[] {
   const name: Column<SkillRow> = {
@@ -114,7 +115,7 @@ export function skillColumns(
       header: t("skills.owner"),
       width: 104,
       className: muted,
-      cell: (skill) => skill.ownerDisplayName,
+      cell: (skill) => nameOf(skill.ownerActorId, skill.ownerDisplayName),
     },
     ...(manages ? [enabled] : []),
     ...(model?.canCreate ? [add] : []),
