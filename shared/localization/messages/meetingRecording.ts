@@ -85,8 +85,14 @@ export const meetingRecordingMessages = defineMessages({
     "録音は {time} で中断されました。内容は残っています。",
     "녹음이 {time}에서 중단되었습니다. 내용은 모두 남아 있습니다.",
   ],
+  "meetingClient.syncingDelayed": [
+    "上一场录音还没能上传。它已保存在这台电脑上，恢复连接后会自动上传，传完就能开始新的录音。",
+    "Your last recording couldn't be sent yet. It is saved on this computer and is sent as soon as there is a connection. Then you can record again.",
+    "前回の録音はまだ送信できていません。このコンピューターに保存されていて、接続が戻ると自動で送信されます。その後、新しく録音できます。",
+    "지난 녹음을 아직 보내지 못했습니다. 이 컴퓨터에 저장되어 있으며 연결되면 자동으로 보냅니다. 그 후 새로 녹음할 수 있습니다.",
+  ],
   "meetingClient.syncingLast": [
-    "上一场录音还在上传，传完后才能开始新的录音。断网时会自动重试。",
+    "上一场录音还在上传，传完后就能开始新的录音。",
     "Your last recording is still being sent. You can record again once it has arrived.",
     "前回の録音を送信しています。完了すると、新しく録音できます。",
     "지난 녹음을 보내고 있습니다. 완료되면 새로 녹음할 수 있습니다.",

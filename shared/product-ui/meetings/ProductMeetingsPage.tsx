@@ -81,6 +81,7 @@ function MeetingList({ selectedId, onSelect }: MeetingListProps) {
   const busy = useCapture(capture, (snapshot) => snapshot.busy);
   const isActive = useCapture(capture, ({ active }) => active);
   const isSyncing = useCapture(capture, ({ syncingMeetingId }) => syncingMeetingId !== undefined);
+  const isDelayed = useCapture(capture, ({ delayed }) => delayed);
   const total = meetings.data?.[0]?.total;
   return (
     <nav aria-label={t("meetingClient.title")} className="flex min-h-0 grow flex-col">
@@ -136,7 +137,7 @@ function MeetingList({ selectedId, onSelect }: MeetingListProps) {
           )}
         </AsyncView>
       </div>
-      {isSyncing && (
+      {isSyncing && !isDelayed && (
         // Most recordings have arrived before it shows.
         <Alert tone="info" className="m-3 animate-fade [animation-delay:2s]">
           {t("meetingClient.syncingLast")}

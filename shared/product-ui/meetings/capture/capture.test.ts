@@ -153,11 +153,12 @@ test("a finished recording is sent until the server has it, also after a restart
   refuse.mockImplementation((action) => (action === "finishSaved" ? "MEETING_STREAM_CLOSED" : undefined));
   await capture.stop();
   await vi.advanceTimersByTimeAsync(2000);
-  expect(capture.get()).toMatchObject({ active: false, syncingMeetingId: MEETING });
+  expect(capture.get()).toMatchObject({ active: false, syncingMeetingId: MEETING, delayed: true });
   expect(await capture.start()).toBe(false);
   refuse.mockReset();
   await vi.advanceTimersByTimeAsync(30_000);
-  expect(capture.get()).toMatchObject({ syncingMeetingId: undefined, finishedMeetingId: MEETING });
+  expect(capture.get()).toMatchObject({ delayed: false, finishedMeetingId: MEETING });
+  expect(capture.get().syncingMeetingId).toBeUndefined();
   expect(commands.at(-1)).toBe("finishSaved");
 });
 

@@ -391,13 +391,14 @@ export class MeetingCapture implements MeetingCaptureView {
     for (let delay = FIRST_RETRY_MS; !this.#end.signal.aborted; delay = Math.min(delay * 2, LAST_RETRY_MS)) {
       try {
         await this.#options.port({ action: "finishSaved", meetingId });
-        return this.#store.set({ syncingMeetingId: undefined, finishedMeetingId: meetingId });
+        return this.#store.set({ syncingMeetingId: undefined, delayed: false, finishedMeetingId: meetingId });
       } catch (error) {
         if (failureText(error).includes("ACCESS_DENIED")) return;
         if (failureText(error).includes("MEETING_NOT_FOUND")) {
-          this.#store.set({ syncingMeetingId: undefined });
+          this.#store.set({ syncingMeetingId: undefined, delayed: false });
           return this.#fail(error);
         }
+        this.#store.set({ delayed: true });
         await this.#wait(delay);
       }
     }

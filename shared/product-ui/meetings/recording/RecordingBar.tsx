@@ -29,6 +29,7 @@ export function CaptureNotices({ capture }: { readonly capture: MeetingCaptureVi
   const problem = useCapture(capture, (snapshot) => snapshot.problem);
   const heldSeconds = useCapture(capture, ({ heldMs }) => Math.ceil(heldMs / 1000));
   const isDelayed = useCapture(capture, (snapshot) => snapshot.delayed);
+  const isOver = useCapture(capture, ({ syncingMeetingId }) => syncingMeetingId !== undefined);
   return (
     <>
       {problem && (
@@ -43,7 +44,7 @@ export function CaptureNotices({ capture }: { readonly capture: MeetingCaptureVi
       ) : (
         isDelayed && (
           <Alert tone="warning" className="mx-5 mb-2">
-            {t("meetingClient.delayed")}
+            {t(isOver ? "meetingClient.syncingDelayed" : "meetingClient.delayed")}
           </Alert>
         )
       )}
