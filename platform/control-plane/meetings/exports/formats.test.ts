@@ -18,3 +18,9 @@ test("a PDF keeps every digit, quote and dash beside Latin letters", async () =>
   const [file] = await writeDocument("pdf", "Minutes", [{ kind: "text", text }]);
   expect(await pdfText(Buffer.from(file?.base64 ?? "", "base64"))).toContain(text);
 });
+
+test("no line of a PDF begins with a mark that ends a sentence", async () => {
+  const text = Array.from({ length: 50 }, (_, length) => `${"字".repeat(length + 10)}。`).join("\n");
+  const [file] = await writeDocument("pdf", "Minutes", [{ kind: "text", text }]);
+  expect(await pdfText(Buffer.from(file?.base64 ?? "", "base64"))).not.toMatch(/^\s*。/m);
+});

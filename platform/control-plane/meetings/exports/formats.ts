@@ -52,11 +52,17 @@ interface PlacedLine {
   readonly bullet: boolean;
 }
 
+const UNSPACED = String.raw`\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}`;
+const OPENING = String.raw`\p{Ps}\p{Pi}`;
+/** What stays on one line: a word or an unspaced character, with the brackets before it and the marks after it. */
+const PIECES = new RegExp(
+  String.raw`\s+|[${OPENING}]*(?:[${UNSPACED}]\p{Lm}*|[^\s${UNSPACED}${OPENING}]+)[^\P{P}${OPENING}]*|\S`,
+  "gu",
+);
+
 /** Breaks between words, and anywhere in scripts that write none or in a word that is too long. */
 function wrap(context: SKRSContext2D, text: string, width: number): string[] {
-  const pieces = text.match(
-    /\s+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{P}]|[^\s\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{P}]+/gu,
-  );
+  const pieces = text.match(PIECES);
   const lines: string[] = [];
   let line = "";
   const add = (piece: string) => {
