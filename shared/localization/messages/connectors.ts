@@ -136,7 +136,7 @@ export const connectorsMessages = defineMessages({
   ],
   "connectors.form.pastedProgram": [
     '这是一份完整的配置。请将 "command" 填入“程序”，将 "args" 的各项逐行填入“参数”，将 "env" 填入“环境变量”。',
-    'This is a whole configuration. Enter its "command" as the program, the texts of "args" as arguments, one a line, and "env" as environment variables.',
+    'This is a whole configuration. Enter its "command" as the program, "args" as arguments, one a line, and "env" as environment variables.',
     'これは設定全体です。"command" を「プログラム」に、"args" の各項目を 1 行ずつ「引数」に、"env" を「環境変数」に入力してください。',
     '전체 구성입니다. "command"는 프로그램에, "args"의 각 항목은 한 줄에 하나씩 인수에, "env"는 환경 변수에 입력하세요.',
   ],

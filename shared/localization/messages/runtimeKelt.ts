@@ -26,7 +26,7 @@ export const runtimeKeltMessages = defineMessages({
     "{host}에서 Kelt에 로그인할까요?",
   ],
   "runtime.kelt.unknownSite": [
-    "这个网址不属于工作区的任何应用",
+    "这个网址不属于工作空间的任何应用",
     "This address belongs to no application of the workspace",
     "このアドレスはワークスペースのどのアプリケーションのものでもありません",
     "이 주소는 워크스페이스의 어떤 애플리케이션에도 속하지 않습니다",

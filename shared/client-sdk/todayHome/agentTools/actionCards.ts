@@ -31,7 +31,10 @@ const formEntries = ({ fields, tables }: WorkflowForm, t: Translate): ActionEntr
     return field(label, chosen || images.map(({ alt }) => alt).join(", "));
   }),
   ...tables.flatMap(({ label, columns, rows }): ActionEntry[] => [
-    ...field(label, t("homeAction.rows", { count: rows.length })),
+    // A single table needs no name.
+    ...(tables.length > 1 || rows.length === 0
+      ? field(label, t("homeAction.rows", { count: rows.length }))
+      : []),
     ...(rows.length > 0
       ? [{ kind: "table" as const, rows: [columns.map((column) => column.label), ...rows] }]
       : []),
