@@ -17,7 +17,7 @@ export const memberProjects = serviceKey<MemberProjects>("memberProjects");
 export const organizationUsers =
   serviceKey<(scope: WorkspaceScope, organizationId: string) => boolean>("organizationUsers");
 
-export const STRANDED_KINDS = ["schedule", "automation", "approval"] as const;
+export const STRANDED_KINDS = ["schedule", "automation", "approval", "task"] as const;
 
 /** What has run for somebody by itself, or waits for them, and who no longer works there. */
 export interface StrandedWork {

@@ -101,14 +101,14 @@ export function saveItem({ sql }: ControlPlane, item: WorkItem): void {
     sql.run`INSERT INTO work_assignees VALUES (${id}, ${assignee.id}, ${assignee.type})`;
 }
 
-/** Flows wait for these until somebody decides or answers. */
+/** Nobody does these any more, and flows wait for some of them. */
 export const strandedTasks = (plane: ControlPlane): StrandedWork[] =>
   allRows(
     plane,
-    fragment`SELECT item.workspace_id AS workspaceId, work_assignees.actor_id AS actorId, 'approval' AS kind,
+    fragment`SELECT item.workspace_id AS workspaceId, work_assignees.actor_id AS actorId,
+        iif(record ->> '$.originType' = 'ORCHESTRATION_RUN', 'approval', 'task') AS kind,
         record ->> '$.title' AS name
       FROM work_assignees JOIN work_items AS item ON item.id = work_item_id
       WHERE ${isFormerMember(fragment`item.workspace_id`, fragment`work_assignees.actor_id`)}
-        AND type = 'MEMBER' AND status NOT IN ('DONE', 'CANCELLED')
-        AND record ->> '$.originType' = 'ORCHESTRATION_RUN'`,
+        AND type = 'MEMBER' AND status NOT IN ('DONE', 'CANCELLED')`,
   ) as unknown as StrandedWork[];

@@ -5,6 +5,7 @@ import { serve } from "../../../src/host/testing/httpServer.ts";
 import { startScriptedProvider } from "../../agent-runtime/testing/scriptedProvider.ts";
 import { testAgent } from "../agents/testing/workers.ts";
 import { runTable } from "../automations/store.ts";
+import { actAs } from "../executions/queue.ts";
 import { fetchNewTodos } from "../externalTodos/fetching.ts";
 import { startOfficeWorkspace } from "../externalTodos/testing/office.ts";
 import { disableAccount } from "../login/accounts.ts";
@@ -15,6 +16,7 @@ import { selectRuns } from "../orchestrations/runs/store.ts";
 import { createFlows, graphOf, settled } from "../orchestrations/runs/testing/flows.ts";
 import { fragment } from "../storage/fragments.ts";
 import { fireDueSchedules } from "../triggers/schedules.ts";
+import { workItemRecords } from "../workItems/services.ts";
 
 const DAILY = { kind: "SCHEDULE", enabled: true, schedule: "0 17 * * *", timezone: "UTC" } as const;
 
@@ -136,11 +138,15 @@ test("what a disabled account has left running stops, and colleagues' work goes 
   expect([hers.automationRuns(), his.automationRuns()]).toEqual([["FAILED"], ["COMPLETED"]]);
   expect([hers.scheduledRuns(), his.scheduledRuns()]).toEqual([0, 1]);
 
+  // Her own tasks wait for nobody any more, but somebody relies on them.
+  const requester = { actorId: bob.actorId, workspaceId: scope.workspaceId, locale: "en-US" } as const;
+  const assignees = [{ type: "MEMBER" as const, id: scope.actorId }];
+  plane.service(workItemRecords).create(actAs(plane, requester), { title: "Order paper", assignees });
   const administrator = addMember("ADMIN");
   for (let check = 0; check < 2; check += 1) tellOfFormerMembers(plane);
   expect(
     plane.sql.all`SELECT body FROM notifications WHERE actor_id = ${administrator.actorId}`.map(
       ({ body }) => body,
     ),
-  ).toEqual(["流程触发器：Flow。 自动化：ann。"]);
+  ).toEqual(["流程触发器：Flow。 自动化：ann。 未完成的任务：Order paper。"]);
 });

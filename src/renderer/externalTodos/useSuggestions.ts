@@ -52,7 +52,6 @@ export function useSuggestions(
         return "unreachable";
       }
       setStatus("FAILED");
-      productToast.error(t("settings.unifiedTodos.noticeFailed"), { id: "todo-suggestion" });
       return "failed";
     }
   }
@@ -80,7 +79,11 @@ export function useSuggestions(
     return () => void (isShown.current = false);
   }, []);
   const requestSuggestion = async (todoId: string) => {
-    if ((await request(todoId)) === "unreachable") onUnreachable();
+    const outcome = await request(todoId);
+    if (outcome === "unreachable") onUnreachable();
+    // Whoever hasn't asked finds in the to-do that its suggestion can be tried again.
+    if (outcome === "failed" && isShown.current)
+      productToast.error(t("settings.unifiedTodos.noticeFailed"), { id: "todo-suggestion" });
   };
   return { needsModel, requestSuggestion: (todoId: string) => void requestSuggestion(todoId) };
 }
