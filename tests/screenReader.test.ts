@@ -1,5 +1,5 @@
 import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
-import { expect } from "vitest";
+import { expect, onTestFinished } from "vitest";
 import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { storeMessage } from "../platform/control-plane/groupChats/messages.ts";
 import { journey } from "./support/journey.ts";
@@ -7,6 +7,7 @@ import { addMember } from "./support/members.ts";
 import { listenTo } from "./support/screenReader.ts";
 import { openWorkItems } from "./support/workItems.ts";
 import { connectProvider } from "./support/workbench.ts";
+import { seedExternalTodos } from "./tour/seeds/externalTodos.ts";
 
 journey("without a mouse, a step is allowed for what it does, and the answer is heard", async ({ app }) => {
   using provider = await startScriptedProvider(({ stream, messages }) => {
@@ -52,12 +53,14 @@ journey(
     const { keyboard } = page;
     const { callerOf, create } = openWorkItems(app);
     const { focused, heard } = await listenTo(page);
-    const colleague = addMember(plane, workspace.id, `${crypto.randomUUID()}@example.com`, "Bo");
+    const [colleague, other] = ["Bo", "Cem"].map((name) =>
+      addMember(plane, workspace.id, `${crypto.randomUUID()}@example.com`, name),
+    ) as [string, string];
     const { id } = await app.invoke<ListedRoom>("groupChats.createRoom", workspace.id, {
       title: "Launch",
       description: "",
       visibility: "PRIVATE",
-      participants: [{ id: colleague, type: "MEMBER" }],
+      participants: [colleague, other].map((each) => ({ id: each, type: "MEMBER" })),
     });
     const say = (content: string) =>
       storeMessage(plane, callerOf(colleague), id, {
@@ -85,6 +88,13 @@ journey(
     await keyboard.press("Enter");
     await expect.poll(focused).toBe("textbox 发到“Launch”");
 
+    // A removed row leaves it to the next one, also after a menu and a question.
+    await page.getByRole("button", { name: "聊天详情" }).press("Enter");
+    await page.getByRole("button", { name: "Bo 的操作" }).press("Enter");
+    await page.getByRole("menuitem", { name: "移出群聊" }).press("Enter");
+    await page.getByRole("alertdialog").getByRole("button", { name: "移除" }).press("Enter");
+    await expect.poll(focused).toBe("button Cem 的操作");
+
     const assignees = [{ type: "MEMBER", id: app.actorId } as const];
     for (const title of ["Book the venue", "Order catering"]) create({ title, status: "BACKLOG", assignees });
     await app.open("/issues");
@@ -94,6 +104,28 @@ journey(
     await page.getByRole("option", { name: "待办", selected: true }).waitFor();
     await keyboard.press("Enter");
     const column = page.getByRole("region", { name: "待办" });
-    await column.locator("[data-work-row]:focus-within", { hasText: "Book the venue" }).waitFor();
+    const card = column.locator("[data-work-row]:focus-within", { hasText: "Book the venue" });
+    await card.waitFor();
+    await keyboard.press("Enter");
+    await expect.poll(focused).toMatch(/^article /);
+    await keyboard.press("Escape");
+    await card.waitFor();
   },
 );
+
+journey("without a mouse, a to-do is read and approved on the home page", async ({ app }) => {
+  const site = await seedExternalTodos(app);
+  onTestFinished(site.close);
+  const { page } = app;
+  const { focused, heard } = await listenTo(page);
+  await app.open("/home");
+  const title = "王磊的差旅报销：上海客户拜访";
+  await page.getByRole("button", { name: title }).press("Enter");
+  await expect.poll(focused).toBe(`article ${title}`);
+  await page.keyboard.press("Escape");
+  await expect.poll(focused).toContain(`button ${title}`);
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe(`article ${title}`);
+  await page.getByRole("button", { name: "同意", exact: true }).press("Enter");
+  await expect.poll(heard).toContain("已提交：同意");
+});

@@ -109,35 +109,6 @@ test("a table sorts naturally, and a row's menu and confirmation do not open the
   expect([remove.mock.calls, onOpen.mock.calls]).toEqual([[[false], [true]], [["v10"]]]);
 });
 
-test("a removed row passes the focus on to the next one, and the last to the one before", async () => {
-  function Names() {
-    const confirm = useConfirm();
-    const [names, setNames] = useState(["Ann", "Bob", "Cem"]);
-    const remove = async (name: string) => {
-      if (await confirm({ title: "Remove?", dangerous: true }))
-        setNames(names.filter((each) => each !== name));
-    };
-    return (
-      <ul>
-        {names.map((name) => (
-          <li key={name}>
-            <button onClick={() => void remove(name)}>{name}</button>
-          </li>
-        ))}
-      </ul>
-    );
-  }
-  await show(<Names />);
-  for (const [name, next] of [
-    ["Bob", "Cem"],
-    ["Cem", "Ann"],
-  ] as const) {
-    await user.click(screen.getByText(name));
-    await user.click(screen.getByText("Confirm"));
-    await waitFor(() => expect(document.activeElement).toBe(button(next)));
-  }
-});
-
 test("a store value is followed only while its element is on screen", async () => {
   let report: (entries: { isIntersecting: boolean }[]) => void = () => undefined;
   vi.stubGlobal("IntersectionObserver", function (callback: typeof report) {

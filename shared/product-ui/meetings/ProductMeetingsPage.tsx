@@ -171,7 +171,11 @@ export function ProductMeetingsPage({
   if (alone) return detail;
   return (
     <div data-slot="page" className="flex h-full min-h-0">
-      <SplitView startWidth={LIST_WIDTH} start={<MeetingList selectedId={meetingId} onSelect={onSelect} />}>
+      <SplitView
+        startWidth={LIST_WIDTH}
+        start={<MeetingList selectedId={meetingId} onSelect={onSelect} />}
+        onBack={meetingId === undefined ? undefined : () => onSelect(undefined)}
+      >
         {detail}
       </SplitView>
     </div>

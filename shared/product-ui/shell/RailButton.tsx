@@ -28,8 +28,6 @@ export function RailButton({
       type="button"
       aria-current={active ? "page" : undefined}
       aria-description={count ? countText(count) : undefined}
-      // The tooltip only repeats the name, and would replace the number.
-      aria-describedby={undefined}
       className={cn(
         "group relative flex shrink-0 flex-col items-center gap-0.5 rounded-md text-muted hover:text-ink focus-visible:-outline-offset-2 disabled:opacity-45",
         labelled && "w-full py-1",

@@ -37,6 +37,7 @@ export function WindowsWindowControls({
         className={buttonClass}
         aria-label={t("desktop.shell.minimizeWindow")}
         title={t("desktop.shell.minimizeWindow")}
+        aria-description=""
         onClick={onMinimize}
       >
         <Minus aria-hidden="true" className="size-4" />
@@ -46,6 +47,7 @@ export function WindowsWindowControls({
         className={buttonClass}
         aria-label={t(maximized ? "desktop.shell.restoreWindow" : "desktop.shell.maximizeWindow")}
         title={t(maximized ? "desktop.shell.restoreWindow" : "desktop.shell.maximizeWindow")}
+        aria-description=""
         onClick={onToggleMaximize}
       >
         <Size aria-hidden="true" className={`size-3.5 ${maximized ? "-scale-x-100" : ""}`} />
@@ -55,6 +57,7 @@ export function WindowsWindowControls({
         className={`${buttonClass} windows-window-close hover:bg-danger-soft hover:text-danger-ink`}
         aria-label={t("desktop.shell.closeWindow")}
         title={t("desktop.shell.closeWindow")}
+        aria-description=""
         onClick={onClose}
       >
         <X aria-hidden="true" className="size-4" />

@@ -44,6 +44,7 @@ export function WorkspaceSwitcher({
           iconOnly
           size="large"
           title={current.name}
+          aria-description=""
           aria-label={t("desktop.shell.workspace", { name: current.name })}
         >
           <Avatar name={current.name} src={current.avatarUrl} shape="square" />

@@ -61,7 +61,6 @@ export function AttachmentPreviewCard({
     <li className="flex h-11 min-w-0 items-center rounded-lg border border-line bg-surface pr-1 transition-colors has-[>button:first-child:hover]:border-edge">
       <button
         type="button"
-        title={name}
         aria-label={t("work.attachments.preview", { name: [name, size].filter(Boolean).join(" ") })}
         className="flex h-full min-w-0 grow items-center gap-2 rounded-lg pr-1 pl-1.5 text-left"
         onClick={() => (imageUrl ? setOpen(true) : onPreview())}
@@ -80,7 +79,9 @@ export function AttachmentPreviewCard({
           )}
         </span>
         <span className="grid min-w-0">
-          <span className="truncate text-sm/4.5">{name}</span>{" "}
+          <span title={name} className="truncate text-sm/4.5">
+            {name}
+          </span>{" "}
           {size && <span className="text-xs/4 text-muted">{size}</span>}
         </span>
       </button>
@@ -90,6 +91,7 @@ export function AttachmentPreviewCard({
             href={downloadUrl}
             download={fileName}
             title={t("common.download")}
+            aria-description=""
             aria-label={t("work.attachments.download", { name })}
           >
             <Download aria-hidden="true" size={14} />

@@ -118,11 +118,15 @@ export function keepFocus(): void {
     const moved = record && movedControl(record);
     if (moved) return moved.focus();
     for (const surrounding of surroundings) {
-      const { element, parent } = surrounding;
+      const { element } = surrounding;
+      const parent = surrounding.parent as HTMLElement;
       // Around the text there are many buttons, and one wants to write on.
       if (parent.closest(COMPOSER) && !parent.matches(COMPOSER)) continue;
-      if (element.matches(PAGE) || parent.matches(CANVAS)) return focusPage();
-      const next = parent.isConnected ? nearestIn(surrounding) : undefined;
+      const isWholePage = element.matches(PAGE) && !parent.closest(PAGE);
+      if (isWholePage || parent.matches(CANVAS)) return focusPage();
+      if (!parent.isConnected) continue;
+      // A region that can have the focus itself keeps it while its content loads.
+      const next = nearestIn(surrounding) ?? (parent.matches("[tabindex]") && parent);
       if (next) return next.focus({ preventScroll: true });
     }
   }

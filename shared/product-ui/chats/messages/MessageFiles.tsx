@@ -27,6 +27,7 @@ function PictureButton({ file }: { readonly file: Picture }) {
         type="button"
         aria-label={t("work.attachments.preview", { name })}
         title={name}
+        aria-description=""
         className="block max-w-full overflow-clip rounded-lg border border-line bg-canvas"
         style={{ width: Math.max(48, width * scale), aspectRatio: `${width} / ${height}` }}
         onClick={() => setOpen(true)}

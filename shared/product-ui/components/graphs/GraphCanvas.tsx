@@ -179,7 +179,9 @@ export function GraphCanvas<NodeType extends Node = Node, EdgeType extends Edge 
       proOptions={{ hideAttribution: true }}
       {...flow}
     >
-      <Background gap={24} size={2} />
+      <div aria-hidden="true" className="contents">
+        <Background gap={24} size={2} />
+      </div>
       <ZoomDetail />
       <KeepCentred />
       <Controls

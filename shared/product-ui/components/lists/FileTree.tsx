@@ -73,6 +73,8 @@ const Row = memo(function Row(props: RowProps) {
       aria-expanded={isExpanded}
       aria-selected={isChecked ?? props.isSelected}
       title={props.title}
+      // The tree itself says where an entry stands.
+      aria-description=""
       data-active={props.isActive || undefined}
       className="absolute inset-x-0 top-0 flex cursor-default items-center gap-1.5 rounded-md pr-2 whitespace-nowrap select-none hover:bg-fill/60 aria-selected:bg-accent-soft group-focus-visible/tree:data-active:outline-2 group-focus-visible/tree:data-active:-outline-offset-2"
       style={{ height: ROW_HEIGHT, translate: `0 ${props.start}px`, paddingLeft: 4 + props.depth * INDENT }}

@@ -43,13 +43,12 @@ export function ListRow({
         type="button"
         disabled={!onOpen}
         aria-label={label}
-        title={label}
         aria-current={active || undefined}
         className="flex min-h-9 min-w-0 grow items-center gap-2.5 rounded-md px-2.5 py-1.5 text-left focus-visible:-outline-offset-2"
         onClick={onOpen}
       >
         {leading}
-        <span className="min-w-0 grow">
+        <span title={label} className="min-w-0 grow">
           <span className={cn("block truncate", Boolean(description || active) && "font-medium")}>
             {title}
           </span>

@@ -113,6 +113,7 @@ function TimeLine({ playback, durationMs, spans, marks }: TimeLineProps) {
           type="button"
           aria-label={label}
           title={label}
+          aria-description=""
           className="absolute top-0 grid size-4 -translate-x-1/2 place-items-center rounded-sm text-muted hover:text-ink"
           style={{ left: percent(atMs) }}
           onClick={() => playback.play(atMs)}

@@ -105,8 +105,10 @@ function hintEvents(show: (trigger: Element | undefined) => void) {
 }
 
 /** A hint that only shows the control's name, perhaps with its shortcut, has nothing to add for who hears it. */
-const repeatsName = (trigger: Element, content: ReactNode) =>
-  typeof content === "string" && content.startsWith(trigger.ariaLabel ?? trigger.textContent);
+function repeatsName(trigger: Element, content: ReactNode): boolean {
+  const name = trigger.ariaLabel ?? trigger.textContent;
+  return typeof content === "string" && (content.startsWith(name) || name.includes(content));
+}
 
 interface TooltipProps {
   readonly content: ReactNode;

@@ -1,7 +1,6 @@
 import { createContext, use, useCallback, useEffect, useRef, useState, type ReactNode } from "react";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ConfirmDialog, type ConfirmTexts } from "./ConfirmDialog.tsx";
-import { noteFocusedRow } from "./useReturnFocus.ts";
 
 type Confirm = (texts: ConfirmTexts) => Promise<boolean>;
 
@@ -33,13 +32,7 @@ export function ConfirmProvider({ children }: { readonly children: ReactNode }) 
   const confirm = useCallback<Confirm>((next) => {
     resolveOpen.current?.(false);
     setTexts(next);
-    const keepPlace = next.dangerous ? noteFocusedRow() : undefined;
-    return new Promise((resolve) => {
-      resolveOpen.current = (confirmed) => {
-        if (confirmed) keepPlace?.();
-        resolve(confirmed);
-      };
-    });
+    return new Promise((resolve) => (resolveOpen.current = resolve));
   }, []);
   const settle = useCallback((confirmed: boolean) => {
     resolveOpen.current?.(confirmed);

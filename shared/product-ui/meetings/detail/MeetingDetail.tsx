@@ -136,7 +136,7 @@ function FinishedMeeting({ meeting, transcript, blocks, panel, onPanel, actions 
           ]}
         />
       </div>
-      <div className="flex min-h-0 grow">
+      <div className="flex min-h-0 grow enlarged:min-h-72">
         <div className={cn("relative flex min-w-0 grow basis-0 flex-col", pane("minutes"))}>
           <div
             tabIndex={0}

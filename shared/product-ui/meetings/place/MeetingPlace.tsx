@@ -33,7 +33,7 @@ export function MeetingPlace({ meeting }: { readonly meeting: Meeting }) {
       {guess && (
         <>
           <span className="truncate">{t("meetingClient.location.guess", { name: guess.name })}</span>
-          <TextButton disabled={save.isPending} onClick={() => save.mutate(guess)}>
+          <TextButton className="shrink-0" disabled={save.isPending} onClick={() => save.mutate(guess)}>
             {t("meetingClient.location.yes")}
           </TextButton>
         </>

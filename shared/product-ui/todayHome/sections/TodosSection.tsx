@@ -9,7 +9,7 @@ import Bot from "lucide-react/icons/bot";
 import ExternalLink from "lucide-react/icons/external-link";
 import ListChecks from "lucide-react/icons/list-checks";
 import RefreshCw from "lucide-react/icons/refresh-cw";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
@@ -93,7 +93,7 @@ function TodoRow({ todo, source }: { readonly todo: ExternalTodo; readonly sourc
     >
       <button
         type="button"
-        data-home-item=""
+        data-home-item={id}
         aria-current={subject?.id === id || undefined}
         className="min-w-0 grow rounded-sm text-left hover:text-accent-ink"
         onClick={() => discuss(todoSubject(todo))}
@@ -160,7 +160,13 @@ function AutoApprovalButton({
   );
 }
 
-function Todos({ source }: { readonly source: UnifiedTodoSource }) {
+interface TodosProps {
+  readonly source: UnifiedTodoSource;
+  /** The to-do that has just been closed; its row gets the focus. */
+  readonly closedId: string | undefined;
+}
+
+function Todos({ source, closedId }: TodosProps) {
   const t = useTranslate();
   const [status, setStatus] = useState<ExternalTodoStatus>("PENDING");
   const [applicationId, setApplicationId] = useState<string>();
@@ -184,6 +190,13 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
   });
   const { isRunning, synchronize } = useSynchronisation(source, todos.refetch);
   const loaded = todos.data?.page;
+  const list = useRef<HTMLUListElement>(null);
+  const returnsTo = useRef(closedId);
+  useEffect(() => {
+    if (!loaded || returnsTo.current === undefined) return;
+    list.current?.querySelector<HTMLElement>(`[data-home-item="${CSS.escape(returnsTo.current)}"]`)?.focus();
+    returnsTo.current = undefined;
+  }, [loaded]);
   const shownId = todos.data?.query.applicationId;
   const authorization = loaded && unifiedTodoAuthorizationFor(loaded, shownId);
   /** Another filter begins at its first page. */
@@ -262,7 +275,7 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
         }
       >
         {({ page: { items } }) => (
-          <ul className="divide-y divide-line">
+          <ul ref={list} className="divide-y divide-line">
             {items.map((todo) => (
               <TodoRow key={todo.id} todo={todo} source={source} />
             ))}
@@ -325,16 +338,25 @@ function OpenTodo({ source, todoId }: { readonly source: UnifiedTodoSource; read
 /** The member's to-dos of other systems. */
 export function TodosSection() {
   const { unifiedTodoSource, subject } = useTodayHome();
+  const opened = useRef<HTMLDivElement>(null);
+  const subjectId = subject?.id;
+  const [lastId, setLastId] = useState(subjectId);
+  if (subjectId !== undefined && subjectId !== lastId) setLastId(subjectId);
+  // Whoever opens a to-do reads on in it.
+  useEffect(() => {
+    if (subjectId === undefined) return;
+    (opened.current?.querySelector("article") ?? opened.current)?.focus({ preventScroll: true });
+  }, [subjectId]);
   if (!unifiedTodoSource) return undefined;
   if (subject)
     return (
-      <div className="-mx-5 flex max-w-210 grow flex-col">
+      <div ref={opened} tabIndex={-1} className="-mx-5 flex max-w-210 grow flex-col outline-none">
         <OpenTodo key={subject.id} source={unifiedTodoSource} todoId={subject.id} />
       </div>
     );
   return (
     <div className="w-full max-w-200 pt-3 pb-10">
-      <Todos key={unifiedTodoSource.key} source={unifiedTodoSource} />
+      <Todos key={unifiedTodoSource.key} source={unifiedTodoSource} closedId={lastId} />
     </div>
   );
 }

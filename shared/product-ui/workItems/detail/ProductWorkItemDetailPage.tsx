@@ -10,6 +10,7 @@ import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNod
 import { cn } from "../../components/cn.ts";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { Page } from "../../components/layout/Page.tsx";
+import { takeLostFocus } from "../../components/overlays/useReturnFocus.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { normalizeProductShortcutKey } from "../../quickActions/shortcuts.ts";
 import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
@@ -93,7 +94,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
   useEffect(() => collaboration && live.collaboration.merge(collaboration), [live, collaboration]);
   useEffect(() => live.runs.merge(resources.executions), [live, resources.executions]);
   useEffect(() => {
-    if (autoFocus && document.activeElement === document.body) root.current?.focus({ preventScroll: true });
+    if (autoFocus || document.activeElement !== document.body) takeLostFocus(root.current);
   }, [autoFocus]);
 
   const canComment = allowedActions.includes("COMMENT");

@@ -19,6 +19,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { BulkActions, toggleKey, WorkSelectionContext, type WorkBulkPort } from "./BulkActions.tsx";
 import { ChangeWorkItemContext, type WorkItemChange } from "./context.ts";
 import { KeyHints } from "../../components/lists/KeyHints.tsx";
+import { useListDetail } from "./useListDetail.ts";
 import { WORK_LIST_ERRORS, WORK_VIEW_COMPONENTS } from "./views.tsx";
 import { WorkListArea, type WorkLinkActions } from "./WorkListArea.tsx";
 import { sumCounts, useWorkSummary, WORK_LISTS, workQueryOf, type WorkSource } from "./workSource.ts";
@@ -64,6 +65,7 @@ export function WorkBrowser(props: WorkBrowserProps) {
   const counts = summary.data?.statusCounts;
   const total = counts && sumCounts(counts, state.statuses);
   const open = (workItem?: string) => onStateChange({ workItem });
+  const detail = useListDetail(state.workItem, open);
   const { selection, ...batch } = useBatch<{ readonly id: string }>({
     invalidates: [[WORK_LISTS]],
     errors: props.bulk?.errors,
@@ -136,7 +138,10 @@ export function WorkBrowser(props: WorkBrowserProps) {
           )}
           <WorkListArea
             activeId={state.workItem}
-            onQuickDetail={open}
+            onQuickDetail={(id, isByKey) => {
+              open(id);
+              if (isByKey) detail.enter(id);
+            }}
             onMove={state.workItem ? open : undefined}
             onEscape={selected.length > 0 ? clearSelection : state.workItem ? () => open() : undefined}
             shortcuts={props.bulk && { x: (id) => toggleKey(selection, id) }}
@@ -150,8 +155,9 @@ export function WorkBrowser(props: WorkBrowserProps) {
         </div>
         {state.workItem ? (
           <aside
+            {...detail.props}
             aria-label={t("workItems.list.detail")}
-            className="w-[54%] max-w-200 shrink-0 overflow-hidden rounded-tl-lg border-t border-l border-line"
+            className="w-[54%] max-w-200 shrink-0 overflow-hidden rounded-tl-lg border-t border-l border-line outline-none"
           >
             {props.renderQuickDetail(state.workItem)}
           </aside>

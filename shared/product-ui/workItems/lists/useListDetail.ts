@@ -2,7 +2,7 @@ import { useEffect, useRef, type KeyboardEvent } from "react";
 import { isComposing } from "../../components/forms/composition.ts";
 
 const DETAIL = "article, [role=article]";
-const rowLink = (id: string) => `[data-work-row] a[data-work-item="${CSS.escape(id)}"]`;
+const rowLink = (id: string) => `:is([data-work-row], tr) a[data-work-item="${CSS.escape(id)}"]`;
 
 /**
  * The way from a row into what it opens beside the list, and back to the row with Escape. `onBack` shows the list

@@ -99,7 +99,6 @@ const RowContent = memo(function RowContent({
     <>
       <button
         type="button"
-        title={title}
         aria-current={selected || undefined}
         className={cn(
           "flex h-full min-w-0 grow items-center gap-2 rounded-md pr-2 text-left -outline-offset-2",
@@ -109,7 +108,9 @@ const RowContent = memo(function RowContent({
         onDoubleClick={() => screen.actions.renameSession && screen.store.set({ renaming: session })}
         {...listeners}
       >
-        <span className={cn("grow truncate", selected && "font-medium")}>{title}</span>
+        <span title={title} className={cn("grow truncate", selected && "font-medium")}>
+          {title}
+        </span>
         {session.desensitizationEnabled && <DesensitizationBadge />}
         {session.executionLocation === "cloud" && (
           <Cloud
