@@ -6,11 +6,13 @@ import { ToolFailure } from "../tool.ts";
 
 /** Files, pages and pasted texts may ask a model to remember or to forget. Only the user's own words count. */
 
-const REMEMBER = /remember|keep in mind|note|memor|记|覚え|記憶|기억/i;
+/** Notes, minutes (记录) and lists (清单) are what people work on, and no wish. */
+const REMEMBER =
+  /\bremember|keep in mind|\b(?:make|take) (?:a )?note\b|\bnote (?:that|this|it|down)\b|\bmemori[sz]e|\b(?:in|to|into|your) memory\b|记(?:住|下|着|得|忆|牢|好|一下)|[请我你要]记(?!录|者|账)|覚え|記憶|기억/i;
 const FORGET = /forg[eo]t|忘|잊/i;
-/** A correction replaces what was known, too. */
+/** "Delete" and "correct" are mostly said of the text that is worked on. */
 const FORGET_OR_CORRECT =
-  /forg[eo]t|delet|remov|eras|clear|memor|no longer|not true|wrong|correct|忘|删|清|记|不再|不对|更正|削除|消し|記憶|違|잊|삭제|지워|기억|아니/i;
+  /forg[eo]t|\bremember|\b(?:from|in|your) memory\b|\babout me\b|no longer|not true|忘|记(?:住|得|忆)|关于我|不再|覚え|記憶|잊|기억/i;
 /** "Yes, both" answers what was asked about an earlier message. */
 const RECENT = 3;
 
