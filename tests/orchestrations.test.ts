@@ -134,4 +134,11 @@ journey("two branches are joined, and parted again, by keyboard", async ({ app }
   await joined.waitFor({ state: "detached" });
   await connections.press("Escape");
   await expect.poll(() => canvas.evaluate((element) => element.matches(":focus"))).toBe(true);
+  for (const [key, said] of [
+    ["Delete", "已删除：比质量"],
+    ["Control+z", "已添加：比质量"],
+  ] as const) {
+    await page.keyboard.press(key);
+    await canvas.getByRole("status").getByText(said, { exact: true }).waitFor({ state: "attached" });
+  }
 });

@@ -15,6 +15,13 @@ export const orchestrationEditorMessages = defineMessages({
     "{name}、次は {next}",
     "{name}, 다음: {next}",
   ],
+  "orchestration.canvas.deleted": [
+    "已删除：{name}",
+    "Deleted: {name}",
+    "削除しました：{name}",
+    "삭제됨: {name}",
+  ],
+  "orchestration.canvas.added": ["已添加：{name}", "Added: {name}", "追加しました：{name}", "추가됨: {name}"],
   "orchestration.connections.title": ["连接", "Connections", "接続", "연결"],
   "orchestration.connections.name": [
     "从“{source}”到“{target}”",
@@ -37,6 +44,12 @@ export const orchestrationEditorMessages = defineMessages({
     "Insert a component here",
     "ここにコンポーネントを挿入",
     "여기에 구성 요소 삽입",
+  ],
+  "orchestration.canvas.insertBetween": [
+    "在“{source}”和“{target}”之间插入组件",
+    "Insert a component between {source} and {target}",
+    "「{source}」と「{target}」の間にコンポーネントを挿入",
+    "“{source}”와(과) “{target}” 사이에 구성 요소 삽입",
   ],
   "orchestration.canvas.undo": ["撤销", "Undo", "元に戻す", "실행 취소"],
   "orchestration.canvas.redo": ["重做", "Redo", "やり直す", "다시 실행"],

@@ -152,8 +152,8 @@ interface GraphCanvasProps<NodeType extends Node, EdgeType extends Edge> extends
   NodeType,
   EdgeType
 > {
-  /** Names the canvas. */
-  readonly label: string;
+  /** Names the canvas, unless an element around it does. */
+  readonly label?: string;
   /** Offers an overview map, drawn with these. */
   readonly map?: Pick<MiniMapProps<NodeType>, "nodeColor" | "nodeClassName"> | undefined;
 }

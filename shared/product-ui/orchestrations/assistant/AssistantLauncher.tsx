@@ -9,6 +9,8 @@ const POSITION_KEY = "cvn.orchestration.assistantLauncher";
 /** The toolbar is above it, and the canvas's controls below. */
 const HIGHEST = 0.12;
 const LOWEST = 0.86;
+/** What these controls take of a low canvas. */
+const CONTROLS_HEIGHT = "72px";
 const CLICK_PAUSE_MS = 400;
 /** Less is a click with an unsteady hand. */
 const DRAG_DISTANCE = 4;
@@ -86,7 +88,7 @@ export function AssistantLauncher({
         offset && "cursor-grabbing",
       )}
       style={{
-        top: `${position.y * 100}%`,
+        top: `min(${position.y * 100}%, 100% - ${CONTROLS_HEIGHT})`,
         ...(offset && { translate: `${offset.x}px calc(-50% + ${offset.y}px)` }),
       }}
       onPointerDown={(event) => {

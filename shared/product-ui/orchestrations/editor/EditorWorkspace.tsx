@@ -1,3 +1,4 @@
+import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { useReactFlow } from "@xyflow/react";
 import X from "lucide-react/icons/x";
 import { use, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
@@ -35,13 +36,36 @@ const MOVE = { duration: 200 };
 const TOOLBAR_HEIGHT = 36;
 const FIRST_FIELD = ":is(input, textarea, [contenteditable=true], [role=combobox]):not(header *)";
 
-/** Says which step the arrow keys have come to, and where it leads. */
+const without = (nodes: readonly OrchestrationNode[], others: readonly OrchestrationNode[]) => {
+  const ids = new Set(others.map(({ id }) => id));
+  return nodes.filter(({ id }) => !ids.has(id));
+};
+
+/** Says which step the arrow keys have come to, and where it leads; otherwise what has gone or come back. */
 function SelectedStep() {
   const t = useTranslate();
   const format = useFormat();
   const { session, canvas } = useEditor();
   const selected = useStore(canvas.store, (state) => state.selectedNodeIds);
-  const { nodes, edges } = session.definition;
+  const nodes = useStore(session.store, ({ definition }) => definition.nodes);
+  const { edges } = session.definition;
+  const [told, setTold] = useState({ nodes, news: "" });
+  if (told.nodes !== nodes) {
+    const gone = without(told.nodes, nodes);
+    const changed = gone.length > 0 ? gone : without(nodes, told.nodes);
+    const [first] = changed;
+    const name =
+      first &&
+      (changed.length === 1
+        ? nodeName(first, t)
+        : t("orchestration.canvas.hidden", { count: changed.length }));
+    const news = name
+      ? t(`orchestration.canvas.${gone.length > 0 ? "deleted" : "added"}`, { name })
+      : told.news;
+    setTold({ nodes, news });
+  } else if (told.news && nodes.some(({ id }) => id === selected[0])) {
+    setTold({ nodes, news: "" });
+  }
   const nameOf = (id: string | undefined) => {
     const node = nodes.find((each) => each.id === id);
     return node ? nodeName(node, t) : "";
@@ -50,13 +74,14 @@ function SelectedStep() {
   const name = nameOf(selected[0]);
   return (
     <p role="status" className="sr-only">
-      {selected.length === 1 &&
-        (next.length > 0
-          ? t("orchestration.canvas.step", {
-              name,
-              next: format.list(new Set(next.map(({ targetNodeId }) => nameOf(targetNodeId)))),
-            })
-          : name)}
+      {told.news ||
+        (selected.length === 1 &&
+          (next.length > 0
+            ? t("orchestration.canvas.step", {
+                name,
+                next: format.list(new Set(next.map(({ targetNodeId }) => nameOf(targetNodeId)))),
+              })
+            : name))}
     </p>
   );
 }

@@ -27,8 +27,9 @@ export function EmptyGraph({ templates }: { readonly templates?: ReactNode }) {
     if (entry) canvas.select([entry.id]);
   };
   return (
-    <div className="pointer-events-none absolute inset-0 z-10 grid place-items-center p-6">
-      <div className="pointer-events-auto max-w-170 text-center">
+    // Between the tools above and below, which a small window brings close together.
+    <div className="pointer-events-none absolute inset-x-0 top-14 bottom-14 z-10 grid place-items-center-safe overflow-y-auto px-6">
+      <div className="pointer-events-auto max-w-170 pb-10 text-center">
         <h2 className="text-lg font-semibold">{t("orchestration.empty.title")}</h2>
         <p className="mt-1 text-muted">{t("orchestration.empty.hint")}</p>
         <div className="mt-4 flex flex-wrap justify-center gap-2">

@@ -36,7 +36,7 @@ export function Toolbar({ onAdd, onFind, onTidy, isTidying, onShowProblems }: To
   return (
     <Panel
       position="top-left"
-      className="m-3! flex items-center gap-0.5 rounded-lg border border-line bg-raised p-0.5 shadow-raised"
+      className="m-3! flex max-w-[calc(100%-1.5rem)] flex-wrap items-center gap-0.5 rounded-lg border border-line bg-raised p-0.5 shadow-raised"
     >
       {isEditable && (
         <>
@@ -45,6 +45,8 @@ export function Toolbar({ onAdd, onFind, onTidy, isTidying, onShowProblems }: To
             tone="ghost"
             icon={Plus}
             title={`${t("orchestration.canvas.add")} (A)`}
+            aria-description=""
+            aria-keyshortcuts="A"
             onClick={({ currentTarget }) => onAdd(currentTarget.getBoundingClientRect())}
           >
             {t("common.add")}

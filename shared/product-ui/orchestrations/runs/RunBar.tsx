@@ -144,10 +144,10 @@ export function RunBar({ tools: { monitor, steer }, canSteer, onShowSteps }: Run
     <section
       data-slot="run-bar"
       aria-label={t("orchestration.run.title")}
-      className="flex min-h-14 shrink-0 items-center gap-3 border-t border-line bg-surface px-4 py-2"
+      className="flex min-h-14 shrink-0 flex-wrap items-center gap-3 border-t border-line bg-surface px-4 py-2"
     >
       {view && <RunStatusBadge status={view.run.status} />}
-      <p role="status" className="min-w-0 grow truncate" title={matter?.text}>
+      <p role="status" className="min-w-0 grow basis-40 truncate" title={matter?.text}>
         {matter?.nodeId ? (
           <button
             type="button"

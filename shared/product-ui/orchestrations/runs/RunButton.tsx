@@ -15,7 +15,7 @@ import {
   DropdownMenuTrigger,
 } from "../../components/overlays/DropdownMenu.tsx";
 import { Popover, PopoverAnchor, PopoverContent } from "../../components/overlays/Popover.tsx";
-import { shortcutName } from "../../components/text/shortcutName.ts";
+import { ariaShortcut, shortcutName } from "../../components/text/shortcutName.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { EntryInputFields } from "./entry/EntryInputFields.tsx";
 import { DEBUG_CHOICES, type RunQuestion, type Runs } from "./useRuns.ts";
@@ -97,6 +97,8 @@ export function RunButton({ runs }: { readonly runs: Runs }) {
             icon={Play}
             busy={isPending}
             title={`${t("orchestration.run.start")} (${shortcutName("Ctrl+Enter")})`}
+            aria-description=""
+            aria-keyshortcuts={ariaShortcut("Ctrl+Enter")}
             className="rounded-r-none"
             onClick={tools.run}
           >

@@ -233,7 +233,6 @@ export function EditorCanvas({ viewportKey, onReady, isWaiting, onOpenNode, chil
     <div ref={container} className="relative size-full">
       <BlocksContext value={hasBlocks}>
         <GraphCanvas<EditorNode, EditorEdge>
-          label={t("orchestration.canvas.label")}
           map={map}
           data-waiting={isWaiting || undefined}
           nodes={nodes}

@@ -5,7 +5,7 @@ import { memo, use } from "react";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { useIsEdgeTaken } from "../../runs/marks/useEdgeRun.ts";
 import { useEditor } from "../context.ts";
-import { orchestrationConnectionLabel } from "../validation/labels.ts";
+import { nodeName, orchestrationConnectionLabel } from "../validation/labels.ts";
 import { BlocksContext } from "./blocks.ts";
 import { edgePath } from "./edgePath.ts";
 import type { EditorEdge, EditorEdgeData } from "./flow.ts";
@@ -23,7 +23,11 @@ interface EdgeLabelProps {
 /** What the edge means, and a way to put something between its nodes. */
 function EdgeLabel({ id, data, at, canInsert }: EdgeLabelProps) {
   const t = useTranslate();
-  const { canvas, isEditable, openPalette } = useEditor();
+  const { session, canvas, isEditable, openPalette } = useEditor();
+  const nameOf = (id: string) => {
+    const node = session.definition.nodes.find((each) => each.id === id);
+    return node ? nodeName(node, t) : "";
+  };
   const text = data.labelledBy && orchestrationConnectionLabel(data.labelledBy, data.controlPort, t);
   return (
     <EdgeLabelRenderer>
@@ -39,7 +43,11 @@ function EdgeLabel({ id, data, at, canInsert }: EdgeLabelProps) {
         {canInsert && isEditable && (
           <button
             type="button"
-            aria-label={t("orchestration.canvas.insert")}
+            aria-label={t("orchestration.canvas.insertBetween", {
+              source: nameOf(data.edge.sourceNodeId),
+              target: nameOf(data.edge.targetNodeId),
+            })}
+            aria-description=""
             title={t("orchestration.canvas.insert")}
             className="nodrag nopan pointer-events-auto grid size-5 place-items-center rounded-full bg-accent text-on-accent in-data-[detail=blocks]:hidden hover:bg-accent-strong"
             onMouseEnter={() => canvas.hoverEdge(id)}
