@@ -74,7 +74,7 @@ export const autoApprovalMessages = defineMessages({
     "자동 처리를 끝내고 직접 결정합니다",
   ],
   "autoApproval.decideMyself": ["我自己处理", "I decide myself", "自分で決める", "직접 결정"],
-  "autoApproval.scan": ["立即处理", "Scan now", "今すぐ実行", "지금 실행"],
+  "autoApproval.scan": ["立即处理", "Decide now", "今すぐ処理", "지금 처리"],
   "autoApproval.scanSummary": [
     "检查 {total} 条，处理 {handled} 条（同意 {approved}，退回 {rejected}），待你决定 {unapproved} 条，不符合 {unmatched} 条",
     "{total} checked, {handled} decided ({approved} approved, {rejected} sent back), {unapproved} left to you, {unmatched} without a match",
