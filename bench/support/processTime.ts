@@ -72,7 +72,11 @@ export async function idleShare(durationMs = MEASURE_MS): Promise<number> {
  * What the application that this process has started uses over a while, in percent of one core: host, worker,
  * agent runtime and every process of the browser. The control plane runs in this process. Linux only.
  */
-export async function reportIdleApplication(what: string, durationMs = MEASURE_MS, limit = 1): Promise<void> {
+export async function reportIdleApplication(
+  what: string,
+  durationMs = MEASURE_MS,
+  limit = 1,
+): Promise<number> {
   const rate = ticksPerSecond();
   const share = (ticks: number) => (100 * ticks) / rate / (durationMs / 1000);
   const before = descendantTicks();
@@ -81,12 +85,14 @@ export async function reportIdleApplication(what: string, durationMs = MEASURE_M
   const byRole = Map.groupBy(after.keys(), roleOf);
   if (!byRole.has("worker")) throw new Error("The host program's worker is not running");
   // A process that has ended meanwhile is now counted, whole, in its parent's time.
-  report(what, share(sum([...after.values()]) - sum([...before.values()])), "% of a core", limit);
+  const used = share(sum([...after.values()]) - sum([...before.values()]));
+  report(what, used, "% of a core", limit);
   const parts = [...byRole].map(
     ([role, pids]) =>
       `${role} ${share(sum(pids.map((pid) => (after.get(pid) ?? 0) - (before.get(pid) ?? 0)))).toFixed(2)}`,
   );
   console.log(`       ${parts.join(", ")}`);
+  return used;
 }
 
 /** The application is idle a minute after its last work; before, it still does what that has put off. */

@@ -6,9 +6,10 @@ import { indexTime, parseListedSummary, type IndexRow } from "../index/summaries
 
 function findRows({ sql }: SessionFolder, workspaceId: string, filter: SessionListFilter) {
   const { changedSince = 0, directories, ids, states } = filter;
+  // The plus keeps the index of the workspace out of it, which would read thousands of rows for a few.
   if (ids)
     return sql.all`SELECT id, workspace_id, updated_at, revision, summary_json FROM workbench_sessions
-      WHERE id IN (SELECT value FROM json_each(${JSON.stringify(ids)})) AND workspace_id = ${workspaceId}`;
+      WHERE id IN (SELECT value FROM json_each(${JSON.stringify(ids)})) AND +workspace_id = ${workspaceId}`;
   if (states)
     return sql.all`SELECT id, workspace_id, updated_at, revision, summary_json FROM workbench_sessions
       WHERE workspace_id = ${workspaceId} AND CASE WHEN json_valid(summary_json) THEN
