@@ -254,6 +254,7 @@ test("who has been taken out of a chat can take along what they wrote there", as
   const sendMessage = vi.fn(async () => Promise.reject(new Error("GROUPCHAT_NOT_FOUND")));
   const subscribe = vi.fn(async (_request: RealtimeSubscriptionRequest) => {});
   const { bridge, emit } = fakeBridge({
+    assistant: { loadRecent: async () => recent },
     groupChats: { load, markRead: async () => {}, sendMessage },
     realtime: { subscribe },
   });

@@ -3,7 +3,7 @@ import type { MessageDirectoryEntry } from "@corvane/client-sdk/groupChats/views
 import { IdentityAvatar } from "../../components/identity/IdentityAvatar.tsx";
 import { ProductMemberAvatar } from "../../components/identity/ProductMemberAvatar.tsx";
 import { WorkMessageGroupAvatar } from "../../components/identity/WorkMessageGroupAvatar.tsx";
-import { useRoomsScreen } from "./screen.ts";
+import { useChatScope } from "../types.ts";
 
 type Entry = Pick<MessageDirectoryEntry, "id" | "type" | "label" | "avatarObjectId">;
 
@@ -14,7 +14,7 @@ export function DirectoryAvatar({
   readonly entry: Entry;
   readonly className?: string;
 }) {
-  const { avatarHref } = useRoomsScreen();
+  const { avatarHref } = useChatScope();
   const { id, type, label, avatarObjectId } = entry;
   const size = className ? "default" : "small";
   return type === "MEMBER" ? (
@@ -46,7 +46,7 @@ export function RoomAvatar({
   readonly room: Pick<ListedRoom, "id" | "kind" | "title" | "avatarTargets">;
   readonly className?: string;
 }) {
-  const { avatarHref } = useRoomsScreen();
+  const { avatarHref } = useChatScope();
   if (kind === "GROUP")
     return (
       <WorkMessageGroupAvatar

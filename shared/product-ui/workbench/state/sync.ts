@@ -171,6 +171,8 @@ async function readOlderSessions(screen: Screen, signal: AbortSignal): Promise<v
   const found: LocalWorkbenchSession[] = [];
   let total = 0;
   for (let page = 1; listPage; page += 1) {
+    // The tasks that are there already, and whatever is opened meanwhile, are to be seen first.
+    await new Promise<void>(whenIdle);
     const read = await listPage(page, PAGE_SIZE);
     if (signal.aborted) return;
     for (const session of read.items) found.push(session);
@@ -194,8 +196,6 @@ export function followSessions(screen: Screen): () => void {
   async function readOlder() {
     if (isReadingOlder || screen.hasWholeList || !screen.state.sessions) return;
     isReadingOlder = true;
-    // The tasks that are there already are to be seen first.
-    await new Promise<void>(whenIdle);
     // The next change tries again.
     await readOlderSessions(screen, stopped.signal).catch(() => undefined);
     isReadingOlder = false;
