@@ -68,15 +68,15 @@ export const DocumentTabs = memo(function DocumentTabs({
             id={prefix + id}
             aria-selected={id === activeId}
             tabIndex={id === activeId ? 0 : -1}
+            title={title}
+            aria-description=""
             className="flex h-full min-w-0 grow items-center gap-1.5 pl-3 text-muted -outline-offset-2 hover:text-ink aria-selected:text-ink"
             onClick={() => onSelect(id)}
             onAuxClick={(event) => event.button === 1 && onClose(id)}
             onKeyDown={(event) => onKeyDown(event, index)}
           >
             {decorativeIcon(icon)}
-            <span title={title} className="truncate">
-              {title}
-            </span>
+            <span className="truncate">{title}</span>
             {isUnsaved && (
               <span
                 role="img"
