@@ -66,8 +66,9 @@ export function ProductAssistantWorkspace(props: ProductAssistantWorkspaceProps)
       onKeyDownCapture={settle}
       onPointerDownCapture={settle}
     >
-      <header className="flex h-12 shrink-0 items-center gap-3 border-b border-line px-4">
-        <h1 className="font-semibold">{t("assistantChannels.title")}</h1>
+      <header className="@container flex h-12 shrink-0 items-center gap-3 border-b border-line px-4">
+        {/* The sidebar names the page too, where there is no room for both. */}
+        <h1 className="shrink-0 font-semibold @max-3xl:sr-only">{t("assistantChannels.title")}</h1>
         <SegmentedControl
           aria-label={t("assistantChannels.conversation")}
           value={host}
