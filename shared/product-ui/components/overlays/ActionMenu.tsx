@@ -1,10 +1,11 @@
 import Ellipsis from "lucide-react/icons/ellipsis";
-import type { ReactNode } from "react";
+import * as Menu from "radix-ui/dropdown-menu";
+import { useId, useState, type KeyboardEvent, type PointerEvent, type ReactNode } from "react";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { ButtonProps } from "../buttons/Button.tsx";
-import { cn } from "../cn.ts";
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from "./DropdownMenu.tsx";
-import { Tooltip } from "./Tooltip.tsx";
+import { IconButton } from "../buttons/IconButton.tsx";
+import { Anchor } from "./Anchor.tsx";
+import { DropdownMenu, DropdownMenuContent } from "./DropdownMenu.tsx";
 
 interface ActionMenuProps extends Pick<ButtonProps, "size" | "busy" | "disabled" | "className"> {
   readonly label?: string;
@@ -12,22 +13,43 @@ interface ActionMenuProps extends Pick<ButtonProps, "size" | "busy" | "disabled"
   readonly children: ReactNode;
 }
 
-/** The "…" menu of a row, card or page. */
-export function ActionMenu({ label, size = "compact", className, children, ...rest }: ActionMenuProps) {
+/** The "…" menu of a row, card or page. Lists have many, so until it opens it is no more than its button. */
+export function ActionMenu({ label, size = "compact", children, ...rest }: ActionMenuProps) {
   const t = useTranslate();
-  const name = label ?? t("common.moreActions");
+  const id = useId();
+  const [trigger, setTrigger] = useState<Element>();
+  const [isOpen, setOpen] = useState(false);
+  const toggle = (event: PointerEvent | KeyboardEvent) => {
+    setTrigger(event.currentTarget);
+    setOpen(!isOpen);
+    // The menu takes the focus.
+    if (!isOpen) event.preventDefault();
+  };
   return (
-    <DropdownMenu>
-      <Tooltip content={name}>
-        <DropdownMenuTrigger
-          icon={Ellipsis}
-          size={size}
-          aria-label={name}
-          className={cn("text-muted hover:text-ink", className)}
-          {...rest}
-        />
-      </Tooltip>
-      <DropdownMenuContent align="end">{children}</DropdownMenuContent>
-    </DropdownMenu>
+    <>
+      <IconButton
+        id={id}
+        data-slot="dropdown-menu-trigger"
+        data-state={isOpen ? "open" : "closed"}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        icon={Ellipsis}
+        size={size}
+        label={label ?? t("common.moreActions")}
+        onPointerDown={(event) => event.button === 0 && !event.ctrlKey && toggle(event)}
+        onKeyDown={(event) => ["Enter", " ", "ArrowDown"].includes(event.key) && toggle(event)}
+        {...rest}
+      />
+      {trigger && (
+        <DropdownMenu open={isOpen} onOpenChange={setOpen}>
+          <Menu.Trigger asChild>
+            <Anchor trigger={trigger} />
+          </Menu.Trigger>
+          <DropdownMenuContent align="end" aria-labelledby={id}>
+            {children}
+          </DropdownMenuContent>
+        </DropdownMenu>
+      )}
+    </>
   );
 }

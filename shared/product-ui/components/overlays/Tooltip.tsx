@@ -3,15 +3,14 @@ import * as TooltipPrimitive from "radix-ui/tooltip";
 import {
   useEffect,
   useId,
-  useImperativeHandle,
   useLayoutEffect,
   useState,
   type FocusEvent,
   type PointerEvent,
   type ReactElement,
   type ReactNode,
-  type Ref,
 } from "react";
+import { Anchor } from "./Anchor.tsx";
 
 const DELAY_MS = 400;
 /** From one control to the next, hints follow at once. */
@@ -26,12 +25,6 @@ interface HintProps {
   readonly side: TooltipPrimitive.TooltipContentProps["side"];
   readonly onClose: () => void;
   readonly children: ReactNode;
-}
-
-/** Stands for the control, which must not move in the tree when its hint appears. */
-function Anchor({ trigger, ref }: { readonly trigger: Element; readonly ref?: Ref<Element> }) {
-  useImperativeHandle(ref, () => trigger, [trigger]);
-  return undefined;
 }
 
 function Hint({ id, trigger, side, onClose, children }: HintProps) {
