@@ -120,7 +120,7 @@ journey("without a mouse, a to-do is read and approved on the home page", async 
   const { focused, heard } = await listenTo(page);
   await app.open("/home");
   const title = "王磊的差旅报销：上海客户拜访";
-  await page.getByRole("button", { name: title }).press("Enter");
+  await page.getByRole("button", { name: `${title} Kelt` }).press("Enter");
   await expect.poll(focused).toBe(`article ${title}`);
   await page.keyboard.press("Escape");
   await expect.poll(focused).toContain(`button ${title}`);
