@@ -7,7 +7,7 @@ import MailOpen from "lucide-react/icons/mail-open";
 import PanelRight from "lucide-react/icons/panel-right";
 import Paperclip from "lucide-react/icons/paperclip";
 import Trash2 from "lucide-react/icons/trash-2";
-import { memo } from "react";
+import { memo, useState } from "react";
 import { cn } from "../components/cn.ts";
 import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
@@ -23,6 +23,9 @@ import { workItemDetailPath } from "../workItems/lists/context.ts";
 import { WorkItemFrame, WorkItemLink } from "../workItems/lists/WorkListArea.tsx";
 import type { InboxActions } from "./actions.ts";
 import { describeActivity } from "./activityText.ts";
+
+/** In pixels. */
+export const INBOX_ROW_HEIGHT = 86;
 
 /** Why the item waits for the user, unless its run says so already. */
 function PendingChip({ item: { needsResponse, executionState, reasons } }: { readonly item: WorkInboxItem }) {
@@ -98,9 +101,16 @@ interface InboxRowProps {
 export const InboxRow = memo(function InboxRow({ item, actions, checked, onToggle }: InboxRowProps) {
   const t = useTranslate();
   const { unread, latestActivity, attachments } = item;
+  /** Its menu is shown, and so made, for whoever points at the row or has reached it. */
+  const [isVisited, setVisited] = useState(false);
   const checkable = item.notificationIds.length > 0;
   return (
-    <WorkItemFrame itemId={item.id} className="flex gap-2.5 rounded-md py-2 pr-2.5 pl-4 hover:bg-fill/50">
+    <WorkItemFrame
+      itemId={item.id}
+      className="flex gap-2.5 rounded-md py-2 pr-2.5 pl-4 hover:bg-fill/50"
+      onPointerEnter={() => setVisited(true)}
+      onFocus={() => setVisited(true)}
+    >
       {unread && (
         <span
           role="img"
@@ -154,7 +164,7 @@ export const InboxRow = memo(function InboxRow({ item, actions, checked, onToggl
             )}
           </span>
           <span className="relative flex opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 has-aria-expanded:opacity-100">
-            <RowMenu item={item} actions={actions} />
+            {isVisited ? <RowMenu item={item} actions={actions} /> : <span className="size-6" />}
           </span>
           <span className="flex shrink-0">
             <WorkAssignees assignees={item.assignees} />

@@ -24,6 +24,7 @@ import { Combobox } from "../components/forms/Combobox.tsx";
 import { SearchField } from "../components/forms/SearchField.tsx";
 import { Page, PageHeader, Toolbar } from "../components/layout/Page.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
+import { ItemsWhenNear } from "../components/lists/WhenNear.tsx";
 import { NumberedPagination } from "../components/lists/NumberedPagination.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
@@ -38,7 +39,7 @@ import { NewTaskButton } from "../workItems/lists/WorkBrowser.tsx";
 import { useListDetail } from "../workItems/lists/useListDetail.ts";
 import { WorkListArea } from "../workItems/lists/WorkListArea.tsx";
 import type { InboxActions, WorkItemCommand } from "./actions.ts";
-import { InboxRow } from "./InboxRow.tsx";
+import { INBOX_ROW_HEIGHT, InboxRow } from "./InboxRow.tsx";
 
 const pressedClass = "aria-pressed:bg-accent-soft aria-pressed:text-accent-ink";
 
@@ -55,6 +56,7 @@ interface ProductInboxPageProps extends InboxActions {
   readonly onNavigate: (href: string) => void;
   readonly onCreate: (() => void) | undefined;
   readonly renderDetail: (workItemId: string) => ReactNode;
+  readonly renderPreview: (item: WorkInboxItem) => ReactNode;
   readonly renderQuickDetail: (workItemId: string) => ReactNode;
 }
 
@@ -125,6 +127,9 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
     items.map(({ id }) => id),
   );
   if (shownId !== previousId) setPreviousId(shownId);
+  // An item's page takes many requests, so it waits until somebody has turned to it.
+  const [visitedId, setVisitedId] = useState<string>();
+  const previewed = shownId === selectedWorkItemId || shownId === visitedId ? undefined : find(shownId);
 
   const [checkedIds, setCheckedIds] = useState<readonly string[]>([]);
   const checked = items.filter(
@@ -179,7 +184,7 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
     />
   );
   const select = (id: string) => props.onSelect(find(id));
-  const detail = useListDetail(shownId, () => props.onSelect(undefined));
+  const detail = useListDetail(previewed ? undefined : shownId, () => props.onSelect(undefined));
 
   return (
     <Page>
@@ -264,16 +269,23 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
               >
                 {() => (
                   <ul aria-label={t("nav.myWork")}>
-                    {items.map((item) => (
-                      <li key={item.id}>
-                        <InboxRow
-                          item={item}
-                          actions={rowActions}
-                          checked={checked.includes(item)}
-                          onToggle={toggle}
-                        />
-                      </li>
-                    ))}
+                    <ItemsWhenNear
+                      as="li"
+                      items={items}
+                      itemKey={({ id }) => id}
+                      heightOf={() => INBOX_ROW_HEIGHT}
+                    >
+                      {(item) => (
+                        <li>
+                          <InboxRow
+                            item={item}
+                            actions={rowActions}
+                            checked={checked.includes(item)}
+                            onToggle={toggle}
+                          />
+                        </li>
+                      )}
+                    </ItemsWhenNear>
                   </ul>
                 )}
               </AsyncView>
@@ -325,6 +337,8 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
                 "flex min-w-0 flex-1 flex-col outline-none",
                 !mobileDetailOpen && "@max-2xl/inbox:hidden",
               )}
+              onPointerEnter={() => setVisitedId(shownId)}
+              onFocus={() => setVisitedId(shownId)}
             >
               <Button
                 tone="ghost"
@@ -335,7 +349,9 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
               >
                 {t("common.back")}
               </Button>
-              <div className="min-h-0 grow">{props.renderDetail(shownId)}</div>
+              <div className="min-h-0 grow">
+                {previewed ? props.renderPreview(previewed) : props.renderDetail(shownId)}
+              </div>
             </section>
           )}
         </div>

@@ -3,12 +3,13 @@ import { Command } from "cmdk";
 import Check from "lucide-react/icons/check";
 import ChevronsUpDown from "lucide-react/icons/chevrons-up-down";
 import Search from "lucide-react/icons/search";
-import { useState, type ReactNode } from "react";
+import * as Slot from "radix-ui/slot";
+import { useRef, useState, type ReactNode, type RefObject } from "react";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { cn } from "../cn.ts";
 import { Spinner } from "../feedback/Spinner.tsx";
 import { menuItemClass } from "../overlays/menuClasses.ts";
-import { Popover, PopoverContent, PopoverTrigger } from "../overlays/Popover.tsx";
+import { Popover, PopoverAnchor, PopoverContent } from "../overlays/Popover.tsx";
 import { ChoiceRow, type Choice } from "./choice.tsx";
 import { useFieldControl } from "./Field.tsx";
 import { pickerTriggerClass, type PickerProps } from "./Select.tsx";
@@ -123,7 +124,8 @@ export function Combobox<Value extends string>(props: ComboboxProps<Value>) {
   const t = useTranslate();
   const format = useFormat();
   const field = useFieldControl();
-  const [open, setOpen] = useState(false);
+  const [open, setOpen] = useState<boolean>();
+  const anchor = useRef<HTMLButtonElement>(null);
   const values = props.multiple ? props.value : props.value === undefined ? [] : [props.value];
   const selected = choices.filter((choice) => values.includes(choice.value));
 
@@ -143,14 +145,18 @@ export function Combobox<Value extends string>(props: ComboboxProps<Value>) {
     }
   };
   return (
-    // Modal, or a surrounding dialog's scroll lock would swallow the wheel.
-    <Popover modal open={open} onOpenChange={changeOpen}>
-      <PopoverTrigger disabled={disabled}>
+    <>
+      <Slot.Root
+        ref={anchor}
+        aria-haspopup="dialog"
+        aria-expanded={open ?? false}
+        {...(disabled && { disabled })}
+        onClick={() => changeOpen(!open)}
+      >
         {trigger ?? (
           <button
             type="button"
             role="combobox"
-            aria-expanded={open}
             aria-label={props["aria-label"]}
             data-slot="combobox-trigger"
             {...field}
@@ -164,13 +170,24 @@ export function Combobox<Value extends string>(props: ComboboxProps<Value>) {
             <ChevronsUpDown aria-hidden="true" className="size-4 shrink-0 text-muted" />
           </button>
         )}
-      </PopoverTrigger>
-      <PopoverContent
-        aria-label={props["aria-label"] ?? placeholder ?? t("common.select")}
-        className="flex w-(--radix-popover-trigger-width) min-w-64 flex-col p-0"
-      >
-        <ChoiceList {...{ choices, onSearch, loading, footer }} selected={values} onPick={pick} />
-      </PopoverContent>
-    </Popover>
+      </Slot.Root>
+      {/* Lists have two in each row, so it comes with the first use. */}
+      {open !== undefined && (
+        // Modal, or a surrounding dialog's scroll lock would swallow the wheel.
+        <Popover modal open={open} onOpenChange={changeOpen}>
+          <PopoverAnchor virtualRef={anchor as RefObject<HTMLButtonElement>} />
+          <PopoverContent
+            aria-label={props["aria-label"] ?? placeholder ?? t("common.select")}
+            className="flex w-(--radix-popover-trigger-width) min-w-64 flex-col p-0"
+            onCloseAutoFocus={(event) => {
+              event.preventDefault();
+              anchor.current?.focus();
+            }}
+          >
+            <ChoiceList {...{ choices, onSearch, loading, footer }} selected={values} onPick={pick} />
+          </PopoverContent>
+        </Popover>
+      )}
+    </>
   );
 }

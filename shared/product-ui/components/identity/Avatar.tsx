@@ -21,7 +21,14 @@ export interface AvatarProps {
   readonly className?: string;
 }
 
+const fallbackClass = "flex size-full items-center justify-center";
+
 const segments = new Intl.Segmenter();
+
+function initialOf(name: string): string | undefined {
+  const [initial] = segments.segment(name.trim());
+  return initial?.segment.toLocaleUpperCase();
+}
 
 /** A picture, or the name's first character. Decorative: the name itself stands beside it. */
 export const Avatar = memo(function Avatar({
@@ -32,24 +39,29 @@ export const Avatar = memo(function Avatar({
   shape = "round",
   className,
 }: AvatarProps) {
-  const [initial] = segments.segment(name.trim());
+  const frame = {
+    "aria-hidden": true,
+    "data-slot": "avatar",
+    className: cn(
+      "inline-flex shrink-0 overflow-clip bg-accent-soft align-middle font-semibold text-accent-ink not-italic select-none",
+      shape === "round" ? "rounded-full" : "rounded-[25%]",
+      sizes[size],
+      className,
+    ),
+  };
+  const content = fallback ?? initialOf(name);
+  // Lists draw hundreds, and most have no picture to wait for.
+  if (!src)
+    return (
+      <span {...frame}>
+        <span className={fallbackClass}>{content}</span>
+      </span>
+    );
   return (
-    <AvatarPrimitive.Root
-      aria-hidden="true"
-      data-slot="avatar"
-      className={cn(
-        "inline-flex shrink-0 overflow-clip bg-accent-soft align-middle font-semibold text-accent-ink not-italic select-none",
-        shape === "round" ? "rounded-full" : "rounded-[25%]",
-        sizes[size],
-        className,
-      )}
-    >
-      {src && <AvatarPrimitive.Image src={src} alt="" draggable={false} className="size-full object-cover" />}
-      <AvatarPrimitive.Fallback
-        delayMs={src ? 300 : undefined}
-        className="flex size-full items-center justify-center"
-      >
-        {fallback ?? initial?.segment.toLocaleUpperCase()}
+    <AvatarPrimitive.Root {...frame}>
+      <AvatarPrimitive.Image src={src} alt="" draggable={false} className="size-full object-cover" />
+      <AvatarPrimitive.Fallback delayMs={300} className={fallbackClass}>
+        {content}
       </AvatarPrimitive.Fallback>
     </AvatarPrimitive.Root>
   );

@@ -3,24 +3,30 @@ import { nearestScroller } from "../layout/scroll.ts";
 
 /** Far enough that fast scrolling and the keyboard meet what is already there. */
 const MARGIN_PX = 600;
+const USES = ["pointermove", "wheel", "scroll", "focusin"] as const;
+/** Where somebody has turned to the list. Until then, a page that opens draws only what is in view. */
+const usedRegions = new WeakSet<EventTarget>();
 
 interface ItemsWhenNearProps<Item> {
   readonly items: readonly Item[];
   readonly itemKey: (item: Item) => string;
   /** What an item takes in pixels until it is drawn, so that the list keeps its length. */
   readonly heightOf: (item: Item) => number;
+  /** "li" inside a list. */
+  readonly as?: "div" | "li";
   readonly children: (item: Item) => ReactNode;
 }
 
 interface GapProps {
+  readonly as: "div" | "li";
   readonly heights: readonly number[];
   /** Some of the items have come near, from the first index to before the second. */
   readonly onNear: (start: number, end: number) => void;
 }
 
 /** Stands for neighbouring items that are not drawn yet. */
-function Gap({ heights, onNear }: GapProps) {
-  const place = useRef<HTMLDivElement>(null);
+function Gap({ as: Place, heights, onNear }: GapProps) {
+  const place = useRef<HTMLElement>(null);
   const height = heights.reduce((sum, each) => sum + each, 0);
   useLayoutEffect(() => {
     const gap = place.current;
@@ -46,21 +52,39 @@ function Gap({ heights, onNear }: GapProps) {
     }
     // What is in view comes with the next picture, so that nothing appears late; the rest may follow it.
     if (draw(0)) return;
-    const observer = new IntersectionObserver(
-      (entries) => {
-        if (entries.some((entry) => entry.isIntersecting)) draw(MARGIN_PX);
-      },
-      // The margin only counts at the edges of the region that scrolls.
-      { root, rootMargin: `${MARGIN_PX}px` },
-    );
-    observer.observe(gap);
-    return () => observer.disconnect();
+    const region = root ?? document;
+    function drawAhead(margin: number): () => void {
+      const observer = new IntersectionObserver(
+        (entries) => {
+          if (entries.some((entry) => entry.isIntersecting)) draw(margin);
+        },
+        // The margin only counts at the edges of the region that scrolls.
+        { root, rootMargin: `${margin}px` },
+      );
+      if (gap) observer.observe(gap);
+      return () => observer.disconnect();
+    }
+    if (usedRegions.has(region)) return drawAhead(MARGIN_PX);
+    let stop = drawAhead(0);
+    const listening = new AbortController();
+    const onUse = () => {
+      usedRegions.add(region);
+      listening.abort();
+      stop();
+      stop = drawAhead(MARGIN_PX);
+    };
+    for (const use of USES) region.addEventListener(use, onUse, { passive: true, signal: listening.signal });
+    return () => {
+      listening.abort();
+      stop();
+    };
   });
-  return <div ref={place} style={{ height }} />;
+  return <Place ref={place as never} aria-hidden="true" style={{ height }} />;
 }
 
 /** A long list of items of different heights, each of which is drawn once it has come close to the view. */
-export function ItemsWhenNear<Item>({ items, itemKey, heightOf, children }: ItemsWhenNearProps<Item>) {
+export function ItemsWhenNear<Item>(props: ItemsWhenNearProps<Item>) {
+  const { items, itemKey, heightOf, as = "div", children } = props;
   const [drawn, setDrawn] = useState<ReadonlySet<string>>(new Set());
   const parts: ReactNode[] = [];
   for (let index = 0; index < items.length; index += 1) {
@@ -75,6 +99,7 @@ export function ItemsWhenNear<Item>({ items, itemKey, heightOf, children }: Item
     const missing = items.slice(index, end);
     parts.push(
       <Gap
+        as={as}
         key={`gap before ${end < items.length ? itemKey(items[end] as Item) : "the end"}`}
         heights={missing.map(heightOf)}
         onNear={(from, to) =>

@@ -1,19 +1,15 @@
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import { executionCountSummary, isWaitingExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import type { WorkItemDetail, WorkItemParentRelation } from "@corvane/client-sdk/workItems/records.ts";
-import ArrowLeft from "lucide-react/icons/arrow-left";
 import Bell from "lucide-react/icons/bell";
 import BellOff from "lucide-react/icons/bell-off";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import Copy from "lucide-react/icons/copy";
 import Hash from "lucide-react/icons/hash";
 import MessagesSquare from "lucide-react/icons/messages-square";
-import Maximize from "lucide-react/icons/maximize-2";
 import RotateCcw from "lucide-react/icons/rotate-ccw";
 import Square from "lucide-react/icons/square";
 import Trash from "lucide-react/icons/trash";
-import X from "lucide-react/icons/x";
-import type { ReactNode } from "react";
 import { requestTaskShare } from "../../chats/shareRequests.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
@@ -30,33 +26,10 @@ import { DesensitizationBadge } from "../../desensitization/DesensitizationBadge
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { PinButton } from "../../navigation/PinButton.tsx";
 import { useCollaborationCommand } from "./activity/useCollaborationCommand.ts";
+import { HeaderBar, type FrameActions } from "./HeaderBar.tsx";
 import { useWorkItemPorts } from "./ports.ts";
 import { useDetailScope } from "./scope.ts";
 import type { ItemCommand } from "./useItemCommand.ts";
-
-export interface FrameActions {
-  readonly onBack?: (() => void) | undefined;
-  readonly onOpenPage?: (() => void) | undefined;
-  readonly onClose?: (() => void) | undefined;
-}
-
-/** The bar that the detail has in every state. */
-export function HeaderBar({
-  onBack,
-  onOpenPage,
-  onClose,
-  children,
-}: FrameActions & { readonly children?: ReactNode }) {
-  const t = useTranslate();
-  return (
-    <div className="flex h-12 shrink-0 items-center gap-1 border-b border-line px-3">
-      {onBack && <IconButton icon={ArrowLeft} label={t("common.back")} onClick={onBack} />}
-      {children ?? <div className="grow" />}
-      {onOpenPage && <IconButton icon={Maximize} label={t("work.detail.openPage")} onClick={onOpenPage} />}
-      {onClose && <IconButton icon={X} label={t("common.close")} onClick={onClose} />}
-    </div>
-  );
-}
 
 function FollowButton() {
   const [t, format, nameOf] = [useTranslate(), useFormat(), useMemberNames()];

@@ -11,7 +11,7 @@ import { Page } from "../../components/layout/Page.tsx";
 import { Dialog, dialogOverlayClass, dialogSurfaceClass } from "../../components/overlays/Dialog.tsx";
 import { useReturnFocus } from "../../components/overlays/useReturnFocus.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { HeaderBar, type FrameActions } from "./DetailHeader.tsx";
+import { HeaderBar, type FrameActions } from "./HeaderBar.tsx";
 
 export const DETAIL_GRID =
   "mx-auto grid w-full max-w-276 grid-cols-1 gap-x-10 px-5 @4xl:grid-cols-[minmax(0,1fr)_16rem] @4xl:px-8";

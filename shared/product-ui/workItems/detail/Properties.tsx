@@ -5,11 +5,10 @@ import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.
 import type { WorkActorType } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import Bot from "lucide-react/icons/bot";
 import PenLine from "lucide-react/icons/pen-line";
-import { startTransition, useOptimistic, useState, type ReactNode } from "react";
+import { startTransition, useOptimistic, useState } from "react";
 import { ActorAvatar } from "../../actors/ActorAvatar.tsx";
 import { ActorPicker } from "../../actors/ActorPicker.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
-import { cn } from "../../components/cn.ts";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
@@ -26,6 +25,7 @@ import {
 } from "../fields/pickers.tsx";
 import { LocationPicker } from "./LocationPicker.tsx";
 import { useWorkItemPorts, type FormFields } from "./ports.ts";
+import { Property } from "./Property.tsx";
 import { findMentionable } from "./scope.ts";
 import type { ItemCommand } from "./useItemCommand.ts";
 
@@ -46,27 +46,6 @@ export function CreatorBadge({ plain = false }: { readonly plain?: boolean }) {
   );
   return plain ? badge : <Tooltip content={t("work.task.creator")}>{badge}</Tooltip>;
 }
-
-interface PropertyProps {
-  readonly label: string;
-  /** The key that opens it. */
-  readonly shortcut?: string;
-  /** Hidden where the properties stand above the description. */
-  readonly folded?: boolean;
-  readonly children: ReactNode;
-}
-
-const Property = ({ label, shortcut, folded, children }: PropertyProps) => (
-  <div
-    data-shortcut={shortcut}
-    className={cn("grid min-h-8 grid-cols-[5.25rem_minmax(0,1fr)] items-center", folded && "@max-4xl:hidden")}
-  >
-    <dt title={shortcut && `${label} (${shortcut.toUpperCase()})`} className="truncate text-muted">
-      {label}
-    </dt>
-    <dd className="flex min-w-0 items-center">{children}</dd>
-  </div>
-);
 
 interface PropertiesProps {
   readonly item: WorkItemDetail;

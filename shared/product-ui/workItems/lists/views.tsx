@@ -27,6 +27,7 @@ import { WorkItemLink } from "./WorkListArea.tsx";
 import { useWorkItems, type WorkSearch } from "./workSource.ts";
 
 const GROUP_PAGE_SIZE = 25;
+const GROUPS_AHEAD = 3;
 export const WORK_LIST_ERRORS = { fallback: "workItems.errors.loadFailed" } as const;
 
 /** In a list, what needs attention comes first; on a board, work flows from left to right. */
@@ -71,15 +72,29 @@ function MoreButton({ query }: { readonly query: CursorQuery<unknown> }) {
   );
 }
 
+/** Reads a group that will probably be in view, while the counts that tell so are still on their way. */
+function GroupAhead(props: GroupProps) {
+  useGroup(props);
+  return null;
+}
+
+const firstRowsHeight = ({ status, counts }: GroupProps) =>
+  Math.min(counts?.[status] ?? 0, GROUP_PAGE_SIZE) * ROW_HEIGHT;
+
 function GroupRows(props: GroupProps) {
-  const { status, counts, showProject } = props;
+  const { showProject } = props;
   const items = useGroup(props);
   return (
     <>
       <AsyncView
         query={items}
         errors={WORK_LIST_ERRORS}
-        skeleton={<SkeletonRows count={Math.min(counts?.[status] ?? 0, 6)} className="px-2" />}
+        skeleton={
+          // With all its height, or the next groups would come into view and be read, too.
+          <div className="overflow-hidden" style={{ height: firstRowsHeight(props) }}>
+            <SkeletonRows className="px-2" />
+          </div>
+        }
       >
         {(rows) => (
           <ItemsWhenNear items={rows} itemKey={({ id }) => id} heightOf={() => ROW_HEIGHT}>
@@ -117,11 +132,7 @@ function ListGroup(props: GroupProps) {
           <AddButton {...props} />
         </span>
       </h2>
-      {open && (
-        <WhenNear height={Math.min(count, GROUP_PAGE_SIZE) * ROW_HEIGHT}>
-          {() => <GroupRows {...props} />}
-        </WhenNear>
-      )}
+      {open && <WhenNear height={firstRowsHeight(props)}>{() => <GroupRows {...props} />}</WhenNear>}
     </section>
   );
 }
@@ -131,7 +142,16 @@ const ListView = (props: WorkViewProps) => (
     {shownStatuses(LIST_ORDER, props).map((status) => (
       <ListGroup key={status} {...props} status={status} />
     ))}
-    {!props.counts && <SkeletonRows className="px-2" />}
+    {!props.counts && (
+      <>
+        {shownStatuses(LIST_ORDER, props)
+          .slice(0, GROUPS_AHEAD)
+          .map((status) => (
+            <GroupAhead key={status} {...props} status={status} />
+          ))}
+        <SkeletonRows className="px-2" />
+      </>
+    )}
   </div>
 );
 

@@ -7,6 +7,9 @@ import type { ListedWorkItem, WorkItemChange } from "./context.ts";
 
 export const WORK_LISTS = "workLists";
 
+/** What was read ahead isn't read again when it is shown. */
+const JUST_READ_MS = 2000;
+
 /** The work of a workspace or of one project. */
 export interface WorkSource {
   readonly key: string;
@@ -62,6 +65,7 @@ export function useWorkItems({ source, query, changes }: WorkSearch): CursorQuer
     },
     invalidateOn: [source.onChanged],
     keepPrevious: true,
+    staleMs: JUST_READ_MS,
   });
   return { ...list, data: list.data && withChanges(list.data, changes, query.statuses) };
 }

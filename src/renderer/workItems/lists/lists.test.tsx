@@ -152,11 +152,17 @@ const inboxPage = (notificationIds: string[]) => ({
   })),
 });
 
-test("my work opens whatever its route says, and a preview reads nothing", async () => {
+test("my work opens whatever its route says; its first task is previewed until somebody turns to it, and stays unread", async () => {
   const listWork = vi.fn<() => ReturnType<typeof inboxPage>>(() => inboxPage([]));
   const markRead = vi.fn<() => object>(() => ({}));
-  await open("/inbox?scope=Mine&workItem=7&page=x", <InboxPage />, { inbox: { listWork, markRead } });
-  expect((await screen.findByRole("article")).textContent).toBe(uuid(1));
+  await open("/inbox?scope=Mine&workItem=7&page=x", <InboxPage />, {
+    inbox: { listWork, markRead },
+    workItems: { get: async () => ({ ...item(1), description: "The offers of all suppliers" }) as never },
+  });
+  const preview = await screen.findByRole("article", { name: "Task T-1" });
+  await within(preview).findByText("The offers of all suppliers");
+  await user.hover(preview);
+  await screen.findByText(uuid(1));
   expect(listWork).toHaveBeenCalledWith(
     expect.any(String),
     expect.objectContaining({ scope: "all", page: 1 }),

@@ -1,0 +1,67 @@
+import type { WorkInboxItem } from "@corvane/client-sdk/inbox/workInbox.ts";
+import { Page } from "../components/layout/Page.tsx";
+import { RelativeTime } from "../components/text/RelativeTime.tsx";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { DETAIL_GRID } from "../workItems/detail/DetailStates.tsx";
+import { HeaderBar } from "../workItems/detail/HeaderBar.tsx";
+import { Property } from "../workItems/detail/Property.tsx";
+import { WorkAssignees } from "../workItems/fields/chips.tsx";
+import { WorkPriorityIcon, WorkStatusIcon } from "../workItems/fields/glyphs.tsx";
+import { workPriorityLabel, workStatusLabel } from "../workItems/fields/labels.ts";
+import { DueCell } from "../workItems/lists/cells.tsx";
+import { describeActivity } from "./activityText.ts";
+
+interface InboxPreviewProps {
+  readonly item: WorkInboxItem;
+  /** Undefined until it has been read. */
+  readonly description: string | undefined;
+  readonly onOpenPage: () => void;
+}
+
+/** An item's page as far as the list knows it, in the same places. */
+export function InboxPreview({ item, description, onOpenPage }: InboxPreviewProps) {
+  const t = useTranslate();
+  const { identifier, title, status, priority, dueDate, latestActivity } = item;
+  return (
+    <Page role="article" aria-label={t("work.detail.label", { id: identifier })} className="@container">
+      <HeaderBar onOpenPage={onOpenPage}>
+        <span className="grow px-2 text-sm font-medium">{identifier}</span>
+      </HeaderBar>
+      <div className="min-h-0 grow overflow-hidden">
+        <div className={DETAIL_GRID}>
+          <h1 className="pt-6 pb-3 text-xl font-semibold tracking-tight text-wrap wrap-anywhere">{title}</h1>
+          <dl className="mb-3 grid gap-x-6 self-start border-line pb-3 text-sm @max-4xl:border-b @lg:grid-cols-2 @4xl:row-span-2 @4xl:grid-cols-1 @4xl:pt-6">
+            <Property label={t("workItems.field.status")}>
+              <span className="flex items-center gap-2 px-2">
+                <WorkStatusIcon status={status} />
+                {workStatusLabel(status, t)}
+              </span>
+            </Property>
+            <Property label={t("workItems.field.priority")}>
+              <span className="flex items-center gap-2 px-2">
+                <WorkPriorityIcon priority={priority} />
+                {workPriorityLabel(priority, t)}
+              </span>
+            </Property>
+            <Property label={t("workItems.field.assignee")}>
+              <span className="flex min-w-0 px-2">
+                <WorkAssignees showNames assignees={item.assignees} />
+              </span>
+            </Property>
+            <Property label={t("workItems.field.dueDate")}>
+              <span className="px-2 text-muted">
+                {dueDate ? <DueCell item={item} /> : t("work.detail.noDate")}
+              </span>
+            </Property>
+          </dl>
+          <div className="grid min-w-0 content-start gap-4">
+            {description && <p className="line-clamp-12 wrap-anywhere whitespace-pre-line">{description}</p>}
+            <p className="text-sm wrap-anywhere text-muted">
+              {describeActivity(latestActivity, t)} · <RelativeTime value={latestActivity.occurredAt} />
+            </p>
+          </div>
+        </div>
+      </div>
+    </Page>
+  );
+}
