@@ -19,6 +19,11 @@ const ROUNDS = 5;
 const MAX_BLOCKED_MS = 50;
 const QUERY = `What did we say about the ${RARE_WORD} 影铁厂?`;
 
+if (spawnSync("rg", ["--version"]).error) {
+  console.log("skipped: needs ripgrep");
+  process.exit(0);
+}
+
 const folder = prepareConversations(10_000);
 const sessions = new SqliteJsonlWorkbenchSessionStore(folder);
 const companion = createDigitalCompanionStore(path.join(folder, "none"));

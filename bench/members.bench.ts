@@ -49,14 +49,13 @@ const rows = Array.from({ length: 1000 }, (_, at) => [
   "女",
 ]);
 const workbook = await workbookFile(["邮箱", "姓名", "角色", "工号", "手机号", "性别"], rows);
-await app.page.getByRole("button", { name: "导入成员" }).click();
+await app.page.getByRole("button", { name: "更多操作", exact: true }).click();
+await app.page.getByRole("menuitem", { name: "导入成员" }).click();
 await app.page.getByRole("dialog").waitFor();
 // All in the page, so that the test driver's own scripts aren't measured.
 const longestBlock = await app.page.evaluate<number>(`new Promise((resolve) => {
   const chosen = new DataTransfer();
   chosen.items.add(new File([new Uint8Array([${workbook.buffer.join()}])], "import.xlsx"));
-  const input = document.querySelector("input[type=file]");
-  input.files = chosen.files;
   let [longest, last, shownAt] = [0, performance.now(), Infinity];
   setInterval(() => {
     const now = performance.now();
@@ -64,7 +63,10 @@ const longestBlock = await app.page.evaluate<number>(`new Promise((resolve) => {
     if (document.querySelector("[role=dialog] td")) shownAt = Math.min(shownAt, now);
     if (now > shownAt + 500) resolve(longest);
   }, 1);
-  input.dispatchEvent(new Event("click"));
-  input.dispatchEvent(new Event("change", { bubbles: true }));
+  HTMLInputElement.prototype.click = function () {
+    this.files = chosen.files;
+    this.dispatchEvent(new Event("change", { bubbles: true }));
+  };
+  [...document.querySelectorAll("[role=dialog] button")].find((button) => button.textContent === "选择文件").click();
 })`);
 report("longest block of the page while 1,000 rows are previewed", longestBlock, "ms", 100);
