@@ -18,6 +18,8 @@ export interface AgentsScreen {
   readonly kind: WorkerKind;
   /** The viewer's, in the workspace. */
   readonly role: string;
+  /** Names the account and the workspace. */
+  readonly draftPrefix: string;
   readonly navigate: (route: string) => void;
   readonly openExecution: (attemptId: string) => void;
   /** Changes of records of these types; with an id, only those of one worker. */

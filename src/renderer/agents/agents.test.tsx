@@ -128,6 +128,23 @@ test("a stale save shows the conflict and keeps the form, and saving again keeps
   ]);
 });
 
+test("instructions that were being written outlive a crash, and are gone once the page is left", async () => {
+  const key = "cvn.draft.v1:worker:ann:design:ming";
+  await open("/digital-employees/ming?tab=settings", { load: () => pageOf(employee()) });
+  await user.type(await screen.findByLabelText("Instructions"), " Cite.");
+  const kept = localStorage.getItem(key) ?? "";
+  await show(null);
+  expect(localStorage.getItem(key)).toBeNull();
+
+  localStorage.setItem(key, kept);
+  dispatchEvent(new StorageEvent("storage", { key }));
+  await open("/digital-employees/ming?tab=settings", { load: () => pageOf(employee()) });
+  await screen.findByText("Unsaved changes");
+  expect(field("Instructions").value).toBe("Be brief. Cite.");
+  await press("Cancel");
+  await waitFor(() => expect(field("Instructions").value).toBe("Be brief."));
+});
+
 test("a taken name keeps the form, and a skill that fails does not undo the new agent", async () => {
   const navigate = await open("/agents?create=1", {
     loadDirectoryPage: () => ({ items: [], total: 0 }),

@@ -14,7 +14,7 @@ import { loadPublishedOrchestrations } from "@corvane/product-ui/orchestrations/
 import { lazy, Suspense } from "react";
 import { attachmentDownloadFailureMessage } from "../attachments/downloads.ts";
 import { connectorActions } from "../connectors/actions.ts";
-import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import { useAccount, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onScopeEvents, onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 
@@ -30,12 +30,14 @@ export function useAgentsScreenValue(kind: WorkerKind): AgentsScreen {
   const locale = useLocale();
   const { agents, orchestrations, skills, workItems } = useWorkspaceBridge();
   const { id, slug, role } = useWorkspace();
+  const { actorId } = useAccount();
   const { navigate, openNewTab } = useNavigation();
   const { route } = useRoute();
   return {
     api: agents,
     kind,
     role,
+    draftPrefix: `worker:${actorId}:${id}`,
     navigate: (target) => void navigate(target),
     openExecution: (attemptId) =>
       void navigate(withRouteParameters(`/runs/${attemptId}`, { returnHref: workspaceHref(slug, route) })),
