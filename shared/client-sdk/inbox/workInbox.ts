@@ -9,6 +9,8 @@ const itemSchema = z.lazy(() =>
     id: uuid,
     identifier: z.string(),
     title: z.string(),
+    /** Only its beginning. */
+    description: emptyAsAbsent(z.string()),
     status: z.string(),
     priority: z.string(),
     dueDate: emptyAsAbsent(z.string()),

@@ -13,15 +13,13 @@ import { describeActivity } from "./activityText.ts";
 
 interface InboxPreviewProps {
   readonly item: WorkInboxItem;
-  /** Undefined until it has been read. */
-  readonly description: string | undefined;
   readonly onOpenPage: () => void;
 }
 
 /** An item's page as far as the list knows it, in the same places. */
-export function InboxPreview({ item, description, onOpenPage }: InboxPreviewProps) {
+export function InboxPreview({ item, onOpenPage }: InboxPreviewProps) {
   const t = useTranslate();
-  const { identifier, title, status, priority, dueDate, latestActivity } = item;
+  const { identifier, title, description, status, priority, dueDate, latestActivity } = item;
   return (
     <Page role="article" aria-label={t("work.detail.label", { id: identifier })} className="@container">
       <HeaderBar onOpenPage={onOpenPage}>

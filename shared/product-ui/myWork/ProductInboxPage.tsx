@@ -36,9 +36,11 @@ import { workStatusChoices } from "../workItems/fields/pickers.tsx";
 import { KeyHints } from "../components/lists/KeyHints.tsx";
 import { SortMenu } from "../workItems/lists/SortMenu.tsx";
 import { NewTaskButton } from "../workItems/lists/WorkBrowser.tsx";
+import { workItemDetailPath } from "../workItems/lists/context.ts";
 import { useListDetail } from "../workItems/lists/useListDetail.ts";
 import { WorkListArea } from "../workItems/lists/WorkListArea.tsx";
 import type { InboxActions, WorkItemCommand } from "./actions.ts";
+import { InboxPreview } from "./InboxPreview.tsx";
 import { INBOX_ROW_HEIGHT, InboxRow } from "./InboxRow.tsx";
 
 const pressedClass = "aria-pressed:bg-accent-soft aria-pressed:text-accent-ink";
@@ -56,7 +58,6 @@ interface ProductInboxPageProps extends InboxActions {
   readonly onNavigate: (href: string) => void;
   readonly onCreate: (() => void) | undefined;
   readonly renderDetail: (workItemId: string) => ReactNode;
-  readonly renderPreview: (item: WorkInboxItem) => ReactNode;
   readonly renderQuickDetail: (workItemId: string) => ReactNode;
 }
 
@@ -350,7 +351,14 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
                 {t("common.back")}
               </Button>
               <div className="min-h-0 grow">
-                {previewed ? props.renderPreview(previewed) : props.renderDetail(shownId)}
+                {previewed ? (
+                  <InboxPreview
+                    item={previewed}
+                    onOpenPage={() => onOpenNewTab(workItemDetailPath(previewed.id))}
+                  />
+                ) : (
+                  props.renderDetail(shownId)
+                )}
               </div>
             </section>
           )}

@@ -165,13 +165,14 @@ export async function loadWorkInbox(plane: ControlPlane, caller: WorkspaceCaller
     // Deleted since the page was read.
     if (!stored) return [];
     const item = present.row(parseRecord(stored));
-    const { id, identifier, title, status, priority, dueDate, assignees, executionState } = item;
+    const { id, identifier, title, description, status, priority, dueDate, assignees, executionState } = item;
     const { type: kind, eventId, ...activity } = toTimelineEntry(present, latestEntry(plane, id));
     const own = notifications.get(id) ?? [];
     return {
       id,
       identifier,
       title,
+      description,
       status,
       priority,
       dueDate,

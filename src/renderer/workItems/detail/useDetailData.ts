@@ -16,9 +16,10 @@ import { useEffect, useMemo, useRef } from "react";
 import { sleep } from "../../../shared/async/sleep.ts";
 import { useDesktopWorkspaceMembers } from "../../memberships/memberNames.ts";
 import { REALTIME_RELOAD_INTERVAL_MS } from "../../realtime/invalidation.ts";
-import { itemQuery, RESUME_MS } from "../itemQuery.ts";
 import { reportFailure, type DetailTarget } from "./actionContext.ts";
 
+/** A tab that is shown again within this time reads nothing. */
+const RESUME_MS = 5000;
 const RETRY_DELAY_MS = 300;
 
 export const EMPTY_RESOURCES: WorkItemResources = {
@@ -90,8 +91,9 @@ export function useDetailData(target: DetailTarget) {
   };
 
   const item = useQuery({
-    ...itemQuery(workItemId),
+    key: ["workItems", "detail", workItemId, "item"],
     load: () => loadDesktopWorkItemCore(target).catch(reported("DESKTOP_WORK_ITEM_DETAIL_LOAD_FAILED")),
+    staleMs: RESUME_MS,
   });
   const shown = isWorkItemUnavailable(item.error) ? undefined : item.data;
   const parentId = shown?.parentId;

@@ -1,18 +1,14 @@
-import type { WorkInboxItem } from "@corvane/client-sdk/inbox/workInbox.ts";
 import { parseInboxRoute, workInboxQueryHref } from "@corvane/client-sdk/inbox/workInboxRoute.ts";
 import { workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
 import { workbenchNotificationChanged } from "@corvane/client-sdk/realtime/events.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
-import { InboxPreview } from "@corvane/product-ui/myWork/InboxPreview.tsx";
 import { ProductInboxPage } from "@corvane/product-ui/myWork/ProductInboxPage.tsx";
 import { requestProductQuickCreate } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
-import { workItemDetailPath } from "@corvane/product-ui/workItems/lists/context.ts";
 import { withTimeout } from "../../../shared/async/withTimeout.ts";
-import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { announceUnreadCount } from "../../inbox/windowEvents.ts";
 import { useRouteState, withRouteState } from "../../routes/useRouteState.ts";
 import { useNavigation } from "../../shell/context.ts";
-import { itemQuery } from "../itemQuery.ts";
 import { useWorkChanges } from "../useWorkChanges.ts";
 import { useNotificationCommand, useWorkItemCommand, WORK_INBOX } from "./useInboxActions.ts";
 import { canWriteWork } from "./useWorkBrowser.tsx";
@@ -20,19 +16,6 @@ import { WorkItemPane } from "./WorkItemPane.tsx";
 
 const LOAD_TIMEOUT_MS = 20_000;
 const NO_SELECTION = { workItem: "", commentId: "", selected: "", drawerWorkItem: "", deleted: "" };
-
-function PreviewPane({ item }: { readonly item: WorkInboxItem }) {
-  const { workItems } = useWorkspaceBridge();
-  const { openNewTab } = useNavigation();
-  const detail = useQuery({ ...itemQuery(item.id), load: () => workItems.get(item.id) });
-  return (
-    <InboxPreview
-      item={item}
-      description={detail.data?.description}
-      onOpenPage={() => void openNewTab(workItemDetailPath(item.id), item.title)}
-    />
-  );
-}
 
 /** "My work". */
 export function InboxPage() {
@@ -93,7 +76,6 @@ export function InboxPage() {
       onNotificationAction={useNotificationCommand()}
       onWorkItemAction={canWriteWork(role) ? onWorkItemAction : undefined}
       onCreate={canWriteWork(role) ? () => requestProductQuickCreate() : undefined}
-      renderPreview={(item) => <PreviewPane item={item} />}
       renderDetail={(id) => (
         <WorkItemPane
           {...pane}

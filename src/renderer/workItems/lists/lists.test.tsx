@@ -145,6 +145,7 @@ const inboxPage = (notificationIds: string[]) => ({
   counts: {},
   items: [1, 2].map((number) => ({
     ...item(number),
+    description: "The offers of all suppliers",
     unread: true,
     notificationIds: number === 1 ? [uuid(1000)] : notificationIds,
     latestActivity: { kind: "COMMENT", summary: "Hello", occurredAt: "2027-01-01T00:00:00Z" },
@@ -155,12 +156,9 @@ const inboxPage = (notificationIds: string[]) => ({
 test("my work opens whatever its route says; its first task is previewed until somebody turns to it, and stays unread", async () => {
   const listWork = vi.fn<() => ReturnType<typeof inboxPage>>(() => inboxPage([]));
   const markRead = vi.fn<() => object>(() => ({}));
-  await open("/inbox?scope=Mine&workItem=7&page=x", <InboxPage />, {
-    inbox: { listWork, markRead },
-    workItems: { get: async () => ({ ...item(1), description: "The offers of all suppliers" }) as never },
-  });
+  await open("/inbox?scope=Mine&workItem=7&page=x", <InboxPage />, { inbox: { listWork, markRead } });
   const preview = await screen.findByRole("article", { name: "Task T-1" });
-  await within(preview).findByText("The offers of all suppliers");
+  within(preview).getByText("The offers of all suppliers");
   await user.hover(preview);
   await screen.findByText(uuid(1));
   expect(listWork).toHaveBeenCalledWith(
