@@ -9,13 +9,13 @@ import type { WorkspaceScope } from "../storage/records.ts";
  *     const filter = knownTo(plane, member, employeeId);
  *     const { items } = await retrieveEvidence(plane, member, question, { page: 1, pageSize: 8 }, filter);
  */
-export { requireDocument, requireLibrary, type Reader } from "./access.ts";
+export { requireLibrary, type Reader } from "./access.ts";
 export { filtersOf } from "./documentList.ts";
 export { addFileToLibrary, requireDocumentFile } from "./documentFiles.ts";
-export { findReadableFolder, listFolders } from "./folders.ts";
+export { findReadableFolder } from "./folders.ts";
 export { listLibraries } from "./libraries.ts";
-export { retrieveEvidence, searchDocuments } from "./search.ts";
-export { knowledgeOfEmployee, knownTo, setKnowledgeOfEmployee, type KnowledgeKind } from "./workers.ts";
+export { retrieveEvidence } from "./search.ts";
+export { knownTo } from "./workers.ts";
 
 /** What libraries have decided about documents that members submitted. */
 export interface DocumentReviews {

@@ -30,6 +30,7 @@ import type { SkillGuidanceSummary } from "@corvane/client-sdk/skills/pageModels
 import type { WorkbenchUiRequest, WorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { FunctionComponent, ReactNode, Ref } from "react";
+import type { WorkbenchRunInput } from "../../../src/shared/workbench/payloads.ts";
 import type { SendBehavior } from "../composer/MessageEditor.tsx";
 import type { MentionRoster } from "../composer/suggestions.ts";
 import type { FileRedaction } from "../desensitization/fileState.ts";
@@ -94,24 +95,13 @@ export interface RecoverySettings {
   readonly reasoningEffort?: WorkbenchReasoningEffort;
 }
 
-export interface WorkbenchRunRequest extends RecoverySettings {
-  readonly directory: WorkbenchDirectory;
-  readonly prompt: string;
-  readonly mode: WorkbenchRunMode;
-  readonly approvalPolicy: WorkbenchApprovalPolicy;
-  readonly executionLocation: WorkbenchExecutionLocation;
-  readonly attachmentIds: readonly string[];
-  readonly expectedClarificationId?: string;
-  readonly speechFileReferences?: readonly { readonly attachmentId: string; readonly jobId: string }[];
-  readonly desensitizationEnabled?: boolean;
-  readonly desensitizationContextId?: string;
-  readonly mcpServerIds?: readonly string[];
-  readonly sessionId?: string;
-  readonly resumeSessionId?: string;
-  readonly meetingId?: string;
-  readonly delivery?: "steer" | "queue" | "followup";
-  readonly sensitivePromptConfirmed?: boolean;
-}
+/** What is sent to the host, with the folder as the page knows it. */
+export type WorkbenchRunRequest = Omit<
+  WorkbenchRunInput,
+  "workspaceId" | "directory" | "directoryBookmark" | "directoryBinding" | keyof RecoverySettings
+> &
+  Required<Pick<WorkbenchRunInput, "mode" | "approvalPolicy" | "executionLocation" | "attachmentIds">> &
+  RecoverySettings & { readonly directory: WorkbenchDirectory };
 
 export type GoalControl =
   | { readonly action: "pause" }
