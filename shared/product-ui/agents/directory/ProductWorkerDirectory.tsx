@@ -9,7 +9,7 @@ import FolderTree from "lucide-react/icons/folder-tree";
 import IdCard from "lucide-react/icons/id-card";
 import Plus from "lucide-react/icons/plus";
 import SearchX from "lucide-react/icons/search-x";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
@@ -22,6 +22,7 @@ import { ColumnMenu } from "../../components/lists/ColumnMenu.tsx";
 import { SelectedCount } from "../../components/lists/SelectedCount.tsx";
 import type { ScrollMemory } from "../../components/lists/scrollMemory.ts";
 import { useQuery } from "../../data/useQuery.ts";
+import { whenIdle } from "../../data/whenIdle.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { PagedTable } from "../../memberships/PagedTable.tsx";
 import { activeOnly, treeChoices } from "../choices.tsx";
@@ -88,8 +89,13 @@ export function ProductWorkerDirectory({
     keepPrevious: true,
     invalidateOn: [onChanges(view.groupBySquad ? ["agent", "squad"] : ["agent"])],
   });
-  // Eight reads, which the list doesn't wait for.
-  const options = useEditorOptions(undefined, !directory.isPending);
+  // Seven reads, each of which would draw the list again before it is first seen.
+  const [isShown, setShown] = useState(false);
+  const hasLoaded = !directory.isPending;
+  useEffect(() => {
+    if (hasLoaded) whenIdle(() => setShown(true));
+  }, [hasLoaded]);
+  const options = useEditorOptions(undefined, isShown);
   const counts = directory.data?.counts;
   const groups = treeChoices(
     isEmployee ? (options.data?.organizations ?? []) : activeOnly(options.data?.categories),
