@@ -5,3 +5,6 @@ export function whenIdle(work: () => void): void {
   if (typeof requestIdleCallback === "function") requestIdleCallback(work, { timeout: MOST_WAIT_MS });
   else work();
 }
+
+/** What only a later act of the user needs is read after what they are waiting for. */
+export const untilIdle = (): Promise<void> => new Promise(whenIdle);

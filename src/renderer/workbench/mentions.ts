@@ -16,6 +16,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import type { MentionRoster } from "@corvane/product-ui/composer/suggestions.ts";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery, type AsyncState } from "@corvane/product-ui/data/useQuery.ts";
+import { untilIdle } from "@corvane/product-ui/data/whenIdle.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useMemo, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
@@ -96,7 +97,10 @@ export function useDesktopWorkbenchMentions(place: "workbench" | "home" = "workb
   const rosterQuery = useQuery({
     key: ROSTER,
     enabled,
-    load: () => workItems.loadMentionRoster(workspaceId),
+    async load() {
+      await untilIdle();
+      return workItems.loadMentionRoster(workspaceId);
+    },
   });
   const [roster, rosterState] = sourceOf(rosterQuery);
   const needsDirectory = rosterQuery.error !== undefined;

@@ -3,6 +3,7 @@ import { useRef } from "react";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { CommandMenu } from "../../composer/suggestions.ts";
 import { useQuery } from "../../data/useQuery.ts";
+import { untilIdle } from "../../data/whenIdle.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { without } from "../state/memory.ts";
 import { useScreen } from "../state/screen.ts";
@@ -19,7 +20,10 @@ export function useCommandMenu(directory: WorkbenchDirectory = NO_DIRECTORY): Co
   const saving = useRef(false);
   const commands = useQuery({
     key: ["workbench", "commands", directory.path, directory.authorizationId],
-    load: async () => actions.commands?.(directory),
+    async load() {
+      await untilIdle();
+      return actions.commands?.(directory);
+    },
     keepPrevious: true,
   });
   const pins = useQuery({

@@ -1,6 +1,6 @@
 /** Keeps the task list and the open permission requests current. */
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
-import { whenIdle } from "../../data/whenIdle.ts";
+import { untilIdle } from "../../data/whenIdle.ts";
 import { RECENT_SESSIONS } from "../../transcript/types.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import { sendNextStagedMessages, takeBackQueuedMessages } from "./sending.ts";
@@ -172,7 +172,7 @@ async function readOlderSessions(screen: Screen, signal: AbortSignal): Promise<v
   let total = 0;
   for (let page = 1; listPage; page += 1) {
     // The tasks that are there already, and whatever is opened meanwhile, are to be seen first.
-    await new Promise<void>(whenIdle);
+    await untilIdle();
     const read = await listPage(page, PAGE_SIZE);
     if (signal.aborted) return;
     for (const session of read.items) found.push(session);
