@@ -12,7 +12,7 @@ import { fetchNewTodos } from "../fetching.ts";
 import { startOfficeWorkspace } from "../testing/office.ts";
 import { storeTodos } from "../todos.ts";
 import { copyNamedAgents, settleUnknownRuns } from "./autoApprovals.ts";
-import { settleInterruptedRuns } from "./runs.ts";
+import { renewFormlessQuestions, settleInterruptedRuns } from "./runs.ts";
 
 const requirement = (id: string, change: Partial<AutoApprovalRequirement>): AutoApprovalRequirement => ({
   id,
@@ -251,6 +251,21 @@ test("a question stands while its answer can't be sent, and closes once the to-d
     content = json_set(content, '$.sourceVersion', source_version + 1)`;
   await expect(answer()).rejects.toMatchObject({ code: "AUTO_APPROVAL_QUESTION_CLOSED" });
   expect(await activity()).toMatchObject([{ status: "CANCELLED" }]);
+});
+
+test("a question from before forms were noted is asked anew, and its answer counts", async () => {
+  const { plane, api, applicationId, activity } = await start(
+    [entry("32", [goodReason])],
+    [judged("reason", "UNKNOWN"), judged("reason", "PASS"), { decision: "APPROVE", reason: "" }],
+  );
+  await api.scanAutoApprovalV1(applicationId);
+  plane.sql.run`UPDATE auto_approval_runs SET data = json_remove(data, '$.formVersion', '$.amount')`;
+  renewFormlessQuestions(plane);
+  expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ approved: 0, unapproved: 1 });
+  const { items } = await api.listAutoApprovalHumanRequestsV1(1, 10);
+  expect(items).toHaveLength(1);
+  await api.resolveAutoApprovalHumanRequestV1(items[0]?.requestId ?? "", { response: "approve" });
+  expect(await activity()).toMatchObject([{ status: "SUCCEEDED" }]);
 });
 
 const askMe = requirement("me", { mode: "HUMAN", text: "Is it a good week for it?" });

@@ -42,6 +42,7 @@ import {
   judgeFor,
   judgeTodo,
   readAgent,
+  renewFormlessQuestions,
   scan,
   settleInterruptedRuns,
   settleUnknownRun,
@@ -292,6 +293,7 @@ export const autoApprovals = controlPlaneModule({
     "index-runs-of-member": runTable.createIndex("actorId", "status"),
     "index-unknown-runs": `CREATE INDEX auto_approval_runs_unknown ON auto_approval_runs (id)
       WHERE data ->> '$.status' = 'UNKNOWN'`,
+    "renew-formless-questions": renewFormlessQuestions,
   },
   handlers: (plane) => ({
     listAutoApprovalsV1: (caller) => ({

@@ -508,6 +508,14 @@ export async function answerQuestion(
   if (decided.status !== "SUCCEEDED") throw new ApiError(409, decided.code ?? "AUTO_APPROVAL_FAILED");
 }
 
+/** An answer holds for one form. Questions from before forms were noted would refuse theirs, so they are asked anew. */
+export function renewFormlessQuestions({ sql }: ControlPlane): void {
+  sql.run`UPDATE auto_approval_settings SET data = json_remove(data, '$.nextScanAt')`;
+  sql.run`UPDATE auto_approval_runs
+    SET data = json_set(data, '$.status', 'FAILED', '$.code', ${INTERRUPTED})
+    WHERE data ->> '$.status' = 'AWAITING_INPUT' AND data -> '$.formVersion' IS NULL`;
+}
+
 /** After a restart: what was being sent has an unknown outcome, and what was being judged is judged again. */
 export function settleInterruptedRuns(plane: ControlPlane): void {
   plane.sql.run`UPDATE auto_approval_runs SET data = json_set(data, '$.status', 'UNKNOWN')
