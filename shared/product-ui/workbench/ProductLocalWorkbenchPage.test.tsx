@@ -1,6 +1,6 @@
 import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
 import { fireEvent } from "@testing-library/react";
-import { act } from "react";
+import { act, createRef } from "react";
 import { expect, test, vi } from "vitest";
 import { pageText, screen, show, user, waitFor, within } from "../../../src/renderer/testing/page.tsx";
 import { createSignal } from "../data/signal.ts";
@@ -12,6 +12,7 @@ import type {
   LocalWorkbenchSession,
   ProductLocalWorkbenchPageProps,
   WorkbenchActions,
+  WorkbenchControls,
   WorkbenchRunRequest,
 } from "./types.ts";
 
@@ -67,21 +68,29 @@ async function setUp(
   const modelOptions = [
     { provider: "CUSTOM", model: "swift", displayName: "swift", isDefault: true, reasoningEfforts: [] },
   ];
-  await show(
-    <DesensitizationPortContext value={redaction}>
-      <ProductLocalWorkbenchPage
-        key={props?.projectMemoryScope}
-        actions={actions}
-        projectMemoryScope={crypto.randomUUID()}
-        modelOptions={modelOptions}
-        {...props}
-      />
-    </DesensitizationPortContext>,
-    { toasts: true },
-  );
+  const projectMemoryScope = crypto.randomUUID();
+  const showWith = (shown?: Partial<ProductLocalWorkbenchPageProps>) =>
+    show(
+      <DesensitizationPortContext value={redaction}>
+        <ProductLocalWorkbenchPage
+          key={shown?.projectMemoryScope}
+          actions={actions}
+          projectMemoryScope={projectMemoryScope}
+          modelOptions={modelOptions}
+          {...shown}
+        />
+      </DesensitizationPortContext>,
+      { toasts: true },
+    );
+  await showWith(props);
   const signal = (sessionId: string, area: string) =>
     act(async () => changes.emit({ sessionId, areas: [area] }));
-  return { run, signal, change: (session: LocalWorkbenchSession) => signal(save(session).id, "session") };
+  return {
+    run,
+    signal,
+    showWith,
+    change: (session: LocalWorkbenchSession) => signal(save(session).id, "session"),
+  };
 }
 
 const editor = () => screen.getByRole("textbox", { name: "Message" });
@@ -145,6 +154,21 @@ test("without a connection a task goes on with its model, and nobody is told to 
   await submit("Go on");
   await waitFor(() => expect(run).toHaveBeenCalledOnce());
   expect(run.mock.lastCall?.[0].model).toEqual(model);
+});
+
+test("what a page says before the models are known stands in the conversation, and goes once they are", async () => {
+  const controls = createRef<WorkbenchControls>();
+  const unknown = { controls, modelOptions: [], knowsModels: false, loadModels: async () => undefined };
+  const { run, showWith } = await setUp([], {}, unknown);
+  await paste("typed meanwhile");
+  await act(async () => controls.current?.send("Remind me"));
+  screen.getByText("Remind me");
+  expect(editor().textContent).toBe("typed meanwhile");
+  expect(run).not.toHaveBeenCalled();
+  await showWith({ controls });
+  await waitFor(() => expect(run).toHaveBeenCalledOnce());
+  expect(run.mock.lastCall?.[0]).toMatchObject({ prompt: "Remind me", model: { model: "swift" } });
+  expect(editor().textContent).toBe("typed meanwhile");
 });
 
 test("a failed send gives back the draft, its files and what was typed meanwhile", async () => {

@@ -145,6 +145,29 @@ test("a statement shows its words, and a correction waits for the connection", a
   );
 });
 
+test("a first message in the chat waits for the models in its field, and is sent once", async () => {
+  const models = Promise.withResolvers<object>();
+  const send = vi.fn<(...values: unknown[]) => object>(() => ({ sessionId: "s1", history: [] }));
+  const { bridge } = fakeBridge({
+    app: { info: () => ({ os: "linux" }) },
+    digitalCompanion: {
+      load: () => ({ workspaceId: "design", enabled: true, name: "Aurora", avatar: "aurora" }),
+      conversation: () => ({ history: [] }),
+      listConversations: () => [],
+      chatWindowState: () => ({ maximized: false }),
+      send,
+    },
+    modelProviders: { available: () => models.promise },
+  } as never);
+  await show(<DigitalCompanionChatSurface />, { bridge });
+  const text = await screen.findByRole("textbox");
+  await user.type(text, "Good morning{Enter}{Enter}");
+  expect(text.textContent).toBe("Good morning");
+  models.resolve([{ provider: "CUSTOM", models: ["swift"], isDefault: true }]);
+  await waitFor(() => expect(send).toHaveBeenCalledOnce());
+  expect(send.mock.calls[0]?.slice(1, 3)).toEqual(["Good morning", { provider: "CUSTOM", model: "swift" }]);
+});
+
 test("a message in the chat starts the orchestration that it is for", async () => {
   const id = crypto.randomUUID();
   const launch = vi.fn<(...values: unknown[]) => object>(() => ({ launches: [] }));

@@ -24,8 +24,14 @@ export function useObservedModels(models: WorkbenchInitialization["models"], vis
 }
 
 /** What the composer has to know beside the options that it shows. */
-export function useModelKnowledge(options: readonly WorkbenchModelOption[]) {
-  const { models } = useWorkbenchInitialization();
+export const useModelKnowledge = (options: readonly WorkbenchModelOption[]) =>
+  useKnowledgeOf(useWorkbenchInitialization().models, options);
+
+/** For a window without the workbench. */
+export function useKnowledgeOf(
+  models: WorkbenchInitialization["models"],
+  options: readonly WorkbenchModelOption[],
+) {
   const { modelProviders } = useBridge();
   const { id } = useWorkspace();
   const known = models.peek();

@@ -220,10 +220,11 @@ export class Screen {
   async untilModelsKnown(): Promise<void> {
     const { knowsModels, loadModels } = this.props;
     if (knowsModels !== false || !loadModels) return;
-    const known = (this.#modelsKnown = Promise.withResolvers<void>());
+    const known = (this.#modelsKnown ??= Promise.withResolvers<void>());
     // What was read arrives with the next props.
     loadModels().catch(() => known.resolve());
     await known.promise;
+    if (this.#modelsKnown === known) this.#modelsKnown = undefined;
   }
 
   tick(): number {

@@ -82,8 +82,8 @@ export async function send(
   const { store, generation, props } = screen;
   const isShown = session?.id === screen.state.selectedId;
   const settings = session && !isShown ? settingsOf(session) : screen.state;
-  const models = modelSettings(screen, settings);
-  if (!models.model) {
+  let models = modelSettings(screen, settings);
+  if (!models.model && props.knowsModels !== false) {
     showModelRequired(screen);
     return false;
   }
@@ -96,10 +96,29 @@ export async function send(
   const { mode, mcpServerIds } = session && isActiveHere(session) ? session : settings;
   const isCurrent = () => isShown && generation === screen.generation;
 
+  function takeBack(): void {
+    if (screen.state.pendingRun === pendingRun) store.set({ pendingRun: undefined });
+    if (!session && !props.fixedSessionId) moveDraft(screen, sessionId, NEW_TASK_DRAFT);
+  }
+
   screen.sending.add(sessionId);
   try {
     if (sensitive && !(await confirmSensitive(screen))) return false;
-    if (isCurrent()) store.set({ pendingRun });
+    if (isCurrent()) {
+      // What is still being written goes on in the new conversation.
+      if (!session && !props.fixedSessionId) moveText(screen, NEW_TASK_DRAFT, sessionId);
+      store.set({ pendingRun });
+    }
+    if (!models.model) {
+      // It stands in the conversation meanwhile.
+      await screen.untilModelsKnown();
+      models = modelSettings(screen, settings);
+      if (!models.model) {
+        takeBack();
+        showModelRequired(screen);
+        return false;
+      }
+    }
     const directory = session?.directory ?? (await newTaskDirectory(screen));
     const redaction = redactionOf(screen, sessionId);
     if (!session && redaction.enabled && redaction.contextId)
@@ -145,8 +164,7 @@ export async function send(
       screen.actions.stop?.(result.id).catch(() => undefined);
     return true;
   } catch (error) {
-    if (screen.state.pendingRun === pendingRun) store.set({ pendingRun: undefined });
-    if (!session && !props.fixedSessionId) moveDraft(screen, sessionId, NEW_TASK_DRAFT);
+    takeBack();
     if (!screen.stoppedBeforeListed.has(sessionId)) report(error);
     return false;
   } finally {
@@ -201,6 +219,13 @@ export function restoreMessage(screen: Screen, key: string, message: Message): v
     text: [message.text, text].filter(Boolean).join("\n"),
     attachments: [...message.attachments, ...attachments],
   });
+}
+
+function moveText(screen: Screen, from: string, to: string): void {
+  const { text, attachments } = screen.draft(from);
+  if (text === "" && attachments.length === 0) return;
+  restoreMessage(screen, to, { text, attachments });
+  screen.changeDraft(from, { text: "", attachments: [] });
 }
 
 function moveDraft(screen: Screen, from: string, to: string): void {

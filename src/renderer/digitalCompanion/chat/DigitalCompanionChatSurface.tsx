@@ -16,7 +16,7 @@ import { OrchestrationsProvider } from "../../orchestrations/OrchestrationsProvi
 import { NavigationContext } from "../../shell/context.ts";
 import type { TabNavigation } from "../../tabs/navigation.ts";
 import { createDesktopWorkbenchInitialization } from "../../workbench/initialization.ts";
-import { useObservedModels } from "../../workbench/useModelOptions.ts";
+import { useKnowledgeOf, useObservedModels } from "../../workbench/useModelOptions.ts";
 import { useCompanion } from "../useCompanion.ts";
 import { DigitalCompanionWorkbench } from "./DigitalCompanionWorkbench.tsx";
 
@@ -33,6 +33,7 @@ function Chat() {
   const companion = useCompanion();
   const [{ models }] = useState(createDesktopWorkbenchInitialization);
   const modelOptions = useObservedModels(models);
+  const modelKnowledge = useKnowledgeOf(models, modelOptions);
   const start = useQuery({
     key: ["digitalCompanion", "chat"],
     staleMs: Infinity,
@@ -63,7 +64,7 @@ function Chat() {
         key={generation}
         companion={companion.data}
         os={start.data.os}
-        models={modelOptions}
+        models={{ modelOptions, ...modelKnowledge }}
         conversations={conversations ?? start.data.conversations}
         refresh={refresh}
         sessionId={sessionId}

@@ -1,4 +1,3 @@
-import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import {
@@ -12,6 +11,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { PreviewTarget } from "@corvane/product-ui/preview/types.ts";
 import { HomeOutcomes } from "@corvane/product-ui/todayHome/companion/HomeOutcomes.tsx";
 import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
+import type { ProductLocalWorkbenchPageProps } from "@corvane/product-ui/workbench/types.ts";
 import History from "lucide-react/icons/history";
 import Maximize2 from "lucide-react/icons/maximize-2";
 import MessageCirclePlus from "lucide-react/icons/message-circle-plus";
@@ -36,7 +36,7 @@ import { useChatWindow } from "./useChatWindow.ts";
 interface DigitalCompanionWorkbenchProps {
   readonly companion: DigitalCompanionSnapshot;
   readonly os: DesktopOs;
-  readonly models: readonly WorkbenchModelOption[];
+  readonly models: Pick<ProductLocalWorkbenchPageProps, "modelOptions" | "knowsModels" | "loadModels">;
   readonly conversations: readonly CompanionConversationSummary[];
   readonly refresh: () => Promise<readonly CompanionConversationSummary[]>;
   readonly sessionId: string | undefined;
@@ -212,7 +212,7 @@ export function DigitalCompanionWorkbench({
                 projectMemoryScope={`digital-companion:${tenantId}:${workspaceId}:${actorId}`}
                 initialDirectory={directory}
                 initialSessionId={sessionId ?? null}
-                modelOptions={models}
+                {...models}
                 sendBehavior={sendBehavior}
                 roster={roster}
                 dictation={dictation}
