@@ -146,6 +146,12 @@ export const orchestrationRunMessages = defineMessages({
     "ノードがタイムアウトしました。",
     "노드 시간이 초과되었습니다.",
   ],
+  "orchestration.run.unanswered": [
+    "{names}没有及时答复。请与对方联系后重新运行流程，或延长该步骤的等待时间。",
+    "{names} didn't answer in time. Contact them and run the flow again, or let the step wait longer.",
+    "{names}から期限内に回答がありませんでした。連絡を取ってフローを再実行するか、ステップの待ち時間を延ばしてください。",
+    "제때 답변하지 않은 사람: {names}. 연락한 뒤 흐름을 다시 실행하거나 단계의 대기 시간을 늘리세요.",
+  ],
   "orchestration.runFailure.ORCHESTRATION_NODE_UNSUPPORTED": [
     "此处无法运行该节点。",
     "The node can't run here.",

@@ -11,7 +11,7 @@ import { notifier } from "../../notifications/services.ts";
 import { isFormerMember, listAdministrators, listMemberNames } from "../../workspaces/membership.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import type { FinishedRun } from "../services.ts";
-import { selectRuns, type NodeState, type StoredRun } from "./store.ts";
+import { lateDetails, selectRuns, type NodeState, type StoredRun } from "./store.ts";
 
 const outcomes = { COMPLETED: "completed", FAILED: "failed", TIMED_OUT: "timedOut" } as const;
 type Outcome = keyof typeof outcomes;
@@ -76,6 +76,7 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     ADMINS: () => listAdministrators(plane, workspaceId),
     ALL_MEMBERS: everybody,
   }[policy.notificationRecipientScope]();
+  const message = lateDetails(plane, run);
   plane.service(notifier).notify({
     workspaceId,
     recipientIds,
@@ -83,7 +84,8 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     source: "AUTOMATION",
     title: (translate) =>
       translate(`orchestration.runNotification.${outcomes[outcome]}`, { name: run.orchestrationName }),
-    body: (translate) => (outcome === "COMPLETED" ? "" : runFailureText(run.errorMessage, translate)),
+    body: (translate) =>
+      outcome === "COMPLETED" ? "" : runFailureText(run.errorMessage, translate, { error: { message } }),
     fallbackLocale: run.locale,
     target: { type: "ORCHESTRATION_RUN", id: run.id },
     key: endKey(plane, run),

@@ -19,6 +19,7 @@ import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../../workItems/services.
 import { createWorkAgent } from "../../workItems/testing/agents.ts";
 import { orchestrationLauncher } from "../services.ts";
 import { actAs } from "../../executions/queue.ts";
+import { runEngine } from "./engine.ts";
 import { findRun, loadNodes, runContent, selectRuns } from "./store.ts";
 import { createFlows, graphOf, nodeId, outputsOf, reached, settled } from "./testing/flows.ts";
 
@@ -137,6 +138,43 @@ test("an approval may take longer than a run, also in a called flow", async () =
   const decision = { decision: "APPROVED", comment: "" } as const;
   await mine.decideWorkItemHumanDecision(itemId, String(version), decision, token);
   expect(await settled(plane, id)).toBe("COMPLETED");
+});
+
+test("whoever relies on an approval hears who hasn't answered, also through a called flow", async () => {
+  const { plane, client, own, scope, addMember, wait, draw, start } = await setUp();
+  const [bob, eve] = [addMember("MEMBER", "bob@example.com"), addMember("MEMBER", "eve@example.com")];
+  const participants = [bob, eve].map(({ actorId: id }) => ({ type: "MEMBER", id }));
+  const task = { assignee_mode: "PARTICIPANTS", participants, instructions: "Sign", task_kind: "APPROVAL" };
+  const inner = await draw(
+    graphOf({ ask: ["user-input"], approve: ["member", { ...task, timeoutSeconds: 60 }] }, [
+      ["ask", "approve"],
+    ]),
+  );
+  await client.publishOrchestrationV1(...own, inner, '"2"', scope.accessToken);
+  const call = { orchestration_id: inner, input: "Now" };
+  const { id } = await start(
+    await draw(graphOf({ begin: ["start"], call: ["orchestration", call] }, [["begin", "call"]])),
+  );
+  await reached(plane, id, "call", "WAITING");
+  const [child] = selectRuns(plane, fragment`record ->> 'parentRunId' = ${id}`);
+  const childId = child?.id ?? "";
+  await reached(plane, childId, "approve", "WAITING");
+  const [state] = loadNodes(plane, childId, fragment`node_id = ${nodeId("approve")}`);
+  const [first = ""] = (state?.wait?.["workItemIds"] ?? []) as string[];
+  const decision = { decision: "APPROVED", comment: "" } as const;
+  const mine = createControlPlaneClient({
+    baseUrl: plane.baseUrl(),
+    surface: "test",
+    workspaceId: scope.workspaceId,
+  });
+  const { version } = await mine.getWorkItem(first, bob.accessToken);
+  await mine.decideWorkItemHumanDecision(first, String(version), decision, bob.accessToken);
+  wait(61_000);
+  plane.service(runEngine).wake(childId);
+  expect(await settled(plane, id)).toBe("TIMED_OUT");
+  const told = plane.sql.all`SELECT body FROM notifications WHERE target_id = ${id}`.map(({ body }) => body);
+  expect(told).toEqual([expect.stringContaining("eve")]);
+  expect(told[0]).not.toContain("bob");
 });
 
 test("a freeze takes no time from what a run waits for", async () => {

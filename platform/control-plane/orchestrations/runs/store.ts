@@ -6,7 +6,7 @@ import type {
   OrchestrationRunSummary,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
-import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../../events/eventLog.ts";
 import { deleteFilesOf } from "../../files/fileStore.ts";
@@ -215,6 +215,17 @@ export const loadNodes = (
     plane,
     fragment`SELECT record, content FROM orchestration_node_runs WHERE run_id = ${runId} AND ${condition}`,
   ).map((row) => ({ ...(recordOf(row) as object), ...(opened(plane, runId, row) as object) }) as NodeState);
+
+/** Why a run has ended late, beyond its code: who hasn't answered, say. */
+export function lateDetails(
+  plane: ControlPlane,
+  { id, status, errorMessage }: Pick<StoredRun, "id" | "status" | "errorMessage">,
+): string {
+  if (status !== "TIMED_OUT" || !errorMessage) return "";
+  const late = loadNodes(plane, id, fragment`record ->> 'errorMessage' = ${errorMessage}`);
+  const details = late.map(({ outputs }) => valueAt(outputs, "error", "message"));
+  return details.filter(isString).find((text) => text !== errorMessage) ?? "";
+}
 
 export function saveTurn(plane: ControlPlane, runId: string, { content, ...record }: TurnState): void {
   const { nodeId, attempt, iteration } = record;

@@ -5,7 +5,7 @@ import { NodeFailure, type WaitingComponent } from "../component.ts";
 import { runOutputs } from "../outputs.ts";
 import { runScheduler } from "../scheduling.ts";
 import { startCalledRun } from "../start.ts";
-import { findRun } from "../store.ts";
+import { findRun, lateDetails } from "../store.ts";
 import { announceCall, askForTools, CALL_WAIT_MS, mayCallTools } from "../toolCalls.ts";
 
 /** The desktop that has started the run asks for the call, makes it and delivers what the tool said. */
@@ -68,7 +68,7 @@ export const subflow: WaitingComponent = {
     if (!child) throw new NodeFailure("ORCHESTRATION_RUN_NOT_FOUND");
     if (!isFinishedRunStatus(child.status)) return undefined;
     if (child.status !== "COMPLETED")
-      throw new NodeFailure(child.errorMessage ?? "ORCHESTRATION_TASK_CANCELLED");
+      throw new NodeFailure(child.errorMessage ?? "ORCHESTRATION_TASK_CANCELLED", lateDetails(plane, child));
     const outputs = { out: runOutputs(plane, child), run_id: child.id, status: child.status };
     return { outputs, isPartial: child.isPartial === true };
   },

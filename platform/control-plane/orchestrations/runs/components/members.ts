@@ -12,6 +12,7 @@ import {
   isTextList,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
+import { createFormatter, createTranslator } from "@corvane/localization";
 import { findMember } from "../../../memberships/services.ts";
 import { findOrganization } from "../../../organizations/services.ts";
 import { notifier } from "../../../notifications/services.ts";
@@ -202,6 +203,21 @@ function closeTasks({ plane, run }: NodeContext, { workItemIds }: ValueRecord): 
   }
 }
 
+/** Who kept the flow waiting, and what its starter can do about it. */
+function unansweredText(context: NodeContext, wait: ValueRecord): string {
+  const { plane, run } = context;
+  const translate = createTranslator(run.locale);
+  const names = answersOf(context, wait)
+    .filter(({ status, decision = "PENDING" }) => status !== "DONE" && decision === "PENDING")
+    .map(
+      ({ memberId }) =>
+        findMember(plane, run, memberId)?.displayName ?? translate("permissions.formerMember"),
+    );
+  return names.length > 0
+    ? translate("orchestration.run.unanswered", { names: createFormatter(run.locale).list(names) })
+    : "";
+}
+
 /** Each participant gets a work item, which stands in their inbox until they have answered. */
 export const member: WaitingComponent = {
   kind: "wait",
@@ -237,8 +253,9 @@ export const member: WaitingComponent = {
     if (result) closeTasks(context, wait);
     return result;
   },
-  timeOut(context) {
-    if (context.config["timeoutAction"] !== "continue") throw new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT");
+  timeOut(context, wait) {
+    if (context.config["timeoutAction"] !== "continue")
+      throw new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT", unansweredText(context, wait));
     const outputs = { out: "", status: "TIMED_OUT", files: [] };
     // Silence is no consent.
     return isApproval(context) ? { outputs, outcome: "rejected" } : { outputs };
