@@ -27,7 +27,8 @@ import { WorkItemLink } from "./WorkListArea.tsx";
 import { useWorkItems, type WorkSearch } from "./workSource.ts";
 
 const GROUP_PAGE_SIZE = 25;
-const GROUPS_AHEAD = 3;
+/** More would hold up the counts. */
+const GROUPS_AHEAD = 2;
 export const WORK_LIST_ERRORS = { fallback: "workItems.errors.loadFailed" } as const;
 
 /** In a list, what needs attention comes first; on a board, work flows from left to right. */
