@@ -1,6 +1,7 @@
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { createKnowledgeApi } from "@corvane/client-sdk/knowledge/client.ts";
 import { DISPLAY_NAMES } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
 import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
 import { referencedVariable } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import type {
@@ -107,7 +108,12 @@ export function useInspectorCatalogue(
     }
     async function loadChoices(resource: ComponentResource): Promise<readonly ResourceChoice[] | undefined> {
       const choicesOf = choicesIn[resource];
-      if (choicesOf) return choicesOf(await loadResources());
+      if (choicesOf) {
+        const { modelOptions = [], ...resources } = await loadResources();
+        // The offline assistant only follows an agent's rules: it can't write what a step asks for.
+        const writers = modelOptions.filter(({ model }) => model !== OFFLINE_ASSISTANT_MODEL);
+        return choicesOf({ ...resources, modelOptions: writers });
+      }
       if (resource === "orchestration") return loadPublishedOrchestrations(api, locale);
       if (resource === "knowledge-base")
         return (await loadLibraries(knowledge)).map(({ id, name, description }) => ({

@@ -93,7 +93,11 @@ export function ResourceField({ field, resource }: ResourceFieldProps) {
       error={issue?.message}
       description={
         !isReference && !query.isPending && choices.length === 0 && query.error === undefined
-          ? t("orchestration.inspector.noChoices")
+          ? t(
+              resource === "model"
+                ? "orchestration.llm.modelConfigurationRequired"
+                : "orchestration.inspector.noChoices",
+            )
           : undefined
       }
       aside={
