@@ -129,7 +129,7 @@ test("installing repairs an engine of which a part is gone", async () => {
   const components = { dependencies: damaged, engine: damaged, rules: { state: "current" } } as const;
   const { bridge, install, updateComponent } = start({ ...missing, components });
   await open(<DesensitizationSection />, bridge);
-  await user.click(await screen.findByRole("button", { name: "Install" }));
+  await user.click(await screen.findByRole("button", { name: "Repair" }));
   await waitFor(() => expect(updateComponent).toHaveBeenCalled());
   expect(install).toHaveBeenCalledWith(expect.anything(), "repair");
   expect(updateComponent.mock.calls.map((call) => (call as unknown[])[1])).toEqual(["rules"]);
