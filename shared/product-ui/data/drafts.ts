@@ -1,6 +1,6 @@
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
-import { useMemo, useSyncExternalStore } from "react";
+import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import type * as z from "zod/mini";
 import { createSignal, onWindowEvent } from "./signal.ts";
 
@@ -77,3 +77,18 @@ export const useDraftKeys = (prefix: string): readonly string[] => {
 /** The key names the account and the workspace. */
 export const useDraft = <Draft extends object>(key: string, schema: DraftSchema<Draft>): Draft | undefined =>
   useSyncExternalStore(subscribe, () => readDraft(key, schema));
+
+/**
+ * State of a page that asks before it gives up what was typed: `keep` says what of it outlives a crash, and nothing
+ * does once the page is left.
+ */
+export function useKeptState<State>(
+  key: string,
+  schema: DraftSchema<State>,
+  keep: (state: State | undefined) => object | undefined,
+) {
+  const [state, setState] = useState(() => readDraft(key, schema));
+  useEffect(() => writeDraft(key, keep(state)), [key, keep, state]);
+  useEffect(() => () => writeDraft(key, undefined), [key]);
+  return [state, setState] as const;
+}

@@ -1,9 +1,10 @@
-import type { SkillListModel } from "@corvane/client-sdk/skills/pageModels.ts";
+import type { SkillDetailModel, SkillListModel } from "@corvane/client-sdk/skills/pageModels.ts";
 import type { SkillDirectoryQuery } from "@corvane/client-sdk/skills/records.ts";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { screen, show, user } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
+import { DesktopSkillDetailPage } from "./DesktopSkillDetailPage.tsx";
 import { SkillsPage } from "./SkillsPage.tsx";
 
 test("a skill in the list is a link, which Ctrl and the middle button open in a tab of its own", async () => {
@@ -59,4 +60,41 @@ test("search, categories and pages are the server's, and a change of either begi
   await user.click(screen.getByRole("tab", { name: /^SkillHub/ }));
   await screen.findByRole("link", { name: "WORKSPACE 1" });
   expect(loadPage.mock.lastCall?.[1]).toMatchObject({ layer: "WORKSPACE", query: "term", page: 1 });
+});
+
+test("a file that was being edited outlives a crash, and is as saved once the page is left", async () => {
+  const key = "cvn.draft.v1:skill:ann:design:s1";
+  const file = {
+    path: "SKILL.md",
+    mediaType: "text/markdown",
+    content: "Be brief.",
+    sha256: "1",
+    size: 9,
+    skillVersion: 1,
+    approved: true,
+  };
+  const skill = {
+    id: "s1",
+    layer: "personal",
+    name: "tidy",
+    enabled: true,
+    allowedActions: ["UPDATE"],
+    updatedAt: "2026-07-01",
+    skillHubCategories: [],
+    revisions: [],
+    files: [file],
+  };
+  const { bridge } = fakeBridge({ skills: { get: () => skill as unknown as SkillDetailModel } });
+  const page = fakeShell().at("/skills/s1", <DesktopSkillDetailPage />);
+  await show(page, { bridge });
+  await user.click(await screen.findByRole("button", { name: "Edit" }));
+  await user.type(await screen.findByRole("textbox"), " Cite.");
+  const kept = localStorage.getItem(key) ?? "";
+  await show(null);
+  expect(localStorage.getItem(key)).toBeNull();
+
+  localStorage.setItem(key, kept);
+  dispatchEvent(new StorageEvent("storage", { key }));
+  await show(page, { bridge });
+  expect((await screen.findByRole<HTMLTextAreaElement>("textbox")).value).toBe("Be brief. Cite.");
 });

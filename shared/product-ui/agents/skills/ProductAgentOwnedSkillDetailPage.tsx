@@ -45,9 +45,9 @@ interface OwnedSkillProps {
 
 function OwnedSkillView({ worker, skill, onBack }: OwnedSkillProps) {
   const t = useTranslate();
-  const { api, kind } = useAgentsScreen();
+  const { api, kind, draftPrefix } = useAgentsScreen();
   const invalidate = useInvalidate();
-  const drafts = useFileDrafts();
+  const drafts = useFileDrafts(`${draftPrefix}:${worker.id}:${skill.id}`);
   const confirmDiscard = useConfirmDiscard();
   const confirmLeave = useLeaveGuard(drafts.isDirty);
   const files = useMemo(() => skill.files.map(toPageFile), [skill.files]);

@@ -38,6 +38,8 @@ const dataUrlOf = (blob: Blob) =>
   });
 
 interface DetailProps {
+  /** Names the account and the workspace. */
+  readonly draftPrefix: string;
   readonly actions: SkillActions;
   /** The user's role allows personal skills. */
   readonly canCreate: boolean;
@@ -46,13 +48,14 @@ interface DetailProps {
 
 function SkillDetail({
   skill,
+  draftPrefix,
   actions,
   canCreate,
   onBack,
 }: DetailProps & { readonly skill: SkillDetailModel }) {
   const t = useTranslate();
   const commands = useSkillCommands(actions);
-  const drafts = useFileDrafts();
+  const drafts = useFileDrafts(`${draftPrefix}:${skill.id}`);
   const [tab, setTab] = useState<"files" | "history">("files");
   const [dialog, setDialog] = useState<"edit" | "replace">();
   const closeDialog = () => setDialog(undefined);

@@ -54,7 +54,7 @@ function FilePane({
   const t = useTranslate();
   const format = useFormat();
   const { path, mediaType } = file;
-  const draft = drafts.all.get(path);
+  const draft = drafts.find(path);
 
   async function save() {
     if (draft && (await saveFile({ path, mediaType, content: draft.content }))) drafts.discard(path);
@@ -148,7 +148,7 @@ export function SkillFiles(props: SkillFilesProps) {
   const [chosen, setChosen] = useState(SKILL_MANIFEST);
   const [isCreating, setCreating] = useState(false);
   // A file that was deleted elsewhere stays for as long as it is being edited.
-  const orphans = [...drafts.all.values()]
+  const orphans = drafts.all
     .map(({ base }) => base)
     .filter(({ path }) => !props.files.some((file) => file.path === path));
   const files = [...props.files, ...orphans];
@@ -162,7 +162,7 @@ export function SkillFiles(props: SkillFilesProps) {
           className="shrink-0"
           title={path}
           leading={<ProductFileTypeIcon filename={path} />}
-          meta={isChanged(drafts.all.get(path)) && t("skills.detail.unsaved")}
+          meta={isChanged(drafts.find(path)) && t("skills.detail.unsaved")}
           active={path === current?.path}
           onOpen={() => setChosen(path)}
         />
