@@ -1,6 +1,7 @@
 import type { ActorOption, ActorPageRequest } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import { ActorPicker } from "@corvane/product-ui/actors/ActorPicker.tsx";
 import { WorkspaceMemberNamesProvider } from "@corvane/product-ui/components/identity/memberDirectory.ts";
+import { WorkAssignees } from "@corvane/product-ui/workItems/fields/chips.tsx";
 import { useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { screen, show, user, waitFor, within } from "../testing/page.tsx";
@@ -76,4 +77,12 @@ test("the extended view drops what it does not offer, and applies its choice on 
   expect(document.querySelector("output")?.textContent).toBe("squad");
   await user.click(dialog.getByRole("button", { name: "Confirm" }));
   expect(document.querySelector("output")?.textContent).toBe("bo,analyst");
+});
+
+test("a task says that its assignee has left", async () => {
+  const bo = { type: "MEMBER", id: "bo", displayName: "Bo" };
+  await show(<WorkAssignees showNames assignees={[{ ...bo, memberStatus: "REMOVED" }]} />);
+  await screen.findByText("Bo (left)");
+  await show(<WorkAssignees showNames assignees={[{ ...bo, memberStatus: "ACTIVE" }]} />);
+  await screen.findByText("Bo");
 });

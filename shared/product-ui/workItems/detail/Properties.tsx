@@ -14,7 +14,7 @@ import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { WorkAssignees } from "../fields/chips.tsx";
+import { useAssigneeNames, WorkAssignees } from "../fields/chips.tsx";
 import { WorkDatePicker } from "../fields/WorkDatePicker.tsx";
 import {
   FieldButton,
@@ -58,6 +58,7 @@ interface PropertiesProps {
 export function Properties({ item, resources, mentionGroups, lastActivityAt, command }: PropertiesProps) {
   const t = useTranslate();
   const nameOf = useMemberNames();
+  const assigneeName = useAssigneeNames();
   const { actors, loadProjects, isCloudAvailable } = useWorkItemPorts();
   const disabled = !item.allowedActions.includes("UPDATE");
   const [projectQuery, setProjectQuery] = useState<string>();
@@ -126,10 +127,10 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
             clearLabel={t("workItems.field.unassigned")}
             categories={MEMBERS}
             disabled={disabled}
-            selected={assignees.map(({ id, type, displayName }) => ({
-              id,
-              type: type as WorkActorType,
-              name: nameOf(id, displayName),
+            selected={assignees.map((assignee) => ({
+              id: assignee.id,
+              type: assignee.type as WorkActorType,
+              name: assigneeName(assignee),
             }))}
             onChange={assign}
             trigger={

@@ -62,6 +62,18 @@ export function WorkItemDueDateChip({ dueDate, closed = false }: DueDateChipProp
   );
 }
 
+/** Returns a function that gives an assignee's current name, and says so if they have left. */
+export function useAssigneeNames(): (assignee: WorkItemAssignee) => string {
+  const t = useTranslate();
+  const nameOf = useMemberNames();
+  return ({ id, type, displayName, memberStatus }) => {
+    if (type !== "MEMBER" || memberStatus !== "REMOVED") return nameOf(id, displayName);
+    return displayName
+      ? t("work.collaboration.formerMember", { name: displayName })
+      : t("permissions.formerMember");
+  };
+}
+
 interface WorkAssigneesProps {
   readonly assignees: readonly WorkItemAssignee[] | undefined;
   /** By assignee id. */
@@ -72,12 +84,12 @@ interface WorkAssigneesProps {
 export function WorkAssignees({ assignees = [], avatarUrls, showNames = false }: WorkAssigneesProps) {
   const t = useTranslate();
   const format = useFormat();
-  const nameOf = useMemberNames();
-  const actors = assignees.map(({ id, type, displayType, displayName }) => ({
-    id,
-    type: displayType ?? type,
-    name: nameOf(id, displayName),
-    avatarUrl: avatarUrls?.[id],
+  const nameOf = useAssigneeNames();
+  const actors = assignees.map((assignee) => ({
+    id: assignee.id,
+    type: assignee.displayType ?? assignee.type,
+    name: nameOf(assignee),
+    avatarUrl: avatarUrls?.[assignee.id],
   }));
   const names = format.list(actors.map(({ name }) => name)) || t("workItems.field.unassigned");
   return (
