@@ -25,6 +25,12 @@ export const groupChatMessages = defineMessages({
     "“{name}”에게 메시지 보내기",
   ],
   "groupChat.composer.send": ["发送", "Send", "送信", "보내기"],
+  "groupChat.composer.viewer": [
+    "你在此工作空间中是访客，只能查看消息。如需发言，请联系管理员更改你的角色。",
+    "You are a viewer in this workspace, so you can read messages but not write any. An administrator can change your role.",
+    "このワークスペースでは閲覧者のため、メッセージは読むだけです。書き込むには、管理者に役割の変更を依頼してください。",
+    "이 워크스페이스에서 뷰어이므로 메시지를 읽기만 할 수 있습니다. 메시지를 쓰려면 관리자에게 역할 변경을 요청하세요.",
+  ],
   "groupChat.composer.tooLong": [
     "超出 {count} 个字",
     "{count} characters too long",

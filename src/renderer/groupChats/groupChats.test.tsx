@@ -2,7 +2,7 @@ import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
 import type { GroupChatWorkspaceView, ShownMessage } from "@corvane/client-sdk/groupChats/views.ts";
 import { expect, test, vi } from "vitest";
 import type { RealtimeSubscriptionRequest } from "../../shared/realtime/requests.ts";
-import { testSignedInState } from "../../shared/testing/authState.ts";
+import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { screen, show, user, waitFor } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
@@ -273,6 +273,37 @@ test("who has been taken out of a chat can take along what they wrote there", as
   for (const name of ["Delete", "Delete"])
     await user.click((await screen.findAllByRole("button", { name }))[0]!);
   await waitFor(() => expect(screen.queryByText(/Lunch\?|At one/)).toBeNull());
+});
+
+test("a viewer is told why they can't write", async () => {
+  const { bridge } = fakeBridge({
+    groupChats: { load: async (_workspace, _locale, roomId) => view(roomId), markRead: async () => {} },
+  });
+  const viewer = { ...account, workspaces: [testWorkspace("design", { role: "VIEWER" })] };
+  await show(fakeShell().at("/group-chat?room=a", <GroupChatPage />), { bridge, account: viewer });
+  await screen.findByText(/You are a viewer in this workspace/);
+  expect(screen.queryByRole("textbox", { name: /^Message/ })).toBeNull();
+});
+
+test("a draft for a chat that one has left stays in the list", async () => {
+  const left = crypto.randomUUID();
+  let rooms = [room("a"), room(left)];
+  const { bridge } = fakeBridge({
+    assistant: { loadRecent: async () => ({ ...recent, groupRooms: rooms }) },
+    groupChats: {
+      load: async (_workspace, _locale, roomId) => ({ ...view(roomId), rooms }),
+      markRead: async () => {},
+    },
+  });
+  const writer = { ...account, actorId: crypto.randomUUID() };
+  const shell = fakeShell();
+  await show(shell.at(`/group-chat?room=${left}`, <GroupChatPage />), { bridge, account: writer });
+  await user.type(await screen.findByRole("textbox", { name: /^Message/ }), "At one");
+  await show(null);
+
+  rooms = [room("a")];
+  await show(shell.at("/group-chat?room=a", <GroupChatPage />), { bridge, account: writer });
+  await screen.findByRole("button", { name: /no longer in it.*At one/ });
 });
 
 test.each([

@@ -7,6 +7,8 @@ const draftSchema = z.object({
   replyTo: z.optional(z.string()),
   /** The files themselves are kept apart. */
   fileNames: z.array(z.string()),
+  /** Tells rooms, of which the lists have all, from conversations with workers. */
+  isInRoom: z.optional(z.boolean()),
 });
 
 export type ChatDraft = Readonly<z.infer<typeof draftSchema>>;

@@ -49,7 +49,7 @@ import type { ChatMessage } from "../types.ts";
 import { draftKeyOf, useRoomsScreen } from "./screen.ts";
 import { sharedTaskText, TaskDialog } from "./ShareTask.tsx";
 import { UnreadSummary } from "./UnreadSummary.tsx";
-import { UnsentWords } from "./UnsentWords.tsx";
+import { UnsentWords, useMarkedDraft } from "./UnsentWords.tsx";
 import { useRoomCommands } from "./useRoomCommands.ts";
 import type { RoomTimeline } from "./useRoomTimeline.ts";
 
@@ -140,6 +140,7 @@ export function RoomConversation({
     [viewer, own?.label],
   );
   const draftKey = draftKeyOf(screen, roomId);
+  useMarkedDraft(draftKey);
   async function send(message: ComposedMessage) {
     const { content, replyTo, files } = message;
     const flows = findMentionTokens(content).flatMap(({ mention }) =>

@@ -42,6 +42,7 @@ import { previewText } from "../messages/content.ts";
 import { useCopyMessage } from "../messages/useCopyMessage.ts";
 import { ForwardDialog } from "../rooms/ForwardDialog.tsx";
 import { draftKeyOf, useRoomsScreen } from "../rooms/screen.ts";
+import { UnsentWords } from "../rooms/UnsentWords.tsx";
 import { ChatTimeline } from "../timeline/chatTimeline.ts";
 import { useChatScope, type ChatMessage } from "../types.ts";
 import { useWorkersScreen, workerOf, workerPage } from "./screen.ts";
@@ -268,51 +269,55 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
         )}
       </ConversationView>
       <div className="mx-auto w-full max-w-212 shrink-0 px-6 pt-1 pb-4">
-        <ChatComposer
-          ref={composer}
-          draftKey={draftKeyOf(rooms, conversationId)}
-          placeholder={t("groupChat.composer.placeholder", { name })}
-          sendBehavior={sendBehavior}
-          maxLength={MAX_CONVERSATION_MESSAGE_LENGTH}
-          takesFiles={false}
-          autoFocus={autoFocus}
-          context={
-            context && (
-              <div className="px-3 pt-3">
-                <RemovableChip removeLabel={t("common.remove")} onRemove={() => setContext(undefined)}>
-                  {decorativeIcon(CONTEXT_ICONS[context.kind], "text-muted")}
-                  <span className="truncate">{context.title}</span>
-                </RemovableChip>
-              </div>
-            )
-          }
-          actions={
-            <>
-              {data && data.contexts.length > 0 && (
-                <ContextButton contexts={data.contexts} onPick={setContext} />
-              )}
-              {pending && (
-                <IconButton
-                  tone="secondary"
-                  icon={Square}
-                  label={t("chat.answer.stop")}
-                  busy={stop.isPending}
-                  className="ml-1 rounded-full [&>svg]:size-3 [&>svg]:fill-current"
-                  onClick={() => stop.mutate(pending.streamId)}
-                />
-              )}
-            </>
-          }
-          onSend={({ content }) => {
-            outbox.add({
-              conversationId,
-              content,
-              ...(context && { context: { kind: context.kind, id: context.id } }),
-            });
-            setContext(undefined);
-          }}
-          onEnterMessages={() => conversation.current?.enter()}
-        />
+        {rooms.workspace.role === "VIEWER" ? (
+          <UnsentWords roomId={conversationId} isHidden={false} />
+        ) : (
+          <ChatComposer
+            ref={composer}
+            draftKey={draftKeyOf(rooms, conversationId)}
+            placeholder={t("groupChat.composer.placeholder", { name })}
+            sendBehavior={sendBehavior}
+            maxLength={MAX_CONVERSATION_MESSAGE_LENGTH}
+            takesFiles={false}
+            autoFocus={autoFocus}
+            context={
+              context && (
+                <div className="px-3 pt-3">
+                  <RemovableChip removeLabel={t("common.remove")} onRemove={() => setContext(undefined)}>
+                    {decorativeIcon(CONTEXT_ICONS[context.kind], "text-muted")}
+                    <span className="truncate">{context.title}</span>
+                  </RemovableChip>
+                </div>
+              )
+            }
+            actions={
+              <>
+                {data && data.contexts.length > 0 && (
+                  <ContextButton contexts={data.contexts} onPick={setContext} />
+                )}
+                {pending && (
+                  <IconButton
+                    tone="secondary"
+                    icon={Square}
+                    label={t("chat.answer.stop")}
+                    busy={stop.isPending}
+                    className="ml-1 rounded-full [&>svg]:size-3 [&>svg]:fill-current"
+                    onClick={() => stop.mutate(pending.streamId)}
+                  />
+                )}
+              </>
+            }
+            onSend={({ content }) => {
+              outbox.add({
+                conversationId,
+                content,
+                ...(context && { context: { kind: context.kind, id: context.id } }),
+              });
+              setContext(undefined);
+            }}
+            onEnterMessages={() => conversation.current?.enter()}
+          />
+        )}
       </div>
       {forwarded && (
         <ForwardDialog
