@@ -16,6 +16,8 @@ import {
   type SkillHubEntry,
   type SkillRecord,
 } from "@corvane/client-sdk/skills/records.ts";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { loadOlderDirectory } from "./olderDirectory.ts";
 import type { SkillActivity } from "./ports.ts";
 import { requireSkillIds, skillTag, type SkillServiceContext, type SkillServiceScope } from "./scope.ts";
 import { isHubManager, loadMemberNames, pageCategory, shortActorId, skillSummary } from "./summaries.ts";
@@ -63,7 +65,9 @@ function skillRows(
 }
 
 /** The skills page: the catalog, the hub, the preferences and the cleanup of idle skills. */
-export function skillCatalog({ client, scope: scopeOf }: SkillServiceContext, activity: SkillActivity) {
+export function skillCatalog(context: SkillServiceContext, activity: SkillActivity) {
+  const { client, scope: scopeOf } = context;
+
   async function loadSetup(scope: SkillServiceScope): Promise<SkillsPageSetup> {
     const { tenantId, workspaceId, bearer } = scope;
     const [categories, builtinSkillPreferences, avatars, runnerDevices] = await Promise.all([
@@ -103,7 +107,10 @@ export function skillCatalog({ client, scope: scopeOf }: SkillServiceContext, ac
       const scope = await scopeOf(workspaceId);
       const { tenantId, bearer } = scope;
       const [directory, { enabledPersonalCount }, setup] = await Promise.all([
-        client.querySkillDirectoryV1(tenantId, workspaceId, query, bearer),
+        client.querySkillDirectoryV1(tenantId, workspaceId, query, bearer).catch((failure: unknown) => {
+          if (failureField(failure, "status") !== 404) throw failure;
+          return loadOlderDirectory(context, scope, query);
+        }),
         client.getSkillHubGuidanceSummaryV1(tenantId, workspaceId, bearer),
         loadSetup(scope),
       ]);

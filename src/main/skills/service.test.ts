@@ -231,7 +231,7 @@ test("a member copies a hub skill and updates it; nobody sees another's skills",
 });
 
 test("the page shows one part of the skills, and counts and finds all of them", async () => {
-  const { skills, join, workspaceId: id } = await startSkillsService();
+  const { skills, join, client, workspaceId: id } = await startSkillsService();
   const hub = await skills.create(id, "WORKSPACE", "Ärzte", "Finds a doctor");
   const hidden = await skills.create(id, "WORKSPACE", "Draft", "");
   await skills.updateSkillEnabled(id, hidden.id, 1, false);
@@ -269,6 +269,20 @@ test("the page shows one part of the skills, and counts and finds all of them", 
   expect(await page({ focusId: hub.id })).toMatchObject(found);
   expect(await page({ layer: "WORKSPACE", query: "ÄRZTE", categoryId: category.id })).toMatchObject(found);
   expect(await skills.loadPage(id, { layer: "WORKSPACE" })).toMatchObject({ total: 2, hasCopies: false });
+
+  const queries = [
+    { pageSize: 3 },
+    { page: 9, pageSize: 3 },
+    { query: "mine T" },
+    { focusId: own[0]?.id, pageSize: 1 },
+    { focusId: hub.id },
+    { layer: "WORKSPACE", query: "ÄRZTE", categoryId: category.id },
+    { categoryId: category.id },
+  ] as const;
+  const pages = () => Promise.all(queries.map((query) => member.loadPage(id, query)));
+  const expected = await pages();
+  vi.spyOn(client, "querySkillDirectoryV1").mockRejectedValue({ status: 404 });
+  expect(await pages(), "from an older control plane").toEqual(expected);
 });
 
 test("a worker's skill is a copy that only its worker reaches", async () => {

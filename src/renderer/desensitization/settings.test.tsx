@@ -124,7 +124,7 @@ test("an update that failed can be tried again", async () => {
   await waitFor(() => expect(updateComponent).toHaveBeenCalledWith(expect.anything(), "engine"));
 });
 
-test("installing repairs an engine of which a part is gone", async () => {
+test("repairing installs an engine of which a part is gone", async () => {
   const damaged = { state: "missing", currentVersion: "1.0.0", latestVersion: "1.0.0" } as const;
   const components = { dependencies: damaged, engine: damaged, rules: { state: "current" } } as const;
   const { bridge, install, updateComponent } = start({ ...missing, components });
