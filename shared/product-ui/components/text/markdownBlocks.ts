@@ -22,13 +22,19 @@ const closesFence = (line: string, fence: string) => {
   return marks.startsWith(fence) && rest.trim() === "";
 };
 
+/**
+ * A slice keeps the text that it was cut from in memory. A growing text is another one with every piece, so the
+ * blocks of a long answer would hold hundreds of copies of it, which the browser then stops to move about.
+ */
+const ownCopy = (slice: string) => ` ${slice}`.slice(1);
+
 function scan(text: string, from: number, continues: boolean): MarkdownBlock[] {
   const blocks: MarkdownBlock[] = [];
   let block = { kind: "text" as MarkdownBlock["kind"], start: from, continues };
   let [fence, isList, isAfterBlank, isFinished, previousStart] = ["", false, false, false, from];
   const begin = (start: number, kind: MarkdownBlock["kind"], isContinuation = false) => {
     const source = text.slice(block.start, start);
-    if (/\S/.test(source)) blocks.push({ ...block, source });
+    if (/\S/.test(source)) blocks.push({ ...block, source: ownCopy(source) });
     else isContinuation ||= kind === "text" && block.continues;
     block = { kind, start, continues: isContinuation };
     isList = isFinished = false;

@@ -7,11 +7,13 @@ import {
 import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirror/commands";
 import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { yamlFrontmatter } from "@codemirror/lang-yaml";
+import { Language, LanguageSupport } from "@codemirror/language";
 import { search, searchKeymap } from "@codemirror/search";
 import { Compartment, EditorState, Prec, type Extension, type Text } from "@codemirror/state";
 import { drawSelection, dropCursor, EditorView, keymap } from "@codemirror/view";
 import type { Translate } from "@corvane/localization";
 import { boundedParagraphs } from "./boundedParagraphs.ts";
+import { QuickReuse } from "./quickReuse.ts";
 import { completeWikiNames, followLinks, wikiLinkMarks, type WikiLinkPort } from "./wikiLinks.ts";
 import { markdownStyle } from "./markdownStyle.ts";
 import { taskBoxes } from "./taskBoxes.ts";
@@ -30,11 +32,13 @@ const searchPhrases = (t: Translate) => ({
   close: t("common.close"),
 });
 
-const body = markdown({
+const { language: whole, support } = markdown({
   base: markdownLanguage,
   completeHTMLTags: false,
   extensions: boundedParagraphs,
 });
+const quick = new Language(markdownLanguage.data, new QuickReuse(whole.parser), [], "markdown");
+const body = new LanguageSupport(quick, support);
 const withProperties = yamlFrontmatter({ content: body });
 const hasProperties = (text: Text) => text.line(1).text.startsWith("---");
 
