@@ -36,7 +36,9 @@ export function NodeFinder({
         summary: names.get(summary) ?? (isUuid(summary) ? "" : summary),
       };
     })
-    .filter(({ name, summary }) => nameMatchesQuery(`${name} ${summary}`, query.trim()))
+    .filter(({ name, summary }) =>
+      nameMatchesQuery(`${name} ${summary}`.toLowerCase(), query.trim().toLowerCase()),
+    )
     .slice(0, MAX_FOUND);
   const go = (index: number) => {
     setActive(index);

@@ -40,6 +40,7 @@ export function paletteChoices(
   query: string,
   t: Translate,
 ): PaletteChoice[] {
+  const wanted = query.toLowerCase();
   const known = new Map(catalog?.map((component) => [component.key as string, component]));
   const choices = orchestrationComponents.flatMap((component): PaletteChoice[] => {
     const listed = known.get(component.key);
@@ -50,7 +51,7 @@ export function paletteChoices(
     // Whoever looks for a message finds the step that tells members.
     const others = component.key === "native.member" ? t("orchestration.palette.memberWords") : "";
     const words = `${name} ${component.name} ${description} ${component.key.slice(7)} ${others}`;
-    if (!nameMatchesQuery(words, query)) return [];
+    if (!nameMatchesQuery(words.toLowerCase(), wanted)) return [];
     const isAvailable = availability === "AVAILABLE";
     return [
       {
@@ -63,7 +64,6 @@ export function paletteChoices(
     ];
   });
   const place = ({ category }: PaletteChoice) => CATEGORIES.indexOf(category);
-  const begins = ({ name }: PaletteChoice) =>
-    query && name.toLowerCase().startsWith(query.toLowerCase()) ? 0 : 1;
+  const begins = ({ name }: PaletteChoice) => (wanted && name.toLowerCase().startsWith(wanted) ? 0 : 1);
   return choices.toSorted((one, other) => begins(one) - begins(other) || place(one) - place(other));
 }
