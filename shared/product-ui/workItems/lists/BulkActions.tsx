@@ -46,18 +46,11 @@ export function toggleKey({ keys, onChange }: WorkSelection, id: string): void {
   onChange(next);
 }
 
-interface SelectionBoxProps {
-  readonly item: ListedWorkItem;
-  /** Somebody has pointed at the row or reached it. */
-  readonly isVisited: boolean;
-}
-
 /** Shown on hover, and in all rows as soon as one is selected. */
-export function SelectionBox({ item: { id, allowedActions }, isVisited }: SelectionBoxProps) {
+export function SelectionBox({ item: { id, allowedActions } }: { readonly item: ListedWorkItem }) {
   const t = useTranslate();
   const selection = use(WorkSelectionContext);
   if (!selection) return undefined;
-  if (!isVisited && selection.keys.size === 0) return <span className="w-4 shrink-0" />;
   return (
     <span
       className={cn(

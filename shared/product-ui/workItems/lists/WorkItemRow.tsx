@@ -1,5 +1,5 @@
 import FolderKanban from "lucide-react/icons/folder-kanban";
-import { memo, useState } from "react";
+import { memo } from "react";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { workChipClass } from "../fields/chips.tsx";
@@ -20,15 +20,12 @@ export const ROW_HEIGHT = 38;
 /** One line. As the list narrows, it drops what matters least. */
 export const WorkItemRow = memo(function WorkItemRow({ item, showProject, showCreator }: WorkItemRowProps) {
   const nameOf = useMemberNames();
-  const [isVisited, setVisited] = useState(false);
   return (
     <WorkItemFrame
       itemId={item.id}
       className="flex h-9.5 items-center gap-1.5 rounded-md pr-3 pl-1.5 [content-visibility:auto] hover:bg-fill/50"
-      onPointerEnter={() => setVisited(true)}
-      onFocus={() => setVisited(true)}
     >
-      <SelectionBox item={item} isVisited={isVisited} />
+      <SelectionBox item={item} />
       <FieldCell item={item} field="priority" />
       <span className="hidden min-w-15 shrink-0 text-sm text-muted tabular-nums @md:block">
         {item.identifier}
