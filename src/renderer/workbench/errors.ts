@@ -1,3 +1,4 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { desensitizationErrorMessage } from "@corvane/client-sdk/desensitization/errorMessage.ts";
 import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
@@ -185,7 +186,15 @@ export function workbenchError(error: unknown, t: Translate): string {
   if (/\bCLOUD_WORKBENCH_REQUEST_FAILED:409\b/.test(text)) return t("desktop.workbench.error.sessionChanged");
   const code = codesIn(text).find((each) => KEY_BY_CODE.has(each)) ?? "";
   const key = KEY_BY_CODE.get(code);
-  if (!key) return refusalText(error, t) ?? t("desktop.workbench.error.operationUnknown");
+  if (!key)
+    return (
+      refusalText(error, t) ??
+      t(
+        isNetworkConnectionFailure(error)
+          ? "common.error.networkConnection"
+          : "desktop.workbench.error.operationUnknown",
+      )
+    );
   const detail = workbenchErrorDetail(text, code);
   return (detail && detailedMessage(code, detail, t)) || t(key);
 }

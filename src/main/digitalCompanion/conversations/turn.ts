@@ -7,11 +7,18 @@ import type {
   DigitalCompanionRecoveryOptions,
   DigitalCompanionSendOptions,
 } from "../../../shared/digitalCompanion/types.ts";
+import { waitFor } from "../../../shared/async/waitFor.ts";
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
 import { runWithWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import type { TurnEquipment } from "../../workbench/run/recover.ts";
 import { conversationFromSession, messageKey } from "./conversationView.ts";
-import type { CompanionFrame, CompanionLearning, CompanionRecall, RecalledCompanion } from "../frame.ts";
+import type {
+  CompanionFrame,
+  CompanionLearning,
+  CompanionRecall,
+  RecalledCompanion,
+  SynchronizedCompanion,
+} from "../frame.ts";
 import type { HomePorts, KeltSetup } from "../home/homePorts.ts";
 import type { HomeTurns } from "../home/homeTurns.ts";
 import { isMomentAction, type MomentWork } from "../home/momentWork.ts";
@@ -29,6 +36,7 @@ const PROMPT_INVALID = "DIGITAL_COMPANION_PROMPT_INVALID";
 const MAX_PROMPT_LENGTH = 20_000;
 const MAX_MESSAGES = 500;
 const ANALYSIS_ENTRIES = 20;
+const RETRY_PATIENCE_MS = 1000;
 
 interface TurnParts {
   readonly learning: CompanionLearning | undefined;
@@ -238,6 +246,14 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
     };
   }
 
+  /** Whoever tries again without a connection is told at once. */
+  async function loadSynchronizedSoon(scope: CompanionScope): Promise<SynchronizedCompanion> {
+    const loading = frame.loadSynchronized(scope);
+    while (!(await waitFor(loading, RETRY_PATIENCE_MS)))
+      if (frame.isSilent()) throw new Error("CONTROL_PLANE_TIMEOUT");
+    return loading;
+  }
+
   /** What the message was about stays noted with it, whatever the page shows by now. */
   async function recoverTurn(
     workspaceId: string,
@@ -247,7 +263,7 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
     const scope = await frame.scope(workspaceId);
     const { workbench } = await frame.workbench();
     const session = requireCompanionSession(await workbench.getSession(sessionId), scope);
-    const companion = await frame.loadSynchronized(scope);
+    const companion = await loadSynchronizedSoon(scope);
     const message = (await workbench.history(sessionId)).findLast(({ kind }) => kind === "user-message");
     const key = messageKey(sessionId, message?.sequence ?? 0);
     const { messageReferences, messageReferenceGroups } = companion.record;
