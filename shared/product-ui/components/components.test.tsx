@@ -74,12 +74,12 @@ test("a select can choose the empty value, and a combobox finds names by pinyin 
   expect(onValueChange.mock.calls).toEqual([[""], [["x", "w"]]]);
 });
 
-test("a table sorts naturally, and a row's menu and confirmation do not open the row", async () => {
+test("a table sorts naturally, and a row's menu has its name and doesn't open the row", async () => {
   const [onOpen, remove] = [vi.fn(), vi.fn()];
-  function Actions({ name }: { readonly name: string }) {
+  function Actions() {
     const confirm = useConfirm();
     return (
-      <ActionMenu label={`Actions for ${name}`}>
+      <ActionMenu>
         <DropdownMenuItem onSelect={() => void confirm({ title: "Delete?" }).then(remove)}>
           Delete
         </DropdownMenuItem>
@@ -94,14 +94,14 @@ test("a table sorts naturally, and a row's menu and confirmation do not open the
       onOpen={onOpen}
       columns={[
         { id: "name", header: "Name", cell: String, sortBy: String },
-        { id: "actions", header: "Actions", cell: (name) => <Actions name={name} /> },
+        { id: "actions", header: "Actions", cell: () => <Actions /> },
       ]}
     />,
   );
   await press("Name");
   expect(document.querySelector("tbody")?.textContent).toBe("v9v10");
   for (const answer of ["Cancel", "Confirm"]) {
-    await user.click(screen.getByLabelText("Actions for v9"));
+    await user.click(screen.getByRole("button", { name: "More actions v9" }));
     await user.click(screen.getByRole("menuitem"));
     await press(answer);
   }

@@ -104,7 +104,7 @@ async function submit(text: string) {
 }
 const rows = () => [...document.querySelectorAll<HTMLElement>("[data-session-id]")];
 async function chooseFromMenu(row: HTMLElement, name: string) {
-  await user.click(within(row).getAllByRole("button", { name: "More actions" })[0]!);
+  await user.click(within(row).getAllByRole("button", { name: /^More actions/ })[0]!);
   await user.click(screen.getByRole("menuitem", { name }));
 }
 

@@ -87,7 +87,7 @@ test("answers become notes with their attachments, and files are copied from whe
   });
   await user.click(await screen.findByRole("button", { name: "Open" }));
   expect(navigate).toHaveBeenCalledWith("/wiki?repository=notes&path=Plan.md");
-  for (const menu of screen.getAllByRole("button", { name: "More actions" })) {
+  for (const menu of screen.getAllByRole("button", { name: /^More actions/ })) {
     await user.click(menu);
     await user.click(await screen.findByRole("menuitem", { name: "Add to wiki" }));
     await save();

@@ -3,6 +3,7 @@ import ArrowDown from "lucide-react/icons/arrow-down";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import ChevronsUpDown from "lucide-react/icons/chevrons-up-down";
 import {
+  useId,
   useLayoutEffect,
   useRef,
   useState,
@@ -18,6 +19,7 @@ import { Skeleton, skeletonLineWidth } from "../feedback/Skeleton.tsx";
 import { Checkbox } from "../forms/Checkbox.tsx";
 import { decorativeIcon } from "../icon.tsx";
 import { NumberedPagination, type NumberedPaginationProps } from "./NumberedPagination.tsx";
+import { RowNameContext } from "./rowName.ts";
 import type { ScrollMemory } from "./scrollMemory.ts";
 import { nextSort, sortRows, type Sort } from "./sorting.ts";
 
@@ -181,6 +183,7 @@ export function DataTable<Row>({
   const t = useTranslate();
   const format = useFormat();
   const scroller = useRef<HTMLDivElement>(null);
+  const tableId = useId();
   const [ownSort, setOwnSort] = useState(sorting.sort);
   const sort = sorting.onSortChange ? sorting.sort : ownSort;
   const sortBy = columns.find(({ id }) => id === sort?.columnId)?.sortBy;
@@ -225,6 +228,7 @@ export function DataTable<Row>({
     }
     const { row } = line;
     const key = rowKey(row);
+    const nameId = `${tableId}${index}`;
     const open = (event: MouseEvent) => {
       if (!isOnRowItself(event) || event.button > 1) return;
       // The window never loads another document.
@@ -265,11 +269,17 @@ export function DataTable<Row>({
             />
           </td>
         )}
-        {columns.map((column) => (
-          <td key={column.id} className={cn(cellClass(column), "py-1", column.className)}>
-            {column.cell(row)}
-          </td>
-        ))}
+        <RowNameContext value={nameId}>
+          {columns.map((column, position) => (
+            <td
+              key={column.id}
+              id={position === 0 ? nameId : undefined}
+              className={cn(cellClass(column), "py-1", column.className)}
+            >
+              {column.cell(row)}
+            </td>
+          ))}
+        </RowNameContext>
       </tr>
     );
   };

@@ -1,9 +1,10 @@
 import Ellipsis from "lucide-react/icons/ellipsis";
 import * as Menu from "radix-ui/dropdown-menu";
-import { useId, useState, type KeyboardEvent, type PointerEvent, type ReactNode } from "react";
+import { use, useId, useState, type KeyboardEvent, type PointerEvent, type ReactNode } from "react";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { ButtonProps } from "../buttons/Button.tsx";
 import { IconButton } from "../buttons/IconButton.tsx";
+import { RowNameContext } from "../lists/rowName.ts";
 import { Anchor } from "./Anchor.tsx";
 import { DropdownMenu, DropdownMenuContent } from "./DropdownMenu.tsx";
 
@@ -17,6 +18,7 @@ interface ActionMenuProps extends Pick<ButtonProps, "size" | "busy" | "disabled"
 export function ActionMenu({ label, size = "compact", children, ...rest }: ActionMenuProps) {
   const t = useTranslate();
   const id = useId();
+  const rowName = use(RowNameContext);
   const [trigger, setTrigger] = useState<Element>();
   const [isOpen, setOpen] = useState(false);
   const toggle = (event: PointerEvent | KeyboardEvent) => {
@@ -36,6 +38,7 @@ export function ActionMenu({ label, size = "compact", children, ...rest }: Actio
         icon={Ellipsis}
         size={size}
         label={label ?? t("common.moreActions")}
+        aria-labelledby={label === undefined && rowName !== undefined ? `${id} ${rowName}` : undefined}
         onPointerDown={(event) => event.button === 0 && !event.ctrlKey && toggle(event)}
         onKeyDown={(event) => ["Enter", " ", "ArrowDown"].includes(event.key) && toggle(event)}
         {...rest}
