@@ -3,6 +3,7 @@ import type { FoundRooms } from "@corvane/product-ui/chats/rooms/RoomList.tsx";
 import { CHAT_LISTS, CHATS } from "@corvane/product-ui/chats/rooms/screen.ts";
 import type { InvalidationSource } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery, type AsyncState, type Query } from "@corvane/product-ui/data/useQuery.ts";
+import { untilIdle } from "@corvane/product-ui/data/whenIdle.ts";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT } from "@corvane/product-ui/profileEvents.ts";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
@@ -38,8 +39,11 @@ export function useMessageDirectory(): Query<GroupChatWorkspaceView> {
   const locale = useLocale();
   return useQuery({
     key: [CHATS, "directory"],
-    // The host keeps what it has read for a while, and this asks because something has changed.
-    load: () => groupChats.load(locale, undefined, undefined, undefined, "GROUP", true, false, true),
+    async load() {
+      await untilIdle();
+      // The host keeps what it has read for a while, and this asks because something has changed.
+      return groupChats.load(locale, undefined, undefined, undefined, "GROUP", true, false, true);
+    },
     invalidateOn: [onWorkspaceEvents(id, ["workspace_member"]), onProfileUpdated],
     staleMs: 60_000,
   });
