@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { permit, startConversation } from "../testing/conversation.ts";
 import type { Reply } from "../testing/model.ts";
@@ -69,6 +70,16 @@ test("a node needs the user's permissions, and their refusals end the whole turn
   );
   expect(await prompt("Go", ONE_BY_ONE)).toEqual({ stopReason: "refusal" });
   expect(runtime.extensions("runtime").at(-1)).toMatchObject(withStatuses("failed", "cancelled"));
+});
+
+test("who has refused a step again and again reads which one, and what they can do", async () => {
+  const command = { tool: "run_command", input: { command: "rm notes.txt" } };
+  const { prompt, runtime } = await startConversation([command, command, command], {
+    answer: permit("reject_once"),
+  });
+  expect(await prompt("Go", { requester: { locale: "en-US" } })).toEqual({ stopReason: "refusal" });
+  const said = runtime.updates.findLast(({ sessionUpdate }) => sessionUpdate === "agent_message_chunk");
+  expect(valueAt(said, "content", "text")).toMatch(/rm notes\.txt.*allow it/);
 });
 
 test("independent nodes run side by side, up to the limit", async () => {

@@ -75,7 +75,7 @@ class GraphRun {
         participants: [],
       });
       if (end.stopReason === "cancelled") return "cancelled";
-      if (end.stopReason === "refusal") this.#refused.abort(new RefusedTurn());
+      if (end.stopReason === "refusal") this.#refused.abort(new RefusedTurn(node.title));
       const answer = child.conversation.messages.findLast(({ role }) => role === "assistant");
       node.result = answer?.text.slice(0, MAX_RESULT_LENGTH) ?? "";
       return end.stopReason === "end_turn" && !("recoveryDisposition" in end) ? "completed" : "failed";

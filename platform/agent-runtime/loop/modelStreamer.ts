@@ -10,10 +10,15 @@ import { FileProgress, type StepOf } from "./fileProgress.ts";
 import { TextStream } from "./textStream.ts";
 import { waitOut } from "./waiting.ts";
 
-/** Sends a runtime-generated message as an answer, which the model sees as its own. */
-export function sendAnswer(turn: Turn, text: string): void {
+/** Only to the user: while calls are open, the model can't be told anything. */
+export function showAnswer(turn: Turn, text: string): void {
   turn.answerId = randomUUID();
   turn.update(agentText(turn.answerId, text, "final_answer"));
+}
+
+/** Sends a runtime-generated message as an answer, which the model sees as its own. */
+export function sendAnswer(turn: Turn, text: string): void {
+  showAnswer(turn, text);
   turn.session.record("model.answered", { text });
 }
 

@@ -8,6 +8,7 @@ import { createTranslator } from "../texts/messages.ts";
 import { RefusedTurn } from "../tools/permits.ts";
 import { runCommand } from "./commands.ts";
 import { describeFailure } from "./describeFailure.ts";
+import { showAnswer } from "./modelStreamer.ts";
 import { Work } from "./work.ts";
 
 /** Works on a prompt with model and tools. */
@@ -49,7 +50,8 @@ async function work(turn: Turn): Promise<TurnEnd> {
     }
     report({ status: "failed", endReason: "error" });
     endGoalCycle(turn, "failed");
-    if (failure instanceof RefusedTurn) return { stopReason: "refusal" };
-    throw failure;
+    if (!(failure instanceof RefusedTurn)) throw failure;
+    showAnswer(turn, translate("refused", { name: failure.step }));
+    return { stopReason: "refusal" };
   }
 }

@@ -357,6 +357,12 @@ const texts = {
     "多くの手順を実行したため、ここで一度止めます。続けるには「続けて」と送ってください。",
     "단계를 많이 실행하여 여기서 멈춥니다. 계속하려면 ‘계속’이라고 보내세요.",
   ],
+  refused: [
+    "我已停下：“{name}”未获允许。请告诉我不做这一步该如何继续，或重新开始并允许它。",
+    "I have stopped because this wasn't allowed: “{name}”. Tell me how to go on without it, or start again and allow it.",
+    "「{name}」が許可されなかったため、作業を止めました。この手順なしでどう進めるかを指示するか、もう一度始めて許可してください。",
+    "허용되지 않아 멈췄습니다: “{name}”. 이 단계 없이 어떻게 진행할지 알려 주거나, 다시 시작하여 허용하세요.",
+  ],
   filtered: [
     "模型服务商的内容规则拦截了这次回答。请换一种说法再试。",
     "The model provider's content rules have stopped this answer. Try putting it differently.",

@@ -14,8 +14,12 @@ const REFUSALS_PER_TURN = 3;
 
 /** The user has refused too often, so the turn ends. */
 export class RefusedTurn extends ToolFailure {
-  constructor() {
+  /** As the user has seen it. */
+  readonly step: string;
+
+  constructor(step: string) {
     super("TOOL_PERMISSION_DENIED", "The user stopped the work.");
+    this.step = step;
   }
 }
 
@@ -90,7 +94,7 @@ export class Permits {
     if (reason !== undefined) throw this.#refusal(reason);
     if (kind === "reject_always") session.lastingRefusals.add(refusal);
     this.#turn.refusals += 1;
-    if (this.#turn.refusals >= REFUSALS_PER_TURN) throw new RefusedTurn();
+    if (this.#turn.refusals >= REFUSALS_PER_TURN) throw new RefusedTurn(title);
     throw this.#refusal(
       "The user didn't allow this. Don't try it in another way: go on without it, or ask them.",
     );
