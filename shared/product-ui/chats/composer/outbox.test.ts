@@ -12,13 +12,15 @@ test("messages wait for the connection and go in order, also after a restart and
     .fn<OutboxPort["send"]>()
     .mockRejectedValue(new Error("CONTROL_PLANE_UNREACHABLE"))
     .mockRejectedValueOnce(new Error("RUNTIME_IDENTITY_NETWORK_FAILED"))
+    // The application is closing, or being updated.
+    .mockRejectedValueOnce(new Error("DESKTOP_RUNTIME_IDENTITY_SCOPE_REQUIRED"))
     .mockRejectedValueOnce(new Error("HOST_GONE"));
   const first = new Outbox("test:order", { send, isRepeatable: true });
   write(first, "one");
   write(first, "two");
   await vi.waitFor(() => expect(states(first)).toEqual(["one WAITING", "two SENDING"]));
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(send).toHaveBeenCalledTimes(2);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(send).toHaveBeenCalledTimes(3);
   expect(states(first)).toEqual(["one WAITING", "two SENDING"]);
   const [sentBefore] = send.mock.calls.map(([message]) => message.clientMessageId);
 
