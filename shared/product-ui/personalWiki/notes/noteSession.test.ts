@@ -60,6 +60,15 @@ test("saves a second after the last key, with the file's own line breaks", async
   expect([state.file?.bodyMarkdown, session.getStatus().phase]).toEqual(["one\r\ntwo\r\nthree", "saved"]);
 });
 
+test("what is typed without a pause is kept for the time after a crash", async () => {
+  const { state, type } = open("one");
+  for (let text = "one"; text.length < 11;) {
+    type((text += "!"));
+    await vi.advanceTimersByTimeAsync(500);
+  }
+  expect([state.file?.bodyMarkdown, state.drafts]).toEqual(["one", ["one!!!!!!"]]);
+});
+
 test("without own edits the note follows its file", async () => {
   const { session, write } = open("one");
   write("one, changed");

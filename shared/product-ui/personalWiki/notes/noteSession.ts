@@ -27,6 +27,8 @@ export interface NotePort {
 }
 
 const SAVE_DELAY_MS = 1000;
+/** Somebody who types without a pause loses no more in a crash. */
+const KEEP_DELAY_MS = 3000;
 
 const isConflict = (failure: unknown) => failureText(failure).includes("VERSION_CONFLICT");
 
@@ -40,6 +42,7 @@ export class NoteSession {
   #saved: number | undefined;
   #status: NoteStatus = { phase: "saved" };
   #timer: ReturnType<typeof setTimeout> | undefined;
+  #isAboutToKeep = false;
   #saving: Promise<void> | undefined;
   #isChecking = false;
 
@@ -102,6 +105,12 @@ export class NoteSession {
       if (this.#port.savesByItself && !this.#status.theirs) void this.save();
       else this.#keepDraft();
     }, SAVE_DELAY_MS);
+    if (this.#isAboutToKeep) return;
+    this.#isAboutToKeep = true;
+    setTimeout(() => {
+      this.#isAboutToKeep = false;
+      if (this.isUnsaved) this.#keepDraft();
+    }, KEEP_DELAY_MS);
   }
 
   #keepDraft(): void {
