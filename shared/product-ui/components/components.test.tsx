@@ -101,8 +101,11 @@ test("a table sorts naturally, and a row's menu has its name and doesn't open th
   await press("Name");
   expect(document.querySelector("tbody")?.textContent).toBe("v9v10");
   for (const answer of ["Cancel", "Confirm"]) {
-    await user.click(screen.getByRole("button", { name: "More actions v9" }));
-    await user.click(screen.getByRole("menuitem"));
+    // Opened by a key, the menu has its first item chosen, also the first time.
+    act(() => screen.getByRole("button", { name: "More actions v9" }).focus());
+    await user.keyboard("{Enter}");
+    await waitFor(() => expect(document.activeElement).toBe(screen.getByRole("menuitem")));
+    await user.keyboard("{Enter}");
     await press(answer);
   }
   await user.click(screen.getByText("v10"));

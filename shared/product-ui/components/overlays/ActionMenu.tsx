@@ -14,7 +14,7 @@ interface ActionMenuProps extends Pick<ButtonProps, "size" | "busy" | "disabled"
   readonly children: ReactNode;
 }
 
-/** The "…" menu of a row, card or page. Lists have many, so until it opens it is no more than its button. */
+/** The "…" menu of a row, card or page. Lists have many, so until its first use it is no more than its button. */
 export function ActionMenu({ label, size = "compact", children, ...rest }: ActionMenuProps) {
   const t = useTranslate();
   const id = useId();
@@ -39,6 +39,8 @@ export function ActionMenu({ label, size = "compact", children, ...rest }: Actio
         size={size}
         label={label ?? t("common.moreActions")}
         aria-labelledby={label === undefined && rowName !== undefined ? `${id} ${rowName}` : undefined}
+        // The menu only puts the focus on its first item for keys that it has heard itself.
+        onFocus={(event) => setTrigger(event.currentTarget)}
         onPointerDown={(event) => event.button === 0 && !event.ctrlKey && toggle(event)}
         onKeyDown={(event) => ["Enter", " ", "ArrowDown"].includes(event.key) && toggle(event)}
         {...rest}
