@@ -57,7 +57,7 @@ test("an agent installs and runs a skill; the user edits it, and imports others"
 
   const button = (name: string) => page.getByRole("button", { name, exact: true, disabled: false }).last();
   await app.open("/skills");
-  await page.getByRole("cell", { name: "Run sum.sh" }).click();
+  await page.getByRole("cell", { name: "sum Run sum.sh", exact: true }).click();
   await button("Edit").click();
   await page.getByRole("textbox", { name: "Content of SKILL.md" }).fill("# Add it up");
   await button("Save").click();
@@ -88,7 +88,7 @@ test("an agent installs and runs a skill; the user edits it, and imports others"
   await page.getByRole("menuitem", { name: "Import from my device" }).click();
   await page.getByRole("checkbox", { name: "from-disk" }).click();
   await button("Import").click();
-  await page.getByRole("cell", { name: "On this device" }).click();
+  await page.getByRole("cell", { name: "from-disk On this device", exact: true }).click();
   await page.getByRole("heading", { name: "SKILL.md" }).waitFor();
   expect(await page.getByText("secret.txt").count()).toBe(0);
 });

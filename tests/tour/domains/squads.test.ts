@@ -23,7 +23,7 @@ tour("squads", async (app) => {
     {
       name: "agents",
       route: `/agents?agentDirectory=${encodeURIComponent('{"groupBySquad":true}')}`,
-      prepare: (page) => page.getByRole("button", { name: "Release review" }).waitFor(),
+      prepare: (page) => page.getByRole("button", { name: "Release review", exact: true }).waitFor(),
     },
     {
       name: "detail",
