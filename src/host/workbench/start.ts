@@ -90,6 +90,7 @@ function connectUsageReporter(host: DesktopHost): Lazy<DesktopWorkbenchUsageRepo
       service,
       {
         listSessions: async (workspaceId) => (await workbench()).listSessions(workspaceId),
+        usageSessions: async (workspaceId, ids) => (await workbench()).usageSessions(workspaceId, ids),
         usageSession: async (sessionId) => (await workbench()).usageSession(sessionId),
       },
       {

@@ -363,6 +363,13 @@ export class DesktopWorkbench {
     return { ...summary, history: await sessions.usageEntries(sessionId) };
   }
 
+  /** Many in one go. Those that it leaves out are for `usageSession`. */
+  async usageSessions(workspaceId: string, ids: readonly string[]): Promise<StoredWorkbenchSession[]> {
+    const { records, sessions } = this.#engine;
+    const stored = (await sessions.usageSessions?.(workspaceId, ids)) ?? [];
+    return stored.filter(({ id }) => !records.isHeld(id) && !records.isGone(id));
+  }
+
   listSessions(workspaceId: string, sessionId?: string, changedSince?: number) {
     return listSessions(this.#engine, workspaceId, sessionId, changedSince);
   }

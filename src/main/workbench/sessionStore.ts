@@ -96,6 +96,8 @@ export interface WorkbenchSessionStore {
   historyPage?(sessionId: string, request?: WorkbenchHistoryPageRequest): Promise<WorkbenchHistoryPage>;
   /** The entries that usage reports count, without the user's words. */
   usageEntries?(sessionId: string): Promise<StructuredHistoryEntry[]>;
+  /** The same for many, with their summaries. What it leaves out has to be read by itself. */
+  usageSessions?(workspaceId: string, ids: readonly string[]): Promise<StoredWorkbenchSession[]>;
   findLocalProjectSelection?(
     owner: WorkbenchOwnerScope,
     directory: string,

@@ -167,6 +167,16 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
     return entries;
   }
 
+  async usageSessions(workspaceId: string, ids: readonly string[]): Promise<StoredWorkbenchSession[]> {
+    const sessions: StoredWorkbenchSession[] = [];
+    for (let rest = ids; rest.length > 0;) {
+      const page = await this.#read("usageSessionsPage", workspaceId, rest);
+      sessions.push(...page.sessions);
+      rest = rest.slice(page.count);
+    }
+    return sessions;
+  }
+
   findLocalProjectSelection(
     owner: WorkbenchOwnerScope,
     directory: string,

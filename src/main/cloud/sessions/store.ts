@@ -205,6 +205,14 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
       : [];
   }
 
+  /** Only those that have nothing to do with the cloud. */
+  async usageSessions(workspaceId: string, ids: readonly string[]) {
+    const sessions = (await this.#local.usageSessions?.(workspaceId, ids)) ?? [];
+    return sessions.filter(
+      (session) => session.executionLocation !== "cloud" && this.#ownership.isLocalAuthoritative(session),
+    );
+  }
+
   async loadOutputs(sessionId: string) {
     return (await this.#isHeldLocally(sessionId)) ? this.#local.loadOutputs?.(sessionId) : undefined;
   }

@@ -105,6 +105,12 @@ export class OwnerPartitionedWorkbenchSessionStore<
     return store.usageEntries?.(sessionId) ?? [...((await store.load(sessionId)) ?? fail(NOT_FOUND)).history];
   }
 
+  async usageSessions(workspaceId: string, ids: readonly string[]) {
+    const { store, owner } = await this.#open(workspaceId);
+    const sessions = (await store.usageSessions?.(workspaceId, ids)) ?? [];
+    return sessions.filter(({ ownerScope }) => sameWorkbenchOwner(owner, ownerScope));
+  }
+
   async loadOutputs(sessionId: string) {
     const store = await this.#storeOfVisible(sessionId);
     return store.loadOutputs ? store.loadOutputs(sessionId) : (await store.load(sessionId))?.outputs;

@@ -26,6 +26,7 @@ const callScopes = new Map([
       "findSessions",
       "listSessionsPage",
       "searchSessions",
+      "usageSessions",
       "listDigitalCompanionSessions",
       "activeReferencedSquadIds",
       "memoryTranscript",

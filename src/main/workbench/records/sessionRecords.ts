@@ -60,8 +60,13 @@ export class SessionRecords {
     );
   }
 
+  /** Whether the store's copy may be older, whoever owns the session. */
+  isHeld(sessionId: string): boolean {
+    return this.#cache.has(sessionId);
+  }
+
   isForeign(sessionId: string): boolean {
-    return this.#cache.has(sessionId) && !this.cached(sessionId);
+    return this.isHeld(sessionId) && !this.cached(sessionId);
   }
 
   async load(sessionId: string): Promise<LiveSession | undefined> {

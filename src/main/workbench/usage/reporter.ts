@@ -1,4 +1,4 @@
-import { setImmediate as yieldToEventLoop } from "node:timers/promises";
+import { setTimeout as delay } from "node:timers/promises";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { WorkbenchUsageReport } from "@corvane/client-sdk/workbench/usageFacts.ts";
@@ -20,6 +20,8 @@ interface UsageTransport {
 
 interface UsageSessions {
   listSessions(workspaceId: string): Promise<readonly { readonly id: string }[]>;
+  /** As many of these as can be read together. */
+  usageSessions(workspaceId: string, ids: readonly string[]): Promise<readonly StoredWorkbenchSession[]>;
   usageSession(sessionId: string): Promise<StoredWorkbenchSession>;
 }
 
@@ -36,6 +38,10 @@ const REPORTED_STATES: ReadonlySet<WorkbenchSessionState | undefined> = new Set(
   "cancelled",
   "failed",
 ] as const);
+
+const BATCH_LENGTH = 50;
+/** Thousands of conversations take their time, so that a start belongs to its user. */
+const BATCH_PAUSE_MS = 100;
 
 /** These say nothing about the session that was being read. */
 const IDENTITY_FAILURE = /^(?:DESKTOP_AUTH_|WORKBENCH_IDENTITY_CHANGED|WORKBENCH_OWNER_)/;
@@ -145,21 +151,34 @@ export class DesktopWorkbenchUsageReporter {
     const ids = new Set(this.#pending);
     this.#pending.clear();
     if (backfill) for (const { id } of await this.#workbench.listSessions(owner.workspaceId)) ids.add(id);
+    const rest = [...ids];
     const collected: SessionUsageFacts[] = [];
+    while (rest.length > 0 && isCurrent()) {
+      for (const session of await this.#read(owner, rest.splice(0, BATCH_LENGTH), isCurrent)) {
+        const facts = sessionUsageFacts(session, owner);
+        if (facts) collected.push(facts);
+      }
+      if (rest.length > 0) await delay(BATCH_PAUSE_MS, undefined, { ref: false });
+    }
+    return collected;
+  }
+
+  async #read(owner: WorkbenchOwnerScope, ids: readonly string[], isCurrent: () => boolean) {
+    const together = await this.#workbench.usageSessions(owner.workspaceId, ids);
+    const known = new Map(together.map((session) => [session.id, session]));
+    const sessions: StoredWorkbenchSession[] = [];
     for (const id of ids) {
       if (!isCurrent()) break;
       try {
-        const facts = sessionUsageFacts(await this.#workbench.usageSession(id), owner);
-        if (facts) collected.push(facts);
+        sessions.push(known.get(id) ?? (await this.#workbench.usageSession(id)));
       } catch (failure) {
         // One unreadable session must not end all reports of its owner.
         const code = failureCode(failure) ?? "";
         if (IDENTITY_FAILURE.test(code)) throw failure;
         if (code !== "WORKBENCH_SESSION_NOT_FOUND") this.#reportFailure(failure, owner);
       }
-      await yieldToEventLoop();
     }
-    return collected;
+    return sessions;
   }
 
   async #send(owner: WorkbenchOwnerScope, facts: readonly SessionUsageFacts[], isCurrent: () => boolean) {

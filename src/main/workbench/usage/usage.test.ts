@@ -4,6 +4,7 @@ import { startTestWorkspace } from "../../../../platform/control-plane/testing/c
 import { testSignedInState } from "../../../shared/testing/authState.ts";
 import { conversation } from "../../../shared/testing/conversations.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { createWorkbench } from "../testing/workbench.ts";
 import { sessionUsageFacts, usageReports } from "./facts.ts";
 import { DesktopWorkbenchUsageReporter } from "./reporter.ts";
 
@@ -58,12 +59,15 @@ test("reports stay within their bounds, and the control plane counts a repeated 
 test("the first change brings the backfill forward, which skips an unreadable session and runs once", async () => {
   let sent = Promise.withResolvers<WorkbenchUsageReport>();
   const onFailure = vi.fn();
-  const listSessions = vi.fn(async () => [{ id: "damaged" }, { id: "old" }]);
+  const old = Array.from({ length: 60 }, (_, index) => ({ id: `old${index}` }));
+  const listSessions = vi.fn(async () => [{ id: "damaged" }, ...old]);
   const reporter = new DesktopWorkbenchUsageReporter(
     { report: async (_tenant, _workspace, _bearer, report) => sent.resolve(report) },
     { loadAccessToken: async () => "token" },
     {
       listSessions,
+      usageSessions: async (_workspace, ids) =>
+        ids.filter((id) => id.startsWith("old")).map((id) => session([user], id)),
       usageSession: async (id) =>
         id === "damaged" ? Promise.reject(new Error("DAMAGED")) : session([user], id),
     },
@@ -77,11 +81,21 @@ test("the first change brings the backfill forward, which skips an unreadable se
   change("new", "completed");
   change("busy", "running");
   change("elsewhere", "completed", "w2");
-  expect((await sent.promise).sessions).toHaveLength(2);
+  expect((await sent.promise).sessions).toHaveLength(61);
   expect(onFailure).toHaveBeenCalledExactlyOnceWith(new Error("DAMAGED"), "w1");
 
   sent = Promise.withResolvers();
   change("new", "completed");
   expect((await sent.promise).sessions).toHaveLength(1);
   expect(listSessions).toHaveBeenCalledOnce();
+});
+
+test("a conversation at work is not counted from what was stored of it", async () => {
+  const w = createWorkbench();
+  w.store.usageSessions = async () => [...w.saved.values()];
+  w.saved.set("s0", conversation({ id: "s0" }));
+  const turn = await w.start();
+  expect((await w.workbench.usageSessions("w1", ["s0", "s1"])).map(({ id }) => id)).toEqual(["s0"]);
+  turn.end();
+  await w.until("completed");
 });

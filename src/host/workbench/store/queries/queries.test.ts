@@ -1,3 +1,5 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
 import { expect, test } from "vitest";
 import { historyPageFromEntries } from "@corvane/client-sdk/workbench/historyPaging.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
@@ -9,6 +11,7 @@ import { conversation, message } from "../../../../shared/testing/conversations.
 import { openStore } from "../../../testing/conversationStore.ts";
 import { createRandom } from "../../../testing/random.ts";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
+import { logPath } from "../log/file.ts";
 
 const owner = { tenantId: "t1", workspaceId: "w1", actorId: "a1" };
 
@@ -141,6 +144,23 @@ test("usage counts the same in a long conversation without reading its words", a
   expect(sessionUsageFacts({ ...session, history: counted }, owner)).toEqual(
     sessionUsageFacts(session, owner),
   );
+});
+
+test("usage is counted for many at once, without those that are too long for it or damaged", async () => {
+  const lengths = { a: 300, long: 1201, b: 300, damaged: 2, c: 3 };
+  const sessions = Object.entries(lengths).map(([id, length]) =>
+    conversation({
+      id,
+      ownerScope: owner,
+      history: Array.from({ length }, (_, at) => ({ sequence: at + 1, at, kind: "thought", text: "Words" })),
+    }),
+  );
+  const root = await temporaryFolder();
+  const store = openStore(root);
+  for (const session of sessions) await store.save(session);
+  await writeFile(logPath(path.join(root, "logs-v1"), "damaged"), "");
+  const read = await store.usageSessions("w1", [...Object.keys(lengths), "unknown"]);
+  expect(read.map(({ id }) => id)).toEqual(["a", "b", "c"]);
 });
 
 test("a project keeps the grant that its owner gave it, as far as that proves anything", async () => {

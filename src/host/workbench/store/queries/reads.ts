@@ -7,7 +7,7 @@ import { findLocalProjectSelection } from "./projectSelection.ts";
 import { search } from "./search.ts";
 import { conversationsWithTerms } from "../search/terms.ts";
 import { listWorkbenchPage } from "./sessionPage.ts";
-import { usageEntriesPage } from "./usageEntries.ts";
+import { usageEntriesPage, usageSessionsPage } from "./usageEntries.ts";
 import { loadOutputs, loadWorkingSession } from "./workingSession.ts";
 
 /**
@@ -26,6 +26,7 @@ export const reads = {
   memoryTranscriptPage,
   search,
   usageEntriesPage,
+  usageSessionsPage,
 } satisfies Record<string, (folder: SessionFolder, ...values: never[]) => unknown>;
 
 export type Reads = typeof reads;
