@@ -14,15 +14,22 @@ import { describeActivity } from "./activityText.ts";
 interface InboxPreviewProps {
   readonly item: WorkInboxItem;
   readonly onOpenPage: () => void;
+  /** The item's page is on its way. The focus then waits for it, rather than on a control that goes. */
+  readonly busy: boolean;
 }
 
 /** An item's page as far as the list knows it, in the same places. */
-export function InboxPreview({ item, onOpenPage }: InboxPreviewProps) {
+export function InboxPreview({ item, onOpenPage, busy }: InboxPreviewProps) {
   const t = useTranslate();
   const { identifier, title, description, status, priority, dueDate, latestActivity } = item;
   return (
-    <Page role="article" aria-label={t("work.detail.label", { id: identifier })} className="@container">
-      <HeaderBar onOpenPage={onOpenPage}>
+    <Page
+      role={busy ? "group" : "article"}
+      aria-busy={busy}
+      aria-label={t("work.detail.label", { id: identifier })}
+      className="@container"
+    >
+      <HeaderBar onOpenPage={busy ? undefined : onOpenPage}>
         <span className="grow px-2 text-sm font-medium">{identifier}</span>
       </HeaderBar>
       <div className="min-h-0 grow overflow-hidden">

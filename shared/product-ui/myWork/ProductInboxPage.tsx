@@ -57,7 +57,8 @@ interface ProductInboxPageProps extends InboxActions {
   readonly onSelect: (item: WorkInboxItem | undefined) => void;
   readonly onNavigate: (href: string) => void;
   readonly onCreate: (() => void) | undefined;
-  readonly renderDetail: (workItemId: string) => ReactNode;
+  /** With what is shown until it is there. */
+  readonly renderDetail: (workItemId: string, preview: ReactNode) => ReactNode;
   readonly renderQuickDetail: (workItemId: string) => ReactNode;
 }
 
@@ -130,7 +131,15 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
   if (shownId !== previousId) setPreviousId(shownId);
   // An item's page takes many requests, so it waits until somebody has turned to it.
   const [visitedId, setVisitedId] = useState<string>();
-  const previewed = shownId === selectedWorkItemId || shownId === visitedId ? undefined : find(shownId);
+  const suggested = shownId === selectedWorkItemId ? undefined : find(shownId);
+  const previewed = shownId === visitedId ? undefined : suggested;
+  const preview = suggested && (
+    <InboxPreview
+      item={suggested}
+      busy={!previewed}
+      onOpenPage={() => props.onOpenNewTab(workItemDetailPath(suggested.id))}
+    />
+  );
 
   const [checkedIds, setCheckedIds] = useState<readonly string[]>([]);
   const checked = items.filter(
@@ -350,16 +359,7 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
               >
                 {t("common.back")}
               </Button>
-              <div className="min-h-0 grow">
-                {previewed ? (
-                  <InboxPreview
-                    item={previewed}
-                    onOpenPage={() => onOpenNewTab(workItemDetailPath(previewed.id))}
-                  />
-                ) : (
-                  props.renderDetail(shownId)
-                )}
-              </div>
+              <div className="min-h-0 grow">{previewed ? preview : props.renderDetail(shownId, preview)}</div>
             </section>
           )}
         </div>

@@ -7,7 +7,8 @@ import { fakeShell } from "../testing/route.tsx";
 import { DesktopSkillDetailPage } from "./DesktopSkillDetailPage.tsx";
 import { SkillsPage } from "./SkillsPage.tsx";
 
-test("a skill in the list is a link, which Ctrl and the middle button open in a tab of its own", async () => {
+test("a skill in the list is a link, which Ctrl and the middle button open in a tab of its own; a link to it brings it into view", async () => {
+  const reveal = vi.spyOn(Element.prototype, "scrollIntoView").mockReturnValue();
   const skill = { id: "s1", layer: "personal", name: "tidy", allowedActions: [], updatedAt: "2026-07-01" };
   const model = {
     layer: "personal",
@@ -22,8 +23,9 @@ test("a skill in the list is a link, which Ctrl and the middle button open in a 
   };
   const { bridge } = fakeBridge({ skills: { loadPage: () => model as unknown as SkillListModel } });
   const { at, navigation } = fakeShell();
-  await show(at("/skills", <SkillsPage />), { bridge });
+  await show(at("/skills?focus=s1", <SkillsPage />), { bridge });
   const link = await screen.findByRole("link", { name: "tidy" });
+  expect(reveal.mock.contexts).toEqual([link.closest("tr")]);
   await user.keyboard("{Control>}");
   await user.click(link);
   await user.keyboard("{/Control}");

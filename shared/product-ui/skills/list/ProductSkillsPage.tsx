@@ -87,7 +87,10 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
   const scrollToRestore = useRef(initialPlace.listState);
   const isLoaded = model !== undefined;
   useEffect(() => {
-    if (!isLoaded || !scrollToRestore.current) return;
+    if (!isLoaded) return;
+    // Only the row that a link points to is marked.
+    root.current?.querySelector("tr[aria-current]")?.scrollIntoView({ block: "center" });
+    if (!scrollToRestore.current) return;
     const { scrollTop: top, scrollLeft: left } = scrollToRestore.current;
     root.current?.querySelector(SCROLLER)?.scrollTo({ top, left });
     scrollToRestore.current = undefined;

@@ -14,7 +14,7 @@ import {
 import { ProductWorkItemProvider, type WorkItemPorts } from "@corvane/product-ui/workItems/detail/ports.ts";
 import { ProductWorkItemDetailPage } from "@corvane/product-ui/workItems/detail/ProductWorkItemDetailPage.tsx";
 import { UnsentItemTexts } from "@corvane/product-ui/workItems/detail/UnsentItemTexts.tsx";
-import { useDeferredValue, useMemo, useState } from "react";
+import { useDeferredValue, useMemo, useState, type ReactNode } from "react";
 import { CommentAttachments } from "../../attachments/CommentAttachments.tsx";
 import { DesktopWorkItemAttachments } from "../../attachments/DesktopWorkItemAttachments.tsx";
 import { readAttachmentSource } from "../../attachments/workAttachmentPort.ts";
@@ -47,6 +47,8 @@ export interface DesktopWorkItemDetailPageProps {
   readonly onExecutionAttentionChange?: (() => unknown) | undefined;
   /** Gives the bar a close button. */
   readonly onClose?: (() => void) | undefined;
+  /** Shown while the item loads. */
+  readonly preview?: ReactNode;
 }
 
 const itemRoute = (workItemId: string) => `/issues/${encodeURIComponent(workItemId)}`;
@@ -173,7 +175,7 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
     onClose,
   };
   if (!item || !isRendered) {
-    if (item || data.error === undefined) return <ProductWorkItemDetailLoading {...frame} />;
+    if (item || data.error === undefined) return props.preview ?? <ProductWorkItemDetailLoading {...frame} />;
     return (
       <ProductWorkItemDetailError
         {...frame}

@@ -76,9 +76,10 @@ export function InboxPage() {
       onNotificationAction={useNotificationCommand()}
       onWorkItemAction={canWriteWork(role) ? onWorkItemAction : undefined}
       onCreate={canWriteWork(role) ? () => requestProductQuickCreate() : undefined}
-      renderDetail={(id) => (
+      renderDetail={(id, preview) => (
         <WorkItemPane
           {...pane}
+          preview={preview}
           workItemId={id}
           commentId={commentId ?? linked?.selectedCommentId}
           hash={hash}

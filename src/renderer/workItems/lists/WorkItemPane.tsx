@@ -1,7 +1,7 @@
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { workItemDetailPath } from "@corvane/product-ui/workItems/lists/context.ts";
 import { WORK_LISTS } from "@corvane/product-ui/workItems/lists/workSource.ts";
-import { lazy, Suspense, useDeferredValue } from "react";
+import { lazy, Suspense, useDeferredValue, type ReactNode } from "react";
 import { PageLoading } from "../../routes/registry.tsx";
 import { withRouteState } from "../../routes/useRouteState.ts";
 import { WORK_INBOX } from "./useInboxActions.ts";
@@ -19,6 +19,8 @@ interface WorkItemPaneProps {
   readonly returnHref: string;
   readonly onOpenRelated: (workItemId: string) => void;
   readonly onClose?: () => void;
+  /** Shown while the item loads. */
+  readonly preview?: ReactNode;
 }
 
 /** An item's page inside a list's. */
@@ -34,7 +36,7 @@ export function WorkItemPane({
   const invalidate = useInvalidate();
   const reloadLists = () => invalidate([WORK_LISTS], [WORK_INBOX]);
   return (
-    <Suspense fallback={<PageLoading />}>
+    <Suspense fallback={rest.preview ?? <PageLoading />}>
       <DetailPage
         {...rest}
         embedded

@@ -14,7 +14,12 @@ import { DesktopWorkspaceTaskMonitorPage } from "./DesktopWorkspaceTaskMonitorPa
 import { InboxPage } from "./InboxPage.tsx";
 
 vi.mock("./WorkItemPane.tsx", () => ({
-  WorkItemPane: ({ workItemId }: { readonly workItemId: string }) => <article>{workItemId}</article>,
+  WorkItemPane: ({ workItemId, preview }: { readonly workItemId: string; readonly preview?: ReactNode }) => (
+    <article>
+      {workItemId}
+      {preview}
+    </article>
+  ),
 }));
 afterEach(() => void vi.useRealTimers());
 
@@ -160,7 +165,8 @@ test("my work opens whatever its route says; its first task is previewed until s
   const preview = await screen.findByRole("article", { name: "Task T-1" });
   within(preview).getByText("The offers of all suppliers");
   await user.hover(preview);
-  await screen.findByText(uuid(1));
+  // It stays until the task's page is there.
+  within(await screen.findByText(uuid(1))).getByText("The offers of all suppliers");
   expect(listWork).toHaveBeenCalledWith(
     expect.any(String),
     expect.objectContaining({ scope: "all", page: 1 }),
