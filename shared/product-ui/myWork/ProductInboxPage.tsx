@@ -129,9 +129,10 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
     items.map(({ id }) => id),
   );
   if (shownId !== previousId) setPreviousId(shownId);
-  // An item's page takes many requests, so it waits until somebody has turned to it.
+  // An item's page takes many requests, so it waits until somebody has turned to it, or is asked something there.
   const [visitedId, setVisitedId] = useState<string>();
   const suggested = shownId === selectedWorkItemId ? undefined : find(shownId);
+  if (suggested?.needsResponse && suggested.id !== visitedId) setVisitedId(suggested.id);
   const previewed = shownId === visitedId ? undefined : suggested;
   const preview = suggested && (
     <InboxPreview

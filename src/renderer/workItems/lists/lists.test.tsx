@@ -174,6 +174,14 @@ test("my work opens whatever its route says; its first task is previewed until s
   expect(markRead).not.toHaveBeenCalled();
 });
 
+test("a first task that asks something shows its page, and so the question, at once", async () => {
+  const asking = { needsResponse: true, executionState: "AWAITING_INPUT" };
+  const { items, ...page } = inboxPage([]);
+  const listWork = () => ({ ...page, items: items.map((each) => ({ ...each, ...asking })) });
+  await open("/inbox", <InboxPage />, { inbox: { listWork } });
+  await screen.findByText(uuid(1));
+});
+
 test("a linked item is read silently, and selected rows are archived in requests of at most 200", async () => {
   const requests: string[] = [];
   const record = (name: string) => (_: string, ids: readonly string[]) => ({
