@@ -121,7 +121,7 @@ export function ChannelCard(props: ChannelCardProps) {
           </Badge>
         </div>
         {!hostedElsewhere && (state !== "DISCONNECTED" || isWaiting) && !isUnreachable && (
-          <ActionMenu busy={disconnect.isPending}>
+          <ActionMenu name={name} busy={disconnect.isPending}>
             <DropdownMenuItem icon={Unplug} dangerous onSelect={() => void askToDisconnect()}>
               {t("assistantChannels.disconnect")}
             </DropdownMenuItem>

@@ -47,7 +47,7 @@ function RowMenu({ item, actions }: Pick<InboxRowProps, "item" | "actions">) {
     if (confirmed) onWorkItemAction?.(item, "delete");
   }
   return (
-    <ActionMenu className="size-6">
+    <ActionMenu name={title} className="size-6">
       <DropdownMenuItem icon={PanelRight} onSelect={() => actions.onOpenDrawer(id)}>
         {t("myWork.actions.drawer")}
       </DropdownMenuItem>

@@ -51,7 +51,7 @@ function PinRow({ pin, active, onOpen, children }: PinRowProps) {
         onClick={({ ctrlKey, metaKey }) => onOpen(ctrlKey || metaKey)}
       />
       <div className="absolute top-0.5 right-0.5 opacity-0 group-focus-within/pin:opacity-100 group-hover/pin:opacity-100 has-aria-expanded:opacity-100">
-        <ActionMenu>{children}</ActionMenu>
+        <ActionMenu name={pin.title}>{children}</ActionMenu>
       </div>
     </div>
   );

@@ -79,7 +79,7 @@ export function FileMenu({
   if (items.length === 0) return null;
   return (
     <>
-      <ActionMenu className={className}>
+      <ActionMenu name={name} className={className}>
         {items.map(({ icon, label, run }) => (
           <DropdownMenuItem key={label} icon={icon} onSelect={() => report(run())}>
             {label}

@@ -50,7 +50,7 @@ function ItemMenu({ name, edit, removal, place }: ItemMenuProps) {
     if (await confirm({ title, confirmLabel: t("common.delete"), dangerous: true })) editing?.apply(removal);
   }
   return (
-    <ActionMenu label={`${t("common.moreActions")}: ${name}`}>
+    <ActionMenu name={name}>
       <DropdownMenuItem icon={Pencil} onSelect={() => editing.open(edit)}>
         {t("common.edit")}
       </DropdownMenuItem>

@@ -154,7 +154,7 @@ test("where redaction is off, an installed engine can still be removed", async (
   await open(<DesensitizationSection />, bridge);
   await screen.findByText(/Redaction is off/);
   expect(screen.queryByRole("button", { name: "Update" })).toBeNull();
-  await user.click(screen.getByRole("button", { name: "More actions" }));
+  await user.click(screen.getByRole("button", { name: /^More actions/ }));
   await user.click(await screen.findByRole("menuitem", { name: "Remove" }));
   await user.click(await screen.findByRole("button", { name: "Remove" }));
   await waitFor(() => expect(uninstall).toHaveBeenCalledOnce());

@@ -105,7 +105,7 @@ test("a pin button adds to the sidebar, and a refused move is taken back", async
   );
   await user.click(screen.getByRole("button", { name: "Pin to sidebar" }));
   await screen.findByRole("button", { name: "Unpin" });
-  await user.click(screen.getAllByRole("button", { name: "More actions" })[1] as HTMLElement);
+  await user.click(screen.getByRole("button", { name: "More actions Beta" }));
   await user.click(screen.getByRole("menuitem", { name: "Move up" }));
   await waitFor(() => expect(pageText()).toMatch(/Beta.*Alpha/s));
   expect(reorderPins).toHaveBeenCalledWith(expect.anything(), [

@@ -86,7 +86,7 @@ test("a flow is created with the stages of a template, once it has a name", asyn
 test("removing a stage removes what belongs to it, at the version on screen", async () => {
   const { bridge, valueFlows, at } = setUp();
   await show(at(`/value-streams?view=settings&flow=${ID}&step=stages`, <ValueFlowsPage />), { bridge });
-  await press(`More actions: ${firstStage?.name}`);
+  await press(`More actions ${firstStage?.name}`);
   await user.click(await screen.findByRole("menuitem", { name: "Delete" }));
   await user.click(within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Delete" }));
   await waitFor(() => expect(valueFlows.update).toHaveBeenCalled());

@@ -72,7 +72,7 @@ export function ChatMenu({ chat, api, size = "compact", className, onHidden }: C
     },
   );
   return (
-    <ActionMenu size={size} className={className} busy={hiding.isPending || deletion.isPending}>
+    <ActionMenu name={title} size={size} className={className} busy={hiding.isPending || deletion.isPending}>
       <DropdownMenuItem icon={pinned ? PinOff : Pin} onSelect={() => prefer.mutate({ pinned: !pinned })}>
         {t(`groupChat.preference.${pinned ? "unpin" : "pin"}`)}
       </DropdownMenuItem>

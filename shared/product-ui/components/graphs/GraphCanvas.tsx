@@ -22,9 +22,10 @@ import { useEffect, useId, useLayoutEffect, useRef, useState, type ReactNode } f
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { IconButton } from "../buttons/IconButton.tsx";
 import { cn } from "../cn.ts";
+import { glide, isMotionReduced } from "../motion.ts";
 import "./graphCanvas.css";
 
-const MOVE = { duration: 160 };
+const MOVE_MS = 160;
 const MIN_ZOOM = 0.05;
 /** Keeps the nodes clear of the tools on the canvas. */
 const FIT_PADDING = { top: "72px", x: "48px", bottom: "48px" } as const;
@@ -78,7 +79,7 @@ function ZoomLevel() {
       type="button"
       title={t("graph.actualSize")}
       className="w-12 rounded-md text-center text-sm text-muted tabular-nums hover:text-ink"
-      onClick={() => void zoomTo(1, MOVE)}
+      onClick={() => void zoomTo(1, glide(MOVE_MS))}
     >
       {format.percent(Math.round(zoom * 100) / 100)}
     </button>
@@ -94,7 +95,7 @@ export function useShowAll(): () => void {
     if (nodes.length === 0) return;
     const { width, height } = viewportStore.getState();
     const viewport = getViewportForBounds(getNodesBounds(nodes), width, height, MIN_ZOOM, 1, FIT_PADDING);
-    void setViewport(viewport, MOVE);
+    void setViewport(viewport, glide(MOVE_MS));
   };
 }
 
@@ -138,10 +139,15 @@ function Controls({ map }: { readonly map: ReactNode }) {
           size="compact"
           icon={Minus}
           label={t("graph.zoomOut")}
-          onClick={() => void zoomOut(MOVE)}
+          onClick={() => void zoomOut(glide(MOVE_MS))}
         />
         <ZoomLevel />
-        <IconButton size="compact" icon={Plus} label={t("graph.zoomIn")} onClick={() => void zoomIn(MOVE)} />
+        <IconButton
+          size="compact"
+          icon={Plus}
+          label={t("graph.zoomIn")}
+          onClick={() => void zoomIn(glide(MOVE_MS))}
+        />
         <IconButton size="compact" icon={Maximize} label={t("graph.showAll")} onClick={showAll} />
       </Panel>
     </>
@@ -176,6 +182,8 @@ export function GraphCanvas<NodeType extends Node = Node, EdgeType extends Edge 
       className={cn("graph-canvas", className)}
       minZoom={MIN_ZOOM}
       maxZoom={2}
+      // It always glides, unlike the buttons.
+      zoomOnDoubleClick={!isMotionReduced()}
       proOptions={{ hideAttribution: true }}
       {...flow}
     >

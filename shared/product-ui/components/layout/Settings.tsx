@@ -1,6 +1,7 @@
 import { useId, type ReactNode } from "react";
 import { cn } from "../cn.ts";
 import { FieldContext, FieldMessage } from "../forms/Field.tsx";
+import { RowNameContext } from "../lists/rowName.ts";
 import { Section, type SectionProps } from "./Section.tsx";
 
 /** A section of `SettingsRow`s. */
@@ -35,7 +36,7 @@ export function SettingsRow({ label, description, error, stacked = false, childr
     >
       {/* In large type the control goes below its label. */}
       <div className={cn("min-w-0 grow", !stacked && "basis-36")}>
-        <label htmlFor={id} className="font-medium">
+        <label id={`${id}-label`} htmlFor={id} className="font-medium">
           {label}
         </label>
         <FieldMessage id={`${id}-text`} invalid={error !== undefined}>
@@ -48,7 +49,9 @@ export function SettingsRow({ label, description, error, stacked = false, childr
             "ml-auto flex max-w-[max(60%,min(100%,20rem))] shrink-0 items-center justify-end gap-2 [:where(&>input,&>[role=combobox])]:min-w-56",
         )}
       >
-        <FieldContext value={control}>{children}</FieldContext>
+        <RowNameContext value={`${id}-label`}>
+          <FieldContext value={control}>{children}</FieldContext>
+        </RowNameContext>
       </div>
     </div>
   );

@@ -10,15 +10,19 @@ import { DropdownMenu, DropdownMenuContent } from "./DropdownMenu.tsx";
 
 interface ActionMenuProps extends Pick<ButtonProps, "size" | "busy" | "disabled" | "className"> {
   readonly label?: string;
+  /** What it acts on, for a row or card among others. In a `DataTable` the row's name is known. */
+  readonly name?: string;
   /** `DropdownMenuItem`s, the dangerous one last. */
   readonly children: ReactNode;
 }
 
 /** The "…" menu of a row, card or page. Lists have many, so until its first use it is no more than its button. */
-export function ActionMenu({ label, size = "compact", children, ...rest }: ActionMenuProps) {
+export function ActionMenu({ label, name, size = "compact", children, ...rest }: ActionMenuProps) {
   const t = useTranslate();
   const id = useId();
+  const text = label ?? t("common.moreActions");
   const rowName = use(RowNameContext);
+  const isNamedByRow = rowName !== undefined && label === undefined && name === undefined;
   const [trigger, setTrigger] = useState<Element>();
   const [isOpen, setOpen] = useState(false);
   const toggle = (event: PointerEvent | KeyboardEvent) => {
@@ -37,8 +41,9 @@ export function ActionMenu({ label, size = "compact", children, ...rest }: Actio
         aria-expanded={isOpen}
         icon={Ellipsis}
         size={size}
-        label={label ?? t("common.moreActions")}
-        aria-labelledby={label === undefined && rowName !== undefined ? `${id} ${rowName}` : undefined}
+        label={text}
+        {...(name !== undefined && { "aria-label": `${text} ${name}` })}
+        aria-labelledby={isNamedByRow ? `${id} ${rowName}` : undefined}
         // The menu only puts the focus on its first item for keys that it has heard itself.
         onFocus={(event) => setTrigger(event.currentTarget)}
         onPointerDown={(event) => event.button === 0 && !event.ctrlKey && toggle(event)}

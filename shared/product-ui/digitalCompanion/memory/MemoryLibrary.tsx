@@ -101,7 +101,7 @@ function Topic({ topic, memoryVersion, libraryVersion, places, onNewCategory }: 
       open={open}
       onToggle={() => setOpen(!open)}
       actions={
-        <ActionMenu label={t("memoryLibrary.move")} busy={save.isPending}>
+        <ActionMenu label={t("memoryLibrary.move")} name={topic.title} busy={save.isPending}>
           <DropdownMenuLabel>{t("memoryLibrary.move")}</DropdownMenuLabel>
           {places.map(({ id, name }) => (
             <DropdownMenuItem

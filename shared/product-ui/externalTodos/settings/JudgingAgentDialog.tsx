@@ -143,26 +143,29 @@ export function JudgingAgentDialog({
       <p className="mt-4 font-medium">{t("settings.unifiedTodos.templates")}</p>
       <p className="text-sm text-muted">{t("settings.unifiedTodos.templatesDescription")}</p>
       <ul className="divide-y divide-line">
-        {entries.map((entry) => (
-          <li key={entry.id} className="flex items-center gap-2 py-1.5">
-            <span className="min-w-0 grow">
-              <span className="block truncate">
-                {format.list(entry.workflows.map(({ name }) => name)) ||
-                  t("settings.unifiedTodos.anyWorkflow")}
+        {entries.map((entry) => {
+          const workflows =
+            format.list(entry.workflows.map(({ name }) => name)) || t("settings.unifiedTodos.anyWorkflow");
+          return (
+            <li key={entry.id} className="flex items-center gap-2 py-1.5">
+              <span className="min-w-0 grow">
+                <span className="block truncate">{workflows}</span>
+                <span className="block truncate text-sm text-muted">{ruleText(entry, t, format)}</span>
               </span>
-              <span className="block truncate text-sm text-muted">{ruleText(entry, t, format)}</span>
-            </span>
-            <ActionMenu>
-              <DropdownMenuItem onSelect={() => setEdited(entry)}>{t("autoApproval.edit")}</DropdownMenuItem>
-              <DropdownMenuItem
-                dangerous
-                onSelect={() => change({ entries: entries.filter((each) => each !== entry) })}
-              >
-                {t("common.delete")}
-              </DropdownMenuItem>
-            </ActionMenu>
-          </li>
-        ))}
+              <ActionMenu name={workflows}>
+                <DropdownMenuItem onSelect={() => setEdited(entry)}>
+                  {t("autoApproval.edit")}
+                </DropdownMenuItem>
+                <DropdownMenuItem
+                  dangerous
+                  onSelect={() => change({ entries: entries.filter((each) => each !== entry) })}
+                >
+                  {t("common.delete")}
+                </DropdownMenuItem>
+              </ActionMenu>
+            </li>
+          );
+        })}
       </ul>
       <Button
         tone="ghost"

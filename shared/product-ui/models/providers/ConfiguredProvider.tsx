@@ -104,7 +104,7 @@ export function ConfiguredProvider({
         checked={record?.enabled && connection?.enabled !== false}
         onCheckedChange={setEnabled}
       />
-      <ActionMenu busy={deletion.busy}>
+      <ActionMenu name={name} busy={deletion.busy}>
         <DropdownMenuItem icon={Pencil} onSelect={onOpen}>
           {t("common.edit")}
         </DropdownMenuItem>

@@ -128,7 +128,7 @@ export function ModelList({ target, locked, onUnsaved }: ModelListProps) {
         onCheckedChange={(enabled) => setEnabled(model, enabled)}
       />
       {capability === "CHAT" && (
-        <ActionMenu disabled={locked}>
+        <ActionMenu name={model.label} disabled={locked}>
           <DropdownMenuItem icon={SlidersHorizontal} onSelect={() => setDialog({ kind: "runtime", model })}>
             {t("models.runtime.title")}
           </DropdownMenuItem>

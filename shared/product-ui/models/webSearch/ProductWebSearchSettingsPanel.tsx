@@ -125,7 +125,7 @@ export function ProductWebSearchSettingsPanel({
               checked={connection?.enabled ?? enabled}
               onCheckedChange={setEnabled}
             />
-            <ActionMenu>
+            <ActionMenu name={name}>
               <DropdownMenuItem icon={Pencil} onSelect={() => setOpen(service)}>
                 {t("common.edit")}
               </DropdownMenuItem>

@@ -139,7 +139,7 @@ export function Scenarios({ onChoose }: { readonly onChoose: (prompt: string) =>
               </span>
             </button>
             {canManage && (
-              <ActionMenu label={scenario.title} busy={deletion.isPending || catalog.isPending}>
+              <ActionMenu name={scenario.title} busy={deletion.isPending || catalog.isPending}>
                 <DropdownMenuItem onSelect={() => setEdited(scenario)}>{t("common.edit")}</DropdownMenuItem>
                 {index > 0 && (
                   <DropdownMenuItem

@@ -5,6 +5,7 @@ import { use, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } fro
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { isComposing } from "../../components/forms/composition.ts";
 import { useShowAll } from "../../components/graphs/GraphCanvas.tsx";
+import { glide } from "../../components/motion.ts";
 import { useStore } from "../../data/store.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { RunsContext } from "../runs/context.ts";
@@ -31,7 +32,7 @@ import { useTidy } from "./tidy.ts";
 import { SelectionBar, Toolbar } from "./Toolbar.tsx";
 import { nodeName } from "./validation/labels.ts";
 
-const MOVE = { duration: 200 };
+const MOVE_MS = 200;
 /** It lies over the canvas. */
 const TOOLBAR_HEIGHT = 36;
 const FIRST_FIELD = ":is(input, textarea, [contenteditable=true], [role=combobox]):not(header *)";
@@ -143,7 +144,7 @@ export function EditorWorkspace({
     const covered = TOOLBAR_HEIGHT / viewport.zoom;
     const content = { ...bounds, y: bounds.y - covered, height: bounds.height + covered };
     const next = panIntoView(viewport, content, box);
-    if (next.x !== viewport.x || next.y !== viewport.y) void flow.setViewport(next, MOVE);
+    if (next.x !== viewport.x || next.y !== viewport.y) void flow.setViewport(next, glide(MOVE_MS));
   };
   const landing = useLanding(keepInSight);
   const actions = useNodeActions(landing);
@@ -160,7 +161,7 @@ export function EditorWorkspace({
     const box = root.current?.getBoundingClientRect();
     if (!bounds || !box) return;
     const fitted = fitViewportToContent(flow.getViewport(), bounds, box);
-    void flow.setViewport(panIntoView(fitted, bounds, box), MOVE);
+    void flow.setViewport(panIntoView(fitted, bounds, box), glide(MOVE_MS));
   };
 
   // The panel takes room from the canvas, perhaps where the node was.

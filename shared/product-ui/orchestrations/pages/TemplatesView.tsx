@@ -110,7 +110,7 @@ function TemplateMenu({ template, onOpen }: TemplateProps) {
   };
   if (scope === "SYSTEM")
     return (
-      <ActionMenu busy={command.isPending}>
+      <ActionMenu name={name} busy={command.isPending}>
         <DropdownMenuItem
           icon={Pencil}
           onSelect={() =>
@@ -132,7 +132,7 @@ function TemplateMenu({ template, onOpen }: TemplateProps) {
   if (!template.ownedByCurrentActor) return undefined;
   return (
     <>
-      <ActionMenu busy={command.isPending}>
+      <ActionMenu name={name} busy={command.isPending}>
         <DropdownMenuItem icon={Pencil} onSelect={() => setEditing(true)}>
           {t("orchestration.templates.edit")}
         </DropdownMenuItem>

@@ -7,7 +7,7 @@ import CalendarClock from "lucide-react/icons/calendar-clock";
 import Plus from "lucide-react/icons/plus";
 import Webhook from "lucide-react/icons/webhook";
 import Zap from "lucide-react/icons/zap";
-import { useState } from "react";
+import { useId, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -18,6 +18,7 @@ import { decorativeIcon } from "../../components/icon.tsx";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
+import { RowNameContext } from "../../components/lists/rowName.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -200,6 +201,7 @@ export function TriggersPanel({
   readonly isPublished: boolean;
 }) {
   const t = useTranslate();
+  const listId = useId();
   const triggers = useTriggers({
     definitionId: orchestrationId,
     status: "ALL",
@@ -236,11 +238,11 @@ export function TriggersPanel({
                 </Alert>
               )}
               <ul className="min-h-0 grow divide-y divide-line overflow-y-auto px-4">
-                {items.map((trigger) => (
+                {items.map((trigger, index) => (
                   <li key={trigger.id} className="flex min-h-14 items-center gap-2.5 py-2">
                     {decorativeIcon(trigger.type === "CRON" ? CalendarClock : Webhook, "text-muted")}
                     <span className="min-w-0 grow">
-                      <span className="block truncate font-medium">
+                      <span id={`${listId}${index}`} className="block truncate font-medium">
                         <TriggerTimes trigger={trigger} />
                       </span>
                       <span className="line-clamp-2 text-sm text-muted">
@@ -258,7 +260,9 @@ export function TriggersPanel({
                       </span>
                     </span>
                     <TriggerSwitch trigger={trigger} canEdit={canEdit} />
-                    <TriggerMenu trigger={trigger} canEdit={canEdit} />
+                    <RowNameContext value={`${listId}${index}`}>
+                      <TriggerMenu trigger={trigger} canEdit={canEdit} />
+                    </RowNameContext>
                   </li>
                 ))}
               </ul>

@@ -95,7 +95,7 @@ function VariableRow({ orchestrationId, variable, canManage, onEdit }: RowProps)
       </span>
       <CopyButton text={variableReference(name)} label={t("orchestration.variables.copyReference")} />
       {canManage && (
-        <ActionMenu busy={deletion.isPending}>
+        <ActionMenu name={name} busy={deletion.isPending}>
           <DropdownMenuItem icon={Pencil} onSelect={onEdit}>
             {t("common.edit")}
           </DropdownMenuItem>

@@ -13,6 +13,7 @@ import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { GraphCanvas } from "../../components/graphs/GraphCanvas.tsx";
+import { glide } from "../../components/motion.ts";
 import { cn } from "../../components/cn.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { OpenWiki } from "../context.ts";
@@ -126,7 +127,7 @@ function Graph({ wiki, path, onOpen }: WikiGraphProps) {
     const node = graph?.graphNodes.find(({ label }) => wanted !== "" && label.toLowerCase().includes(wanted));
     const place = node && places?.get(node.id);
     highlight(node?.id);
-    if (place) void setCenter(place.x + 56, place.y + 20, { zoom: 1, duration: 300 });
+    if (place) void setCenter(place.x + 56, place.y + 20, { zoom: 1, ...glide(300) });
   }
 
   function content() {

@@ -66,7 +66,7 @@ export function BriefCard({ edition, entry: { card }, isLead, parts }: BriefCard
         {title}
       </Title>
       <div className="absolute top-1 right-2">
-        <ActionMenu>
+        <ActionMenu name={title}>
           <DropdownMenuItem icon={ThumbsUp} onSelect={() => tell(t("todayBrief.moreText", { title }))}>
             {t("todayBrief.more")}
           </DropdownMenuItem>

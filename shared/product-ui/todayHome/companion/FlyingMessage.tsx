@@ -1,5 +1,6 @@
 import { useEffectEvent, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
+import { isMotionReduced } from "../../components/motion.ts";
 import type { ScreenPoint } from "../../externalTodos/LoginNotices.tsx";
 
 export interface MessageFlight {
@@ -21,7 +22,7 @@ export function FlyingMessage({ label, origin, onShown }: MessageFlight) {
     const goal = document.querySelector(CONVERSATION)?.getBoundingClientRect();
     const x = goal ? goal.left + goal.width / 2 : innerWidth / 2;
     const y = goal ? goal.top : innerHeight - 60;
-    const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
+    const isStill = isMotionReduced();
     const at = (left: number, top: number, opacity: number) => ({
       transform: `translate(${left}px, ${top}px) translate(-50%, -50%)`,
       opacity,

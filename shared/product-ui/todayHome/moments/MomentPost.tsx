@@ -141,7 +141,7 @@ export function MomentPost({ post, source, onSeen, onOpen, newestId }: MomentPos
         <header className="flex min-h-7 items-center gap-2">
           <span className="truncate font-semibold">{publisher.name}</span>
           <RelativeTime value={publishedAt} className="grow text-sm text-muted" />
-          <ActionMenu>
+          <ActionMenu name={publisher.name}>
             {sources.length > 0 && (
               <DropdownMenuItem onSelect={() => prefer.mutate({ following: !following })}>
                 {t(`todayMoments.menu.${following ? "unfollow" : "follow"}`)}

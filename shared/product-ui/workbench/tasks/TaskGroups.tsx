@@ -72,7 +72,7 @@ function Project({ path, tasks }: Groups["projects"][number]) {
             className="-outline-offset-2"
             onClick={() => startTaskInProject(screen, projectDirectory(path))}
           />
-          <ActionMenu className="-outline-offset-2">
+          <ActionMenu name={folderName(path)} className="-outline-offset-2">
             <DropdownMenuItem icon={Archive} onSelect={() => archiveProject(screen, path)}>
               {t("desktop.workbench.archive")}
             </DropdownMenuItem>

@@ -10,11 +10,10 @@ import { SortableContext, useSortable, verticalListSortingStrategy } from "@dnd-
 import ArrowDown from "lucide-react/icons/arrow-down";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import Cloud from "lucide-react/icons/cloud";
-import { memo, useId, useMemo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import { cn } from "../../components/cn.ts";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { Spinner } from "../../components/feedback/Spinner.tsx";
-import { RowNameContext } from "../../components/lists/rowName.ts";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
@@ -96,9 +95,8 @@ const RowContent = memo(function RowContent({
   const selected = useIsSelected(session.id);
   const status = useListedTaskStatus(session);
   const title = sessionTitle(session);
-  const titleId = useId();
   return (
-    <RowNameContext value={titleId}>
+    <>
       <button
         type="button"
         aria-current={selected || undefined}
@@ -110,7 +108,7 @@ const RowContent = memo(function RowContent({
         onDoubleClick={() => screen.actions.renameSession && screen.store.set({ renaming: session })}
         {...listeners}
       >
-        <span id={titleId} title={title} className={cn("grow truncate", selected && "font-medium")}>
+        <span title={title} className={cn("grow truncate", selected && "font-medium")}>
           {title}
         </span>
         {session.desensitizationEnabled && <DesensitizationBadge />}
@@ -131,7 +129,7 @@ const RowContent = memo(function RowContent({
         )}
       </button>
       <div className={rowActionsClass}>
-        <ActionMenu className="-outline-offset-2">
+        <ActionMenu name={title} className="-outline-offset-2">
           <TaskMenuItems session={session}>
             {previousId && (
               <DropdownMenuItem
@@ -149,7 +147,7 @@ const RowContent = memo(function RowContent({
           </TaskMenuItems>
         </ActionMenu>
       </div>
-    </RowNameContext>
+    </>
   );
 });
 

@@ -100,8 +100,7 @@ test("conversations with workers count, and a deleted history stays away until s
       .getAllByRole("listitem")
       .map((row) => row.textContent),
   ).toEqual([expect.stringContaining("Margins"), expect.stringContaining("Launch")]);
-  const [, menu] = within(list).getAllByRole("button", { name: "More actions" });
-  await user.click(menu as HTMLElement);
+  await user.click(within(list).getByRole("button", { name: "More actions Launch" }));
   await user.click(await screen.findByRole("menuitem", { name: "Delete history" }));
   await user.click(await screen.findByRole("button", { name: "Delete" }));
   await waitFor(() => expect(within(list).queryByText("Launch")).toBeNull());

@@ -132,7 +132,7 @@ export function ParameterRows({ rows, location, holds, issues, onRowsChange }: P
                     type={row.type}
                     onTypeChange={(type) => change(row, { type: parameterType(type) })}
                   />
-                  <ActionMenu disabled={disabled}>
+                  <ActionMenu name={row.name} disabled={disabled}>
                     {isNested && (
                       <DropdownMenuItem icon={Plus} onSelect={() => add({ parentId: row.id })}>
                         {t("orchestration.apiConfig.addChild")}

@@ -4,6 +4,7 @@ import { Handle, Position, ReactFlow, useReactFlow, type Node, type NodeProps } 
 import "@xyflow/react/dist/base.css";
 import { useEffect, useMemo, useRef, type RefObject } from "react";
 import { cn } from "../../../components/cn.ts";
+import { glide, isMotionReduced } from "../../../components/motion.ts";
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from "../../../components/overlays/Dialog.tsx";
 import { useStableCallback } from "../../../data/useStableCallback.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
@@ -12,7 +13,7 @@ import { workStatusLabel } from "../../fields/labels.ts";
 import { useWorkItemPorts } from "../ports.ts";
 import { layoutWorkItemStructure, type StructureNode } from "./structureLayout.ts";
 
-const FIT = { padding: 0.22, maxZoom: 1, duration: 180 };
+const FIT = { padding: 0.22, maxZoom: 1 };
 const NODE_SIZE = { width: 236, height: 96 };
 
 type ItemNode = Node<{ readonly placed: StructureNode; readonly onOpen: (id: string) => void }>;
@@ -62,7 +63,7 @@ function StructureFitView({
     // It also reports the size that the container has at the start.
     const observer = new ResizeObserver(() => {
       cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(() => void fitView(FIT));
+      frame = requestAnimationFrame(() => void fitView({ ...FIT, ...glide(180) }));
     });
     if (containerRef.current) observer.observe(containerRef.current);
     return () => {
@@ -123,6 +124,7 @@ export default function StructureDialog({
             {...graph}
             nodeTypes={nodeTypes}
             minZoom={0.1}
+            zoomOnDoubleClick={!isMotionReduced()}
             proOptions={{ hideAttribution: true }}
             nodesDraggable={false}
             nodesConnectable={false}
