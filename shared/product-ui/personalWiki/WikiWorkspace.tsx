@@ -64,6 +64,11 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
       if (isTreeOpen) setTreeOpen(false);
       entries.actions.open(...opened);
     },
+    createNote(folder?: string) {
+      // What is typed next is meant for the note.
+      setMode("edit");
+      entries.actions.createNote(folder);
+    },
   });
   const refetchStatus = useStableCallback(props.refetchStatus);
 

@@ -80,6 +80,10 @@ function start() {
         write(`${title}.md`, bodyMarkdown);
         return read(`${title}.md`);
       },
+      createRepositoryEntry(_workspaceId, repositoryId, { name }) {
+        write(`${name}.md`, "");
+        return { path: `${name}.md`, snapshot: snapshot(repositoryId) };
+      },
       deleteRepositoryEntry(_workspaceId, repositoryId, path) {
         trash.push(read(path).bodyMarkdown);
         files.delete(path);
@@ -152,6 +156,16 @@ test("a route names the wiki and the note to open", async () => {
   await screen.findByRole("textbox", { name: "Plan.md" });
   expect(screen.getByRole("button", { name: "Wiki one" })).toBeTruthy();
   expect(screen.getByRole("tab").textContent).toBe("Plan");
+});
+
+test("a new note can be written in, also by whoever was reading", async () => {
+  const { open } = start();
+  await open("fast", "/wiki?repository=one&path=Plan.md");
+  await screen.findByRole("textbox", { name: "Plan.md" });
+  await act(async () => screen.getByRole("radio", { name: "Read" }).click());
+  await screen.findByRole("document", { name: "Plan.md" });
+  await press("New note");
+  await screen.findByRole("textbox", { name: "Untitled.md" });
 });
 
 test("an unsaved text from before drafts named their workspace is still there, and goes with it", async () => {
