@@ -45,12 +45,7 @@ export const chatMessages = defineMessages({
     "エージェントとの会話はまだありません",
     "아직 에이전트와의 대화가 없습니다",
   ],
-  "chat.empty.start": [
-    "选择一个对话，或者新建一个",
-    "Choose a conversation, or start one",
-    "会話を選ぶか、新しく始めてください",
-    "대화를 선택하거나 새로 시작하세요",
-  ],
+  "chat.empty.start": ["选择一个对话", "Choose a conversation", "会話を選んでください", "대화를 선택하세요"],
   "chat.empty.startHint": [
     "每个话题一个对话，可以引用任务和项目。要给智能体发送文件，请用“私聊”。",
     "One conversation for each topic, which can refer to tasks and projects. To send an agent files, use “Direct”.",

@@ -64,12 +64,7 @@ export const groupChatMessages = defineMessages({
     "@ で同僚にメンションできます。",
     "@로 동료를 언급해 보세요.",
   ],
-  "groupChat.empty.start": [
-    "选择一个聊天，或者新建一个",
-    "Choose a chat, or start one",
-    "チャットを選ぶか、新しく始めてください",
-    "채팅을 선택하거나 새로 시작하세요",
-  ],
+  "groupChat.empty.start": ["选择一个聊天", "Choose a chat", "チャットを選んでください", "채팅을 선택하세요"],
   "groupChat.error.emptyFile": [
     "文件是空的。",
     "A file is empty.",

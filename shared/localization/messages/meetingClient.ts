@@ -5,17 +5,12 @@ export const meetingClientMessages = defineMessages({
   "meetingClient.title": ["会议", "Meetings", "会議", "회의"],
   "meetingClient.empty": ["还没有会议", "No meetings yet", "会議はまだありません", "아직 회의가 없습니다"],
   "meetingClient.emptyHint": [
-    "开始录音，说完后这里会有文字、纪要和录音。",
-    "Record one, and its text, minutes and recording appear here.",
-    "録音を始めると、文字起こし、議事録、録音がここに表示されます。",
-    "녹음을 시작하면 텍스트, 회의록, 녹음이 여기에 표시됩니다.",
+    "录下的会议会在这里，带有文字、纪要和录音。",
+    "Recorded meetings appear here with their text, minutes and sound.",
+    "録音した会議が、文字起こし、議事録、音声とともにここに表示されます。",
+    "녹음한 회의가 텍스트, 회의록, 음성과 함께 여기에 표시됩니다.",
   ],
-  "meetingClient.choose": [
-    "选择一场会议，或开始录音",
-    "Choose a meeting, or record a new one",
-    "会議を選ぶか、新しく録音してください",
-    "회의를 선택하거나 새로 녹음하세요",
-  ],
+  "meetingClient.choose": ["选择一场会议", "Choose a meeting", "会議を選んでください", "회의를 선택하세요"],
   "meetingClient.view": ["显示内容", "Show", "表示内容", "표시 내용"],
   "meetingClient.speakers": ["{count} 位发言人", "{count} speakers", "発言者 {count} 人", "발언자 {count}명"],
   "meetingClient.openWindow": [

@@ -10,7 +10,7 @@ export const navMessages = defineMessages({
   "nav.workItem": ["任务", "Task", "タスク", "작업"],
   "nav.projects": ["项目", "Projects", "プロジェクト", "프로젝트"],
   "nav.groupChat": ["消息", "Messages", "メッセージ", "메시지"],
-  "nav.directChat": ["私聊", "Direct chat", "ダイレクトチャット", "1:1 채팅"],
+  "nav.directChat": ["智能体对话", "Agent chats", "エージェントとの会話", "에이전트 대화"],
   "nav.externalTodos": ["外部待办", "External to-dos", "外部の ToDo", "외부 할 일"],
   "nav.notifications": ["通知", "Notifications", "通知", "알림"],
   "nav.search": ["搜索", "Search", "検索", "검색"],

@@ -70,8 +70,8 @@ test("a select can choose the empty value, and a combobox finds names by pinyin 
   await user.click(screen.getByLabelText("Owner"));
   await user.click(screen.getByRole("option", { name: "All" }));
   await user.click(screen.getByLabelText("Members"));
-  await user.keyboard("xm{Enter}");
-  expect(onValueChange.mock.calls).toEqual([[""], [["x", "w"]]]);
+  await user.keyboard("xm{Enter}all{Enter}");
+  expect(onValueChange.mock.calls).toEqual([[""], [["x", "w"]], [["x", ""]]]);
 });
 
 test("a table sorts naturally, and a row's menu has its name and doesn't open the row", async () => {

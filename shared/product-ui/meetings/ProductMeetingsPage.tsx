@@ -48,7 +48,10 @@ function MeetingRow({
 }) {
   const t = useTranslate();
   const format = useFormat();
-  const { title, createdAt, durationMs, captureState } = meeting;
+  const { capture } = useMeetings();
+  const isOver = useCapture(capture, ({ syncingMeetingId }) => syncingMeetingId === meeting.id);
+  const { title, createdAt, durationMs } = meeting;
+  const captureState = isOver ? "STOPPING" : meeting.captureState;
   return (
     <ListRow
       title={title}

@@ -44,6 +44,7 @@ export function ChoiceList<Value extends string>({
 }) {
   const t = useTranslate();
   const [text, setText] = useState("");
+  const input = useRef<HTMLInputElement>(null);
   const query = onSearch ? "" : text.trim().toLowerCase();
   const matches = choices.filter(({ label, description = "", group = "" }) =>
     nameMatchesQuery(`${label} ${description} ${group}`.toLowerCase(), query),
@@ -54,6 +55,7 @@ export function ChoiceList<Value extends string>({
       <div className="flex shrink-0 items-center gap-2 border-b border-line px-3 text-muted">
         {loading ? <Spinner /> : <Search aria-hidden="true" className="size-4 shrink-0" />}
         <Command.Input
+          ref={input}
           placeholder={t("common.search")}
           maxLength={200}
           className="h-9 w-full text-ink outline-none placeholder:text-muted/80"
@@ -81,7 +83,11 @@ export function ChoiceList<Value extends string>({
                 disabled={choice.disabled}
                 aria-checked={selected.includes(choice.value)}
                 className={cn(menuItemClass, "data-[selected=true]:bg-fill")}
-                onSelect={() => onPick(choice.value)}
+                onSelect={() => {
+                  onPick(choice.value);
+                  // Of several choices, the next is often one by another name.
+                  input.current?.select();
+                }}
               >
                 <ChoiceRow choice={choice} />
                 {selected.includes(choice.value) && (

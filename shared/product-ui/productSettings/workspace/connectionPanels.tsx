@@ -68,7 +68,10 @@ export function ProductSettingsGithubPanel(props: ProductSettingsGithubPanelProp
   const t = useTranslate();
   return (
     <>
-      <SettingsSection title={t("settings.github.connection")}>
+      <SettingsSection
+        title={t("settings.github.connection")}
+        description={canManage ? undefined : t("settings.general.readonly")}
+      >
         <SettingsRow
           label={t("settings.github.enable")}
           description={t(
