@@ -114,6 +114,7 @@ test("a text that somebody else has saved meanwhile is compared, and neither get
   const { at, navigation } = fakeShell();
   await show(at("/knowledge/documents/d1", <DesktopKnowledgeCenterPage />), { bridge });
   await user.click(await screen.findByRole("button", { name: "Edit" }));
+  expect(globalThis.document.title).toBe("Terms");
   // Another tab would only show this one again.
   expect(navigation.navigate).toHaveBeenCalledWith("/knowledge/documents/d1/edit");
   await show(at("/knowledge/documents/d1/edit", <DesktopKnowledgeCenterPage />), { bridge });
