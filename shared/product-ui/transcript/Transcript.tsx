@@ -143,7 +143,7 @@ function TranscriptView(props: TranscriptProps) {
         aria-live="off"
         aria-label={t("desktop.workbench.transcript.label")}
         tabIndex={0}
-        className="min-h-0 grow overflow-y-auto px-4 -outline-offset-2 [overflow-anchor:none] [scrollbar-gutter:stable_both-edges]"
+        className="relative min-h-0 grow overflow-y-auto px-4 -outline-offset-2 [overflow-anchor:none] [scrollbar-gutter:stable_both-edges]"
       >
         <div className="mx-auto flex min-h-full max-w-200 flex-col py-4 *:shrink-0">
           {hasMoreBefore && !failure && <EarlierSpinner />}

@@ -221,6 +221,13 @@ test("a new send key reaches this workspace's composers and keeps what another d
   expect(stored.preferences.aboutMe).toBe("From the laptop");
 });
 
+test("a time zone is found by its city", async () => {
+  const { stored } = await openSettings("preferences");
+  await user.click(await screen.findByRole("combobox", { name: "Time zone" }));
+  await user.type(await screen.findByRole("combobox", { name: "Search" }), "new york{Enter}");
+  await waitFor(() => expect(stored.preferences.timeZone).toBe("America/New_York"));
+});
+
 test("an appearance shows at once, and goes back when it cannot be saved", async () => {
   const { shell, updateProfile } = await openSettings("preferences");
   updateProfile.mockImplementation(() => {

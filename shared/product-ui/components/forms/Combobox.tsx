@@ -46,8 +46,8 @@ export function ChoiceList<Value extends string>({
   const [text, setText] = useState("");
   const input = useRef<HTMLInputElement>(null);
   const query = onSearch ? "" : text.trim().toLowerCase();
-  const matches = choices.filter(({ label, description = "", group = "" }) =>
-    nameMatchesQuery(`${label} ${description} ${group}`.toLowerCase(), query),
+  const matches = choices.filter(({ label, description = "", group = "", keywords = "" }) =>
+    nameMatchesQuery(`${label} ${description} ${group} ${keywords}`.toLowerCase(), query),
   );
   const groups = Map.groupBy(matches.slice(0, MAX_SHOWN_CHOICES), (choice) => choice.group);
   return (

@@ -5,6 +5,8 @@ export interface Choice<Value extends string = string> {
   readonly value: Value;
   readonly label: string;
   readonly description?: string;
+  /** What a search finds it by besides the texts that it shows. */
+  readonly keywords?: string;
   /** An icon or avatar element. */
   readonly icon?: ReactNode;
   readonly disabled?: boolean;

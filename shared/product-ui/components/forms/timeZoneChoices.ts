@@ -16,7 +16,12 @@ export function timeZoneChoices(zones: Iterable<string>, locale: Locale): Choice
   const { compare } = createFormatter(locale);
   return [...Map.groupBy(new Set(zones), (zone) => zoneLabel(locale, zone))]
     .flatMap(([name, sharing]) =>
-      sharing.map((value) => ({ value, label: sharing.length > 1 ? `${name} (${value})` : name })),
+      sharing.map((value) => ({
+        value,
+        label: sharing.length > 1 ? `${name} (${value})` : name,
+        // People look for their city: "Japan Time" is Asia/Tokyo.
+        keywords: value.replaceAll("_", " "),
+      })),
     )
     .toSorted((a, b) => compare(a.label, b.label));
 }

@@ -100,12 +100,13 @@ export function ProviderSheet({ target, onClose, onConnected }: ProviderSheetPro
     () => actions.listModelsAction(toFormData(providerFields(target, { ...draft, modelId: "" }))),
   );
 
+  /** Some servers converse, but list no models. */
+  const listFailure = test.result?.kind === "success" ? undefined : offered.failure;
   const placeOf = ({ field }: ModelProviderActionResult) =>
     field === "baseUrl" && !hasAddress ? "modelId" : field;
   /** Saving, testing and listing models meet the same obstacle, which stands once, at its field. */
   const failureAt = (place: "apiKey" | "baseUrl" | "modelId") =>
-    [save.failure, test.result, offered.failure].find((result) => result && placeOf(result) === place)
-      ?.detail;
+    [save.failure, test.result, listFailure].find((result) => result && placeOf(result) === place)?.detail;
   const isPlaced = (result: ModelProviderActionResult | undefined) =>
     result !== undefined && placeOf(result) !== undefined;
   const hasPlacedFailure = isPlaced(save.failure) || isPlaced(test.result);
@@ -182,8 +183,8 @@ export function ProviderSheet({ target, onClose, onConnected }: ProviderSheetPro
         }
         error={
           failureAt("modelId") ??
-          (offered.failure && !isPlaced(offered.failure)
-            ? (offered.failure.detail ?? offered.failure.message)
+          (listFailure && !isPlaced(listFailure)
+            ? (listFailure.detail ?? listFailure.message)
             : errorOf("modelId"))
         }
       >

@@ -84,7 +84,7 @@ export function ArchivedTasks({
       title={t("desktop.workbench.archived.title")}
       actions={
         <SearchField
-          what={t("workItems.list.label")}
+          placeholder={t("desktop.workbench.search.placeholder")}
           value={query}
           maxLength={100}
           onValueChange={(text) => setFilter({ query: text, page: 1, pageSize })}
