@@ -1,6 +1,7 @@
 import type { Translate } from "@corvane/localization";
 import { isMessageKey } from "@corvane/localization/translator.ts";
 import { refusalText } from "../errors/refusals.ts";
+import { executionFailureText } from "../executions/failureTexts.ts";
 import { CODE_PATTERN, isFilledText, isString, valueAt, type ValueRecord } from "../validation/values.ts";
 
 /** The sentence for one of the control plane's codes, which by themselves say nothing to people. */
@@ -20,10 +21,11 @@ export function codeText(
 export function runFailureText(failure: string | undefined, t: Translate, outputs?: unknown): string {
   const code = failure?.trim() ?? "";
   if (code === "") return t("orchestration.execution.failureReasonUnavailable");
+  const message = valueAt(outputs, "error", "message");
+  const details =
+    isFilledText(message) && message !== code && !CODE_PATTERN.test(message) ? message.trim() : "";
   const key = `orchestration.runFailure.${code}`;
-  const text = isMessageKey(key, "en-US") ? t(key) : CODE_PATTERN.test(code) ? codeText(code, t) : code;
-  const details = valueAt(outputs, "error", "message");
-  return isFilledText(details) && details !== code && !CODE_PATTERN.test(details)
-    ? `${text} ${details.trim()}`
-    : text;
+  if (isMessageKey(key, "en-US")) return `${t(key)} ${details}`.trimEnd();
+  if (!CODE_PATTERN.test(code)) return `${code} ${details}`.trimEnd();
+  return details || (executionFailureText(code, t) ?? codeText(code, t));
 }

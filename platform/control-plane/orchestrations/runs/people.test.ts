@@ -1,14 +1,16 @@
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import { createTranslator } from "@corvane/localization";
 import { expect, test, vi } from "vitest";
 import { WAIT_LIMIT_MS } from "../../../../scripts/testLimits.ts";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { enterState, requireExecution } from "../../executions/store.ts";
-import { finish } from "../../executions/transitions.ts";
+import { fail, finish } from "../../executions/transitions.ts";
 import { storeFile } from "../../files/fileStore.ts";
 import { openLoginSession } from "../../login/sessions.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
@@ -309,6 +311,45 @@ test("a model answers, and what a chat gives to a flow is checked", async () => 
     { content: "Judge" },
     { content: "The sea is flat." },
   ]);
+});
+
+test("whoever an agent has failed reads why", async () => {
+  const { plane, client, own, scope, draw, start, view } = await setUp();
+  await registerTestDesktop(plane, scope);
+  const agent = await createWorkAgent(client, scope, scope.accessToken, "Ada");
+  const flow = await draw(
+    graphOf({ begin: ["start"], work: ["ai-worker", { agent_id: agent.id, task_template: "Sum up" }] }, [
+      ["begin", "work"],
+    ]),
+  );
+  const translate = createTranslator("en-US");
+  const reason = async (runId: string) => {
+    expect(await settled(plane, runId)).toBe("FAILED");
+    const { run, nodes } = await view(runId);
+    const failed = nodes.find(({ status }) => status === "FAILED");
+    return [
+      runFailureText(run.errorMessage, translate),
+      runFailureText(failed?.errorMessage, translate, failed?.outputs),
+    ];
+  };
+  const failWith = async (detail: string) => {
+    const { id } = await start(flow);
+    await reached(plane, id, "work", "WAITING");
+    const [execution] = plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
+    const attempt = requireExecution(plane, execution?.id ?? "");
+    plane.transaction(() => fail(plane, attempt, "EXECUTION_AGENT_FAILED", { detail }));
+    return reason(id);
+  };
+  const refused = translate("modelFailure.MODEL_KEY_REFUSED");
+  expect(await failWith("It refused. (MODEL_KEY_REFUSED: HTTP 401)")).toEqual([refused, refused]);
+  expect(await failWith("The disk is full.")).toEqual([
+    "The agent couldn't finish the work.",
+    expect.stringMatching(/^“Ada”.+ The disk is full\.$/),
+  ]);
+  await client.archiveAgentV1(...own, agent.id, '"1"', scope.accessToken);
+  const { id: late } = await start(flow);
+  const archived = "The agent is archived. Restore it or choose another one.";
+  expect(await reason(late)).toEqual([archived, archived]);
 });
 
 test("a trigger's runs tell once a day of the same failure, and those of people each time", async () => {

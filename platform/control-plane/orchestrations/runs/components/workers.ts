@@ -1,4 +1,6 @@
+import { automationFailureText } from "@corvane/client-sdk/automations/failures.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import {
   isFilledText,
@@ -6,6 +8,7 @@ import {
   isTextList,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
+import { createTranslator } from "@corvane/localization";
 import { agentDirectory } from "../../../agents/services.ts";
 import { listHumanRequests } from "../../../executions/humanRequests.ts";
 import { executionQueue, type ExecutionTask, type WorkerProfile } from "../../../executions/services.ts";
@@ -83,7 +86,16 @@ const waitFor = (
   wait: { attemptIds: executions.map(({ id }) => id), fixed: outputs },
 });
 
-/** A cancelled or failed execution fails the node by the execution's own code. */
+/** Whatever has failed for want of the model, that is what people can mend. */
+function failureOf({ run }: NodeContext, execution: ExecutionRecord): NodeFailure {
+  const { failureCode: code, failureSafeMessage: message = "", workerName: subject } = execution;
+  const modelFailure = modelFailureCodeIn(message);
+  if (modelFailure || !code) return new NodeFailure(modelFailure ?? "ORCHESTRATION_TASK_CANCELLED");
+  const translate = createTranslator(run.locale);
+  return new NodeFailure(code, automationFailureText({ code, subject, message }, translate));
+}
+
+/** A cancelled or failed execution fails the node. */
 function check(
   context: NodeContext,
   { attemptIds, fixed, shown }: ValueRecord,
@@ -94,7 +106,7 @@ function check(
   if (executions.length < ids.length) throw new NodeFailure("ORCHESTRATION_TASK_CANCELLED");
   const common = (fixed ?? {}) as ValueRecord;
   const broken = executions.find(({ state }) => isTerminalExecutionState(state) && state !== "SUCCEEDED");
-  if (broken) throw new NodeFailure(broken.failureCode ?? "ORCHESTRATION_TASK_CANCELLED");
+  if (broken) throw failureOf(context, broken);
   const open = executions.find(({ state }) => !isTerminalExecutionState(state));
   if (open) {
     const progress = progressOf(context, open);
