@@ -163,6 +163,12 @@ export const knowledgeDocumentMessages = defineMessages({
     "未保存の変更はこのコンピューターに残ります",
     "저장하지 않은 변경은 이 컴퓨터에 보관됩니다",
   ],
+  "knowledgeCenter.discardChangesTitle": [
+    "放弃未保存的更改？",
+    "Discard unsaved changes?",
+    "未保存の変更を破棄しますか？",
+    "저장하지 않은 변경을 버릴까요?",
+  ],
   "knowledgeCenter.discardChanges": ["放弃更改", "Discard changes", "変更を破棄", "변경 취소"],
   "knowledgeCenter.editConflict": [
     "有人在你编辑时保存了新版本",

@@ -122,6 +122,8 @@ test("a text that somebody else has saved meanwhile is compared, and neither get
   editor.textContent = "mine";
   const save = await screen.findByRole("button", { name: "Save" });
   await waitFor(() => expect(save).toHaveProperty("disabled", false));
+  await user.click(screen.getByRole("button", { name: "Discard changes" }));
+  await user.click(await screen.findByRole("button", { name: "Cancel" }));
   saved = { ...saved, text: "theirs", revision: 2, rowVersion: 5 };
   await user.click(save);
   await user.click(await screen.findByRole("button", { name: "Compare" }));

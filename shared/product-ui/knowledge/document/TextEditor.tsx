@@ -13,6 +13,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from "../../components/overlays/Dialog.tsx";
+import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { EditorDocument } from "../../components/text/editor/editorDocument.ts";
 import { MarkdownEditor } from "../../components/text/editor/MarkdownEditor.tsx";
 import { markdownExtensions } from "../../components/text/editor/markdownExtensions.ts";
@@ -75,6 +76,7 @@ function ConflictDialog({
 
 function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly opened: KnowledgeText }) {
   const t = useTranslate();
+  const confirm = useConfirm();
   const { client } = useKnowledge();
   const { actorId, workspaceId } = client.scope;
   const draftKey = `knowledge:${workspaceId}:${actorId}:${document.id}`;
@@ -130,6 +132,16 @@ function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly 
       onSuccess: close,
     },
   );
+  async function leave(): Promise<void> {
+    const isWanted =
+      !isChanged ||
+      (await confirm({
+        title: t("knowledgeCenter.discardChangesTitle"),
+        confirmLabel: t("knowledgeCenter.discardChanges"),
+        dangerous: true,
+      }));
+    if (isWanted) close();
+  }
   const saveNow = () => save.mutate(base.rowVersion);
   function takeTheirs(current: KnowledgeText): void {
     // The own text comes back with Undo.
@@ -152,7 +164,7 @@ function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly 
         <p className="min-w-0 grow truncate text-muted">
           {t(isChanged ? "knowledgeCenter.draftKept" : "knowledgeCenter.editing")}
         </p>
-        <Button onClick={close}>{t(isChanged ? "knowledgeCenter.discardChanges" : "common.close")}</Button>
+        <Button onClick={() => void leave()}>{t(isChanged ? "knowledgeCenter.discardChanges" : "common.close")}</Button>
         <Button tone="primary" disabled={!isChanged} busy={save.isPending} onClick={saveNow}>
           {t("common.save")}
         </Button>
