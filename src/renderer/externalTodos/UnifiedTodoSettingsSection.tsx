@@ -6,13 +6,16 @@ import {
   ProductSettingsPanel,
   SettingsLoadState,
 } from "@corvane/product-ui/productSettings/ProductSettingsPanel.tsx";
+import { useState } from "react";
 import { useWorkspaceBridge } from "../data/pageContext.ts";
 
 export function UnifiedTodoSettingsSection() {
   const t = useTranslate();
   const { productSettings, modelProviders, quickCreate } = useWorkspaceBridge();
+  // The panel keeps its own copy, so each visit begins with what is stored by then.
+  const [openedAt] = useState(Date.now);
   const loaded = useQuery({
-    key: ["unifiedTodos", "overview"],
+    key: ["unifiedTodos", "overview", openedAt],
     async load() {
       const [overview, providers] = await Promise.allSettled([
         productSettings.getUnifiedTodoOverview(),

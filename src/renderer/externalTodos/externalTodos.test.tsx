@@ -11,6 +11,7 @@ import {
 } from "./cliInstallations.ts";
 import { DesktopExternalTodosPage, todoIdOf } from "./DesktopExternalTodosPage.tsx";
 import { selectAutomaticExternalTodoSuggestions } from "./suggestions.ts";
+import { UnifiedTodoSettingsSection } from "./UnifiedTodoSettingsSection.tsx";
 
 const todoId = "019b0000-0000-4000-8000-000000000001";
 
@@ -320,4 +321,23 @@ test("an installation that a sign-in has begun is announced once, from where it 
   await waitFor(() => expect(screen.queryByText("at 1;")).toBeNull());
   stop();
   answer.resolve(undefined as never);
+});
+
+test("the settings show the systems that are connected by then, not those of the last visit", async () => {
+  const systems: object[] = [];
+  const { bridge } = fakeBridge({
+    productSettings: {
+      getUnifiedTodoOverview: () => ({
+        settings: { version: 1, enabled: true, logRetentionDays: 30 },
+        applications: [...systems] as never,
+        ingressUrl: "",
+      }),
+    },
+  });
+  await show(<UnifiedTodoSettingsSection />, { bridge });
+  await screen.findByText("No system is connected yet.");
+  await show(undefined, { bridge });
+  systems.push({ id: "crm", version: 1, systemName: "CRM", providerType: "GENERIC_PUSH", enabled: true });
+  await show(<UnifiedTodoSettingsSection />, { bridge });
+  await screen.findByText("CRM");
 });

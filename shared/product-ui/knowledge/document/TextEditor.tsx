@@ -164,7 +164,9 @@ function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly 
         <p className="min-w-0 grow truncate text-muted">
           {t(isChanged ? "knowledgeCenter.draftKept" : "knowledgeCenter.editing")}
         </p>
-        <Button onClick={() => void leave()}>{t(isChanged ? "knowledgeCenter.discardChanges" : "common.close")}</Button>
+        <Button onClick={() => void leave()}>
+          {t(isChanged ? "knowledgeCenter.discardChanges" : "common.close")}
+        </Button>
         <Button tone="primary" disabled={!isChanged} busy={save.isPending} onClick={saveNow}>
           {t("common.save")}
         </Button>
