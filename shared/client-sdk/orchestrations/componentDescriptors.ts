@@ -1,5 +1,5 @@
 import { isRecord, isString, type ValueRecord } from "../validation/values.ts";
-import type { OrchestrationGraph } from "./graph.ts";
+import type { GraphNode, OrchestrationGraph } from "./graph.ts";
 import { edgeSourcePort, nodePorts } from "./ports.ts";
 
 export interface DescribedOutput {
@@ -89,6 +89,19 @@ export function disconnectedEdges({ nodes, edges }: OrchestrationGraph, nodeId: 
   const node = nodes.find(({ id }) => id === nodeId);
   const ports = node && nodePorts(node);
   return edges.filter((edge) => edge.sourceNodeId === nodeId && ports && !edgeSourcePort(ports, edge));
+}
+
+/** A step that begins to decide, or no longer does, keeps its way on: its first branch, such as an approval. */
+export function keepWayOn({ edges }: OrchestrationGraph, node: GraphNode, config: ValueRecord) {
+  const [before] = nodePorts(node).branches;
+  const [after] = nodePorts({ ...node, config }).branches;
+  if (!before === !after) return [];
+  const [former = "out", sourcePort = "out"] = [before?.name, after?.name];
+  return edges.flatMap(({ id: edgeId, sourceNodeId, sourcePort: port, targetPort }) =>
+    edgeId !== undefined && sourceNodeId === node.id && port === former
+      ? [{ type: "UPDATE_EDGE", edgeId, sourcePort, targetPort } as const]
+      : [],
+  );
 }
 
 export type ConnectionTest = (

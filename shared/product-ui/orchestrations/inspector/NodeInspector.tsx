@@ -1,4 +1,4 @@
-import { disconnectedEdges } from "@corvane/client-sdk/orchestrations/componentDescriptors.ts";
+import { disconnectedEdges, keepWayOn } from "@corvane/client-sdk/orchestrations/componentDescriptors.ts";
 import {
   findComponent,
   newNodeConfiguration,
@@ -199,8 +199,9 @@ function Panel({
       let next = latest.current;
       for (const [field, value] of Object.entries(fields))
         next = setOrchestrationConfigurationField(componentKey, next, field, value);
+      const edges = keepWayOn(graph, { ...node, config: latest.current }, next);
       latest.current = next;
-      run([{ type: "UPDATE_NODE", nodeId, config: present(next) }]);
+      run([{ type: "UPDATE_NODE", nodeId, config: present(next) }, ...edges]);
     };
     return {
       graph,

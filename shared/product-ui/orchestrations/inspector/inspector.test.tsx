@@ -70,10 +70,15 @@ async function open(
           const configs = new Map(
             commands.flatMap((each) => (each.type === "UPDATE_NODE" ? [[each.nodeId, each.config]] : [])),
           );
+          const moved = new Map(
+            commands.flatMap((each) => (each.type === "UPDATE_EDGE" ? [[each.edgeId, each.sourcePort]] : [])),
+          );
           const deleted = commands.flatMap((each) => (each.type === "DELETE_EDGES" ? each.edgeIds : []));
           setGraph((known) => ({
             nodes: known.nodes.map((each) => ({ ...each, config: configs.get(each.id) ?? each.config })),
-            edges: known.edges.filter((each) => !deleted.includes(each.id)),
+            edges: known.edges
+              .filter((each) => !deleted.includes(each.id))
+              .map((each) => ({ ...each, sourcePort: moved.get(each.id) ?? each.sourcePort })),
           }));
         }}
       />
@@ -198,6 +203,18 @@ test("a branch takes its connections with it", async () => {
   await user.click(screen.getAllByRole("button", { name: "Remove" })[0] as HTMLElement);
   expect(sent.at(-1)).toHaveLength(2);
   expect(edges().map(({ sourcePort }) => sourcePort)).toEqual(["b"]);
+});
+
+test("a task that becomes an approval goes on when approved, and as before when changed back", async () => {
+  const { edges } = await open([node(1, "native.end"), node(2, "native.member")], [edge(2, 1)]);
+  for (const [kind, port] of [
+    ["Approve", "approved"],
+    ["Do a task", "out"],
+  ] as const) {
+    await user.click(screen.getByRole("combobox", { name: "Kind of task" }));
+    await user.click(await screen.findByRole("option", { name: kind }));
+    expect(edges().map(({ sourcePort }) => sourcePort)).toEqual([port]);
+  }
 });
 
 test("a number keeps what is typed, and clearing it brings its default back", async () => {
