@@ -44,7 +44,7 @@ import {
 } from "../workItems/fields/pickers.tsx";
 import { WorkDatePicker } from "../workItems/fields/WorkDatePicker.tsx";
 import { LocalExecutionAlert, type LocalExecution } from "./LocalExecutionAlert.tsx";
-import { newDraft, planCreation, type QuickCreateDraft, type QuickCreatePlan } from "./draft.ts";
+import { inMode, newDraft, planCreation, type QuickCreateDraft, type QuickCreatePlan } from "./draft.ts";
 import { ACCEPTANCE_FIELD, QuickCreateOptions } from "./QuickCreateOptions.tsx";
 import { useSubmission, type CreatedItem, type QuickCreatePort } from "./useSubmission.ts";
 
@@ -218,7 +218,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                 }))}
                 value={draft.mode}
                 disabled={isLocked}
-                onValueChange={(mode) => change({ mode })}
+                onValueChange={(mode) => change(inMode(mode, draft))}
               />
             </DialogHeader>
 

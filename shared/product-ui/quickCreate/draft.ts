@@ -7,7 +7,11 @@ import {
 } from "@corvane/client-sdk/quickCreate/records.ts";
 import { deferredAssigneeOf } from "@corvane/client-sdk/quickCreate/request.ts";
 import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
-import { isInactiveWorkStatus, WORK_ACTOR_TYPES } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import {
+  isInactiveWorkStatus,
+  MAX_WORK_TITLE,
+  WORK_ACTOR_TYPES,
+} from "@corvane/client-sdk/workItems/vocabulary.ts";
 import * as z from "zod/mini";
 
 export interface QuickCreateDraft {
@@ -91,6 +95,14 @@ export const newDraft = (mode: QuickCreateMode): QuickCreateDraft => ({
   waitsForRepository: false,
   inCloud: false,
 });
+
+/** What is written moves to where the other mode asks for it: an agent needs a request, other tasks a title. */
+export function inMode(mode: QuickCreateMode, { title, text }: QuickCreateDraft): Partial<QuickCreateDraft> {
+  if (mode === "agent" && text.trim() === "") return { mode, title: "", text: title };
+  // A title has one line, and no mentions.
+  const isTitle = text.length <= MAX_WORK_TITLE && !/[\r\n\]]/.test(text);
+  return mode === "manual" && title.trim() === "" && isTitle ? { mode, title: text, text: "" } : { mode };
+}
 
 export interface QuickCreatePlan {
   readonly input: QuickCreateInput;

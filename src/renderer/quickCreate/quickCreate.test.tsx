@@ -175,6 +175,9 @@ test("a blank request is not sent, a duplicate is offered, and Escape keeps the 
   await screen.findByText("Say what needs doing first.");
   await user.click(screen.getByRole("radio", { name: "Manual" }));
   await user.type(screen.getByRole("textbox", { name: "Title" }), "Plan");
+  await user.click(screen.getByRole("radio", { name: "Agent" }));
+  expect(screen.getByRole("textbox", { name: "Request" }).textContent).toBe("Plan");
+  await user.click(screen.getByRole("radio", { name: "Manual" }));
   await user.keyboard("{Escape}");
   await closed();
 
