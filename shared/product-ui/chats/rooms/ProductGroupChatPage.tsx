@@ -1,7 +1,7 @@
 import type { RoomKind } from "@corvane/client-sdk/groupChats/records.ts";
 import MessagesSquare from "lucide-react/icons/messages-square";
 import SquarePen from "lucide-react/icons/square-pen";
-import { useState } from "react";
+import { useState, type ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
@@ -33,7 +33,7 @@ interface ProductGroupChatPageProps {
   readonly onTabChange: (tab: MessagesTab) => void;
 }
 
-function NewDirectChat() {
+function NewDirectChat({ trigger }: { readonly trigger: ReactNode }) {
   const t = useTranslate();
   const { directory, viewer } = useRoomsScreen();
   const open = useOpenDirectChat();
@@ -43,9 +43,7 @@ function NewDirectChat() {
   );
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
-      <PopoverTrigger>
-        <IconButton icon={SquarePen} label={t("groupChat.direct.start")} />
-      </PopoverTrigger>
+      <PopoverTrigger>{trigger}</PopoverTrigger>
       <PopoverContent aria-label={t("groupChat.direct.start")} className="flex w-80 flex-col p-0">
         <ChoiceList
           choices={useDirectoryChoices(entries)}
@@ -84,7 +82,7 @@ export function ProductGroupChatPage(props: ProductGroupChatPageProps) {
         (isGroup ? (
           <IconButton icon={SquarePen} label={t("groupChat.room.create")} onClick={create} />
         ) : (
-          <NewDirectChat />
+          <NewDirectChat trigger={<IconButton icon={SquarePen} label={t("groupChat.direct.start")} />} />
         ))
       }
       list={
@@ -102,7 +100,14 @@ export function ProductGroupChatPage(props: ProductGroupChatPageProps) {
             setFocused({ roomId: id, sequence });
             openRoom(id, kind);
           }}
-          start={canWrite && isGroup && <Button onClick={create}>{t("groupChat.room.create")}</Button>}
+          start={
+            canWrite &&
+            (isGroup ? (
+              <Button onClick={create}>{t("groupChat.room.create")}</Button>
+            ) : (
+              <NewDirectChat trigger={<Button>{t("groupChat.direct.start")}</Button>} />
+            ))
+          }
         />
       }
     >

@@ -217,7 +217,7 @@ export function RoomConversation({
           <EmptyState
             icon={MessagesSquare}
             title={t("groupChat.empty.room")}
-            description={t("groupChat.empty.roomHint")}
+            description={activeRoom?.kind !== "DIRECT" && t("groupChat.empty.roomHint")}
           />
         }
       />
