@@ -270,6 +270,11 @@ test("a version is published, replaced, made active again and kept through the t
   await publish();
   expect(await owner.loadActivePublishedOrchestrationVersion(id)).toMatchObject({ number: 2, nodeCount: 1 });
   await owner.activatePublishedOrchestrationVersion(id, first?.snapshotId ?? "");
+  expect((await owner.loadOrchestrationDetail(id)).summary).toMatchObject({
+    activeVersion: { number: 1 },
+    latestVersionNumber: 2,
+    hasUnpublishedChanges: false,
+  });
   expect(await owner.loadOrchestrationCallContract(id)).toMatchObject({
     snapshotId: first?.snapshotId,
     inputs: [{ name: "input" }],

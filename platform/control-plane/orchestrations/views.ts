@@ -49,6 +49,7 @@ export function presentSummary(record: StoredOrchestration): OrchestrationSummar
     status: enabled ? (activeVersion ? "PUBLISHED" : "DRAFT") : "DISABLED",
     activeVersion: activeVersion ?? undefined,
     hasUnpublishedChanges: record.graphVersion !== record.publishedGraphVersion,
+    latestVersionNumber: record.publications,
     createdBy,
     updatedBy,
     createdAt,

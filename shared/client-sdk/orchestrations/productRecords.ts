@@ -45,6 +45,8 @@ export interface OrchestrationSummary {
   readonly activeVersion?: ActivePublishedVersion | undefined;
   /** Whether the graph has changed since it was last published. */
   readonly hasUnpublishedChanges: boolean;
+  /** Of the version published last, which needn't be the active one. */
+  readonly latestVersionNumber?: number;
   readonly createdBy: string;
   readonly updatedBy: string;
   readonly createdAt: string;

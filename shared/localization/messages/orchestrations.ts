@@ -190,6 +190,12 @@ export const orchestrationsMessages = defineMessages({
     "（未公開の変更があります）",
     ", 게시하지 않은 변경 있음",
   ],
+  "orchestration.save.otherVersion": [
+    "为版本 {version}，使用中的是版本 {active}",
+    " as version {version}; version {active} is in use",
+    "（バージョン {version}。使用中はバージョン {active}）",
+    " (버전 {version}, 사용 중인 것은 버전 {active})",
+  ],
   "orchestration.notice.yourself": [
     "你在另一个窗口",
     "You, in another window,",

@@ -13,7 +13,7 @@ import ListFilter from "lucide-react/icons/list-filter";
 import MailOpen from "lucide-react/icons/mail-open";
 import SearchX from "lucide-react/icons/search-x";
 import X from "lucide-react/icons/x";
-import { useCallback, useEffect, useEffectEvent, useMemo, useState, type ReactNode } from "react";
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { cn } from "../components/cn.ts";
@@ -34,6 +34,7 @@ import { useTranslate } from "../i18n/useTranslate.ts";
 import { ProductWorkItemDetailDrawer } from "../workItems/detail/DetailStates.tsx";
 import { workStatusChoices } from "../workItems/fields/pickers.tsx";
 import { KeyHints } from "../components/lists/KeyHints.tsx";
+import { openField } from "../workItems/detail/openField.ts";
 import { SortMenu } from "../workItems/lists/SortMenu.tsx";
 import { NewTaskButton } from "../workItems/lists/WorkBrowser.tsx";
 import { workItemDetailPath } from "../workItems/lists/context.ts";
@@ -134,11 +135,27 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
   const suggested = shownId === selectedWorkItemId ? undefined : find(shownId);
   if (suggested?.needsResponse && suggested.id !== visitedId) setVisitedId(suggested.id);
   const previewed = shownId === visitedId ? undefined : suggested;
+  const detail = useListDetail(previewed ? undefined : shownId, () => props.onSelect(undefined));
+
+  // What is clicked in a preview opens once the item's page is there.
+  const clicked = useRef<{ readonly id: string; readonly field: string }>(undefined);
+  function openClicked(): void {
+    const { id, field } = clicked.current ?? {};
+    const pane = detail.props.ref.current;
+    const itemPage = pane?.querySelector(`[data-notification-work-item="${id}"]`);
+    if (!itemPage || field === undefined) return;
+    clicked.current = undefined;
+    const isElsewhere = !document.activeElement?.contains(itemPage);
+    const hasSelectedText = getSelection()?.isCollapsed === false;
+    if (!isElsewhere && !hasSelectedText) openField(itemPage, field);
+  }
   const preview = suggested && (
     <InboxPreview
       item={suggested}
       busy={!previewed}
       onOpenPage={() => props.onOpenNewTab(workItemDetailPath(suggested.id))}
+      onFieldClick={(field) => (clicked.current = { id: suggested.id, field })}
+      onReplaced={openClicked}
     />
   );
 
@@ -195,7 +212,6 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
     />
   );
   const select = (id: string) => props.onSelect(find(id));
-  const detail = useListDetail(previewed ? undefined : shownId, () => props.onSelect(undefined));
 
   return (
     <Page>

@@ -3,6 +3,7 @@ import Check from "lucide-react/icons/check";
 import Search from "lucide-react/icons/search";
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from "react";
 import { Avatar } from "../components/identity/Avatar.tsx";
+import { isComposing } from "../components/forms/composition.ts";
 import { Input } from "../components/forms/Input.tsx";
 import { Spinner } from "../components/feedback/Spinner.tsx";
 
@@ -62,7 +63,7 @@ export function WorkspaceList({
   const control = {
     "aria-activedescendant": active && `${id}-${active.id}`,
     onKeyDown(event: KeyboardEvent) {
-      if (event.nativeEvent.isComposing || !active) return;
+      if (isComposing(event) || !active) return;
       const step = steps[event.key];
       if (step) setChosen(found[step(found.indexOf(active), found.length - 1)]?.id);
       else if (event.key === "Enter") onSelect(active.id);

@@ -1,5 +1,6 @@
 import { ErrorState, LoadingState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { ProductToaster } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { isComposing } from "@corvane/product-ui/components/forms/composition.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { PreviewPane } from "@corvane/product-ui/preview/PreviewPane.tsx";
@@ -37,7 +38,7 @@ function CompanionPreview({ companion, request }: CompanionPreviewProps) {
   useEffect(() => {
     function closeOnEscape(event: KeyboardEvent): void {
       // Menus, dialogs and fields have their own use for it.
-      const isOwnUse = event.defaultPrevented || event.isComposing;
+      const isOwnUse = event.defaultPrevented || isComposing(event);
       if (event.key !== "Escape" || isOwnUse) return;
       if ((event.target as Element).closest?.("input, textarea, [contenteditable=true]")) return;
       void digitalCompanion.closePreview();

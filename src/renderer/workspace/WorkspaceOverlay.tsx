@@ -1,5 +1,6 @@
 import { canCreateWorkspace, generateWorkspacePrefix } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { isComposing } from "@corvane/product-ui/components/forms/composition.ts";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
@@ -71,9 +72,9 @@ export function WorkspaceOverlay({
   const busy = select.isPending || logout.isPending;
 
   useEffect(() => {
-    const leave = ({ key, isComposing }: KeyboardEvent) => {
+    const leave = (event: KeyboardEvent) => {
       // What is being typed in the settings isn't given up so easily.
-      if (key !== "Escape" || isComposing || busy || editing) return;
+      if (event.key !== "Escape" || isComposing(event) || busy || editing) return;
       if (creating) setCreating(false);
       else onClose?.();
     };

@@ -90,10 +90,11 @@ function useResources(orchestrationId: string, catalogueScope: string) {
 
 function SaveState({
   session,
-  isPublished,
+  publication,
 }: {
   readonly session: GraphSession;
-  readonly isPublished: boolean;
+  /** How the graph differs from what runs. */
+  readonly publication: string | undefined;
 }) {
   const t = useTranslate();
   const status = useStore(session.store, ({ status: queued, heldNodeIds, refused }) =>
@@ -105,7 +106,7 @@ function SaveState({
       {decorativeIcon(icon, "size-3.5")}
       <span className={cn("truncate", (status === "idle" || status === "saving") && "max-[900px]:sr-only")}>
         {t(text)}
-        {status === "idle" && isPublished && t("orchestration.save.unpublished")}
+        {status === "idle" && publication}
       </span>
     </span>
   );
@@ -227,8 +228,17 @@ function Builder({ detail, initialRunId, session }: BuilderProps & { readonly se
     () => session.definition.nodes.length === 0,
     (backup) => graphImport.mutate({ command: "import-graph", orchestrationId: summary.id, backup }),
   );
-  const isPublished = summary.activeVersion !== undefined;
+  const { activeVersion, latestVersionNumber = 0 } = summary;
+  const isPublished = activeVersion !== undefined;
   const hasChanges = summary.hasUnpublishedChanges || definition.version > summary.version;
+  function describePublication(): string | undefined {
+    if (!activeVersion) return undefined;
+    if (hasChanges) return t("orchestration.save.unpublished");
+    const { number: active } = activeVersion;
+    return latestVersionNumber > active
+      ? t("orchestration.save.otherVersion", { version: latestVersionNumber, active })
+      : undefined;
+  }
   return (
     <div className="flex h-full min-h-0 flex-col">
       <header className="flex h-13 shrink-0 items-center gap-2.5 border-b border-line px-3">
@@ -240,7 +250,7 @@ function Builder({ detail, initialRunId, session }: BuilderProps & { readonly se
           {definition.name}
         </h1>
         <StatusBadge summary={summary} />
-        <SaveState session={session} isPublished={isPublished && hasChanges} />
+        <SaveState session={session} publication={describePublication()} />
         <span className="grow" />
         <div ref={keepClearOfToasts} className="flex shrink-0 items-center gap-2.5">
           <ActionMenu size="default" busy={actions.isBusy || graphImport.isPending}>

@@ -9,7 +9,7 @@ import {
   useRef,
   type ReactNode,
 } from "react";
-import type { Components } from "react-markdown";
+import type { Components, ExtraProps } from "react-markdown";
 import { cn } from "../../components/cn.ts";
 import { RenderBoundary } from "../../components/feedback/RenderBoundary.tsx";
 import { isMailLink, MailAddress } from "../../components/text/MailAddress.tsx";
@@ -109,7 +109,22 @@ function TaskBox({ checked = false }: { readonly checked?: boolean | undefined }
   );
 }
 
-const components: Components = { a: Link, img: Image, input: TaskBox };
+type Element = NonNullable<ExtraProps["node"]>;
+
+const holdsImage = ({ children }: Element): boolean =>
+  children.some((child) => child.type === "element" && (child.tagName === "img" || holdsImage(child)));
+
+/** An embedded file brings blocks of its own, which a `p` can't hold. */
+function Paragraph({ node, children }: ExtraProps & { readonly children?: ReactNode }) {
+  if (!node || !holdsImage(node)) return <p>{children}</p>;
+  return (
+    <div role="paragraph" className="not-first:mt-3">
+      {children}
+    </div>
+  );
+}
+
+const components: Components = { a: Link, img: Image, input: TaskBox, p: Paragraph };
 const keepUrl = (url: string) => url;
 
 const Block = memo(function Block({ kind, source, continues, start }: MarkdownBlock) {

@@ -2,6 +2,7 @@ import { artifactEditTargetLabel } from "@corvane/client-sdk/toolCalls/labels.ts
 import X from "lucide-react/icons/x";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { isComposing } from "../../components/forms/composition.ts";
 import { Input } from "../../components/forms/Input.tsx";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import type { Annotations } from "./useAnnotations.ts";
@@ -17,7 +18,7 @@ export function AnnotationPanel({ annotations }: { readonly annotations: Annotat
       data-slot="annotation-panel"
       className="flex max-h-2/5 shrink-0 flex-col border-t border-line"
       onKeyDown={(event) => {
-        if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+        if (event.key !== "Escape" || isComposing(event)) return;
         // In a window of its own, the next Escape closes that.
         event.preventDefault();
         annotations.setOpen(false);

@@ -55,7 +55,7 @@ export function EditableText(props: EditableTextProps) {
     if (!editable) return value !== "" && props.children;
     return (
       <div
-        data-shortcut={isTitle ? "e" : undefined}
+        data-shortcut={isTitle ? "e" : name}
         className="group/text relative -mx-2 cursor-text rounded-md py-1 pr-9 pl-2 transition-colors hover:bg-canvas"
         onClick={onClick}
       >

@@ -29,6 +29,7 @@ import { EditableText } from "./EditableText.tsx";
 import type { FrameActions } from "./HeaderBar.tsx";
 import { HumanDecisionCard } from "./HumanDecisionCard.tsx";
 import { useWorkItemPorts } from "./ports.ts";
+import { openField } from "./openField.ts";
 import { Properties } from "./Properties.tsx";
 import { Relations } from "./relations/Relations.tsx";
 import { DetailScopeContext } from "./scope.ts";
@@ -65,14 +66,9 @@ function runShortcut(event: KeyboardEvent<HTMLElement>) {
   // Popovers pass their keys on through their portals.
   const isFree = currentTarget.contains(target) && !target.closest("input, textarea, [contenteditable]");
   if (!isFree || ctrlKey || metaKey || altKey || !/^[a-z]$/.test(key)) return;
-  const control = currentTarget.querySelector<HTMLElement>(
-    `[data-shortcut="${key}"] :is(button, [role="textbox"])`,
-  );
-  if (!control) return;
+  if (!openField(currentTarget, key)) return;
   event.preventDefault();
   event.stopPropagation();
-  control.focus();
-  control.click();
 }
 
 /** Give it the item's id as its `key`. */

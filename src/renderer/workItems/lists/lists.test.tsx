@@ -2,7 +2,7 @@ import type { DesktopRealtimeMessage } from "@corvane/client-sdk/realtime/realti
 import type { WorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
 import { BatchedScrollList } from "@corvane/product-ui/components/lists/BatchedScrollList.tsx";
 import { act, fireEvent } from "@testing-library/react";
-import type { ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { testSignedInState } from "../../../shared/testing/authState.ts";
 import { fakeBridge } from "../../testing/fakeBridge.ts";
@@ -14,13 +14,29 @@ import { DesktopWorkspaceTaskMonitorPage } from "./DesktopWorkspaceTaskMonitorPa
 import { InboxPage } from "./InboxPage.tsx";
 
 vi.mock("./WorkItemPane.tsx", () => ({
-  WorkItemPane: ({ workItemId, preview }: { readonly workItemId: string; readonly preview?: ReactNode }) => (
-    <article>
-      {workItemId}
-      {preview}
-    </article>
-  ),
+  WorkItemPane({ workItemId, preview }: { readonly workItemId: string; readonly preview?: ReactNode }) {
+    const [isThere, setThere] = useState(preview === undefined);
+    return (
+      <article onDoubleClick={() => setThere(true)}>
+        {workItemId}
+        {isThere ? <ItemPage id={workItemId} /> : preview}
+      </article>
+    );
+  },
 }));
+
+function ItemPage({ id }: { readonly id: string }) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <div data-notification-work-item={id}>
+      <div data-shortcut="p">
+        <button type="button" aria-expanded={isOpen} onClick={() => setOpen(true)}>
+          Priority
+        </button>
+      </div>
+    </div>
+  );
+}
 afterEach(() => void vi.useRealTimers());
 
 const account = testSignedInState(["design"]);
@@ -172,6 +188,16 @@ test("my work opens whatever its route says; its first task is previewed until s
     expect.objectContaining({ scope: "all", page: 1 }),
   );
   expect(markRead).not.toHaveBeenCalled();
+});
+
+test("a field that is clicked in the preview opens once the task's page is there", async () => {
+  await open("/inbox", <InboxPage />, { inbox: { listWork: () => inboxPage([]) } });
+  await user.hover(await screen.findByRole("article", { name: "Task T-1" }));
+  const pane = await screen.findByText(uuid(1));
+  await user.click(within(pane).getByText("Priority"));
+  // The task arrives.
+  fireEvent.doubleClick(pane);
+  await screen.findByRole("button", { name: "Priority", expanded: true });
 });
 
 test("a first task that asks something shows its page, and so the question, at once", async () => {
