@@ -38,10 +38,10 @@ export const groupChatRoomMessages = defineMessages({
     "추가하지 못했습니다",
   ],
   "groupChat.action.participantAdded": [
-    "已添加：{type}",
-    "Added: {type}",
-    "追加しました：{type}",
-    "추가했습니다: {type}",
+    "已添加{type}",
+    "{type} added",
+    "{type}を追加しました",
+    "{type}을(를) 추가했습니다",
   ],
   "groupChat.action.participantRemoveFailed": [
     "未能移出",

@@ -125,7 +125,7 @@ function SharedDocuments() {
     {
       id: "since",
       header: t("knowledgeCenter.sharedAt"),
-      width: 120,
+      width: 140,
       className: "text-muted",
       cell: ({ createdAt }) => <RelativeTime value={createdAt} />,
     },
