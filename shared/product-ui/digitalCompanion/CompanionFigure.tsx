@@ -20,9 +20,10 @@ export function CompanionFigure({ avatar, name, ...actions }: CompanionFigurePro
     >
       <DigitalCompanionAvatar
         avatar={avatar}
-        className="size-36 transition-transform group-active:scale-95 motion-reduce:transition-none"
+        // An ordinary window has less room, below its title bar.
+        className="size-36 min-h-0 shrink transition-transform group-active:scale-95 motion-reduce:transition-none"
       />
-      <span className="-mt-1 mb-1 max-w-35 truncate rounded-full border border-line bg-surface px-2.5 py-0.5 text-sm font-medium group-focus-visible:border-accent-ink">
+      <span className="-mt-1 mb-1 max-w-35 shrink-0 truncate rounded-full border border-line bg-surface px-2.5 py-0.5 text-sm font-medium group-focus-visible:border-accent-ink">
         {name}
       </span>
     </button>

@@ -14,6 +14,11 @@ export const DigitalCompanionAvatar = ({ avatar, className = "" }: DigitalCompan
     data-avatar={avatar}
     className={cn("digital-companion-avatar block shrink-0", className)}
   >
-    <img src={assetPath(`digital-companions/${avatar}.png`)} alt="" draggable={false} className="size-full" />
+    <img
+      src={assetPath(`digital-companions/${avatar}.png`)}
+      alt=""
+      draggable={false}
+      className="size-full object-contain"
+    />
   </span>
 );
