@@ -8,7 +8,7 @@ import { ostrelKeltSiteOrigin } from "@corvane/assistant-runtime/ostrel-kelt/sit
 import { isString, recordsIn, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { parseOstrelKeltBrowserCookies } from "./cookies.ts";
 import { resolveChromiumExecutable } from "./executable.ts";
-import { BROWSER_CLOSED, ChromiumPipeProtocol } from "./pipeProtocol.ts";
+import { BROWSER_CLOSED, ChromiumPipeProtocol, COMMAND_TIMED_OUT } from "./pipeProtocol.ts";
 import { removeFolder, removeLeftProfiles } from "./profiles.ts";
 import {
   acknowledgeOstrelKeltSourcePageOpen,
@@ -36,6 +36,8 @@ interface BrowserInstance {
 }
 
 const EXIT_TIMEOUT_MS = 3000;
+/** On a busy computer, a browser's start takes longer than its commands may. */
+const START_ATTEMPTS = 6;
 const CLOSED_POLL_MS = 500;
 
 const isPartitionKey = (key: string) => /^[0-9a-f]{64}$/.test(key);
@@ -86,17 +88,24 @@ export class OstrelKeltExternalBrowser {
   readonly #instanceRoot: string;
   readonly #launchProcess: LaunchProcess;
   readonly #temporaryProfile: boolean;
+  readonly #commandTimeoutMs: number | undefined;
   readonly #instances = new Map<string, BrowserInstance>();
   readonly #launches = new Map<string, Promise<BrowserInstance>>();
   /** All that were started, until they have ended. */
-  readonly #running = new Set<Promise<unknown>>();
+  readonly #running = new Map<Promise<unknown>, ChildProcess>();
   #disposed = false;
 
-  constructor(profileRoot: string, launchProcess: LaunchProcess = spawn, temporaryProfile = false) {
+  constructor(
+    profileRoot: string,
+    launchProcess: LaunchProcess = spawn,
+    temporaryProfile = false,
+    commandTimeoutMs?: number,
+  ) {
     this.#profileRoot = profileRoot;
     this.#instanceRoot = path.join(profileRoot, `${process.pid}-${randomUUID()}`);
     this.#launchProcess = launchProcess;
     this.#temporaryProfile = temporaryProfile;
+    this.#commandTimeoutMs = commandTimeoutMs;
   }
 
   async open(
@@ -203,8 +212,10 @@ export class OstrelKeltExternalBrowser {
   async dispose(): Promise<void> {
     this.#disposed = true;
     for (const [key, instance] of this.#instances) this.#discard(key, instance);
+    // Those that are still starting are no instances yet.
+    for (const [ended, child] of this.#running) stop(child, ended);
     await Promise.allSettled(this.#launches.values());
-    await Promise.all(this.#running);
+    await Promise.all(this.#running.keys());
     await removeFolder(this.#instanceRoot).catch(() => undefined);
   }
 
@@ -239,6 +250,7 @@ export class OstrelKeltExternalBrowser {
     await removeLeftProfiles(this.#profileRoot);
     const profile = path.join(this.#instanceRoot, this.#temporaryProfile ? randomUUID() : partitionKey);
     await mkdir(profile, { recursive: true, mode: 0o700 });
+    if (this.#disposed) throw new Error(BROWSER_CLOSED);
     const child = this.#launchProcess(
       executable,
       [
@@ -257,9 +269,9 @@ export class OstrelKeltExternalBrowser {
     );
     const ended = this.#follow(child, profile);
     try {
-      const protocol = new ChromiumPipeProtocol(child);
+      const protocol = new ChromiumPipeProtocol(child, this.#commandTimeoutMs);
       const instance: BrowserInstance = { child, protocol, ended, usedInitialPage: false };
-      await protocol.command("Browser.getVersion").catch((failure: unknown) => {
+      await this.#untilStarted(protocol).catch((failure: unknown) => {
         protocol.close();
         throw failure;
       });
@@ -267,6 +279,17 @@ export class OstrelKeltExternalBrowser {
     } catch (failure) {
       child.kill();
       throw failure;
+    }
+  }
+
+  async #untilStarted(protocol: ChromiumPipeProtocol): Promise<void> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return void (await protocol.command("Browser.getVersion"));
+      } catch (failure) {
+        const isSlow = failure instanceof Error && failure.message === COMMAND_TIMED_OUT;
+        if (!isSlow || attempt === START_ATTEMPTS) throw failure;
+      }
     }
   }
 
@@ -281,13 +304,17 @@ export class OstrelKeltExternalBrowser {
         await rmdir(this.#instanceRoot).catch(() => undefined);
       })
       .finally(() => this.#running.delete(ended));
-    this.#running.add(ended);
+    this.#running.set(ended, child);
     return ended;
   }
 }
 
 function end({ child, protocol, ended }: BrowserInstance): void {
   protocol.close();
+  stop(child, ended);
+}
+
+function stop(child: ChildProcess, ended: Promise<unknown>): void {
   if (child.killed) return;
   child.kill();
   const timer = setTimeout(() => child.kill("SIGKILL"), EXIT_TIMEOUT_MS);
