@@ -285,7 +285,8 @@ export class OstrelKeltExternalBrowser {
   async #untilStarted(protocol: ChromiumPipeProtocol): Promise<void> {
     for (let attempt = 1; ; attempt += 1) {
       try {
-        return void (await protocol.command("Browser.getVersion"));
+        await protocol.command("Browser.getVersion");
+        return;
       } catch (failure) {
         const isSlow = failure instanceof Error && failure.message === COMMAND_TIMED_OUT;
         if (!isSlow || attempt === START_ATTEMPTS) throw failure;
