@@ -204,6 +204,15 @@ test("staged files follow a new task into the folder that is chosen afterwards",
   expect(run.mock.lastCall?.[0]).toMatchObject({ directory: project, attachmentIds: [project.path] });
 });
 
+/** Another window has a memory of its own, read from what was stored. */
+async function scopeOfNextWindow(scope: string): Promise<string> {
+  await act(async () => void dispatchEvent(new Event("pagehide")));
+  const stored = localStorage.getItem(`cvn.workbench.drafts.v1:${scope}`) ?? "";
+  const next = crypto.randomUUID();
+  localStorage.setItem(`cvn.workbench.drafts.v1:${next}`, stored);
+  return next;
+}
+
 test("a draft and its staged files outlive the window", async () => {
   const projectMemoryScope = crypto.randomUUID();
   const resolveProjectDirectory = vi.fn(async () => ({ ...ownFolder, binding: "project" as const }));
@@ -211,12 +220,7 @@ test("a draft and its staged files outlive the window", async () => {
   await setUp([], actions, { projectMemoryScope });
   await paste("", [new File(["1,2"], "sales.csv")]);
   await paste("Sum it up");
-  await act(async () => void dispatchEvent(new Event("pagehide")));
-
-  // Another window has a memory of its own, read from what was stored.
-  const stored = localStorage.getItem(`cvn.workbench.drafts.v1:${projectMemoryScope}`) ?? "";
-  const next = crypto.randomUUID();
-  localStorage.setItem(`cvn.workbench.drafts.v1:${next}`, stored);
+  const next = await scopeOfNextWindow(projectMemoryScope);
   const { run } = await setUp([], actions, { projectMemoryScope: next });
   await submit("");
   expect(run.mock.lastCall?.[0]).toMatchObject({
@@ -224,6 +228,27 @@ test("a draft and its staged files outlive the window", async () => {
     attachmentIds: [attachment.id],
     directory: ownFolder,
   });
+});
+
+test("a message on its way stays in view, and outlives the window unless the host has it", async () => {
+  const projectMemoryScope = crypto.randomUUID();
+  const run = () => new Promise<never>(() => undefined);
+  await setUp([task("a")], { run }, { projectMemoryScope, initialSessionId: "a" });
+  await submit("Never arrives");
+  const startNew = () => user.click(screen.getAllByRole("button", { name: "New conversation" })[0]!);
+  await startNew();
+  expect(pageText()).not.toContain("Never arrives");
+  await user.click(screen.getByRole("button", { name: /^a/ }));
+  await screen.findByText("Never arrives");
+  await startNew();
+  await submit("Arrives");
+
+  const next = await scopeOfNextWindow(projectMemoryScope);
+  const taken = task("b", { prompt: "Arrives", updatedAt: Date.now() });
+  await setUp([taken, task("a")], {}, { projectMemoryScope: next, initialSessionId: "a" });
+  await waitFor(() => expect(editor().textContent).toBe("Never arrives"));
+  await startNew();
+  expect(editor().textContent).toBe("");
 });
 
 test("messages written during a turn wait for it, can steer it, and are held back by a stop", async () => {

@@ -23,7 +23,8 @@ function foldCase(text: string, locale: string): string {
 export function highlightSearchMatches({ locale, query, text: whole, lead = Infinity }: Search): ReactNode {
   const needle = foldCase(query, locale);
   const isWhole = foldCase(whole, locale).includes(needle);
-  const needles = isWhole ? [needle] : needle.split(/\s+/);
+  // A letter of its own would be marked in every other word.
+  const needles = isWhole ? [needle] : needle.split(/\s+/).filter((word) => !/^[a-z]$/.test(word));
   // The longest first, so that a word isn't marked only up to a shorter one.
   const pattern = needles.filter(Boolean).toSorted((one, other) => other.length - one.length);
   if (pattern.length === 0) return whole;

@@ -1,4 +1,6 @@
 import { DISPLAY_NAMES } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import Pencil from "lucide-react/icons/pencil";
 import Trash2 from "lucide-react/icons/trash-2";
 import { Badge } from "../../components/feedback/Badge.tsx";
@@ -16,14 +18,23 @@ import {
   type ProviderTarget,
 } from "../forms.ts";
 import { ProviderRow } from "../ProviderRow.tsx";
-import { connectionsOf } from "../records.ts";
+import { connectionsOf, enabledModels } from "../records.ts";
 import { useModelAction, useModelScreen } from "../screenContext.ts";
-import { ProviderConfigurationStatus } from "../status.tsx";
+import { ModelPricingStatusBadge, ProviderConfigurationStatus } from "../status.tsx";
 
 export function useProviderName(target: ProviderTarget): string {
   const t = useTranslate();
   const { slug } = target.definition;
   return connectionOf(target)?.name ?? (slug === "CUSTOM" ? t("models.custom.title") : DISPLAY_NAMES[slug]);
+}
+
+/** Whether the cost of work leaves out one of its models. */
+function lacksPrice({ record, connectionId, definition }: ProviderTarget): boolean {
+  if (!record || connectionId === undefined) return false;
+  const pricing = parseModelPricingSettings(record.settings["modelPricing"] ?? "");
+  return enabledModels([record], definition.capability).some(
+    ({ connection, name }) => connection?.id === connectionId && !ownValue(pricing, name),
+  );
 }
 
 export function ConfiguredProvider({
@@ -94,6 +105,7 @@ export function ConfiguredProvider({
       badges={
         <>
           {isDefaultTarget(target) && <Badge tone="accent">{t("models.default")}</Badge>}
+          {lacksPrice(target) && <ModelPricingStatusBadge pricing={undefined} />}
           <ProviderConfigurationStatus saved configured={count > 0} />
         </>
       }

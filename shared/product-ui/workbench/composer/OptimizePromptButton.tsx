@@ -28,6 +28,8 @@ export function OptimizePromptButton({ draftKey }: { readonly draftKey: string }
     <IconButton
       icon={WandSparkles}
       label={t("orchestration.llm.optimizePrompt")}
+      // Beside a preview in a small window, the model needs the room.
+      className="@max-sm:hidden"
       busy={optimization.isPending}
       onClick={() => optimization.mutate(text)}
     />

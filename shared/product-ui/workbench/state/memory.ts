@@ -14,6 +14,8 @@ export interface Message {
 }
 
 export interface Draft extends Message {
+  /** On the way to the host. A quit returns them to the field, unless the host has them. */
+  readonly unsent: readonly (Message & { readonly at: number })[];
   /** Written while a turn ran; sent one by one as turns end. */
   readonly steering: readonly (Message & { readonly id: string })[];
   readonly autoSteering: boolean;
@@ -28,7 +30,13 @@ export interface Draft extends Message {
 }
 
 export const NEW_TASK_DRAFT = "new";
-export const EMPTY_DRAFT: Draft = { text: "", attachments: [], steering: [], autoSteering: true };
+export const EMPTY_DRAFT: Draft = {
+  text: "",
+  attachments: [],
+  unsent: [],
+  steering: [],
+  autoSteering: true,
+};
 
 const strings = () => withFallback(z.array(z.string()), [] as string[]);
 const maybe = <Schema extends z.ZodMiniType>(schema: Schema) => withFallback(z.optional(schema), undefined);
@@ -76,6 +84,7 @@ const storedDraftsSchema = z.lazy(() => {
     z.object({
       text: z.string(),
       attachments,
+      unsent: withFallback(z.array(z.object({ text: z.string(), attachments, at: z.number() })), []),
       steering: withFallback(z.array(message), []),
       directory: maybe(z.object({ path: z.string(), binding: z.enum(["project", "conversation"]) })),
       redactionId: maybe(z.string()),
@@ -88,12 +97,16 @@ export interface ScreenMemory {
   readonly preferences: Store<Preferences>;
   /** By session id, or `NEW_TASK_DRAFT`. */
   readonly drafts: Store<Readonly<Record<string, Draft | undefined>>>;
+  /** When the drafts were read. */
+  readonly loadedAt: number;
   /** Stores the drafts now, and not in a moment. */
   readonly saveDrafts: () => void;
 }
 
-const isEmpty = ({ text, attachments, steering, redactionId, meetingId }: Draft) =>
-  text === "" && attachments.length + steering.length === 0 && (redactionId ?? meetingId) === undefined;
+const isEmpty = ({ text, attachments, unsent, steering, redactionId, meetingId }: Draft) =>
+  text === "" &&
+  attachments.length + unsent.length + steering.length === 0 &&
+  (redactionId ?? meetingId) === undefined;
 
 const SAVE_DELAY_MS = 300;
 
@@ -133,7 +146,7 @@ function loadMemory(scope: string): ScreenMemory {
   const saveDrafts = persist(drafts, draftsKey, (state) =>
     Object.fromEntries(Object.entries(state).filter(([, draft]) => draft && !isEmpty(draft))),
   );
-  return { preferences, drafts, saveDrafts };
+  return { preferences, drafts, loadedAt: Date.now(), saveDrafts };
 }
 
 const memories = new Map<string, ScreenMemory>();

@@ -131,8 +131,8 @@ export class Screen {
   readonly memory: ScreenMemory;
   /** Rises whenever the user leaves a conversation; deferred work that finds it changed leaves the view alone. */
   generation = 0;
-  /** Sessions with a run request in flight. */
-  readonly sending = new Set<string>();
+  /** By session: the message whose run request is in flight. */
+  readonly sending = new Map<string, PendingRun>();
   readonly stoppedBeforeListed = new Set<string>();
   /** By session: the tick of its last write, or of the last read that asked for it. An earlier read can't undo it. */
   readonly changedAt = new Map<string, number>();

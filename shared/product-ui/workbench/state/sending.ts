@@ -101,7 +101,7 @@ export async function send(
     if (!session && !props.fixedSessionId) moveDraft(screen, sessionId, NEW_TASK_DRAFT);
   }
 
-  screen.sending.add(sessionId);
+  screen.sending.set(sessionId, pendingRun);
   try {
     if (sensitive && !(await confirmSensitive(screen))) return false;
     if (isCurrent()) {
@@ -153,7 +153,8 @@ export async function send(
     // A conversation's own directory serves that conversation only.
     if (!props.fixedSessionId && directory.binding === "conversation" && screen.state.directory === directory)
       store.set({ directory: undefined });
-    if (isCurrent()) {
+    // It is also in view for whoever has left the conversation and come back.
+    if (isCurrent() || screen.state.pendingRun === pendingRun) {
       store.set({
         selectedId: result.id,
         pendingRun: { ...pendingRun, sessionId: result.id, accepted: true },
@@ -234,6 +235,41 @@ function moveDraft(screen: Screen, from: string, to: string): void {
   screen.memory.drafts.set({ [from]: undefined });
 }
 
+/** Sends what the user has written. It stays with the drafts until the host has it. */
+async function sendWritten(
+  screen: Screen,
+  key: string,
+  session: LocalWorkbenchSession | undefined,
+  message: Message,
+  overrides?: Overrides,
+): Promise<boolean> {
+  const { text, attachments } = message;
+  const unsent = { text, attachments, at: Date.now() };
+  screen.changeDraft(key, { unsent: [...screen.draft(key).unsent, unsent] });
+  try {
+    return await send(screen, session, message, overrides);
+  } finally {
+    screen.changeDraft(key, { unsent: screen.draft(key).unsent.filter((each) => each !== unsent) });
+  }
+}
+
+/** Returns to the field what was on its way when the application ended, unless the host had taken it. */
+export function takeBackUnsent(screen: Screen): void {
+  const { drafts, loadedAt } = screen.memory;
+  for (const [key, draft] of Object.entries(drafts.get())) {
+    const interrupted = draft?.unsent.filter(({ at }) => at <= loadedAt) ?? [];
+    if (!draft || interrupted.length === 0) continue;
+    screen.changeDraft(key, { unsent: draft.unsent.filter((message) => !interrupted.includes(message)) });
+    const isTaken = ({ text, at }: (typeof interrupted)[number]) =>
+      screen.state.sessions?.some(
+        ({ id, prompt, updatedAt }) =>
+          (key === NEW_TASK_DRAFT || id === key) && updatedAt >= at && prompt.trim() === text.trim(),
+      );
+    for (const message of interrupted.toReversed())
+      if (!isTaken(message)) restoreMessage(screen, key, message);
+  }
+}
+
 /** Sends at once, or after the turn that is running. What can't be sent returns to the composer. */
 export async function submitMessage(
   screen: Screen,
@@ -247,7 +283,7 @@ export async function submitMessage(
   if (isActiveHere(session) || screen.sending.has(key)) {
     const staged = [...steering, { ...message, id: crypto.randomUUID() }];
     screen.changeDraft(key, { steering: staged, autoSteering: autoSteering || steering.length === 0 });
-  } else if (!(await send(screen, session, message, overrides))) {
+  } else if (!(await sendWritten(screen, key, session, message, overrides))) {
     restoreMessage(screen, key, message);
     markMissingFiles(screen, key).catch(() => undefined);
   }
@@ -288,7 +324,8 @@ export async function sendStagedMessage(screen: Screen, sessionId: string, id: s
   const message = screen.draft(sessionId).steering[index];
   if (!session || !message || screen.sending.has(sessionId)) return;
   takeStagedMessage(screen, sessionId, id);
-  if (await send(screen, session, message, isActiveHere(session) ? { delivery: "steer" } : {})) return;
+  const delivery = isActiveHere(session) ? ({ delivery: "steer" } as const) : {};
+  if (await sendWritten(screen, sessionId, session, message, delivery)) return;
   screen.changeDraft(sessionId, {
     steering: screen.draft(sessionId).steering.toSpliced(index, 0, message),
     autoSteering: false,

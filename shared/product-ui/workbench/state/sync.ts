@@ -3,7 +3,7 @@ import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { untilIdle } from "../../data/whenIdle.ts";
 import { RECENT_SESSIONS } from "../../transcript/types.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
-import { sendNextStagedMessages, takeBackQueuedMessages } from "./sending.ts";
+import { sendNextStagedMessages, takeBackQueuedMessages, takeBackUnsent } from "./sending.ts";
 import { reuseUnchanged, selectedSession, type Screen } from "./screen.ts";
 import { isActive, isHeldElsewhere, sessionTitle } from "./sessions.ts";
 import { select } from "./tasks.ts";
@@ -127,6 +127,7 @@ function showSessions(screen: Screen, sessions: readonly LocalWorkbenchSession[]
   if (selectedId !== undefined && !selectedSession(screen.state))
     select(screen, undefined, screen.defaultSettings());
   if (!isUnchanged) followChanges(screen, shown, sessions);
+  if (!shown) takeBackUnsent(screen);
   sendNextStagedMessages(screen);
 }
 

@@ -15,7 +15,7 @@ export function select(screen: Screen, selectedId: string | undefined, change: P
   screen.generation += 1;
   screen.store.set({
     selectedId,
-    pendingRun: undefined,
+    pendingRun: screen.sending.get(selectedId ?? ""),
     focus: undefined,
     previewTarget: undefined,
     previewOpen: false,
