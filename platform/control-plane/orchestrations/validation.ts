@@ -1,8 +1,8 @@
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
-import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { validateOrchestrationGraph } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
 import type { OrchestrationValidation } from "@corvane/client-sdk/orchestrations/records.ts";
-import { isFilledText, present } from "@corvane/client-sdk/validation/values.ts";
+import { nodeDisplayName } from "@corvane/client-sdk/orchestrations/variables/options.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { ControlPlane } from "../module.ts";
@@ -21,7 +21,12 @@ export const restrictedComponents = (plane: ControlPlane, scope: WorkspaceScope)
   );
 
 /** What keeps the graph from being published. Warnings don't. */
-export function graphErrors(plane: ControlPlane, scope: WorkspaceScope, graph: EditableGraph) {
+export function graphErrors(
+  plane: ControlPlane,
+  scope: WorkspaceScope & { readonly locale: Locale },
+  graph: EditableGraph,
+) {
+  const translate = createTranslator(scope.locale);
   const restricted = restrictedComponents(plane, scope);
   const byId = new Map(graph.nodes.map((node) => [node.id, node]));
   const unavailable = graph.nodes
@@ -30,15 +35,12 @@ export function graphErrors(plane: ControlPlane, scope: WorkspaceScope, graph: E
   const errors = validateOrchestrationGraph(graph).filter(({ severity }) => severity === "error");
   return [...unavailable, ...errors].map(({ code, nodeId, path }) => {
     const node = nodeId === undefined ? undefined : byId.get(nodeId);
-    const label = node?.config["label"];
     return present({
       code,
       path,
       nodeId,
       componentKey: node?.componentKey,
-      nodeName: isFilledText(label)
-        ? label
-        : node && (findComponent(node.componentKey)?.name ?? node.componentKey),
+      nodeName: node && nodeDisplayName(node, translate),
     });
   });
 }
@@ -53,7 +55,7 @@ export function validateGraph(
   }: { readonly version: number; readonly graph: EditableGraph; readonly locale: Locale },
 ): OrchestrationValidation {
   const translate = createTranslator(locale);
-  const errors = graphErrors(plane, scope, graph)
+  const errors = graphErrors(plane, { ...scope, locale }, graph)
     .slice(0, MAX_ERRORS)
     .map(({ code, nodeName }) => {
       const problem = translate(`orchestration.problem.${code}`);

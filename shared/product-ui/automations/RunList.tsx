@@ -7,6 +7,7 @@ import {
   type AutomationRun,
   type AutomationRunArtifact,
 } from "@corvane/client-sdk/automations/runs.ts";
+import { notificationDisplayText } from "@corvane/client-sdk/inbox/notificationText.ts";
 import { missedTimesText } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import FileText from "lucide-react/icons/file-text";
 import History from "lucide-react/icons/history";
@@ -30,6 +31,8 @@ import { RUN_TONES } from "./texts.ts";
 
 const SESSION_LINK = "workbench-session://";
 const SHOWN_AT_FIRST = 30;
+/** More than its four lines hold. */
+const MAX_SHOWN_RESULT = 1000;
 
 function Retry({ run, asks }: { readonly run: AutomationRun; readonly asks: boolean }) {
   const t = useTranslate();
@@ -110,7 +113,7 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
       ? automationFailureText(failure, t)
       : isAutomationWorkspaceConversationRun(run)
         ? t("automation.run.conversation")
-        : result;
+        : result && notificationDisplayText(result.slice(0, MAX_SHOWN_RESULT));
   const isFinished = isFinishedAutomationRun(run);
   return (
     <li className="grid gap-1.5 px-4 py-3">

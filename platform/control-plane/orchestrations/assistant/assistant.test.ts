@@ -105,7 +105,7 @@ test("asks back, repairs what the registry refuses, and offers a proposal that i
   };
   await api.applyOrchestrationGraphMutationBatch(id, batch);
   const graph = loadGraph(plane, id);
-  expect(graphErrors(plane, scope, graph)).toEqual([]);
+  expect(graphErrors(plane, { ...scope, locale: "en-US" }, graph)).toEqual([]);
   expect(graph.nodes[1]?.config).toMatchObject({
     modelId: "CUSTOM swift",
     system_prompt: `Sum up {{upstream.${graph.nodes[0]?.id}.outputs.out}}`,

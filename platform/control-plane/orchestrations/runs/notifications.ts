@@ -1,9 +1,7 @@
-import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
-import { componentNameKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
-import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
+import { nodeDisplayName } from "@corvane/client-sdk/orchestrations/variables/options.ts";
 import type { ControlPlane } from "../../module.ts";
 import type { StrandedWork } from "../../memberships/services.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -27,7 +25,6 @@ const approvalKey = (runId: string, { nodeId, attempt }: Pick<NodeState, "nodeId
 /** Whoever the run works for decides. Those who try a flow out see that it has stopped. */
 export function askForApproval(plane: ControlPlane, run: StoredRun, node: GraphNode, state: NodeState): void {
   if (run.source === "DEBUG" || run.source === "NODE") return;
-  const { label } = node.config;
   plane.service(notifier).notify({
     workspaceId: run.workspaceId,
     recipientIds: [run.startedBy],
@@ -35,10 +32,7 @@ export function askForApproval(plane: ControlPlane, run: StoredRun, node: GraphN
     source: "AUTOMATION",
     title: (translate) =>
       translate("orchestration.runNotification.approval", { name: run.orchestrationName }),
-    body: (translate) => {
-      const component = findComponent(node.componentKey);
-      return isFilledText(label) ? label : component ? translate(componentNameKey(component)) : "";
-    },
+    body: (translate) => nodeDisplayName(node, translate),
     fallbackLocale: run.locale,
     target: { type: "ORCHESTRATION_RUN", id: run.id },
     key: approvalKey(run.id, state),

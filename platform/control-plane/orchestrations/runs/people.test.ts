@@ -38,7 +38,8 @@ test("a member decides and answers in their inbox, or an outside system by its c
   const task = { member_id: bob.actorId, instructions: "Please check" };
   const steps = {
     begin: ["start"],
-    approve: ["member", { ...task, task_kind: "APPROVAL" }],
+    // As the editor names a new step.
+    approve: ["member", { ...task, label: "成员", task_kind: "APPROVAL" }],
     tell: ["member", task],
     wait: ["member", task],
     result: ["output", { template: `${ref("approve", "comment")}, ${ref("tell")}, ${ref("wait")}` }],
@@ -74,7 +75,8 @@ test("a member decides and answers in their inbox, or an outside system by its c
       scope.accessToken,
     ),
   ).rejects.toMatchObject({ status: 403 });
-  const { version, humanDecision } = await mine.getWorkItem(itemId, bob.accessToken);
+  const { title, version, humanDecision } = await mine.getWorkItem(itemId, bob.accessToken);
+  expect(title).toBe("Flow");
   expect(humanDecision).toMatchObject({ status: "PENDING", prompt: "Please check" });
   const decision = { decision: "APPROVED", comment: "Fine" } as const;
   await mine.decideWorkItemHumanDecision(itemId, String(version), decision, bob.accessToken);

@@ -1,8 +1,8 @@
-import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { nodeDisplayName } from "@corvane/client-sdk/orchestrations/variables/options.ts";
 import { isFilledText, isString, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
+import { createTranslator } from "@corvane/localization";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
@@ -41,6 +41,7 @@ function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestratio
   );
   const asked = [...states.values()].find((state) => isActive(state) && state.wait?.["workItemIds"]);
   const task = asked?.outputs["task_id"];
+  const translate = createTranslator(run.locale);
   const show = createPresenter(plane, run, graph);
   return present({
     orchestrationId,
@@ -57,7 +58,7 @@ function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestratio
     nodes: graph.nodes.flatMap(({ id: nodeId, componentKey, config }) => {
       const state = states.get(nodeId);
       if (!state) return [];
-      const name = valueText(config["label"]) || findComponent(componentKey)?.name || componentKey;
+      const name = nodeDisplayName({ componentKey, config }, translate);
       return [
         {
           id: nodeId,

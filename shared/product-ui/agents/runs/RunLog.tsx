@@ -1,5 +1,6 @@
 import type { AgentTestSnapshot } from "@corvane/client-sdk/agents/pageData.ts";
 import { isTerminalExecutionState, type ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
+import { linkedArtifacts } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import { useRef, useState } from "react";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -56,7 +57,12 @@ export function RunLog({
       {({ state, messages, failureMessage, queueReason }) => (
         <div className="grid min-w-0 gap-3 *:min-w-0">
           <QueueNotice reason={queueReason} />
-          <ExecutionLog showFinalResponse messages={messages} live={state === "RUNNING"} />
+          <ExecutionLog
+            showFinalResponse
+            messages={messages}
+            live={state === "RUNNING"}
+            files={linkedArtifacts(messages.findLast(({ kind }) => kind === "FINAL_RESPONSE")?.content ?? "")}
+          />
           {state.startsWith("AWAITING_") && renderPendingInput(messages, workItemId)}
           {failureMessage && !messages.some(({ kind }) => kind === "ERROR") && (
             <Alert>{failureMessage}</Alert>

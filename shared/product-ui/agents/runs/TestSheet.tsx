@@ -26,7 +26,7 @@ export interface TestState {
 
 function TestRun({ run }: { readonly run: NonNullable<TestState["run"]> }) {
   const t = useTranslate();
-  const { api } = useAgentsScreen();
+  const { api, openExecution } = useAgentsScreen();
   const { attemptId, model, skillCount, mcpCount } = run;
   const progress = useRunProgress(attemptId, (afterSeq) => api.loadTest(attemptId, afterSeq));
   const cancel = useWrite(() => api.cancelTest(attemptId), {
@@ -49,7 +49,11 @@ function TestRun({ run }: { readonly run: NonNullable<TestState["run"]> }) {
             servers: mcpCount,
           })}
         </span>
-        {!isTerminalExecutionState(state) && (
+        {isTerminalExecutionState(state) ? (
+          <Button size="compact" onClick={() => openExecution(attemptId)}>
+            {t("agents.runs.openExecution")}
+          </Button>
+        ) : (
           <Button size="compact" icon={CircleStop} busy={cancel.isPending} onClick={() => cancel.mutate()}>
             {t("agents.test.cancel")}
           </Button>

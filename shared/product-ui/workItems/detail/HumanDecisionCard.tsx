@@ -6,6 +6,7 @@ import { Alert } from "../../components/feedback/Alert.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
 
 interface HumanDecisionCardProps {
   readonly decision: WorkItemHumanDecision;
@@ -34,11 +35,12 @@ export function HumanDecisionCard({
   }
   return (
     <Alert tone="info" title={t("work.task.decision.title")}>
-      <p className="whitespace-pre-wrap">{prompt}</p>
+      <AgentMarkdown readOnly text={prompt ?? ""} />
       {canDecide && (
-        <div className="mt-2 flex items-end gap-2">
+        <div className="mt-2 flex flex-wrap items-end justify-end gap-2">
           <Textarea
             autoGrow
+            className="w-auto grow basis-56"
             maxLength={4000}
             aria-label={t("work.task.decision.comment")}
             placeholder={t("work.task.decision.comment")}

@@ -4,6 +4,7 @@ import {
   normalizeTaskParticipants,
   type TaskParticipant,
 } from "@corvane/client-sdk/orchestrations/flow/participants.ts";
+import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import {
   isFilledText,
@@ -75,15 +76,19 @@ function participantsOf({ config }: NodeContext): TaskParticipant[] {
   return found;
 }
 
-const nameOf = ({ node, run }: NodeContext) =>
-  isFilledText(node.config["label"]) ? node.config["label"] : run.orchestrationName;
+/** A step that nobody has named has its component's name, which says nothing here. */
+function titleOf({ node: { componentKey, config }, run: { orchestrationName } }: NodeContext): string {
+  const { label } = config;
+  const isNamed = isFilledText(label) && label !== findComponent(componentKey)?.name;
+  return isNamed ? `${orchestrationName}: ${label}` : orchestrationName;
+}
 
 const isApproval = ({ config }: NodeContext) => config["task_kind"] === "APPROVAL";
 
 function createTask(context: NodeContext, { id }: TaskParticipant, description: string): WorkItem {
   const { plane, run, config } = context;
   const caller = context.caller();
-  const title = `${run.orchestrationName}: ${nameOf(context)}`.slice(0, MAX_WORK_TITLE).toWellFormed();
+  const title = titleOf(context).slice(0, MAX_WORK_TITLE).toWellFormed();
   const humanDecision: WorkItemHumanDecision = { status: "PENDING", prompt: description.slice(0, 4000) };
   const records = plane.service(workItemRecords);
   const item = records.create(caller, {
