@@ -96,7 +96,7 @@ async function load() {
   shown = text;
 }
 find("person").onchange = () => { shown = undefined; load(); };
-find("text").onkeydown = (event) => { if (event.key === "Enter" && !event.shiftKey && !event.isComposing) { event.preventDefault(); find("composer").requestSubmit(); } };
+find("text").onkeydown = (event) => { if (event.key === "Enter" && !event.shiftKey && !event.isComposing && event.keyCode !== 229) { event.preventDefault(); find("composer").requestSubmit(); } };
 find("composer").onsubmit = async (event) => {
   event.preventDefault();
   const message = { botId: selected, personId: find("person").value, text: find("text").value };
