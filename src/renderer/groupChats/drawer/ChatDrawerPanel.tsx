@@ -1,5 +1,7 @@
 import { ProductAssistantDrawer } from "@corvane/product-ui/chats/drawer/ProductAssistantDrawer.tsx";
+import { useEffect } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { dismissMessageToasts } from "../../inbox/notices/chatNotice.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { WorkerProviders, workerChatHref } from "../../directChat/WorkerProviders.tsx";
 import { ChatProviders } from "../ChatProviders.tsx";
@@ -12,6 +14,7 @@ export function ChatDrawerPanel() {
   const { openNewTab } = useNavigation();
   const recent = useRecentChats();
   const [{ place, isChosen = false }, change] = useChatDrawer();
+  useEffect(dismissMessageToasts, []);
   return (
     <ChatProviders
       openRoom={(id) =>

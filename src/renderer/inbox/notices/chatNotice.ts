@@ -24,6 +24,11 @@ const messageToasts: { readonly id: string | number; readonly at: number }[] = [
 const isFlooded = (): boolean =>
   messageToasts.length === MAX_MESSAGE_TOASTS && Date.now() - (messageToasts[0]?.at ?? 0) < FLOOD_MS;
 
+/** For where the messages themselves are shown, which the toasts would cover. */
+export function dismissMessageToasts(): void {
+  for (const { id } of messageToasts.splice(0)) productToast.dismiss(id);
+}
+
 interface ChatNotice extends Pick<
   DesktopSystemNotification,
   "notificationId" | "categoryLabel" | "title" | "body"
