@@ -97,6 +97,12 @@ export const meetingRecordingMessages = defineMessages({
     "前回の録音を送信しています。完了すると、新しく録音できます。",
     "지난 녹음을 보내고 있습니다. 완료되면 새로 녹음할 수 있습니다.",
   ],
+  "meetingClient.windowRecordingPaused": [
+    "会议窗口已收起，录音仍处于暂停。",
+    "The meeting's window is hidden. The recording stays paused.",
+    "会議のウィンドウを閉じました。録音は一時停止したままです。",
+    "회의 창을 숨겼습니다. 녹음은 일시 중지된 상태입니다.",
+  ],
   "meetingClient.windowRecordingContinues": [
     "会议窗口已收起，录音仍在继续。",
     "The meeting's window is hidden. The recording goes on.",

@@ -136,7 +136,10 @@ export function DesktopMeetingCapture() {
   const release = useEffectEvent(async () => {
     if (await mayEnd()) await meetingWindow.request({ action: "release" });
   });
-  const tellItGoesOn = useEffectEvent(() => productToast.info(t("meetingClient.windowRecordingContinues")));
+  const tellOfRecording = useEffectEvent(() => {
+    const key = capture.get().paused ? "windowRecordingPaused" : "windowRecordingContinues";
+    productToast.info(t(`meetingClient.${key}`));
+  });
   useEffect(() => {
     let hasTold = false;
     return meetingWindow.onEvent((event) => {
@@ -145,7 +148,7 @@ export function DesktopMeetingCapture() {
       if (event.type === "ending") void release();
       if (event.type !== "hidden" || hasTold || event.id !== capture.get().meetingId) return;
       hasTold = true;
-      tellItGoesOn();
+      tellOfRecording();
     });
   }, [meetingWindow, capture]);
 
