@@ -262,6 +262,7 @@ export function ProductWorkerDirectory({
             query={directory}
             columns={directory.data?.itemSquads ? [squadColumn, ...columns.map(besideSquads)] : columns}
             rowKey={({ rowKey }) => rowKey}
+            rowHeight={53}
             selection={mayCreate ? { keys, onChange: select } : undefined}
             activeKey={directoryReturnId}
             paging={view}

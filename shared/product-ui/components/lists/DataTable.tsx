@@ -20,11 +20,15 @@ import { Checkbox } from "../forms/Checkbox.tsx";
 import { decorativeIcon } from "../icon.tsx";
 import { NumberedPagination, type NumberedPaginationProps } from "./NumberedPagination.tsx";
 import { RowNameContext } from "./rowName.ts";
+import { RowsBelow, useFirstRows } from "./RowsBelow.tsx";
 import type { ScrollMemory } from "./scrollMemory.ts";
 import { nextSort, sortRows, type Sort } from "./sorting.ts";
 
 const ROW_HEIGHT = 40;
 const MAX_UNVIRTUALIZED_ROWS = 100;
+/** A window's tabs, a page's title and search, and a table's header. */
+const BESIDE_ROWS_PX = 230;
+const PAGINATION_PX = 50;
 const MIN_FLEXIBLE_COLUMN_WIDTH = 160;
 const SELECTION_COLUMN_WIDTH = 40;
 const SKELETON_ROWS = 8;
@@ -62,6 +66,8 @@ interface DataTableProps<Row> {
   /** Undefined shows skeleton rows. */
   readonly rows: readonly Row[] | undefined;
   readonly rowKey: (row: Row) => string;
+  /** In pixels, for rows of more than one line. */
+  readonly rowHeight?: number;
   /** Shown in this order, each row in the first group that has it. */
   readonly groups?: readonly RowGroup<Row>[];
   /** A click on the row or Enter; controls inside the row are excepted. */
@@ -74,7 +80,7 @@ interface DataTableProps<Row> {
   readonly sort?: Sort | undefined;
   readonly onSortChange?: (sort: Sort | undefined) => void;
   readonly pagination?: NumberedPaginationProps;
-  /** With `pagination`: the table opens where it was left. */
+  /** The table opens where it was left. */
   readonly scrollMemory?: ScrollMemory;
   /** Below the last row, such as `LoadMore` or an `EmptyState`. */
   readonly footer?: ReactNode;
@@ -169,6 +175,7 @@ export function DataTable<Row>({
   columns,
   rows,
   rowKey,
+  rowHeight = ROW_HEIGHT,
   groups,
   onOpen,
   onOpenNewTab,
@@ -190,6 +197,12 @@ export function DataTable<Row>({
   const sorted =
     rows && sort && sortBy ? sortRows(rows, sortBy, sort.direction, format.compare) : (rows ?? []);
 
+  const [firstRows, drawAllRows] = useFirstRows(
+    rowHeight,
+    pagination ? BESIDE_ROWS_PX + PAGINATION_PX : BESIDE_ROWS_PX,
+    activeKey !== undefined || Boolean(scrollMemory?.read().scrollTop),
+  );
+
   const page = pagination?.page;
   const shownPage = useRef(page);
   useLayoutEffect(() => {
@@ -197,7 +210,7 @@ export function DataTable<Row>({
     const kept = isSame ? scrollMemory?.read() : undefined;
     shownPage.current = page;
     // Where nothing moves, scrolling would only lay the page out once more.
-    if (page === undefined || (isSame && !kept?.scrollTop && !kept?.scrollLeft)) return;
+    if (isSame && !kept?.scrollTop && !kept?.scrollLeft) return;
     scroller.current?.scrollTo(kept ? { top: kept.scrollTop, left: kept.scrollLeft } : { top: 0 });
   }, [page, scrollMemory]);
 
@@ -291,7 +304,19 @@ export function DataTable<Row>({
     if (!rows) return <SkeletonBody columns={layout} />;
     const lines = linesOf(sorted, groups);
     if (lines.length > MAX_UNVIRTUALIZED_ROWS) return <VirtualBody lines={lines} renderLine={renderLine} />;
-    return <tbody>{lines.map((line, index) => renderLine(line, index))}</tbody>;
+    return (
+      <tbody>
+        {lines.slice(0, firstRows).map((line, index) => renderLine(line, index))}
+        {lines.length > firstRows && (
+          <RowsBelow
+            as="tr"
+            region={scroller}
+            height={(lines.length - firstRows) * rowHeight}
+            onWanted={drawAllRows}
+          />
+        )}
+      </tbody>
+    );
   };
   return (
     <div data-slot="data-table" className={cn("flex min-h-0 grow flex-col enlarged:min-h-60", className)}>

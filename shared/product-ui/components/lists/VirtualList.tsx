@@ -1,8 +1,11 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { useRef, type ReactNode } from "react";
 import { cn } from "../cn.ts";
+import { RowsBelow, useFirstRows } from "./RowsBelow.tsx";
 
 const MAX_UNVIRTUALIZED_ITEMS = 100;
+/** A window's tabs, and a list's title and search. */
+const BESIDE_ITEMS_PX = 200;
 
 interface VirtualListProps<Item> {
   readonly "aria-label": string;
@@ -27,15 +30,21 @@ export function VirtualList<Item>({
   children,
 }: VirtualListProps<Item>) {
   const scroller = useRef<HTMLDivElement>(null);
-  const virtual = items.length > MAX_UNVIRTUALIZED_ITEMS;
+  const [firstRows, drawAllRows] = useFirstRows(estimatedHeight, BESIDE_ITEMS_PX);
+  const missing = Math.max(0, items.length - firstRows);
+  const virtual = missing === 0 && items.length > MAX_UNVIRTUALIZED_ITEMS;
   const virtualizer = useVirtualizer({
+    enabled: virtual,
     count: items.length,
     getScrollElement: () => scroller.current,
+    // The first rows stay when it takes over.
+    initialRect: { width: 0, height: innerHeight },
+    initialOffset: () => scroller.current?.scrollTop ?? 0,
     estimateSize: () => estimatedHeight,
     overscan: 10,
   });
   const visible = virtual ? virtualizer.getVirtualItems() : [];
-  const indexes = virtual ? visible.map(({ index }) => index) : [...items.keys()];
+  const indexes = virtual ? visible.map(({ index }) => index) : [...items.keys()].slice(0, firstRows);
   return (
     <div ref={scroller} className={cn("min-h-0 grow overflow-y-auto", className)}>
       <ul
@@ -51,6 +60,9 @@ export function VirtualList<Item>({
             {children(items[index] as Item, index)}
           </li>
         ))}
+        {missing > 0 && (
+          <RowsBelow as="li" region={scroller} height={missing * estimatedHeight} onWanted={drawAllRows} />
+        )}
       </ul>
       {footer}
     </div>

@@ -3,7 +3,7 @@ import { nearestScroller } from "../layout/scroll.ts";
 
 /** Far enough that fast scrolling and the keyboard meet what is already there. */
 const MARGIN_PX = 600;
-const USES = ["pointermove", "wheel", "scroll", "focusin"] as const;
+export const LIST_USES = ["pointermove", "wheel", "scroll", "focusin"] as const;
 /** Where somebody has turned to the list. Until then, a page that opens draws only what is in view. */
 const usedRegions = new WeakSet<EventTarget>();
 
@@ -73,7 +73,8 @@ function Gap({ as: Place, heights, onNear }: GapProps) {
       stop();
       stop = drawAhead(MARGIN_PX);
     };
-    for (const use of USES) region.addEventListener(use, onUse, { passive: true, signal: listening.signal });
+    for (const use of LIST_USES)
+      region.addEventListener(use, onUse, { passive: true, signal: listening.signal });
     return () => {
       listening.abort();
       stop();

@@ -113,7 +113,7 @@ export function ConfiguredProvider({
       <Switch
         aria-label={t("models.action.enable", { name })}
         aria-busy={toggle.busy}
-        checked={record?.enabled && connection?.enabled !== false}
+        checked={record?.enabled === true && connection?.enabled !== false}
         onCheckedChange={setEnabled}
       />
       <ActionMenu name={name} busy={deletion.busy}>

@@ -20,6 +20,7 @@ import { Page, PageBody, PageHeader, Toolbar } from "../../components/layout/Pag
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { DataTable } from "../../components/lists/DataTable.tsx";
+import { createScrollMemory } from "../../components/lists/scrollMemory.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import type { AsyncState } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -33,7 +34,6 @@ import { builtinSkillRows, filterSkillRows } from "./rows.ts";
 export const SKILL_LAYERS = ["personal", "workspace", "builtin"] as const;
 export const SKILL_PAGE_SIZE = 20;
 const ALL_CATEGORIES = "all";
-const SCROLLER = '[data-slot="data-table-scroller"]';
 
 export interface SkillListPlace {
   readonly page: number;
@@ -84,21 +84,18 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
   const fromFirstPage = (change: Partial<SkillListView>) => props.onViewChange({ page: 1, ...change });
 
   const root = useRef<HTMLDivElement>(null);
-  const scrollToRestore = useRef(initialPlace.listState);
+  const [scrollMemory] = useState(() =>
+    createScrollMemory({ scrollTop: 0, scrollLeft: 0, ...initialPlace.listState }),
+  );
   const isLoaded = model !== undefined;
   useEffect(() => {
-    if (!isLoaded) return;
     // Only the row that a link points to is marked.
-    root.current?.querySelector("tr[aria-current]")?.scrollIntoView({ block: "center" });
-    if (!scrollToRestore.current) return;
-    const { scrollTop: top, scrollLeft: left } = scrollToRestore.current;
-    root.current?.querySelector(SCROLLER)?.scrollTo({ top, left });
-    scrollToRestore.current = undefined;
+    if (isLoaded) root.current?.querySelector("tr[aria-current]")?.scrollIntoView({ block: "center" });
   }, [isLoaded]);
 
   function open(id: string, inNewTab?: boolean) {
-    const { scrollTop = 0, scrollLeft = 0 } = root.current?.querySelector(SCROLLER) ?? {};
-    onOpenSkill(id, { page, listState: { query: view.search, categoryId, scrollTop, scrollLeft } }, inNewTab);
+    const listState = { ...scrollMemory.read(), query: view.search, categoryId };
+    onOpenSkill(id, { page, listState }, inNewTab);
   }
 
   const checkUpdates = useMutation(actions.checkMarketUpdates, {
@@ -163,6 +160,8 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
       columns={skillColumns(layer, model, commands, nameOf, t)}
       rows={list?.skills}
       rowKey={({ id }) => id}
+      rowHeight={63}
+      scrollMemory={scrollMemory}
       activeKey={initialSkillId}
       onOpen={layer === "builtin" ? undefined : ({ id }) => open(id)}
       onOpenNewTab={layer === "builtin" ? undefined : ({ id }) => open(id, true)}
@@ -209,7 +208,10 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
       <Tabs
         aria-label={t("nav.skills")}
         value={layer}
-        onValueChange={(next) => fromFirstPage({ layer: next })}
+        onValueChange={(next) => {
+          scrollMemory.write({ scrollTop: 0, scrollLeft: 0 });
+          fromFirstPage({ layer: next });
+        }}
         tabs={SKILL_LAYERS.map((value) => ({
           value,
           label: t(`skills.layer.${value}`),
