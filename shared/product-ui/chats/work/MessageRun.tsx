@@ -135,7 +135,7 @@ const NO_FILES: readonly never[] = [];
 
 function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageExecutionView }) {
   const t = useTranslate();
-  const { viewer, workError } = useRoomsScreen();
+  const { viewer, workError, draftPrefix } = useRoomsScreen();
   const [isOpen, setOpen] = useState(false);
   const { sourceMessageId, state, session, permissions = [], deliveryError, recoverable } = view;
   const isOwn = view.actorId === viewer.id;
@@ -147,9 +147,13 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
     errors: workError,
   });
   const act = (next: RunCommand) =>
-    runs
-      .command(sourceMessageId, next)
-      .catch((failure: unknown) => void productToast.error(workError(failure)));
+    runs.command(sourceMessageId, next).then(
+      () => true,
+      (failure: unknown) => {
+        productToast.error(workError(failure));
+        return false;
+      },
+    );
   const [request] = permissions;
   const steps = stepsOf(view);
   const hasSteps = hasBrokenOff
@@ -240,6 +244,7 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
         <QuestionCard
           key={question.sequence}
           entry={question}
+          draftKey={`answer:${draftPrefix}:${sourceMessageId}:${question.sequence}`}
           onAnswer={(text) => act({ action: "answer", text })}
         />
       )}

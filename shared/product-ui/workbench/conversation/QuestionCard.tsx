@@ -5,10 +5,12 @@ import {
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import MessageCircleQuestionMark from "lucide-react/icons/message-circle-question-mark";
 import { useEffect, useId, useState } from "react";
+import * as z from "zod/mini";
 import { Button } from "../../components/buttons/Button.tsx";
 import { announce } from "../../components/feedback/announce.ts";
 import { Input } from "../../components/forms/Input.tsx";
 import { OptionList } from "../../components/forms/OptionList.tsx";
+import { useDraft, writeDraft } from "../../data/drafts.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
 interface Answer {
@@ -16,22 +18,28 @@ interface Answer {
   readonly custom: string;
 }
 
+/** By the question's place. */
+const answersSchema = z.record(z.string(), z.object({ chosen: z.array(z.string()), custom: z.string() }));
+
 const NO_ANSWER: Answer = { chosen: [], custom: "" };
 const answerText = ({ chosen, custom }: Answer = NO_ANSWER) =>
   [...chosen, custom.trim()].filter(Boolean).join(", ");
 
 interface QuestionCardProps {
   readonly entry: ToolEntry;
-  readonly onAnswer: (text: string) => Promise<unknown>;
+  /** What has been answered stays under it until it is sent. */
+  readonly draftKey: string;
+  /** False when it could not be sent. */
+  readonly onAnswer: (text: string) => Promise<boolean>;
 }
 
 /** The agent's questions, one at a time. Their answers go out as one message. */
-export function QuestionCard({ entry, onAnswer }: QuestionCardProps) {
+export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
   const t = useTranslate();
   const questionId = useId();
   const rounds = workbenchClarificationRounds([entry]);
   const [step, setStep] = useState(0);
-  const [answers, setAnswers] = useState<Record<number, Answer>>({});
+  const answers = useDraft(draftKey, answersSchema) ?? {};
   const [busy, setBusy] = useState(false);
   const round = rounds[step];
   const question = round?.question ?? "";
@@ -40,16 +48,16 @@ export function QuestionCard({ entry, onAnswer }: QuestionCardProps) {
   const { chosen, custom } = answers[step] ?? NO_ANSWER;
   const isLast = step === rounds.length - 1;
   const isAnswered = answerText(answers[step]) !== "";
-  const change = (answer: Answer) => setAnswers({ ...answers, [step]: answer });
+  const change = (answer: Answer) => writeDraft(draftKey, { ...answers, [step]: answer });
 
   function proceed() {
     if (!isAnswered || busy) return;
     if (!isLast) return setStep(step + 1);
     const texts = new Map(rounds.map(({ id }, index) => [id, answerText(answers[index])]));
     setBusy(true);
-    void onAnswer(serializeWorkbenchClarificationAnswersForHistory(rounds, texts)).finally(() =>
-      setBusy(false),
-    );
+    void onAnswer(serializeWorkbenchClarificationAnswersForHistory(rounds, texts))
+      .then((isSent) => isSent && writeDraft(draftKey, undefined))
+      .finally(() => setBusy(false));
   }
 
   return (

@@ -41,6 +41,7 @@ export function TurnControls({ question }: { readonly question: ToolEntry | unde
         <QuestionCard
           key={`${session?.id}:${question.sequence}`}
           entry={question}
+          draftKey={`answer:${props.projectMemoryScope}:${session?.id}:${question.sequence}`}
           onAnswer={(text) =>
             send(screen, session, { text, attachments: [] }, answerOverrides(screen, question))
           }

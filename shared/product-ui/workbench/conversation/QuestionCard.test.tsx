@@ -1,0 +1,30 @@
+import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { expect, test, vi } from "vitest";
+import { screen, show, user, waitFor } from "../../../../src/renderer/testing/page.tsx";
+import { QuestionCard } from "./QuestionCard.tsx";
+
+const questions = [{ id: "region", question: "Which region?", options: [], allowCustom: true }];
+const entry = {
+  kind: "tool",
+  sequence: 2,
+  toolCall: { id: "call", name: "request_user_input", input: { questions } },
+} as unknown as ToolEntry;
+
+test("an answer that is being written stays until it is sent", async () => {
+  const onAnswer = vi.fn(async () => false);
+  const card = <QuestionCard entry={entry} draftKey="answer:ann:design:a:2" onAnswer={onAnswer} />;
+  const field = () => screen.getByRole<HTMLInputElement>("textbox");
+  await show(card);
+  await user.type(field(), "The islands");
+  await show(<p>Another conversation</p>);
+  await show(card);
+  expect(field().value).toBe("The islands");
+
+  await user.type(field(), "{Enter}");
+  await waitFor(() => expect(onAnswer).toHaveBeenCalledOnce());
+  await waitFor(() => expect(screen.getByRole("button").getAttribute("aria-busy")).toBeNull());
+  expect(field().value).toBe("The islands");
+  onAnswer.mockResolvedValue(true);
+  await user.type(field(), "{Enter}");
+  await waitFor(() => expect(field().value).toBe(""));
+});
