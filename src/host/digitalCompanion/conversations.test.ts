@@ -305,6 +305,11 @@ test("without a connection the companion is there with its conversation, and its
     expect((await companion.conversationPage(id)).history.length).toBeGreaterThan(1);
     expect((await companion.conversation(id)).history.length).toBeGreaterThan(1);
     await expect(companion.recover(id, sessionId)).rejects.toThrow("CONTROL_PLANE_TIMEOUT");
+    {
+      // Nobody has noticed the loss yet.
+      using _unnoticed = vi.spyOn(network, "isSilent").mockReturnValue(false);
+      await expect(companion.recover(id, sessionId)).rejects.toThrow("CONTROL_PLANE_TIMEOUT");
+    }
     // The memory is still being asked for.
     await companion.archiveConversation(id, sessionId);
     expect(await companion.listConversations(id)).toMatchObject([{ id: sessionId, archived: true }]);

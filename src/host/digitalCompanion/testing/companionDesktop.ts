@@ -83,7 +83,7 @@ export async function companionDesktop({ isOlder = false } = {}) {
     },
     reportFailure,
     onForgotten,
-    isSilent: network.isSilent,
+    isSilent: () => network.isSilent(),
     // Facts lapse by the control plane's clock.
     now: () => new Date(plane.now()),
   };

@@ -7,7 +7,7 @@ import type {
   DigitalCompanionRecoveryOptions,
   DigitalCompanionSendOptions,
 } from "../../../shared/digitalCompanion/types.ts";
-import { waitFor } from "../../../shared/async/waitFor.ts";
+import { waitFor, waitForSettlement } from "../../../shared/async/waitFor.ts";
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
 import { runWithWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import type { TurnEquipment } from "../../workbench/run/recover.ts";
@@ -37,6 +37,7 @@ const MAX_PROMPT_LENGTH = 20_000;
 const MAX_MESSAGES = 500;
 const ANALYSIS_ENTRIES = 20;
 const RETRY_PATIENCE_MS = 1000;
+const PROBE_TIMEOUT_MS = 2000;
 
 interface TurnParts {
   readonly learning: CompanionLearning | undefined;
@@ -246,11 +247,16 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
     };
   }
 
+  /** A loss that has only just happened shows by a small request without an answer. */
+  const isLost = async ({ workspaceId }: CompanionScope) =>
+    frame.isSilent() ||
+    !(await waitForSettlement(frame.preferences.getPersonalPreferences(workspaceId), PROBE_TIMEOUT_MS));
+
   /** Whoever tries again without a connection is told at once. */
   async function loadSynchronizedSoon(scope: CompanionScope): Promise<SynchronizedCompanion> {
     const loading = frame.loadSynchronized(scope);
     while (!(await waitFor(loading, RETRY_PATIENCE_MS)))
-      if (frame.isSilent()) throw new Error("CONTROL_PLANE_TIMEOUT");
+      if (await isLost(scope)) throw new Error("CONTROL_PLANE_TIMEOUT");
     return loading;
   }
 
