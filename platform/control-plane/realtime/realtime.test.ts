@@ -119,13 +119,13 @@ test("a client that stops reading is disconnected, and the server buffers one fr
   onTestFinished(() => send.mockRestore());
   const payload = { text: "x".repeat(10_000) };
   for (let count = 0; count < 4000; count += 1) append("note", scope, payload);
-  const serverSocket = await vi.waitUntil(() => send.mock.contexts[0] as WebSocket | undefined, 30_000);
-  await vi.waitUntil(() => serverSocket.bufferedAmount > 0, 30_000);
+  const serverSocket = await vi.waitUntil(() => send.mock.contexts[0] as WebSocket | undefined);
+  await vi.waitUntil(() => serverSocket.bufferedAmount > 0);
   expect(serverSocket.bufferedAmount).toBeLessThan(3_000_000);
 
   await vi.waitUntil(() => {
     wait(WRITE_TIMEOUT_MS);
     append("note");
     return serverSocket.readyState === WebSocket.CLOSED;
-  }, 30_000);
+  });
 });

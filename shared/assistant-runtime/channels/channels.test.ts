@@ -160,11 +160,11 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     await expect(channel.transport.update(owner, message, replies, noProgress())).rejects.toThrow(
       "NOT_LOCAL",
     );
-    await sleep(300);
-    expect(taken).toHaveLength(2);
     // WeCom never sends a message again, so it has to outlive a kill from the start.
     const kept = ["", "Write a summary", "What does this mean?", "While away"];
-    expect([...channel.kept]).toEqual(provider === "WECOM" ? kept : []);
+    await vi.waitFor(() => expect([...channel.kept]).toEqual(provider === "WECOM" ? kept : []));
+    await sleep(300);
+    expect(taken).toHaveLength(2);
     desktop.isHosted = true;
     await vi.waitFor(() => expect(taken.at(-1)?.text).toBe("While away"));
 
@@ -180,7 +180,6 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     expect(await restarted.state()).toBe("DISCONNECTED");
     expect(restarted.stored.size).toBe(0);
   },
-  30_000,
 );
 
 test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
@@ -213,7 +212,6 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     await vi.waitFor(() => expect(taken.map(({ text }) => text)).toEqual(["Before", "Good morning"]));
     expect(said()).toHaveLength(before + 2);
   },
-  30_000,
 );
 
 test.each([
@@ -300,4 +298,4 @@ test("Feishu: only a refused sign-in asks for a new scan; a busy service is trie
   onTestFinished(() => connection.close());
   await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2));
   expect(ended.mock.calls).toEqual([["ASSISTANT_CONNECTION_REFUSED"], ["ASSISTANT_SIGN_IN_EXPIRED"]]);
-}, 15_000);
+});

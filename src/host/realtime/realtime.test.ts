@@ -29,7 +29,7 @@ import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { JsonDesktopRealtimeCursorStore } from "./cursorStore.ts";
 import { createHostWebSocketFactory } from "./socketRelay.ts";
 
-const until = (condition: () => unknown) => vi.waitUntil(condition, { timeout: 50_000, interval: 2 });
+const until = (condition: () => unknown) => vi.waitUntil(condition, { interval: 2 });
 
 const noChats = controlPlaneModule({
   name: "no chats",

@@ -80,7 +80,7 @@ async function setUp(provider: ModelProviderId, capability: ModelCapability) {
       const job = await vi.waitUntil(async () => {
         const current = await invoke({ action: "read", jobId });
         return /SUCCEEDED|FAILED/.test(String(valueAt(current, "status"))) && current;
-      }, 20_000);
+      });
       if (valueAt(job, "status") === "FAILED") return valueAt(job, "errorCode");
       return readFile(String(valueAt(await invoke({ action: "content", jobId }), "path")));
     },

@@ -465,10 +465,8 @@ test("files are transcribed and analysed, and a failed job can be retried", asyn
     fileId: await upload("talk.mp3", "audio/mpeg", new Uint8Array(7)),
   });
   const until = (expected: object) =>
-    vi.waitFor(
-      async () =>
-        expect(await service.speechFile(workspaceId, { action: "read", jobId })).toMatchObject(expected),
-      10_000,
+    vi.waitFor(async () =>
+      expect(await service.speechFile(workspaceId, { action: "read", jobId })).toMatchObject(expected),
     );
   await until({ status: "SUCCEEDED", text: "audio.mp3\n7 bytes" });
   await expect(client.getSpeechFileJobV1(tenantId, workspaceId, jobId, member.accessToken)).rejects.toThrow(

@@ -160,7 +160,7 @@ test("notes that wait for a connection keep nobody from writing the next, and ar
   expect(field).toHaveProperty("value", "");
   await screen.findByText("Sending 2 notes…");
   isOffline = false;
-  await waitFor(() => expect(notes).toHaveLength(2), { timeout: 10_000 });
+  await waitFor(() => expect(notes).toHaveLength(2));
   expect(notes).toMatchObject([{ text: "Ask Legal" }, { text: "Call Ben" }]);
   await waitFor(() => expect(pageText()).not.toContain("Sending"));
 });
