@@ -137,6 +137,7 @@ test("an approval is locked until it is authorized again, and sending it back ne
   await waitFor(isRested);
   await click("Allow all commands of this run");
   expect(approve).toHaveBeenCalledWith("a", "TASK");
+  await screen.findByRole("button", { name: "Authorize again" });
   expect(screen.queryByRole("button", { name: "Run" })).toBeNull();
   await click("Authorize again");
   await screen.findByRole("button", { name: "Run" });
