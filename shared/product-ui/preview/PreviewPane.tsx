@@ -28,6 +28,7 @@ function FilePane({
   actions,
   revision = 0,
   onRequestEdits,
+  draftKey,
   onClose,
 }: PreviewPaneProps & { readonly file: FileTarget }) {
   const t = useTranslate();
@@ -36,7 +37,11 @@ function FilePane({
   const outcome = useResourcePreview(file, reloadKey);
   const name = file.attachment?.name ?? resourceDisplayName(file.path, t);
   const reload = () => setReloads((count) => count + 1);
-  const annotations = useAnnotations({ ...file, name }, onRequestEdits);
+  const annotations = useAnnotations(
+    { ...file, name },
+    onRequestEdits,
+    draftKey === undefined ? undefined : `${draftKey}:${file.path}`,
+  );
   const shown =
     outcome && "preview" in outcome && outcome.preview?.status === "ready" ? outcome.preview : undefined;
   const canMark =

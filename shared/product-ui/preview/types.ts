@@ -124,5 +124,7 @@ export interface PreviewPaneProps extends ResourceProps {
   readonly renderBrowserPage?: ((props: BrowserPageProps) => ReactNode) | undefined;
   /** Lets the user mark places in the file and ask for changes. */
   readonly onRequestEdits?: RequestEdits | undefined;
+  /** Under which the wanted changes are kept until they are sent. Names the account and the workspace. */
+  readonly draftKey?: string | undefined;
   readonly onClose: () => void;
 }

@@ -1,21 +1,41 @@
 import type { ArtifactEditRequest } from "@corvane/client-sdk/messages/embeddedPayloads.ts";
-import { useCallback, useMemo, useRef, useState } from "react";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import * as z from "zod/mini";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { readDraft, writeDraft } from "../../data/drafts.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { RequestEdits } from "../types.ts";
-import type { Mark } from "./marks.ts";
+import type { Mark, MarkTarget } from "./marks.ts";
 
 export interface Annotation extends Mark {
   readonly id: string;
 }
 
-/** The marks on one file, with the change that the user wants at each. */
-export function useAnnotations(file: ArtifactEditRequest["file"], onRequestEdits: RequestEdits | undefined) {
+const draftSchema = z.object({
+  marks: z.array(z.object({ id: z.string(), target: z.custom<MarkTarget>(isRecord) })),
+  comments: z.record(z.string(), z.string()),
+});
+
+/** The marks on one file, with the change that the user wants at each. They stay under `draftKey` until they are sent. */
+export function useAnnotations(
+  file: ArtifactEditRequest["file"],
+  onRequestEdits: RequestEdits | undefined,
+  draftKey: string | undefined,
+) {
   const t = useTranslate();
-  const [isOpen, setOpen] = useState(false);
-  const [marks, setMarks] = useState<readonly Annotation[]>([]);
+  const [draft] = useState(() => (draftKey === undefined ? undefined : readDraft(draftKey, draftSchema)));
+  const [isOpen, setOpen] = useState(draft !== undefined);
+  const [marks, setMarks] = useState<readonly Annotation[]>(draft?.marks ?? []);
   // Apart from the marks, so that typing repaints nothing in the document.
-  const [comments, setComments] = useState<Readonly<Record<string, string>>>({});
+  const [comments, setComments] = useState<Readonly<Record<string, string>>>(draft?.comments ?? {});
+  useEffect(() => {
+    if (draftKey === undefined) return;
+    const written = marks.filter(({ id }) => comments[id]);
+    // Where a passage stands is known only as long as the document is shown.
+    const kept = { marks: written.map(({ id, target }) => ({ id, target })), comments };
+    writeDraft(draftKey, written.length > 0 ? kept : undefined);
+  }, [draftKey, marks, comments]);
   const [isSending, setSending] = useState(false);
   const sending = useRef(false);
   const add = useCallback((mark: Mark) => {
@@ -36,6 +56,8 @@ export function useAnnotations(file: ArtifactEditRequest["file"], onRequestEdits
     sending.current = false;
     setSending(false);
     if (outcome === true) {
+      // The pane may have closed by now.
+      if (draftKey !== undefined) writeDraft(draftKey, undefined);
       setMarks([]);
       setOpen(false);
       productToast.success(t("desktop.workbench.artifactEdits.sent"));

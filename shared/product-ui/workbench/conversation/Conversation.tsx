@@ -173,6 +173,7 @@ export function Conversation() {
             }
             renderBrowserPage={props.renderBrowserPage}
             onRequestEdits={requestArtifactEdits(screen, locale, history)}
+            draftKey={`marks:${props.projectMemoryScope}:${sessionId}`}
             onClose={() => screen.store.set({ previewOpen: false })}
           />
         </Panel>

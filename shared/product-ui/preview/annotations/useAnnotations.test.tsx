@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { press, screen, show, user } from "../../../../src/renderer/testing/page.tsx";
+import { AnnotationPanel } from "./AnnotationPanel.tsx";
+import { useAnnotations } from "./useAnnotations.ts";
+
+const file = { path: "letter.md", name: "letter.md" };
+
+function Panel() {
+  return <AnnotationPanel annotations={useAnnotations(file, async () => true, "marks:ann:design:a")} />;
+}
+
+test("the changes that were asked for stay until they are sent", async () => {
+  await show(<Panel />);
+  await press("Whole file");
+  await user.type(screen.getByRole("textbox"), "Friendlier");
+  await show(<p>Another file</p>);
+  await show(<Panel />);
+  expect(screen.getByRole<HTMLInputElement>("textbox").value).toBe("Friendlier");
+
+  await press("Request changes");
+  await screen.findByText(/^Select text/);
+  await show(<p>Another file</p>);
+  await show(<Panel />);
+  expect(screen.queryByRole("textbox")).toBeNull();
+});
