@@ -1,5 +1,5 @@
 import { MAX_SEARCH_QUERY_LENGTH } from "@corvane/client-sdk/navigation/resources.ts";
-import { withoutMarkdown } from "../markdown.ts";
+import { withoutMarkdown } from "@corvane/client-sdk/text/markdownExcerpt.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { parseCount } from "../storage/paging.ts";
 import { searchSources, type SearchableResource } from "./sources.ts";

@@ -1,11 +1,11 @@
 import type { NotificationKind } from "@corvane/client-sdk/inbox/types.ts";
 import { WORK_ITEM_AGGREGATE, WORK_ITEM_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
+import { withoutMarkdown } from "@corvane/client-sdk/text/markdownExcerpt.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkTimelineEntry, WorkTimelineType } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { newId } from "../ids.ts";
-import { withoutMarkdown } from "../markdown.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import { findAppearance } from "../workspaces/membership.ts";

@@ -1,7 +1,8 @@
+import { withoutMarkdown } from "@corvane/client-sdk/text/markdownExcerpt.ts";
 import type { TodayMomentSourceEvidence } from "@corvane/client-sdk/todayHome/moments/evidence.ts";
 import type { TodayMomentsPost, TodayMomentsSource } from "@corvane/client-sdk/todayHome/moments/posts.ts";
 import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
-import type { MessageKey, Translate } from "@corvane/localization";
+import type { Formatter, MessageKey, Translate } from "@corvane/localization";
 import Brain from "lucide-react/icons/brain";
 import CircleCheckBig from "lucide-react/icons/circle-check-big";
 import FolderKanban from "lucide-react/icons/folder-kanban";
@@ -29,7 +30,11 @@ export const SOURCE_ICONS: Readonly<Record<TodayMomentsSource["type"], Icon>> = 
 const text = (value: unknown) => (typeof value === "string" && value.trim() !== "" ? [value] : []);
 
 /** What the source said when the moment was written, in words. */
-function quotesOf({ frozenFactsJson = "" }: TodayMomentSourceEvidence, t: Translate): string[] {
+function quotesOf(
+  { frozenFactsJson = "" }: TodayMomentSourceEvidence,
+  t: Translate,
+  format: Formatter,
+): string[] {
   const facts = parseJson(frozenFactsJson);
   if (!isRecord(facts)) return [];
   const { status, total, done, delivery, minutes, dueDate } = facts;
@@ -41,10 +46,10 @@ function quotesOf({ frozenFactsJson = "" }: TodayMomentSourceEvidence, t: Transl
         ? t("todayMoments.evidence.progress", { done: Number(done), total })
         : t("todayMoments.evidence.status", { status: t(`workItems.status.${value}` as MessageKey) }),
     ),
-    ...text(dueDate).map((date) => t("todayMoments.evidence.due", { date })),
-    ...text(result["result"]),
+    ...text(dueDate).map((date) => t("todayMoments.evidence.due", { date: format.date(date) })),
+    ...text(result["result"]).map(withoutMarkdown),
     ...(files.length > 0 ? [files.join(" · ")] : []),
-    ...text(minutes),
+    ...text(minutes).map(withoutMarkdown),
   ];
 }
 
@@ -103,7 +108,7 @@ export function MomentEvidence({ post: { id }, source }: MomentEvidenceProps) {
                         </label>
                       )}
                     </div>
-                    <SourceQuotes quotes={quotesOf(each, t)} />
+                    <SourceQuotes quotes={quotesOf(each, t, format)} />
                     {each.evidenceState === "recorded" && (
                       <p className="text-sm text-muted">
                         {t("todayMoments.evidence.recorded", { time: format.dateTime(each.recordedAt) })}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { withoutMarkdown } from "./markdown.ts";
+import { withoutMarkdown } from "./markdownExcerpt.ts";
 
 test.each([
   ["**Alder** is cheaper, *Birch* is `faster`", "Alder is cheaper, Birch is faster"],
