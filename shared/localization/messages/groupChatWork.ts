@@ -15,6 +15,12 @@ export const groupChatWorkMessages = defineMessages({
     "답변이나 추가 설명 입력",
   ],
   "groupChat.execution.asking": ["等待你的答复", "Waiting for you", "あなたの返答待ち", "내 답변 대기 중"],
+  "groupChat.execution.askingElsewhere": [
+    "请在发起它的电脑上答复",
+    "Waiting for you on the computer where you asked",
+    "依頼したコンピューターで、あなたの返答を待っています",
+    "요청한 컴퓨터에서 내 답변을 기다립니다",
+  ],
   "groupChat.execution.cancelled": ["已停止", "Stopped", "停止しました", "중지됨"],
   "groupChat.execution.continue": ["继续", "Go on", "続ける", "계속"],
   "groupChat.execution.delivering": [

@@ -181,7 +181,8 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
             </span>
           )
         ) : isWaiting || request ? (
-          t(`groupChat.execution.${isOwn ? "asking" : "waiting"}`)
+          // Only that computer knows what is asked.
+          t(`groupChat.execution.${!isOwn ? "waiting" : session ? "asking" : "askingElsewhere"}`)
         ) : view.isQueued ? (
           t("groupChat.execution.queued")
         ) : since === undefined ? (

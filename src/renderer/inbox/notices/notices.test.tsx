@@ -193,7 +193,8 @@ test("an agent that waits in a room tells its sender what it wants, unless they 
   update({ state: "running" });
   update({}, 5);
   update();
-  await expectShown("body", [expect.any(String), "Answer the agent"]);
+  const elsewhere = "Answer the agent\nWaiting for you on the computer where you asked";
+  await expectShown("body", [expect.any(String), elsewhere]);
 });
 
 test("inbox news is announced once, and a reported read wins over a load under way", async () => {

@@ -28,7 +28,11 @@ export function createRoomRunNotices(
     const open = workbenchClarificationRounds(run?.history ?? []).findLast(
       ({ answerText }) => answerText === undefined,
     );
-    return { isPermission: false, text: open?.question ?? "" };
+    const isElsewhere = run !== undefined && !run.session;
+    return {
+      isPermission: false,
+      text: open?.question ?? (isElsewhere ? current().t("groupChat.execution.askingElsewhere") : ""),
+    };
   }
 
   async function announce({ aggregateId: roomId, eventId }: EventEnvelopeV1, sourceMessageId: string) {
