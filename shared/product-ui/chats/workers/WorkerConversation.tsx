@@ -139,7 +139,7 @@ function PendingRow({ data, pending, commands, refresh }: PendingRowProps) {
         </span>
         {attemptId && (
           <Button tone={asks ? "secondary" : "ghost"} size="compact" onClick={() => openRun(attemptId)}>
-            {t("groupChat.execution.details")}
+            {t(`groupChat.execution.${asks ? "answerAgent" : "details"}`)}
           </Button>
         )}
       </p>
