@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { retryBackgroundRead } from "./retry.ts";
+import { retryBackgroundRead, wait } from "./retry.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -35,4 +35,6 @@ test("an abort ends the wait, and withholds a result that comes too late", async
   const reading = new AbortController();
   const late = retryBackgroundRead(async () => reading.abort("gone"), reading.signal);
   await expect(late).rejects.toBe("gone");
+  // Or else who waits again and again would never end.
+  await expect(wait(100, reading.signal)).rejects.toBe("gone");
 });

@@ -21,8 +21,10 @@ export function isTransientReadFailure(failure: unknown): boolean {
 }
 
 /** Resolves after the delay, or fails with the signal's reason. */
-export function wait(delayMs: number, signal: AbortSignal | undefined): Promise<void> {
-  return new Promise((resolve, reject) => {
+export async function wait(delayMs: number, signal: AbortSignal | undefined): Promise<void> {
+  // It doesn't tell of its end a second time.
+  signal?.throwIfAborted();
+  await new Promise<void>((resolve, reject) => {
     const stop = () => {
       clearTimeout(timer);
       reject(signal?.reason);
