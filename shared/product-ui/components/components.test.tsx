@@ -6,7 +6,7 @@ import { KeyedStoreContext, useVisibleStoreValue } from "../data/useVisibleStore
 import { ProductSearchRouteBridge } from "../quickActions/RouteBridge.tsx";
 import { subscribeProductSearch } from "../quickActions/searchRequests.ts";
 import { Combobox } from "./forms/Combobox.tsx";
-import { Input } from "./forms/Input.tsx";
+import { Input, Textarea } from "./forms/Input.tsx";
 import { SearchField } from "./forms/SearchField.tsx";
 import { Select } from "./forms/Select.tsx";
 import { DataTable } from "./lists/DataTable.tsx";
@@ -38,6 +38,21 @@ test("an input method's Enter and Escape neither submit nor close; a real Escape
   expect(onEnter).toHaveBeenCalledOnce();
   await user.keyboard("{Escape}");
   await waitFor(() => expect(document.activeElement).toBe(button("Edit")));
+});
+
+test("Escape asks before a text that was written is gone", async () => {
+  const onClose = vi.fn();
+  await show(
+    <FormDialog title="New" onSubmit={() => undefined} onClose={onClose}>
+      <Textarea aria-label="Instructions" />
+    </FormDialog>,
+  );
+  await user.type(screen.getByLabelText("Instructions"), "Read each contract.{Escape}");
+  await user.click(await screen.findByRole("button", { name: "Cancel" }));
+  expect(onClose).not.toHaveBeenCalled();
+  await user.type(screen.getByLabelText("Instructions"), "{Escape}");
+  await user.click(await screen.findByRole("button", { name: "Discard" }));
+  await waitFor(() => expect(onClose).toHaveBeenCalledOnce());
 });
 
 test("a search waits for the input method to finish", async ({ onTestFinished }) => {

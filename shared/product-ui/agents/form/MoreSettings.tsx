@@ -4,6 +4,10 @@ import { useState, type ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
+/** What unfolds below the fold would seem to do nothing. */
+const showBegin = (fields: HTMLElement | null) =>
+  void fields?.previousElementSibling?.scrollIntoView({ block: "start" });
+
 /** The fields that a new worker can do without, folded away at first. */
 export function MoreSettings({ children }: { readonly children: ReactNode }) {
   const t = useTranslate();
@@ -19,7 +23,11 @@ export function MoreSettings({ children }: { readonly children: ReactNode }) {
       >
         {t("agents.create.more")}
       </Button>
-      {isOpen && <div className="mt-3">{children}</div>}
+      {isOpen && (
+        <div ref={showBegin} className="mt-3">
+          {children}
+        </div>
+      )}
     </>
   );
 }

@@ -1,7 +1,8 @@
-import type { ReactNode } from "react";
+import { useRef, type FormEvent, type ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { Button } from "../buttons/Button.tsx";
+import { keepOpenWhileComposing } from "../forms/composition.ts";
 import { FormError } from "../forms/FormError.tsx";
 import {
   Dialog,
@@ -13,6 +14,7 @@ import {
   DialogTitle,
   type DialogContentProps,
 } from "./Dialog.tsx";
+import { useConfirm } from "./useConfirm.tsx";
 
 interface FormDialogProps {
   readonly title: string;
@@ -28,7 +30,7 @@ interface FormDialogProps {
   readonly children: ReactNode;
 }
 
-/** A short edit, open while it is mounted. A click outside does not discard what has been typed. */
+/** A short edit, open while it is mounted. A click outside does not discard what has been typed, and Escape asks first. */
 export function FormDialog({
   title,
   description,
@@ -43,10 +45,31 @@ export function FormDialog({
   children,
 }: FormDialogProps) {
   const t = useTranslate();
+  const confirm = useConfirm();
+  /** A name is soon typed again, a longer text isn't. */
+  const holdsText = useRef(false);
+  function noteText({ target, currentTarget }: FormEvent<HTMLFormElement>) {
+    if (target instanceof HTMLTextAreaElement && currentTarget.contains(target))
+      holdsText.current = target.value.trim() !== "";
+  }
+  async function discard() {
+    const question = { title: t("skills.detail.discardTitle"), confirmLabel: t("skills.detail.discard") };
+    if (await confirm({ ...question, dangerous: true })) onClose();
+  }
   return (
     <Dialog open onOpenChange={() => busy || onClose()}>
-      <DialogContent size={size} onInteractOutside={(event) => event.preventDefault()}>
+      <DialogContent
+        size={size}
+        onInteractOutside={(event) => event.preventDefault()}
+        onEscapeKeyDown={(event) => {
+          keepOpenWhileComposing(event);
+          if (busy || event.defaultPrevented || !holdsText.current) return;
+          event.preventDefault();
+          void discard();
+        }}
+      >
         <form
+          onInput={noteText}
           className="flex min-h-0 grow flex-col"
           onSubmit={(event) => {
             event.preventDefault();

@@ -13,6 +13,7 @@ import { CopyButton } from "../../../components/buttons/CopyButton.tsx";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
 import { Alert } from "../../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../../components/feedback/AsyncView.tsx";
+import { Badge } from "../../../components/feedback/Badge.tsx";
 import { Checkbox } from "../../../components/forms/Checkbox.tsx";
 import { Field, FieldMessage } from "../../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../../components/forms/Input.tsx";
@@ -166,7 +167,9 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
   const t = useTranslate();
   const { primary, technical } = presentOutputs(node.outputs, node.componentKey);
   const hasFailed = node.errorMessage !== undefined && node.status !== "COMPLETED";
-  const { task_id: taskId } = node.outputs;
+  const { task_id: taskId, decision } = node.outputs;
+  const isApproval =
+    node.componentKey === "native.member" && (decision === "APPROVED" || decision === "REJECTED");
   const rest = Object.entries(technical).filter(
     ([name, value]) => !isNothing(value) && name !== "files" && (!hasFailed || name !== "error"),
   );
@@ -178,7 +181,14 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
       )}
       {node.isShortened && <p className="text-sm text-muted">{t("orchestration.run.shortened")}</p>}
       {node.status === "WAITING" && <Waiting runId={runId} node={node} />}
-      {(!isNothing(primary) || (!hasFailed && node.status === "COMPLETED")) && <ValueView value={primary} />}
+      {isApproval && (
+        <Badge dot tone={decision === "APPROVED" ? "success" : "warning"} className="justify-self-start">
+          {t(`orchestration.variableLabel.${decision === "APPROVED" ? "approved" : "rejected"}`)}
+        </Badge>
+      )}
+      {(!isNothing(primary) || (!hasFailed && !isApproval && node.status === "COMPLETED")) && (
+        <ValueView value={primary} />
+      )}
       <StepFiles files={node.outputs["files"]} />
       {WORKERS.includes(node.componentKey) && isUuid(taskId) && node.status !== "WAITING" && (
         <ChangedFiles attemptId={taskId} />
