@@ -6,7 +6,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 
 /** What unfolds below the fold would seem to do nothing. */
 const showBegin = (fields: HTMLElement | null) =>
-  void fields?.previousElementSibling?.scrollIntoView({ block: "start" });
+  fields?.previousElementSibling?.scrollIntoView({ block: "start" });
 
 /** The fields that a new worker can do without, folded away at first. */
 export function MoreSettings({ children }: { readonly children: ReactNode }) {
