@@ -1,4 +1,6 @@
 /** Lists, pages and searches over 10,000 conversations, one of them very long, and what they cost the host. */
+import { rmSync } from "node:fs";
+import path from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as wait } from "node:timers/promises";
 import { SqliteJsonlWorkbenchSessionStore } from "../src/host/workbench/store/workbenchSessionStore.ts";
@@ -48,14 +50,24 @@ async function runQueries(store: SqliteJsonlWorkbenchSessionStore): Promise<numb
 }
 
 const few = new SqliteJsonlWorkbenchSessionStore(prepareConversations(1000));
-const many = new SqliteJsonlWorkbenchSessionStore(prepareConversations(10_000));
-console.log("Indexing what is new …");
+const root = prepareConversations(10_000);
+for (const suffix of ["", "-wal", "-shm"])
+  rmSync(path.join(root, `search.sqlite3${suffix}`), { force: true });
+const many = new SqliteJsonlWorkbenchSessionStore(root);
+console.log("Indexing 10,000 conversations …");
+const holds = monitorEventLoopDelay({ resolution: 1 });
+holds.enable();
+const usedBefore = process.cpuUsage();
 await many.search(owner.workspaceId, RARE_WORD);
+const { user, system } = process.cpuUsage(usedBefore);
+report("a new search index of them", (user + system) / 1e6, "s of processor time", 35);
+report("the longest that indexing blocks the host", holds.max / 1e6, "ms", 50);
+holds.disable();
+holds.reset();
 await many.close();
 
 await runQueries(few);
 const before = process.memoryUsage.rss();
-const holds = monitorEventLoopDelay({ resolution: 1 });
 await many.historyPage(longConversation.id);
 await wait(100);
 holds.enable();

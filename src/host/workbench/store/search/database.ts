@@ -61,6 +61,8 @@ const TABLES = `
   ) STRICT;
   CREATE INDEX IF NOT EXISTS search.parts_of_entry ON parts (session, sequence);
   CREATE VIRTUAL TABLE IF NOT EXISTS search.texts USING fts5 (${tokens});
+  -- With the usual 4, years of conversations would be rewritten once more often while they are indexed.
+  INSERT INTO search.texts (texts, rank) VALUES ('automerge', 8);
 
   PRAGMA search.user_version = ${VERSION};
 `;

@@ -88,24 +88,51 @@ function indexSession(folder: SessionFolder, changed: ChangedSession, isOver: ()
   return isDone;
 }
 
-/** Brings the search index in step with the conversations; gives false when the time does not suffice. */
-export function followChanges(folder: SessionFolder): boolean {
-  const { sql } = folder;
-  lockSearchIndex(folder);
-  const changed = sql.all`SELECT state.session_id AS id, state.revision, state.generation, state.log_end,
-      known.number AS known_number, known.generation AS known_generation, known.log_end AS known_end
+const listChanged = ({ sql }: SessionFolder): string[] =>
+  sql.all`SELECT state.session_id AS id
     FROM main.workbench_history_state AS state LEFT JOIN search.sessions AS known ON known.id = state.session_id
     WHERE known.id IS NULL OR (known.revision, known.generation) IS NOT (state.revision, state.generation)
-    ORDER BY (SELECT updated_at FROM main.workbench_sessions WHERE workbench_sessions.id = state.session_id)`;
-  if (changed.length > 0) assertRoom(folder);
+    ORDER BY (SELECT updated_at FROM main.workbench_sessions WHERE workbench_sessions.id = state.session_id)
+      DESC`.map(({ id }) => String(id));
+
+const findChanged = ({ sql }: SessionFolder, sessionId: string): ChangedSession | undefined =>
+  sql.get`SELECT state.session_id AS id, state.revision, state.generation, state.log_end,
+      known.number AS known_number, known.generation AS known_generation, known.log_end AS known_end
+    FROM main.workbench_history_state AS state LEFT JOIN search.sessions AS known ON known.id = state.session_id
+    WHERE state.session_id = ${sessionId}
+      AND (known.id IS NULL OR (known.revision, known.generation) IS NOT (state.revision, state.generation))` as
+    | ChangedSession
+    | undefined;
+
+/** What a step has left for the next, so that thousands of conversations are listed once and not in each. */
+const remaining = new WeakMap<SessionFolder, string[]>();
+
+/** Takes the conversations from the end of the list; gives false when the time is over. */
+function indexSessions(folder: SessionFolder, ids: string[], isOver: () => boolean): boolean {
+  if (ids.length > 0) assertRoom(folder);
+  for (let id = ids.at(-1); id !== undefined; id = ids.at(-1)) {
+    const changed = findChanged(folder, id);
+    const isDamaged = changed && isLeftOut(folder, id, changed.generation) && changed.known_number !== null;
+    if (changed && !isDamaged && (isOver() || !indexSession(folder, changed, isOver))) {
+      remaining.set(folder, ids);
+      return false;
+    }
+    ids.pop();
+  }
+  return true;
+}
+
+/** Brings the search index in step with the conversations; gives false when the time does not suffice. */
+export function followChanges(folder: SessionFolder): boolean {
+  lockSearchIndex(folder);
   const end = performance.now() + STEP_MS;
   const isOver = () => performance.now() > end;
-  for (const session of changed as unknown as ChangedSession[]) {
-    if (isLeftOut(folder, session.id, session.generation) && session.known_number !== null) continue;
-    if (isOver() || !indexSession(folder, session, isOver)) return false;
-  }
-  forgetDeleted(folder);
-  return true;
+  const earlier = remaining.get(folder) ?? [];
+  // If this step fails, what it has done is undone, and has to be listed again.
+  remaining.delete(folder);
+  const isDone = indexSessions(folder, earlier, isOver) && indexSessions(folder, listChanged(folder), isOver);
+  if (isDone) forgetDeleted(folder);
+  return isDone;
 }
 
 export function forgetDeleted(folder: SessionFolder): void {

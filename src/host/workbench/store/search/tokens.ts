@@ -82,7 +82,6 @@ export function* tokensOfText(text: string): Generator<string> {
       if (first >= FIRST_WIDE) tokens.add(0, first, second, 0);
       else {
         tokens.add(0, first, 0, 0);
-        tokens.add(0, first, second, 0);
         tokens.add(0, first, second, codeAt(at + 2));
       }
     }
@@ -117,8 +116,9 @@ function plainQueryOf(query: string): string {
     if (at === 0 || at + size <= length)
       tokens.add(0, first, codeAt(at + 1), size === 3 ? codeAt(at + 2) : 0);
   }
-  // A single such character only stands at the beginning of tokens.
-  return takeAll("AND") + (length === 1 && codeAt(0) >= FIRST_WIDE ? "*" : "");
+  // What is shorter than a token only stands at the beginning of some, but for single letters.
+  const isBeginning = length === (codeAt(0) >= FIRST_WIDE ? 1 : 2);
+  return takeAll("AND") + (isBeginning ? "*" : "");
 }
 
 /** Finds the texts that one of the terms may stand in, letter by letter. */
