@@ -37,6 +37,11 @@ export interface DesensitizationStatus extends InstallerState {
   readonly tenantVersion?: number;
 }
 
+/** Something is installed, but can't be used: its files are gone or damaged. */
+export const hasDamagedEngine = ({ engineVersion, components }: DesensitizationStatus): boolean =>
+  engineVersion === undefined &&
+  componentKinds.some((kind) => components?.[kind].currentVersion !== undefined);
+
 const RUNNING = new Set<InstallerState["stage"]>([
   "checking",
   "validating",

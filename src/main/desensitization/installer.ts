@@ -51,6 +51,8 @@ export interface DesensitizationInstallerPort {
   current(): Promise<ComponentInstallation | undefined>;
   /** Never fails. */
   checkComponents(force?: boolean): Promise<void>;
+  /** Examines the engine's files. A damaged one doesn't count as installed until it is repaired. Never fails. */
+  findDamage(): Promise<boolean>;
   componentStatus(): Promise<ComponentStatus>;
   install(mode?: "update" | "repair", checks?: InstallationChecks): Promise<InstallationOutcome>;
   updateComponent(

@@ -3,6 +3,7 @@ import type { DesensitizationPreference } from "@corvane/client-sdk/desensitizat
 import { desensitizationEnginePolicy } from "@corvane/client-sdk/desensitization/policy.ts";
 import type { RedactionCore } from "./core.ts";
 import { supportsEnginePrewarm } from "./engine.ts";
+import { isEngineDamaged } from "./engineDamage.ts";
 import type { ComponentInstallation } from "./installer.ts";
 import { processCancelled, scopeText, type DesensitizationScope } from "./scope.ts";
 
@@ -48,10 +49,10 @@ export class EnginePrewarm {
       await scopes.verify(scope);
       if (activity.preparing > 0 || activity.maintenance || signal.aborted) throw processCancelled();
     };
-    // Without it, the first file only takes longer.
+    // Without it, the first file only takes longer, unless the engine can't work at all.
     await engine
       .runWarm(installation, { warmup: true }, { scope: scopeText(scope), signal, beforeStart })
-      .catch(() => undefined);
+      .catch((failure: unknown) => isEngineDamaged(this.#core, failure));
   }
 
   cancel(): void {

@@ -282,6 +282,18 @@ test("an upload goes on without a file that can't be redacted", async () => {
   ]);
 });
 
+test("an engine that fails for its damaged files isn't ready, and pages hear of it", async () => {
+  const { service, workspaceId, inRequest, engine, installer } = await testRedaction();
+  engine.onRun = () => Promise.reject(new Error("DESENSITIZATION_PROCESS_FAILED"));
+  const prepare = () => inRequest(() => prepareDesensitizationFile(workspaceId, secret()));
+  await expect(prepare()).rejects.toThrow("DESENSITIZATION_PROCESS_FAILED");
+  installer.findDamage = () => Promise.resolve(true);
+  const onChanged = vi.fn<() => void>();
+  service.onStatusChanged(onChanged);
+  await expect(prepare()).rejects.toThrow("DESENSITIZATION_NOT_READY");
+  expect(onChanged).toHaveBeenCalled();
+});
+
 test("an installation stops once the workspace has switched redaction off, even if it is on again", async () => {
   const { service, workspaceId, govern, installer } = await testRedaction();
   const cancelled = Promise.withResolvers<void>();

@@ -221,7 +221,7 @@ test("matches count code points; the first of two that overlap wins", () => {
   ]);
 });
 
-test("elsewhere, a member hears once that the engine is ready, and once of each update", async () => {
+test("elsewhere, a member hears once that the engine is ready, of each update, and that it is damaged", async () => {
   const { bridge, changed, localStatus, claimComponentNotice } = start();
   const page = <DesensitizationProvider>{<RemoteChanges />}</DesensitizationProvider>;
   await show(fakeShell().at("/inbox", page), { bridge, toasts: true });
@@ -247,4 +247,8 @@ test("elsewhere, a member hears once that the engine is ready, and once of each 
   await waitFor(() => expect(claimComponentNotice).toHaveBeenCalledTimes(2));
   expect(said("An update of the redaction engine is available.")).toBe(1);
   expect(claimComponentNotice.mock.lastCall).toEqual(["design", "engine 1.5"]);
+
+  claimComponentNotice.mockResolvedValue(true);
+  await turnTo({ components: { ...components, engine: { state: "missing", currentVersion: "1.4" } } });
+  await screen.findByText(/Install or repair it in the settings/);
 });

@@ -1,6 +1,6 @@
 import { settingsTabFromRoute, settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import { componentKinds } from "@corvane/client-sdk/desensitization/installation.ts";
-import { runningInstallation } from "@corvane/client-sdk/desensitization/status.ts";
+import { hasDamagedEngine, runningInstallation } from "@corvane/client-sdk/desensitization/status.ts";
 import { routePath } from "@corvane/client-sdk/navigation/routes.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { DesensitizationPortContext } from "@corvane/product-ui/desensitization/port.ts";
@@ -14,7 +14,7 @@ const isSettings = (route = "/") =>
 
 /**
  * Tells members who are elsewhere that the redaction engine they were waiting for is ready, and once that it
- * has an update. Failures are shown by whatever has started the installation.
+ * has an update or is damaged. Failures are shown by whatever has started the installation.
  */
 export function useEngineNotices(): void {
   const t = useTranslate();
@@ -29,9 +29,12 @@ export function useEngineNotices(): void {
       isAwaited.current = true;
       return;
     }
-    const { engineVersion: version, components } = status;
-    if (version === undefined || status.stage !== "ready") return;
+    const { engineVersion: version, components, configuration } = status;
     const action = { label: t("desensitization.file.settings"), onClick: port.openSettings };
+    const isNeeded = configuration.tenant.enabled && !isSettings(activeRoute);
+    if (hasDamagedEngine(status) && isNeeded && (await port.api.claimComponentNotice("damaged")))
+      productToast.error(t("desensitization.notReady"), { action });
+    if (version === undefined || status.stage !== "ready") return;
     if (isAwaited.current) {
       isAwaited.current = false;
       const isDone = status.operation?.outcome !== "failed" && status.operation?.outcome !== "cancelled";

@@ -4,6 +4,7 @@ import {
   type InstallerState,
 } from "@corvane/client-sdk/desensitization/installation.ts";
 import {
+  hasDamagedEngine,
   runningInstallation,
   type DesensitizationStatus,
 } from "@corvane/client-sdk/desensitization/status.ts";
@@ -35,14 +36,10 @@ const isBehind = ({ state, latestVersion, currentVersion }: Partial<ComponentSta
   state === "downloaded" ||
   (state === "failed" && latestVersion !== undefined && latestVersion !== currentVersion);
 
-/** Something is installed, but can't be used: a part of it is gone. */
-const isDamaged = ({ engineVersion, components }: DesensitizationStatus) =>
-  engineVersion === undefined && kinds.some((kind) => components?.[kind].currentVersion !== undefined);
-
 async function bringUpToDate(api: DesensitizationApi, status: DesensitizationStatus): Promise<void> {
   const { components } = status;
   const isOneRelease = kinds.some((kind) => (components?.[kind].state ?? "unconfigured") === "unconfigured");
-  if (isDamaged(status)) {
+  if (hasDamagedEngine(status)) {
     // Single components can't be updated then.
     const { outcome } = await api.install("repair");
     if (outcome === "cancelled") return;
@@ -67,7 +64,7 @@ function stateText(status: DesensitizationStatus, t: Translate, format: Formatte
   const code = status.errorCode ?? components?.dependencies.errorCode ?? components?.engine.errorCode;
   if (code !== undefined) return redactionErrors(new Error(code), t);
   if (status.stage === "failed") return t("desensitization.components.failed");
-  if (isDamaged(status)) return t("desensitization.components.damaged");
+  if (hasDamagedEngine(status)) return t("desensitization.components.damaged");
   const bytes = kinds.reduce((sum, kind) => sum + (components?.[kind].downloadBytes ?? 0), 0);
   return bytes > 0
     ? t("desensitization.components.missingSize", { size: format.bytes(bytes) })
@@ -147,7 +144,7 @@ export function EngineSection({
 
   const running = runningInstallation(status);
   const isInstalled = status.engineVersion !== undefined;
-  const isBroken = isDamaged(status);
+  const isBroken = hasDamagedEngine(status);
   const isBusy = [install, repair, check, remove, clearDownloads].some(({ isPending }) => isPending);
   // Where the workspace has switched redaction off, what is installed can still be removed.
   const isOffered = status.configuration.tenant.enabled;

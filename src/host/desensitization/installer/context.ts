@@ -79,7 +79,7 @@ export class InstallerContext {
   cancellation: AbortController | undefined;
   /** It is too late to cancel. */
   isCommitting = false;
-  /** Preparing dependencies has found the active installation damaged. */
+  /** The active installation was found damaged. */
   integrityFailure: string | undefined;
   #bundled: Promise<EnginePackage | undefined> | undefined;
 

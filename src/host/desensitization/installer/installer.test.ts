@@ -219,6 +219,31 @@ test("an installation without one of its files still says its version, and only 
   expect(await runEngine((await installer.current())!, "selftest")).toMatchObject({ verified: true });
 });
 
+test("a file that was cut off shows at the start, a changed one when the engine has failed; a repair mends both", async () => {
+  const { home, options, update } = await prepare();
+  await update({});
+  const [id = ""] = await readdir(path.join(home, "components/ocr"));
+  const model = path.join(home, "components/ocr", id, "ocr/模型.txt");
+  const start = async () => {
+    const installer = new DesensitizationInstaller(options);
+    await installer.activateBundled();
+    return installer;
+  };
+  await writeFile(model, "OCR");
+  const installer = await start();
+  expect(await installer.current()).toMatchObject({ version: "0.5.7" });
+  expect(await installer.findDamage()).toBe(true);
+  expect(await installer.current()).toBeUndefined();
+
+  await truncate(model, 1);
+  const restarted = await start();
+  expect(await restarted.current()).toBeUndefined();
+  expect((await restarted.componentStatus()).engine).toMatchObject({ currentVersion: "0.5.7" });
+  expect(await restarted.install("repair")).toEqual({ outcome: "repaired" });
+  expect(await restarted.current()).toMatchObject({ version: "0.5.7" });
+  expect(await restarted.findDamage()).toBe(false);
+});
+
 test("damaged records of what is installed keep nobody from installing it again", async () => {
   const { home, options, update } = await prepare();
   await update({});

@@ -16,6 +16,7 @@ import { ComponentCheck } from "./componentCheck.ts";
 import { readComponentStatus } from "./componentStatus.ts";
 import { ComponentUpdates, type UpdateChecks } from "./componentUpdates.ts";
 import { InstallerContext, type InstallerOptions } from "./context.ts";
+import { isDamaged } from "./damage.ts";
 import { setDamagedRecordsAside } from "./damagedRecords.ts";
 import type { DesensitizationDiagnostic } from "./diagnostic.ts";
 import { withoutOrigin } from "./downloadPolicy.ts";
@@ -74,7 +75,10 @@ export class DesensitizationInstaller implements DesensitizationInstallerPort {
   }
 
   async checkComponents(force = false): Promise<void> {
-    if (force && !this.isInstalling) await setDamagedRecordsAside(this.#context);
+    if (force && !this.isInstalling) {
+      await setDamagedRecordsAside(this.#context);
+      await this.findDamage();
+    }
     return this.#check.check(force);
   }
 
@@ -110,7 +114,17 @@ export class DesensitizationInstaller implements DesensitizationInstallerPort {
     await this.#removeLeftovers();
     if (await isRealDirectory(this.home)) await setDamagedRecordsAside(this.#context);
     await this.#migrate();
+    await this.findDamage(false);
     await this.current();
+  }
+
+  async findDamage(byContent = true): Promise<boolean> {
+    const context = this.#context;
+    // What can't be examined is left to the engine itself.
+    const isFound = !this.isInstalling && (await isDamaged(context, byContent).catch(() => false));
+    if (!isFound || this.isInstalling) return false;
+    context.integrityFailure = "DESENSITIZATION_NOT_READY";
+    return true;
   }
 
   async #removeLeftovers(): Promise<void> {

@@ -2,6 +2,7 @@ import { validateDesensitizationFiles } from "@corvane/client-sdk/desensitizatio
 import { mayHoldPictures } from "@corvane/client-sdk/desensitization/formats.ts";
 import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/types.ts";
 import type { RedactionCore } from "../core.ts";
+import { isEngineDamaged } from "../engineDamage.ts";
 import { currentDesensitizationContext } from "../gateway.ts";
 import type { WorkingFolder } from "../ports.ts";
 import { elapsed, logPerformance, record, type PreparationCall } from "./call.ts";
@@ -108,6 +109,8 @@ export class FilePreparation {
       return files;
     } catch (failure) {
       if (folder && activity.preparing === 1) await this.#core.files.clearTemporary();
+      if (await isEngineDamaged(this.#core, failure))
+        throw new Error("DESENSITIZATION_NOT_READY", { cause: failure });
       throw failure;
     } finally {
       await folder?.remove();

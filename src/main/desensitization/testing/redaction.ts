@@ -122,6 +122,7 @@ function testInstaller(home: string, version: string) {
     componentCheckRetryDue: false,
     current: async () => installation,
     checkComponents: async () => undefined,
+    findDamage: async (): Promise<boolean> => false,
     componentStatus: async () => ({ dependencies: { state: "current" }, engine: { state: "current" } }),
     install: async () => done,
     updateComponent: async () => done,
