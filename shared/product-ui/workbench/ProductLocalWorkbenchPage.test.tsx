@@ -306,6 +306,18 @@ test("tasks are reordered, renamed within 80 characters, and a project with a ru
   expect(rows()).toHaveLength(3);
 });
 
+test("a folder that is gone leaves the list with its conversations, and nobody has to choose it again", async () => {
+  const deleteProject = vi.fn(async () => {});
+  const authorizeProjectDirectory = vi.fn(async () => null);
+  await setUp([task("a")], { deleteProject, authorizeProjectDirectory });
+  await chooseFromMenu(screen.getByRole("group", { name: "ledger" }), "Delete");
+  await user.click(within(screen.getByRole("alertdialog")).getByRole("button", { name: "Delete" }));
+  await waitFor(() =>
+    expect(deleteProject).toHaveBeenCalledWith(expect.objectContaining({ path: project.path })),
+  );
+  expect(authorizeProjectDirectory).not.toHaveBeenCalled();
+});
+
 test("the agent's screen commands are performed where they can be, and acknowledged", async () => {
   const commands = [
     ["open", "outputs"],

@@ -11,7 +11,8 @@ export async function signOut(frame: DesktopFrame, translate: Translate): Promis
   productToast.loading(translate("desktop.shell.signingOut"), { ...TOAST, duration: Infinity });
   try {
     await frame.signOut();
-    productToast.dismiss(TOAST.id);
+    // The others were for the account that has left.
+    productToast.dismiss();
   } catch {
     productToast.error(translate("desktop.shell.signOutFailed"), { ...TOAST, duration: FAILURE_SHOWN_MS });
   }

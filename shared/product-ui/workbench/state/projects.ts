@@ -100,7 +100,12 @@ export function archiveProject(screen: Screen, path: string): void {
   if (!archivedProjects.includes(path))
     preferences.set({ archivedProjects: [path, ...archivedProjects].slice(0, MAX_ARCHIVED_PROJECTS) });
   forgetProject(screen, path);
-  productToast.success(screen.t("desktop.workbench.projectArchived"));
+  productToast.success(screen.t("desktop.workbench.projectArchived"), {
+    action: {
+      label: screen.t("desktop.workbench.archived.restore"),
+      onClick: () => rememberProject(screen.memory, path),
+    },
+  });
 }
 
 export async function deleteProject(screen: Screen, path: string): Promise<void> {
@@ -115,8 +120,9 @@ export async function deleteProject(screen: Screen, path: string): Promise<void>
   if (!confirmed) return;
   await screen.whileBusy(async () => {
     const tasks = tasksOf(screen, path);
+    // Without a grant, which nobody can give for a folder that has been moved or deleted.
     if (tasks.length > 0 || !screen.hasWholeList)
-      await screen.actions.deleteProject?.(await authorizeProject(screen, projectDirectory(path)));
+      await screen.actions.deleteProject?.(projectDirectory(path));
     for (const { id } of tasks) screen.memory.drafts.set({ [id]: undefined });
     forgetProject(screen, path);
   });
