@@ -479,6 +479,13 @@ test("where a run was asked for, it needs an answer only while it waits for a pe
   plane.transaction(() => finish(plane, requireExecution(plane, execution?.id ?? ""), "SUCCEEDED"));
   await reached(plane, runId, "check", "WAITING");
   await expect.poll(shown).toBe("AWAITING_INPUT");
+
+  const task = loadNodes(plane, runId).find(({ nodeId: id }) => id === nodeId("check"))?.outputs["task_id"];
+  const isDealtWith = () =>
+    plane.sql.get`SELECT completed FROM notifications WHERE target_id = ${String(task)}`?.["completed"];
+  expect(isDealtWith()).toBe(0);
+  await client.cancelOrchestrationRunV1(...own, runId, { reason: "" }, scope.accessToken);
+  expect(isDealtWith()).toBe(1);
 });
 
 test("a task gives its orchestration the files of the form's fields apart from its own", async () => {

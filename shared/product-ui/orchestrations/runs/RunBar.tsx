@@ -64,7 +64,9 @@ function matterOf({ run, nodes, definitionSnapshot }: OrchestrationRunDebugView,
       nodeId: waiting.nodeId,
     };
   }
-  return { text: t("orchestration.run.progress", { done: run.completedNodeCount, total: run.nodeCount }) };
+  const skipped = new Set(nodes.flatMap(({ status, nodeId }) => (status === "SKIPPED" ? [nodeId] : [])));
+  const done = Math.max(0, run.completedNodeCount - skipped.size);
+  return { text: t("orchestration.run.progress", { done, total: run.nodeCount }) };
 }
 
 interface RunBarProps {

@@ -85,6 +85,8 @@ function titleOf({ node: { componentKey, config }, run: { orchestrationName } }:
 
 const isApproval = ({ config }: NodeContext) => config["task_kind"] === "APPROVAL";
 
+const taskKey = (workItemId: string) => `orchestration-task:${workItemId}`;
+
 function createTask(context: NodeContext, { id }: TaskParticipant, description: string): WorkItem {
   const { plane, run, config } = context;
   const caller = context.caller();
@@ -115,7 +117,7 @@ function createTask(context: NodeContext, { id }: TaskParticipant, description: 
       body: description.slice(0, 500).toWellFormed(),
       fallbackLocale: run.locale,
       target: { type: "WORK_ITEM", id: item.id },
-      key: `orchestration-task:${item.id}`,
+      key: taskKey(item.id),
     });
   return item;
 }
@@ -202,6 +204,7 @@ function closeTasks({ plane, run }: NodeContext, { workItemIds }: ValueRecord): 
   const { signal } = new AbortController();
   const caller = { tenantId, workspaceId, locale, actorId, sessionId, signal, role: "MEMBER" } as const;
   for (const id of isTextList(workItemIds) ? workItemIds : []) {
+    plane.service(notifier).complete(workspaceId, taskKey(id));
     const item = records.find(caller, id);
     if (item && item.status !== "DONE" && item.status !== "CANCELLED")
       records.update(caller, item, { status: "CANCELLED" });
