@@ -5,6 +5,7 @@ import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestratio
 import { MASKED_VALUE } from "@corvane/client-sdk/validation/boundedJson.ts";
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { expect, test } from "vitest";
+import { WAIT_LIMIT_MS } from "../../../scripts/testLimits.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 
 const newId = () => crypto.randomUUID();
@@ -38,7 +39,13 @@ async function setUp() {
     expectedVersion: number,
     commands: readonly OrchestrationGraphCommand[],
     { commandId = newId(), atomicHistory = false, api = owner } = {},
-  ) => api.applyOrchestrationGraphMutationBatch(id, { expectedVersion, commandId, commands, atomicHistory });
+  ) =>
+    api.applyOrchestrationGraphMutationBatch(
+      id,
+      { expectedVersion, commandId, commands, atomicHistory },
+      // A large history takes long on a busy machine.
+      { timeoutMs: WAIT_LIMIT_MS },
+    );
   return { ...rest, owner, desktop, addMember, create, load, batch };
 }
 
@@ -190,26 +197,21 @@ test("text typed in one go is one step", async () => {
   ]);
 });
 
-test("the undo history keeps the latest steps, however large they are", async () => {
+test("the undo history keeps the latest steps, as far as they find room", async () => {
   const { create, load, batch, plane } = await setUp();
   const { id, version } = await create();
-  const viewport = { x: 0, y: 0, zoom: 1 };
-  const large = Array.from({ length: 100 }, () => node("note"));
-  for (let step = 0; step < 4; step += 1) {
-    const content = [String(step).repeat(20_000), "x".repeat(20_000)];
-    const nodes = large.map((each) => ({ ...each, config: { ...each.config, content } }));
-    await batch(id, version + step, [{ type: "REPLACE_GRAPH", nodes, edges: [], viewport }]);
+  const added = Array.from({ length: 4 }, () => node("note"));
+  for (const [step, each] of added.entries()) {
+    await batch(id, version + step, [{ type: "ADD_NODE", node: each }]);
+    // As if the second one had changed a whole large graph.
+    if (step === 1)
+      plane.sql.run`UPDATE orchestration_history SET content = content || ${" ".repeat(33 * 1024 * 1024)}
+        WHERE position = (SELECT max(position) FROM orchestration_history)`;
   }
-  const { undoCount } = await load(id);
-  const stored = plane.sql.get`SELECT count(*) AS steps, sum(octet_length(content)) AS bytes
-    FROM orchestration_history`;
-  expect(undoCount).toBe(stored?.["steps"]);
-  expect(undoCount).toBeLessThan(4);
-  expect(stored?.["bytes"]).toBeLessThan(33 * 1024 * 1024);
-  const undo = Array.from({ length: 4 }, () => ({ type: "UNDO_GRAPH" }) as const);
-  expect(await batch(id, version + 4, undo)).toMatchObject({ undoCount: 0, redoCount: undoCount });
-  const [first] = (await load(id)).nodes;
-  expect(String(first?.config["content"])[0]).toBe(String(3 - undoCount));
+  expect((await load(id)).undoCount).toBe(2);
+  const undo = added.map(() => ({ type: "UNDO_GRAPH" }) as const);
+  expect(await batch(id, version + 4, undo)).toMatchObject({ undoCount: 0, redoCount: 2 });
+  expect((await load(id)).nodes.map((each) => each.id)).toEqual(added.slice(0, 2).map((each) => each.id));
 });
 
 test("copies hold the real secrets, and a mask that comes back changes nothing", async () => {

@@ -7,6 +7,7 @@ import {
   respondAsRegistry,
   type CliRelease,
 } from "../../../../platform/office-platform/packages.ts";
+import { JOURNEY_LIMIT_MS } from "../../../../scripts/testLimits.ts";
 import { buildWorkCli } from "../../../../scripts/workCli.ts";
 import { sha256Bytes } from "../../files/digests.ts";
 import { executeFile } from "../../processes/programs.ts";
@@ -49,7 +50,9 @@ async function machine(change: Partial<OstrelCliOptions["release"]> = {}) {
   return { home, options, locations, requests, resolve, install: createOstrelCliInstaller(options) };
 }
 
-test("the tool is installed once, found again, and repaired when it is broken", async () => {
+// Starts npm a dozen times.
+const LONG = { timeout: JOURNEY_LIMIT_MS };
+test("the tool is installed once, found again, and repaired when it is broken", LONG, async () => {
   const { home, options, locations, requests, resolve, install } = await machine();
   await expect(resolve()).rejects.toThrow("OSTREL_KELT_CLI_INSTALLATION_REQUIRED");
   await Promise.all([install("install"), install("install")]);
