@@ -53,6 +53,7 @@ test("a pick is refused inside the installation, and when it is not the expected
   choose(at("shortcut"));
   await expect(gate.pickAndApprove(ann)).rejects.toThrow("DIRECTORY_INSTALLATION_ROOT_DENIED");
   await expect(gate.pickAndApprove(ann, cwd)).rejects.toThrow("DIRECTORY_SELECTION_MISMATCH");
+  await expect(gate.pickAndApprove(ann, at("gone"))).rejects.toThrow(UNAVAILABLE);
   expect(gate.approvedRoots(ann)).toEqual([]);
 });
 

@@ -246,6 +246,11 @@ export class DirectoryAuthorizer {
   }
 
   async #selectDirectory(expected: string | undefined): Promise<CheckedSelection | null> {
+    // One that may not be read can be chosen again, but not one that has been moved or deleted.
+    if (expected !== undefined)
+      await this.#port.realPath(expected).catch((failure: NodeJS.ErrnoException) => {
+        if (failure.code === "ENOENT") throw new Error("DIRECTORY_UNAVAILABLE", { cause: failure });
+      });
     const picked = await this.#port.pickDirectory(expected);
     if (!picked) return null;
     const selection = { path: canonicalPath(picked.path), bookmark: picked.bookmark };
