@@ -145,6 +145,7 @@ export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: T
             value={schedule}
             onValueChange={setSchedule}
           />
+          <p className="mb-4 text-sm text-muted">{t("orchestration.triggers.formHint")}</p>
           <div className="flex gap-3">
             <Field className="grow" label={t("orchestration.triggers.misfire")}>
               <Select
