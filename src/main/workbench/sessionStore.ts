@@ -60,6 +60,8 @@ export interface SessionListFilter {
   readonly ids?: readonly string[];
   /** Only what this computer holds in one of these states. */
   readonly states?: readonly WorkbenchSessionState[];
+  /** Only what this computer holds of those that run there. */
+  readonly executionLocation?: "cloud";
 }
 
 /**

@@ -35,7 +35,6 @@ import { backfill, deleteSession, loadLocalSummary, saveSession } from "./writes
 
 const UPLOAD_DELAYS = { uploadMs: 1000, retryMs: 10_000 };
 const CLOUD_PAGE_SIZE = 100;
-const LOCAL_PAGE_SIZE = 100;
 type CloudPage = Pick<CloudSessionPage, "items" | "deletedIds">;
 
 /** Local conversations don't wait longer than this for those in the cloud. */
@@ -282,21 +281,10 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
     return this.#local.retryMemorySources?.(...values) ?? memorySourcesUnavailable();
   }
 
-  /** Page by page, so that thousands of conversations hold up nobody who waits for one. */
   async #backfill(owner: WorkbenchOwnerScope): Promise<void> {
-    const { workspaceId } = owner;
-    const sendAll = async (sessions: readonly Session[]) =>
-      backfill(
-        this.#context,
-        owner,
-        await Promise.all(sessions.map((session) => this.#restoreFailedLocalBinding(session))),
-      );
-    if (!this.#local.listWorkbenchPage) return sendAll(await this.#local.list(workspaceId));
-    for (let page = 1; ; page += 1) {
-      const { items, total } = await this.#local.listWorkbenchPage(workspaceId, page, LOCAL_PAGE_SIZE, owner);
-      await sendAll(items);
-      if (page * LOCAL_PAGE_SIZE >= total) return;
-    }
+    const sessions = await this.#local.list(owner.workspaceId, owner, { executionLocation: "cloud" });
+    const restored = await Promise.all(sessions.map((session) => this.#restoreFailedLocalBinding(session)));
+    await backfill(this.#context, owner, restored);
   }
 
   #project(record: CloudSessionRecord, owner: WorkbenchOwnerScope): Session {

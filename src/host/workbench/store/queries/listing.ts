@@ -5,7 +5,7 @@ import type { SessionFolder } from "../folder.ts";
 import { indexTime, parseListedSummary, type IndexRow } from "../index/summaries.ts";
 
 function findRows({ sql }: SessionFolder, workspaceId: string, filter: SessionListFilter) {
-  const { changedSince = 0, directories, ids, states } = filter;
+  const { changedSince = 0, directories, executionLocation, ids, states } = filter;
   // The plus keeps the index of the workspace out of it, which would read thousands of rows for a few.
   if (ids)
     return sql.all`SELECT id, workspace_id, updated_at, revision, summary_json FROM workbench_sessions
@@ -14,6 +14,10 @@ function findRows({ sql }: SessionFolder, workspaceId: string, filter: SessionLi
     return sql.all`SELECT id, workspace_id, updated_at, revision, summary_json FROM workbench_sessions
       WHERE workspace_id = ${workspaceId} AND CASE WHEN json_valid(summary_json) THEN
         summary_json ->> '$.state' IN (SELECT value FROM json_each(${JSON.stringify(states)})) END`;
+  if (executionLocation)
+    return sql.all`SELECT id, workspace_id, updated_at, revision, summary_json FROM workbench_sessions
+      WHERE workspace_id = ${workspaceId} AND CASE WHEN json_valid(summary_json) THEN
+        summary_json ->> '$.executionLocation' = ${executionLocation} END`;
   if (directories) {
     const places = JSON.stringify(directories);
     return sql.all`SELECT id, workspace_id, updated_at, revision, summary_json FROM workbench_sessions

@@ -117,7 +117,13 @@ test("a list can be asked for the few conversations that matter", async () => {
   const projectLink = { directory: "/linked", directoryBookmark: "grant" };
   const store = await storeOf(
     conversation({ id: "old", updatedAt: 1, directory: "/old", projectLink, state: "completed" }),
-    conversation({ id: "new", updatedAt: 2, directory: "/new", state: "running" }),
+    conversation({
+      id: "new",
+      updatedAt: 2,
+      directory: "/new",
+      state: "running",
+      executionLocation: "cloud",
+    }),
     conversation({ id: "foreign", workspaceId: "w2", updatedAt: 3, directory: "/old" }),
   );
   const ids = async (filter: SessionListFilter) =>
@@ -127,6 +133,7 @@ test("a list can be asked for the few conversations that matter", async () => {
   expect(await ids({ states: ["running", "starting"] })).toEqual(["new"]);
   expect(await ids({ directories: ["/old"] })).toEqual(["old"]);
   expect(await ids({ directories: ["/linked"] })).toEqual(["old"]);
+  expect(await ids({ executionLocation: "cloud" })).toEqual(["new"]);
 });
 
 test("usage counts the same in a long conversation without reading its words", async () => {
