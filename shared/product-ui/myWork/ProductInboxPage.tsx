@@ -24,7 +24,7 @@ import { Combobox } from "../components/forms/Combobox.tsx";
 import { SearchField } from "../components/forms/SearchField.tsx";
 import { Page, PageHeader, Toolbar } from "../components/layout/Page.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
-import { ItemsWhenNear } from "../components/lists/WhenNear.tsx";
+import { firstListHeight, ItemsWhenNear } from "../components/lists/WhenNear.tsx";
 import { NumberedPagination } from "../components/lists/NumberedPagination.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
@@ -301,6 +301,7 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
                       items={items}
                       itemKey={({ id }) => id}
                       heightOf={() => INBOX_ROW_HEIGHT}
+                      firstHeight={firstListHeight()}
                     >
                       {(item) => (
                         <li>

@@ -4,14 +4,22 @@ import { productToast } from "@corvane/product-ui/components/feedback/ProductToa
 import { StandingToast } from "@corvane/product-ui/components/feedback/StandingToast.tsx";
 import { onWindowEvent } from "@corvane/product-ui/data/signal.ts";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useStableCallbacks } from "@corvane/product-ui/data/useStableCallback.ts";
 import { useFormat, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import { CleanupNotice, needsCleanupNotice } from "@corvane/product-ui/skills/cleanup/CleanupNotice.tsx";
+import {
+  CleanupNotice,
+  cleanupSections,
+  type CleanupNoticeProps,
+} from "@corvane/product-ui/skills/cleanup/CleanupNotice.tsx";
 import { IdleSkillsDialog } from "@corvane/product-ui/skills/cleanup/IdleSkillsDialog.tsx";
-import { useEffect, useState, useSyncExternalStore } from "react";
+import { memo, useEffect, useState, useSyncExternalStore } from "react";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useNavigation, useShellState } from "../shell/context.ts";
 import { createCleanupLoader } from "./cleanupLoader.ts";
 import { CLEANUP_COMPLETED, onSkillEvent, raiseSkillEvent, SKILLS_CHANGED } from "./events.ts";
+
+/** Until an opened page has read what it shows. */
+const SETTLED_MS = 500;
 
 function closeFailureKey(failure: unknown) {
   const text = failureText(failure);
@@ -20,6 +28,13 @@ function closeFailureKey(failure: unknown) {
     ? "desktop.skills.cleanup.changed"
     : "desktop.skills.cleanup.failed";
 }
+
+/** Drawn again only when it says something else, not with every page that opens. */
+const CleanupToast = memo(({ name, ...notice }: CleanupNoticeProps & { readonly name: string }) => (
+  <StandingToast name={name}>
+    <CleanupNotice {...notice} />
+  </StandingToast>
+));
 
 /** Offers to switch off personal skills that have been idle for a week. It never polls. */
 export function DesktopSkillCleanupReminder() {
@@ -37,7 +52,11 @@ export function DesktopSkillCleanupReminder() {
   const [isDismissed, setDismissed] = useState(false);
   const [showsDetails, setShowsDetails] = useState(false);
 
-  useEffect(() => loader.refresh(), [loader, activeRoute]);
+  useEffect(() => {
+    // The page that has been opened comes first.
+    const timer = setTimeout(loader.refresh, SETTLED_MS);
+    return () => clearTimeout(timer);
+  }, [loader, activeRoute]);
   useEffect(() => {
     const refreshCatalog = () => loader.refresh({ refreshCatalog: true });
     const stops = [
@@ -69,30 +88,36 @@ export function DesktopSkillCleanupReminder() {
     },
   );
 
-  const state = { isLoading, isClosing: closeIdle.isPending };
+  const actions = useStableCallbacks({
+    onCloseIdle: () => snapshot && closeIdle.mutate(snapshot),
+    onDismiss: () => setDismissed(true),
+    onDetails() {
+      setShowsDetails(true);
+      loader.refresh();
+    },
+    onManage() {
+      setDismissed(true);
+      void navigate("/skills?tab=personal");
+    },
+  });
+  const isClosing = closeIdle.isPending;
+  const { idleCount, enabledCount } = cleanupSections(snapshot);
   return (
     <>
-      {snapshot && !isDismissed && needsCleanupNotice(snapshot) && (
-        <StandingToast name={`desktop-skill-cleanup:${actorId}:${workspaceId}`}>
-          <CleanupNotice
-            {...state}
-            snapshot={snapshot}
-            onCloseIdle={() => closeIdle.mutate(snapshot)}
-            onDismiss={() => setDismissed(true)}
-            onDetails={() => {
-              setShowsDetails(true);
-              loader.refresh();
-            }}
-            onManage={() => {
-              setDismissed(true);
-              void navigate("/skills?tab=personal");
-            }}
-          />
-        </StandingToast>
+      {!isDismissed && (idleCount > 0 || enabledCount > 0) && (
+        <CleanupToast
+          {...actions}
+          name={`desktop-skill-cleanup:${actorId}:${workspaceId}`}
+          idleCount={idleCount}
+          enabledCount={enabledCount}
+          isLoading={isLoading && idleCount > 0}
+          isClosing={isClosing}
+        />
       )}
       {showsDetails && (
         <IdleSkillsDialog
-          {...state}
+          isLoading={isLoading}
+          isClosing={isClosing}
           snapshot={snapshot}
           hasFailed={hasFailed}
           onLoad={loader.refresh}

@@ -14,6 +14,11 @@ interface ItemsWhenNearProps<Item> {
   readonly heightOf: (item: Item) => number;
   /** "li" inside a list. */
   readonly as?: "div" | "li";
+  /**
+   * About how many pixels of the list the first view shows. So much is drawn without measuring, which would lay out
+   * the page once more.
+   */
+  readonly firstHeight?: number | undefined;
   readonly children: (item: Item) => ReactNode;
 }
 
@@ -83,10 +88,24 @@ function Gap({ as: Place, heights, onNear }: GapProps) {
   return <Place ref={place as never} aria-hidden="true" style={{ height }} />;
 }
 
+function firstKeys<Item>({ items, itemKey, heightOf, firstHeight = 0 }: ItemsWhenNearProps<Item>) {
+  const keys = new Set<string>();
+  let height = 0;
+  for (const item of items) {
+    if (height >= firstHeight) break;
+    height += heightOf(item);
+    keys.add(itemKey(item));
+  }
+  return keys;
+}
+
+/** Of a list that begins near the top of a page; the page's head takes the rest of the window. */
+export const firstListHeight = (): number => innerHeight * 0.75;
+
 /** A long list of items of different heights, each of which is drawn once it has come close to the view. */
 export function ItemsWhenNear<Item>(props: ItemsWhenNearProps<Item>) {
   const { items, itemKey, heightOf, as = "div", children } = props;
-  const [drawn, setDrawn] = useState<ReadonlySet<string>>(new Set());
+  const [drawn, setDrawn] = useState<ReadonlySet<string>>(() => firstKeys(props));
   const parts: ReactNode[] = [];
   for (let index = 0; index < items.length; index += 1) {
     const item = items[index] as Item;
@@ -115,12 +134,13 @@ export function ItemsWhenNear<Item>(props: ItemsWhenNearProps<Item>) {
 
 interface WhenNearProps {
   readonly height: number;
+  readonly firstHeight?: number | undefined;
   readonly children: () => ReactNode;
 }
 
 /** One part of a long page, which is drawn once it has come close to the view. */
-export const WhenNear = ({ height, children }: WhenNearProps) => (
-  <ItemsWhenNear items={[""]} itemKey={String} heightOf={() => height}>
+export const WhenNear = ({ height, firstHeight, children }: WhenNearProps) => (
+  <ItemsWhenNear items={[""]} itemKey={String} heightOf={() => height} firstHeight={firstHeight}>
     {children}
   </ItemsWhenNear>
 );

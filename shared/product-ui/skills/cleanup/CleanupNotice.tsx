@@ -8,15 +8,13 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 
-const hasIdleSection = ({ idleCount, localTaskActive }: SkillCleanupSnapshot) =>
-  idleCount > 0 && !localTaskActive;
-const hasLimitSection = ({ enabledCount }: SkillCleanupSnapshot) => enabledCount > RECOMMENDED_ENABLED_SKILLS;
+/** How many skills each section speaks of; none where it doesn't apply. */
+export const cleanupSections = (snapshot: SkillCleanupSnapshot | undefined) => ({
+  idleCount: snapshot && !snapshot.localTaskActive ? snapshot.idleCount : 0,
+  enabledCount: snapshot && snapshot.enabledCount > RECOMMENDED_ENABLED_SKILLS ? snapshot.enabledCount : 0,
+});
 
-export const needsCleanupNotice = (snapshot: SkillCleanupSnapshot): boolean =>
-  hasIdleSection(snapshot) || hasLimitSection(snapshot);
-
-interface CleanupNoticeProps {
-  readonly snapshot: SkillCleanupSnapshot;
+export interface CleanupNoticeProps extends ReturnType<typeof cleanupSections> {
   readonly isLoading: boolean;
   readonly isClosing: boolean;
   readonly onDetails: () => void;
@@ -39,7 +37,8 @@ const NoticeSection = (props: {
 
 /** The content of the reminder's toast. */
 export function CleanupNotice({
-  snapshot,
+  idleCount,
+  enabledCount,
   isLoading,
   isClosing,
   onDetails,
@@ -61,9 +60,9 @@ export function CleanupNotice({
           onClick={onDismiss}
         />
       </div>
-      {hasIdleSection(snapshot) && (
+      {idleCount > 0 && (
         <NoticeSection
-          title={t("desktop.skills.cleanup.idleTitle", { count: format.number(snapshot.idleCount) })}
+          title={t("desktop.skills.cleanup.idleTitle", { count: format.number(idleCount) })}
           caption={t("desktop.skills.cleanup.scope")}
         >
           <Button size="compact" onClick={onDetails}>
@@ -74,9 +73,9 @@ export function CleanupNotice({
           </Button>
         </NoticeSection>
       )}
-      {hasLimitSection(snapshot) && (
+      {enabledCount > 0 && (
         <NoticeSection
-          title={t("desktop.skills.cleanup.limitTitle", { count: format.number(snapshot.enabledCount) })}
+          title={t("desktop.skills.cleanup.limitTitle", { count: format.number(enabledCount) })}
           caption={t("desktop.skills.cleanup.limitHint")}
         >
           <Button size="compact" tone="primary" onClick={onManage}>

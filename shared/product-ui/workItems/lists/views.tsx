@@ -11,7 +11,7 @@ import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { DataTable, type Column } from "../../components/lists/DataTable.tsx";
 import { LoadMore } from "../../components/lists/LoadMore.tsx";
 import { VirtualList } from "../../components/lists/VirtualList.tsx";
-import { ItemsWhenNear, WhenNear } from "../../components/lists/WhenNear.tsx";
+import { firstListHeight, ItemsWhenNear, WhenNear } from "../../components/lists/WhenNear.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import type { CursorQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -79,11 +79,13 @@ function GroupAhead(props: GroupProps) {
   return null;
 }
 
+type ListGroupProps = GroupProps & { readonly firstHeight: number };
+
 const firstRowsHeight = ({ status, counts }: GroupProps) =>
   Math.min(counts?.[status] ?? 0, GROUP_PAGE_SIZE) * ROW_HEIGHT;
 
-function GroupRows(props: GroupProps) {
-  const { showProject } = props;
+function GroupRows(props: ListGroupProps) {
+  const { showProject, firstHeight } = props;
   const items = useGroup(props);
   return (
     <>
@@ -98,7 +100,12 @@ function GroupRows(props: GroupProps) {
         }
       >
         {(rows) => (
-          <ItemsWhenNear items={rows} itemKey={({ id }) => id} heightOf={() => ROW_HEIGHT}>
+          <ItemsWhenNear
+            items={rows}
+            itemKey={({ id }) => id}
+            heightOf={() => ROW_HEIGHT}
+            firstHeight={firstHeight}
+          >
             {(item) => <WorkItemRow item={item} showProject={showProject} />}
           </ItemsWhenNear>
         )}
@@ -108,8 +115,8 @@ function GroupRows(props: GroupProps) {
   );
 }
 
-function ListGroup(props: GroupProps) {
-  const { status, counts, changes } = props;
+function ListGroup(props: ListGroupProps) {
+  const { status, counts, changes, firstHeight } = props;
   const t = useTranslate();
   const [open, setOpen] = useState(true);
   const count = counts?.[status] ?? 0;
@@ -133,28 +140,35 @@ function ListGroup(props: GroupProps) {
           <AddButton {...props} />
         </span>
       </h2>
-      {open && <WhenNear height={firstRowsHeight(props)}>{() => <GroupRows {...props} />}</WhenNear>}
+      {open && (
+        <WhenNear height={firstRowsHeight(props)} firstHeight={firstHeight}>
+          {() => <GroupRows {...props} />}
+        </WhenNear>
+      )}
     </section>
   );
 }
 
-const ListView = (props: WorkViewProps) => (
-  <div data-tab-scroll-root="work-list" className="min-h-0 grow overflow-y-auto px-6 pb-4">
-    {shownStatuses(LIST_ORDER, props).map((status) => (
-      <ListGroup key={status} {...props} status={status} />
-    ))}
-    {!props.counts && (
-      <>
-        {shownStatuses(LIST_ORDER, props)
-          .slice(0, GROUPS_AHEAD)
-          .map((status) => (
-            <GroupAhead key={status} {...props} status={status} />
+function ListView(props: WorkViewProps) {
+  const groups = shownStatuses(LIST_ORDER, props).map((status) => ({ ...props, status }));
+  const heightBefore = (index: number) =>
+    groups.slice(0, index).reduce((sum, group) => sum + firstRowsHeight(group), 0);
+  return (
+    <div data-tab-scroll-root="work-list" className="min-h-0 grow overflow-y-auto px-6 pb-4">
+      {groups.map((group, index) => (
+        <ListGroup key={group.status} {...group} firstHeight={firstListHeight() - heightBefore(index)} />
+      ))}
+      {!props.counts && (
+        <>
+          {groups.slice(0, GROUPS_AHEAD).map((group) => (
+            <GroupAhead key={group.status} {...group} />
           ))}
-        <SkeletonRows className="px-2" />
-      </>
-    )}
-  </div>
-);
+          <SkeletonRows className="px-2" />
+        </>
+      )}
+    </div>
+  );
+}
 
 function BoardColumn(props: GroupProps) {
   const { status, counts } = props;

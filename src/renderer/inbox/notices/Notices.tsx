@@ -2,6 +2,7 @@ import { notificationSessionId } from "@corvane/client-sdk/inbox/notificationRou
 import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
 import { workbenchSessionIdFromRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { StandingToast } from "@corvane/product-ui/components/feedback/StandingToast.tsx";
 import { DueReminder } from "@corvane/product-ui/todayHome/reminders/DueReminder.tsx";
@@ -10,7 +11,7 @@ import {
   notificationTargetChanged,
   subscribeAttentionRegained,
 } from "@corvane/product-ui/inbox/attention.ts";
-import { use, useEffect, useEffectEvent, useState } from "react";
+import { memo, use, useEffect, useEffectEvent, useState } from "react";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { onWorkspaceEvents } from "../../realtime/invalidation.ts";
 import { useShell, useShellState } from "../../shell/context.ts";
@@ -66,6 +67,18 @@ function useUnreadCompletions(): void {
   });
 }
 
+interface ReminderToastProps {
+  readonly reminder: InboxNotification;
+  readonly onDismiss: (reminder: InboxNotification) => void;
+}
+
+/** Not drawn again with every page that opens. */
+const ReminderToast = memo(({ reminder, onDismiss }: ReminderToastProps) => (
+  <StandingToast name={`reminder:${reminder.id}`}>
+    <DueReminder reminder={reminder} onDismiss={() => onDismiss(reminder)} />
+  </StandingToast>
+));
+
 /** System notices and unread counts. What the user is looking at counts as read. */
 export function Notices() {
   const t = useTranslate();
@@ -108,13 +121,11 @@ export function Notices() {
   });
   useUnreadCompletions();
 
-  function dismiss(reminder: InboxNotification): void {
-    setReminders((current) => current.filter(({ id }) => id !== reminder.id));
-    announceUnreadCount(workspaceId, bridge.inbox.markRead(workspaceId, [reminder.id])).catch(ignore);
-  }
+  const dismiss = useStableCallback(({ id: reminderId }: InboxNotification) => {
+    setReminders((current) => current.filter(({ id }) => id !== reminderId));
+    announceUnreadCount(workspaceId, bridge.inbox.markRead(workspaceId, [reminderId])).catch(ignore);
+  });
   return reminders.map((reminder) => (
-    <StandingToast key={reminder.id} name={`reminder:${reminder.id}`}>
-      <DueReminder reminder={reminder} onDismiss={() => dismiss(reminder)} />
-    </StandingToast>
+    <ReminderToast key={reminder.id} reminder={reminder} onDismiss={dismiss} />
   ));
 }
