@@ -53,7 +53,7 @@ export function mapWorkbenchSession(record: StoredWorkbenchSession): LocalWorkbe
     executionLocation: record.executionLocation ?? "local",
     mode: record.mode ?? "DEFAULT",
     approvalPolicy: record.approvalPolicy ?? "on-request",
-    queuedMessages: structuredClone(record.queuedMessages),
+    queuedMessages: record.queuedMessages && structuredClone(record.queuedMessages),
     directory: toDirectory(
       { path: record.directory, bookmark: record.directoryBookmark },
       record.directoryBinding,

@@ -5,7 +5,7 @@ import FolderPlus from "lucide-react/icons/folder-plus";
 import MessageSquarePlus from "lucide-react/icons/message-square-plus";
 import Plus from "lucide-react/icons/plus";
 import Trash2 from "lucide-react/icons/trash-2";
-import type { ReactNode } from "react";
+import { memo, useMemo, type ReactNode } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { ErrorState, LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
@@ -16,7 +16,7 @@ import { useStore } from "../../data/store.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { without } from "../state/memory.ts";
 import { addProject, archiveProject, deleteProject, startTaskInProject } from "../state/projects.ts";
-import { useScreen, useScreenState } from "../state/screen.ts";
+import { useScreenState, useStableScreen } from "../state/screen.ts";
 import { folderName, groupTasks, projectDirectory, type TaskGroups as Groups } from "../state/sessions.ts";
 import { refreshSessions } from "../state/sync.ts";
 import { startNewConversation } from "../state/tasks.ts";
@@ -43,9 +43,9 @@ const Group = ({
   </section>
 );
 
-function Project({ path, tasks }: Groups["projects"][number]) {
+const Project = memo(function Project({ path, tasks }: Groups["projects"][number]) {
   const t = useTranslate();
-  const { screen, props } = useScreen();
+  const screen = useStableScreen();
   const { preferences } = screen.memory;
   const collapsed = useStore(preferences, (state) => state.collapsedProjects);
   const open = !collapsed.includes(path);
@@ -76,7 +76,7 @@ function Project({ path, tasks }: Groups["projects"][number]) {
             <DropdownMenuItem icon={Archive} onSelect={() => archiveProject(screen, path)}>
               {t("desktop.workbench.archive")}
             </DropdownMenuItem>
-            {props.actions.deleteProject && (
+            {screen.actions.deleteProject && (
               <DropdownMenuItem dangerous icon={Trash2} onSelect={() => void deleteProject(screen, path)}>
                 {t("common.delete")}
               </DropdownMenuItem>
@@ -87,19 +87,21 @@ function Project({ path, tasks }: Groups["projects"][number]) {
       {open && <TaskRows indented tasks={tasks} />}
     </div>
   );
-}
+});
 
-export function TaskGroups() {
+/** Not drawn again with whatever else the page reads while it opens. */
+export const TaskGroups = memo(function TaskGroups() {
   const t = useTranslate();
-  const { screen, props } = useScreen();
-  const { pickDirectory, createConversationDirectory, errorMessage } = props.actions;
+  const screen = useStableScreen();
+  const { pickDirectory, createConversationDirectory, errorMessage } = screen.actions;
   const sessions = useScreenState((state) => state.sessions);
   const error = useScreenState((state) => state.listError);
   const preferences = useStore(screen.memory.preferences, (state) => state);
+  const groups = useMemo(() => sessions && groupTasks(sessions, preferences), [sessions, preferences]);
   if (!sessions && error)
     return <ErrorState message={errorMessage(error)} onRetry={() => void refreshSessions(screen)} />;
-  if (!sessions) return <LoadingState />;
-  const { projects, conversations } = groupTasks(sessions, preferences);
+  if (!groups) return <LoadingState />;
+  const { projects, conversations } = groups;
   const collapsed = new Set(preferences.collapsedProjects);
   return (
     <div className="flex flex-col gap-4">
@@ -122,6 +124,8 @@ export function TaskGroups() {
           heightOf={({ path, tasks }) =>
             HEADING_HEIGHT + (collapsed.has(path) ? 0 : firstRowsHeight(tasks.length))
           }
+          // The tools stand below the list.
+          firstHeight={innerHeight / 2}
         >
           {(project) => <Project {...project} />}
         </ItemsWhenNear>
@@ -146,4 +150,4 @@ export function TaskGroups() {
       </Group>
     </div>
   );
-}
+});
