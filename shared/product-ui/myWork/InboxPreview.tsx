@@ -1,4 +1,5 @@
 import type { WorkInboxItem } from "@corvane/client-sdk/inbox/workInbox.ts";
+import { withoutMarkdown } from "@corvane/client-sdk/text/markdownExcerpt.ts";
 import { useEffect, type PointerEvent } from "react";
 import { Page } from "../components/layout/Page.tsx";
 import { RelativeTime } from "../components/text/RelativeTime.tsx";
@@ -79,7 +80,7 @@ export function InboxPreview({ item, onOpenPage, busy, onFieldClick, onReplaced 
           <div className="grid min-w-0 content-start gap-4">
             {description && (
               <p data-shortcut="description" className="line-clamp-12 wrap-anywhere whitespace-pre-line">
-                {description}
+                {withoutMarkdown(description)}
               </p>
             )}
             <p className="text-sm wrap-anywhere text-muted">
