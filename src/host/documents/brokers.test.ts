@@ -21,7 +21,8 @@ async function connect(start: (environment: NodeJS.ProcessEnv) => Promise<() => 
       method: "POST",
       body,
       signal,
-      headers: { Authorization: `Bearer ${token}`, ...headers },
+      // On a busy machine the server may just be closing a connection that the next request would use again.
+      headers: { Authorization: `Bearer ${token}`, Connection: "close", ...headers },
     });
     return `${response.status} ${await response.text()}`;
   };

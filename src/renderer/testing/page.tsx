@@ -8,6 +8,7 @@ import { afterAll, afterEach, beforeEach, vi } from "vitest";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { SignedInState } from "../../shared/identity/authState.ts";
 import { testSignedInState } from "../../shared/testing/authState.ts";
+import { WAIT_LIMIT_MS } from "../../../scripts/testLimits.ts";
 import { PageProviders } from "../data/PageProviders.tsx";
 import { fakeBridge } from "./fakeBridge.ts";
 
@@ -23,7 +24,7 @@ interface PageOptions {
 }
 
 // The default of one second does not hold on a loaded machine.
-configure({ asyncUtilTimeout: 30_000 });
+configure({ asyncUtilTimeout: WAIT_LIMIT_MS });
 
 /** How long a closed toast waits before it removes itself, whether or not its page is still there. */
 const TOAST_EXIT_MS = 200;
