@@ -240,7 +240,11 @@ export const skillHub = controlPlaneModule({
         return store.update(caller, copy.id, tag, copiedFields(source), source);
       },
 
-      listSkillHubCategoriesV1: (caller) => hubCategories.list(plane, caller, { orderBy: "sortOrder" }),
+      listSkillHubCategoriesV1: (caller) =>
+        hubCategories.list(plane, caller, { orderBy: "sortOrder" }).map((category) => ({
+          ...category,
+          isUsed: hubListings.count(plane, caller, { where: { categoryId: category.id } }) > 0,
+        })),
 
       createSkillHubCategoryV1(caller, _tenantId, _workspaceId, category) {
         if (hubCategories.list(plane, caller).some(({ name }) => isSameName(name, category.name))) {

@@ -13,7 +13,7 @@ import { importSkill } from "./importSkill.ts";
 import { skillLibrary } from "./library.ts";
 import { findSkillDocument, previewGrant, PREVIEWS_PATH, sendPreview } from "./previews.ts";
 import { workerSkillExporters, workerSkills } from "./services.ts";
-import { skillMigrations } from "./store.ts";
+import { skillMigrations, skillRecords } from "./store.ts";
 import { createWorkerSkills, executionSkills } from "./workerSkills.ts";
 
 const VERSION_CONFLICT = "KNOWLEDGE_VERSION_CONFLICT";
@@ -56,7 +56,13 @@ export const skills = controlPlaneModule({
             AND (data ->> '$.layer' = 'WORKSPACE' OR data ->> '$.ownerActorId' = ${actorId})
           ORDER BY data ->> '$.layer', position` as unknown as { id: string; name: string }[],
 
-      getSkillV1: (caller, _tenantId, _workspaceId, skillId) => readable(caller, skillId),
+      getSkillV1(caller, _tenantId, _workspaceId, skillId) {
+        const skill = readable(caller, skillId);
+        return {
+          ...skill,
+          usageCount: skillRecords.count(plane, caller, { where: { sourceSkillId: skill.id } }),
+        };
+      },
 
       importSkillV1: (caller, _tenantId, _workspaceId, request) =>
         plane.transaction(() => importSkill(plane, caller, request)),

@@ -1,7 +1,6 @@
 import type { AvailableModelProviderRecord } from "../controlPlane/operations/models.ts";
 import type { OrganizationRecord } from "../controlPlane/operations/organizations.ts";
 import type { RunnerDevice } from "../controlPlane/operations/runnerDevices.ts";
-import type { MemberRecord } from "../controlPlane/operations/workspaces.ts";
 import type {
   ExecutionMessage,
   ExecutionRecord,
@@ -61,7 +60,6 @@ export interface AgentsData extends FormChoices, WorkerDetails {
   readonly tenantId: string;
   readonly workspaceId: string;
   readonly currentRole: string;
-  readonly workspaceMembers: readonly MemberRecord[];
   /** The selected worker, or else the first page of the directory; lists ask for their own pages. */
   readonly agents: readonly Agent[];
   readonly digitalEmployeePage?: DirectoryPage;

@@ -105,12 +105,11 @@ export function agentPageData(context: AgentsContext) {
     if (selectedId !== undefined) requireUuid(selectedId);
     if (selectionOnly && (!ofEmployees || selectedId === undefined))
       throw new Error("DESKTOP_AGENT_SELECTION_INVALID");
-    const [workers, choices, workspaceMembers, policy] = await Promise.all([
+    const [workers, choices, policy] = await Promise.all([
       selectedId === undefined
         ? loadDirectory(scope, ofEmployees)
         : loadWorker(scope, selectedId, selectionOnly),
       selectionOnly ? NO_CHOICES : loadChoices(scope, executionRefresh),
-      selectionOnly || executionRefresh ? [] : client.listWorkspaceMembersV1(workspaceId, scope.bearer),
       selectionOnly ? undefined : statusExecutionLocationPolicy(context, scope, true),
     ]);
     const { tenantId, actorId, currentRole } = scope;
@@ -121,7 +120,6 @@ export function agentPageData(context: AgentsContext) {
       currentRole,
       ...workers,
       ...choices,
-      workspaceMembers,
       ...(policy && { executionLocationPolicy: policy }),
     };
   }

@@ -10,7 +10,7 @@ import {
 import { bundleFile, safeImportPath, validateName } from "./bundles/bundle.ts";
 import { prepareDesktopSkillFileMutation } from "./bundles/prepare.ts";
 import { requireSkillIds, skillTag, type SkillServiceContext, type SkillServiceScope } from "./scope.ts";
-import { loadMemberNames, pageCategory, skillSummary } from "./summaries.ts";
+import { pageCategory, shortActorId, skillSummary } from "./summaries.ts";
 
 const pageFile = (file: SkillFileRecord): SkillPageFile => ({
   ...file,
@@ -23,28 +23,24 @@ function checkedTexts(name: string, description: string) {
   return { name: name.trim(), description: description.trim() };
 }
 
-const nameKey = ({ name }: SkillRecord) => name.trim().toLowerCase();
-
 /** One skill: its detail and every change to it. */
 export function skillDetail({ client, scope: scopeOf }: SkillServiceContext) {
-  async function hubFields(scope: SkillServiceScope, skill: SkillRecord, catalog: readonly SkillRecord[]) {
-    if (skill.layer !== "WORKSPACE") return { skillHubCategories: [] };
-    const { tenantId, workspaceId, actorId, bearer } = scope;
+  async function hubFields(
+    { tenantId, workspaceId, bearer }: SkillServiceScope,
+    { id, layer, name }: SkillRecord,
+  ) {
+    if (layer !== "WORKSPACE") return { skillHubCategories: [] };
     const [entries, categories] = await Promise.all([
-      client.listSkillHubV1(tenantId, workspaceId, "", bearer),
+      client.listSkillHubV1(tenantId, workspaceId, name, bearer),
       client.listSkillHubCategoriesV1(tenantId, workspaceId, bearer),
     ]);
-    const used = new Set(entries.map(({ categoryId }) => categoryId));
-    const skillHubCategories = categories.filter(({ id }) => used.has(id)).map(pageCategory);
-    const entry = entries.find(({ id }) => id === skill.id);
+    // An older control plane doesn't tell.
+    const skillHubCategories = categories.filter(({ isUsed = true }) => isUsed).map(pageCategory);
+    const entry = entries.find((each) => each.id === id);
     if (!entry) return { skillHubCategories };
-    const hasNamesake = catalog.some(
-      (each) =>
-        each.layer === "PERSONAL" && each.ownerActorId === actorId && nameKey(each) === nameKey(skill),
-    );
     return {
       skillHubCategories,
-      addedByCurrentUser: entry.addedByCurrentUser || hasNamesake,
+      addedByCurrentUser: entry.addedByCurrentUser,
       marketStatus: entry.status,
       marketControlVersion: entry.controlVersion,
       categoryId: entry.categoryId,
@@ -52,25 +48,27 @@ export function skillDetail({ client, scope: scopeOf }: SkillServiceContext) {
     };
   }
 
+  /** Without the members' names, which the pages know. */
   async function get(workspaceId: string, skillId: string): Promise<SkillDetailModel> {
     const scope = await scopeOf(workspaceId);
     requireSkillIds(skillId);
     const { tenantId, bearer } = scope;
-    const [skill, files, revisions, catalog, nameOf] = await Promise.all([
+    const [skill, files, revisions] = await Promise.all([
       client.getSkillV1(tenantId, workspaceId, skillId, bearer),
       client.listSkillFilesForDisplayV1(tenantId, workspaceId, skillId, bearer),
       client.listSkillRevisionsV1(tenantId, workspaceId, skillId, bearer).catch(() => undefined),
-      client.listSkillsV1(tenantId, workspaceId, bearer),
-      loadMemberNames(client, scope),
     ]);
     return {
       ...skillSummary(scope, skill),
-      ownerDisplayName: nameOf(skill.ownerActorId),
-      ...(await hubFields(scope, skill, catalog)),
+      ownerDisplayName: shortActorId(skill.ownerActorId),
+      ...(await hubFields(scope, skill)),
       files: files.map(pageFile),
       revisionsAvailable: revisions !== undefined,
-      revisions: (revisions ?? []).map((each) => ({ ...each, changedByDisplayName: nameOf(each.changedBy) })),
-      usageCount: Math.max(0, catalog.find(({ id }) => id === skillId)?.usageCount ?? 0),
+      revisions: (revisions ?? []).map((each) => ({
+        ...each,
+        changedByDisplayName: shortActorId(each.changedBy),
+      })),
+      usageCount: skill.usageCount ?? 0,
       usedBy: [],
     };
   }

@@ -205,6 +205,7 @@ test("a member copies a hub skill and updates it; nobody sees another's skills",
 
   const category = await skills.createSkillHubCategory(id, " Legal ", 10);
   await skills.assignSkillHubCategory(id, hub.id, 1, category.id);
+  await skills.createSkillHubCategory(id, "Unused", 20);
   await expect(skills.deleteSkillHubCategory(id, category.id, 1)).rejects.toThrow("CATEGORY_IN_USE");
   expect(await copy()).toMatchObject({
     sourceMarketSkillId: hub.id,
@@ -218,6 +219,7 @@ test("a member copies a hub skill and updates it; nobody sees another's skills",
   expect((await member.get(id, outdated.id)).files.at(-1)?.content).toBe("30 days");
   expect(await member.get(id, hub.id)).toMatchObject({
     categoryName: "Legal",
+    skillHubCategories: [category],
     addedByCurrentUser: true,
     usageCount: 1,
     allowedActions: ["READ"],

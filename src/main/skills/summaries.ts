@@ -30,8 +30,9 @@ export const skillSummary = (viewer: Viewer, skill: Omit<SkillRecord, "createdAt
 
 export const pageCategory = ({
   updatedAt: _updatedAt,
+  isUsed: _isUsed,
   ...category
-}: SkillHubCategory & { updatedAt: string }): SkillHubCategory => category;
+}: SkillHubCategory & { updatedAt: string; isUsed?: boolean }): SkillHubCategory => category;
 
 export const shortActorId = (actorId: string): string => actorId.slice(0, 8);
 

@@ -22,7 +22,6 @@ const CHOICES = {
   categories: [],
   mcpServers: [],
   organizations: [],
-  workspaceMembers: [],
 };
 
 const employee = (change?: Partial<Agent>) =>

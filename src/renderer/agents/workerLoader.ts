@@ -3,7 +3,7 @@ import type { WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import type { WorkerData } from "@corvane/product-ui/agents/context.ts";
 import type { InvalidationSource } from "@corvane/product-ui/data/invalidation.ts";
 
-/** Loads a worker's page. A reload that only its activity has asked for keeps the models and members it has. */
+/** Loads a worker's page. A reload that only its activity has asked for keeps the models it has. */
 export function createWorkerLoader(
   kind: WorkerKind,
   read: (executionRefresh: boolean) => Promise<AgentsData>,
@@ -11,9 +11,9 @@ export function createWorkerLoader(
   let previous: AgentsData | undefined;
   let wanted: "activity" | "full" | undefined;
 
-  async function refresh({ currentRole, modelProviders, workspaceMembers }: AgentsData) {
+  async function refresh({ currentRole, modelProviders }: AgentsData) {
     const data = await read(true);
-    return data.currentRole === currentRole ? { ...data, modelProviders, workspaceMembers } : read(false);
+    return data.currentRole === currentRole ? { ...data, modelProviders } : read(false);
   }
 
   return {

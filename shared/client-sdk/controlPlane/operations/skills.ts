@@ -84,7 +84,9 @@ export const skillOperations = {
   listSkillNamesV1: operation(`GET ${WORKSPACE}/skill-names`, ...workspace).returns<
     readonly Pick<SkillRecord, "id" | "name">[]
   >(),
-  getSkillV1: operation(`GET ${SKILL}`, ...skill).returns<SkillRecord>(),
+  getSkillV1: operation(`GET ${SKILL}`, ...skill).returns<
+    SkillRecord & Partial<Pick<CatalogSkillRecord, "usageCount">>
+  >(),
   importSkillV1: operation(
     `POST ${WORKSPACE}/skills:import`,
     ...workspace,
@@ -182,7 +184,10 @@ export const skillHubOperations = {
     entityTag,
   ).returns<SkillRecord>(),
   listSkillHubCategoriesV1: operation(`GET ${HUB}/categories`, ...workspace).returns<
-    readonly StoredCategory[]
+    readonly (StoredCategory & {
+      /** At least one of the hub's skills has it. */
+      readonly isUsed?: boolean;
+    })[]
   >(),
   createSkillHubCategoryV1: operation(`POST ${HUB}/categories`, ...workspace, body(categorySchema))
     .creates()

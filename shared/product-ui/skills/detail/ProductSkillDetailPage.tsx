@@ -6,6 +6,7 @@ import { useState } from "react";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { Select } from "../../components/forms/Select.tsx";
+import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { Page, PageBody, PageHeader } from "../../components/layout/Page.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
@@ -54,6 +55,7 @@ function SkillDetail({
   onBack,
 }: DetailProps & { readonly skill: SkillDetailModel }) {
   const t = useTranslate();
+  const nameOf = useMemberNames();
   const commands = useSkillCommands(actions);
   const drafts = useFileDrafts(`${draftPrefix}:${skill.id}`);
   const [tab, setTab] = useState<"files" | "history">("files");
@@ -107,7 +109,7 @@ function SkillDetail({
         }
       />
       <p className="flex shrink-0 gap-4 px-6 pb-1 text-sm text-muted">
-        <span className="truncate">{skill.ownerDisplayName}</span>
+        <span className="truncate">{nameOf(skill.ownerActorId, skill.ownerDisplayName)}</span>
         <span>{t("skills.detail.versionNumber", { version: skill.version })}</span>
         <RelativeTime value={skill.updatedAt} />
         {skill.usageCount > 0 && <span>{t("skills.detail.usage", { count: skill.usageCount })}</span>}

@@ -1,12 +1,14 @@
 import type { SkillDetailModel } from "@corvane/client-sdk/skills/pageModels.ts";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { PageBody } from "../../components/layout/Page.tsx";
+import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { DataTable } from "../../components/lists/DataTable.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
 export function SkillHistory({ skill }: { readonly skill: SkillDetailModel }) {
   const t = useTranslate();
+  const nameOf = useMemberNames();
   if (!skill.revisionsAvailable) return <EmptyState title={t("skills.detail.historyUnavailable")} />;
   return (
     <PageBody>
@@ -25,7 +27,7 @@ export function SkillHistory({ skill }: { readonly skill: SkillDetailModel }) {
             id: "author",
             header: t("skills.detail.changedBy"),
             width: 160,
-            cell: (revision) => revision.changedByDisplayName,
+            cell: ({ changedBy, changedByDisplayName }) => nameOf(changedBy, changedByDisplayName),
           },
           {
             id: "time",
