@@ -1,10 +1,11 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import {
   keepPreviousData,
   useInfiniteQuery,
   useQuery as useCachedQuery,
   useQueryClient,
 } from "@tanstack/react-query";
-import { useCallback, useMemo } from "react";
+import { useCallback, useMemo, useRef } from "react";
 import {
   useInvalidate,
   usePushInvalidation,
@@ -17,8 +18,11 @@ interface QueryOptions {
   readonly key: QueryKey;
   readonly enabled?: boolean;
   readonly invalidateOn?: readonly InvalidationSource[];
-  /** Keeps the previous key's data on screen while the next loads: for paging, search and filters. */
-  readonly keepPrevious?: boolean;
+  /**
+   * Keeps the previous key's data on screen while the next loads: for paging, search and filters. With "offline"
+   * also for as long as the next can't be read for want of a connection.
+   */
+  readonly keepPrevious?: boolean | "offline";
   /** Polls while the window is visible. */
   readonly pollMs?: number | false;
   /** How long cached data is reused by a newly mounted component without reloading. */
@@ -61,17 +65,25 @@ export function useQuery<Data>(
     readonly initialData?: Data;
   },
 ): Query<Data> {
-  const { key, load, initialData } = options;
+  const { key, load, initialData, keepPrevious } = options;
   const client = useQueryClient();
   const invalidate = useInvalidate();
+  const previous = useRef<{ value: Data }>(undefined);
   // Boxed, because the cache treats an undefined result as an error.
   const { data, error, isPending, isFetching } = useCachedQuery({
     ...useCacheOptions(options),
+    ...(keepPrevious === "offline" && {
+      placeholderData(data: { value: Data } | undefined) {
+        previous.current = data;
+        return data;
+      },
+    }),
     queryFn: async (): Promise<{ value: Data }> => ({ value: await load() }),
     ...(initialData !== undefined && { initialData: { value: initialData }, refetchOnMount: false }),
   });
+  const kept = error && isNetworkConnectionFailure(error) ? previous.current : undefined;
   return {
-    data: data?.value,
+    data: (data ?? kept)?.value,
     error: error ?? undefined,
     isPending,
     isFetching,

@@ -30,6 +30,10 @@ export function PagedTable<Row>({
   empty,
   ...table
 }: PagedTableProps<Row>) {
+  // Without a connection, the rows stay those of the page that was read last.
+  const [read, setRead] = useState({ data: query.data, page });
+  if (query.data !== read.data) setRead({ data: query.data, page });
+  const shownPage = query.error === undefined ? page : read.page;
   const lastPage = Math.max(1, Math.ceil((query.data?.total ?? Infinity) / pageSize));
   // Removing the last rows takes their page with them.
   const goToLastPage = useEffectEvent(() => onPagingChange({ page: lastPage, pageSize }));
@@ -44,7 +48,7 @@ export function PagedTable<Row>({
           {...table}
           rows={items}
           footer={total === 0 && empty}
-          pagination={total > 0 ? { page, pageSize, total, onChange: onPagingChange } : undefined}
+          pagination={total > 0 ? { page: shownPage, pageSize, total, onChange: onPagingChange } : undefined}
         />
       )}
     </AsyncView>

@@ -32,7 +32,7 @@ export function ProductSquadsPage() {
   const directory = useQuery({
     key: [SQUADS, "directory", view],
     load: () => api.loadDirectoryPage(view),
-    keepPrevious: true,
+    keepPrevious: "offline",
   });
   const columns = useSquadColumns();
   const counts = directory.data?.counts;

@@ -57,6 +57,28 @@ test("loads once for each key, and a late response for the previous key is not s
   expect([notes.calls.length, pageText()]).toEqual([2, "SaveSetsecond"]);
 });
 
+test("without a connection, a list keeps what was read before the next page or search", async () => {
+  const notes = manual<string[]>();
+  const List = ({ filter }: { readonly filter: string }) => (
+    <AsyncView
+      query={useQuery({ key: ["list", filter], load: () => notes.request(), keepPrevious: "offline" })}
+    >
+      {(items) => items.join()}
+    </AsyncView>
+  );
+  await show(<List filter="a" />);
+  await notes.resolve(0, ["first"]);
+  await show(<List filter="b" />);
+  await notes.reject(1, "CONTROL_PLANE_UNREACHABLE");
+  expect(pageText()).toMatch(/There is no connection.*first$/);
+  await press("Try again");
+  await notes.resolve(2, ["second"]);
+  expect(pageText()).toBe("second");
+  await show(<List filter="c" />);
+  await notes.reject(3, "NOTES_INVALID");
+  expect(pageText()).not.toContain("second");
+});
+
 test("a burst of pushes lets the running load finish, and causes one more", async () => {
   const notes = manual<string[]>();
   const { bridge, emit } = fakeBridge();

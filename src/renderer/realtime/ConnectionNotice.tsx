@@ -1,13 +1,16 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { isRealtimeOutdated } from "@corvane/client-sdk/realtime/realtimeFailure.ts";
 import { publishProductModelConfigurationChange } from "@corvane/product-ui/models/configurationChanges.ts";
 import { OfflineNotice } from "@corvane/product-ui/shell/OfflineNotice.tsx";
-import { useQueryClient } from "@tanstack/react-query";
+import { useQueryClient, type Query } from "@tanstack/react-query";
 import { useEffect, useState } from "react";
 import { useWorkspace } from "../data/pageContext.ts";
 import { isRealtimeLive, subscribeDesktopWorkspace } from "./subscriptions.ts";
 
 /** Connecting and short interruptions are not worth a notice. */
 const NOTICE_DELAY_MS = 4000;
+
+const hasMissedConnection = ({ state }: Query) => isNetworkConnectionFailure(state.error);
 
 /**
  * Says that the platform is out of reach, and has every page read its data again once it is back. Also tells the
@@ -43,6 +46,7 @@ export function ConnectionNotice() {
         timer = undefined;
         setOffline(false);
         if (noticed) void readAgain();
+        else void client.invalidateQueries({ predicate: hasMissedConnection });
         noticed = false;
       },
     });

@@ -47,7 +47,7 @@ function SkillList() {
   const model = useQuery({
     key: [...SKILLS_KEY, "list", request],
     load: () => skills.loadPage(workspaceId, request),
-    keepPrevious: true,
+    keepPrevious: "offline",
     invalidateOn: skillChanges(workspaceId),
   });
   return (

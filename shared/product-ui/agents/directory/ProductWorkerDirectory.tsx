@@ -86,7 +86,7 @@ export function ProductWorkerDirectory({
           }));
       return { ...page, items: directoryRows(page) };
     },
-    keepPrevious: true,
+    keepPrevious: "offline",
     invalidateOn: [onChanges(view.groupBySquad ? ["agent", "squad"] : ["agent"])],
   });
   // Seven reads, each of which would draw the list again before it is first seen.

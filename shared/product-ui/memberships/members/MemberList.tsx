@@ -36,7 +36,7 @@ export function useMemberDirectory() {
   const members = useQuery({
     key: [MEMBERSHIPS, "directory", view],
     load: () => loadMemberDirectoryPage({ ...filter, page, limit: pageSize }),
-    keepPrevious: true,
+    keepPrevious: "offline",
   });
   return { view, change, filter, members };
 }

@@ -211,7 +211,7 @@ function ListView({ canEdit, onCreate }: { readonly canEdit: boolean; readonly o
         { page, pageSize, ...(query && { query }), ...(status !== "ALL" && { status }) },
         locale,
       ),
-    keepPrevious: true,
+    keepPrevious: "offline",
     invalidateOn: [onChanges(["orchestration_definition"])],
   });
   const columns = useColumns(canEdit);

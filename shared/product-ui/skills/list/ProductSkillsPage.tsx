@@ -168,7 +168,8 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
       pagination={
         list && list.total > SKILL_PAGE_SIZE && layer !== "builtin"
           ? {
-              page,
+              // The click shows at once.
+              page: query.isFetching ? (view.page ?? page) : page,
               pageSize: SKILL_PAGE_SIZE,
               pageSizes: [],
               total: list.total,
