@@ -1,6 +1,7 @@
 import Check from "lucide-react/icons/check";
 import ChevronDown from "lucide-react/icons/chevron-down";
 import * as SelectPrimitive from "radix-ui/select";
+import { useState } from "react";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { cn } from "../cn.ts";
 import { menuItemClass, menuSurfaceClass } from "../overlays/menuClasses.ts";
@@ -46,14 +47,18 @@ export function Select<Value extends string>({
 }: SelectProps<Value>) {
   const t = useTranslate();
   const selected = choices.find((choice) => choice.value === value);
+  // The primitive also draws the choices of a closed field. Only who has reached it can need them.
+  const [isUsed, setUsed] = useState(false);
   return (
     <SelectPrimitive.Root
       value={selected ? encode(selected.value) : ""}
       onValueChange={(next) => next !== "" && onValueChange(next.slice(1) as Value)}
       disabled={disabled}
+      onOpenChange={(isOpen) => isOpen && setUsed(true)}
     >
       <SelectPrimitive.Trigger
         data-slot="select-trigger"
+        onFocus={() => setUsed(true)}
         {...useFieldControl()}
         className={cn(pickerTriggerClass(size), className)}
         {...rest}
@@ -65,39 +70,41 @@ export function Select<Value extends string>({
         </span>
         <ChevronDown aria-hidden="true" className="size-4 shrink-0 text-muted" />
       </SelectPrimitive.Trigger>
-      <SelectPrimitive.Portal>
-        <SelectPrimitive.Content
-          data-slot="select-content"
-          position="popper"
-          sideOffset={4}
-          collisionPadding={8}
-          className={cn(
-            menuSurfaceClass,
-            "max-h-[min(20rem,var(--radix-select-content-available-height))] max-w-120 min-w-(--radix-select-trigger-width)",
-          )}
-        >
-          <SelectPrimitive.Viewport>
-            {choices.map((choice) => (
-              <SelectPrimitive.Item
-                key={choice.value}
-                value={encode(choice.value)}
-                textValue={choice.label}
-                disabled={choice.disabled}
-                className={cn(menuItemClass, "pr-8")}
-              >
-                <SelectPrimitive.ItemText asChild>
-                  <span className="flex min-w-0 grow items-center gap-2">
-                    <ChoiceRow choice={choice} />
-                  </span>
-                </SelectPrimitive.ItemText>
-                <SelectPrimitive.ItemIndicator className="absolute right-2.5">
-                  <Check aria-hidden="true" className="size-3.5 text-accent-ink" />
-                </SelectPrimitive.ItemIndicator>
-              </SelectPrimitive.Item>
-            ))}
-          </SelectPrimitive.Viewport>
-        </SelectPrimitive.Content>
-      </SelectPrimitive.Portal>
+      {isUsed && (
+        <SelectPrimitive.Portal>
+          <SelectPrimitive.Content
+            data-slot="select-content"
+            position="popper"
+            sideOffset={4}
+            collisionPadding={8}
+            className={cn(
+              menuSurfaceClass,
+              "max-h-[min(20rem,var(--radix-select-content-available-height))] max-w-120 min-w-(--radix-select-trigger-width)",
+            )}
+          >
+            <SelectPrimitive.Viewport>
+              {choices.map((choice) => (
+                <SelectPrimitive.Item
+                  key={choice.value}
+                  value={encode(choice.value)}
+                  textValue={choice.label}
+                  disabled={choice.disabled}
+                  className={cn(menuItemClass, "pr-8")}
+                >
+                  <SelectPrimitive.ItemText asChild>
+                    <span className="flex min-w-0 grow items-center gap-2">
+                      <ChoiceRow choice={choice} />
+                    </span>
+                  </SelectPrimitive.ItemText>
+                  <SelectPrimitive.ItemIndicator className="absolute right-2.5">
+                    <Check aria-hidden="true" className="size-3.5 text-accent-ink" />
+                  </SelectPrimitive.ItemIndicator>
+                </SelectPrimitive.Item>
+              ))}
+            </SelectPrimitive.Viewport>
+          </SelectPrimitive.Content>
+        </SelectPrimitive.Portal>
+      )}
     </SelectPrimitive.Root>
   );
 }
