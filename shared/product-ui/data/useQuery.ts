@@ -5,7 +5,7 @@ import {
   useQuery as useCachedQuery,
   useQueryClient,
 } from "@tanstack/react-query";
-import { useCallback, useMemo, useRef } from "react";
+import { useCallback, useMemo, useState } from "react";
 import {
   useInvalidate,
   usePushInvalidation,
@@ -68,20 +68,16 @@ export function useQuery<Data>(
   const { key, load, initialData, keepPrevious } = options;
   const client = useQueryClient();
   const invalidate = useInvalidate();
-  const previous = useRef<{ value: Data }>(undefined);
   // Boxed, because the cache treats an undefined result as an error.
   const { data, error, isPending, isFetching } = useCachedQuery({
     ...useCacheOptions(options),
-    ...(keepPrevious === "offline" && {
-      placeholderData(data: { value: Data } | undefined) {
-        previous.current = data;
-        return data;
-      },
-    }),
     queryFn: async (): Promise<{ value: Data }> => ({ value: await load() }),
     ...(initialData !== undefined && { initialData: { value: initialData }, refetchOnMount: false }),
   });
-  const kept = error && isNetworkConnectionFailure(error) ? previous.current : undefined;
+  const [read, setRead] = useState(data);
+  const keeps = keepPrevious === "offline";
+  if (keeps && data && data !== read) setRead(data);
+  const kept = keeps && isNetworkConnectionFailure(error) ? read : undefined;
   return {
     data: (data ?? kept)?.value,
     error: error ?? undefined,
