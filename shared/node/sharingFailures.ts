@@ -1,3 +1,6 @@
+import { rename } from "node:fs/promises";
+import { setTimeout as delay } from "node:timers/promises";
+
 /** Windows refuses to replace a file that a scanner or indexer is just reading, at times for a second and more. */
 export const SHARING_RETRY_DELAYS_MS: readonly number[] =
   process.platform === "win32" ? [20, 50, 100, 200, 500, 1000] : [];
@@ -6,3 +9,16 @@ const SHARING_FAILURES = new Set(["EPERM", "EACCES", "EBUSY"]);
 
 export const isTransientWindowsRenameError = (failure: unknown): boolean =>
   SHARING_FAILURES.has((failure as NodeJS.ErrnoException).code ?? "");
+
+/** Moves a file, over another one if there is one, or a folder, in which Windows lets no file be open. */
+export async function moveWhenFree(from: string, to: string): Promise<void> {
+  for (const pause of SHARING_RETRY_DELAYS_MS) {
+    try {
+      return await rename(from, to);
+    } catch (failure) {
+      if (!isTransientWindowsRenameError(failure)) throw failure;
+      await delay(pause);
+    }
+  }
+  return rename(from, to);
+}

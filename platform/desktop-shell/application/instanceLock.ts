@@ -1,12 +1,13 @@
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { mkdirSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { createServer, request, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { text } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 
 /** Where the lock holder listens for other instances. */
 interface Address {
@@ -111,7 +112,7 @@ export class InstanceLock {
     const address: Address = { port: (server.address() as AddressInfo).port, token };
     const temporary = `${this.#addressFile}.${process.pid}`;
     writeFileSync(temporary, JSON.stringify(address), { mode: 0o600 });
-    renameSync(temporary, this.#addressFile);
+    await moveWhenFree(temporary, this.#addressFile);
   }
 
   /** The status of the holder's response, if there is one. */

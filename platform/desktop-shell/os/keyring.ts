@@ -1,5 +1,6 @@
-import { readFile, rename, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { windowsPowerShell } from "@corvane/node/systemPrograms.ts";
 import { runTool, type ToolResult } from "@corvane/node/systemTools.ts";
 import { callDesktopService } from "./programs.ts";
@@ -143,7 +144,7 @@ class ProtectedFile implements Keyring {
   async write(text: string): Promise<void> {
     const kept = await this.#convert("Protect", text);
     await writeFile(`${this.#file}.new`, kept);
-    await rename(`${this.#file}.new`, this.#file);
+    await moveWhenFree(`${this.#file}.new`, this.#file);
   }
 
   /** Base64 in, Base64 out. */

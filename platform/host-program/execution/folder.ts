@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdir, realpath, rename, writeFile } from "node:fs/promises";
+import { mkdir, realpath, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type {
   ExecutionAssignment,
@@ -7,6 +7,7 @@ import type {
   ExecutionSkill,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { isCount, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { persist } from "../worker/runner.ts";
 import type { Lease } from "./lease.ts";
 import { noteFolderUse } from "./retention.ts";
@@ -99,7 +100,7 @@ export async function prepareFolder(
       const partial = path.join(root, "download");
       await download(lease, input, partial, signal);
       await mkdir(path.dirname(file), { recursive: true });
-      await rename(partial, file);
+      await moveWhenFree(partial, file);
     }
     placed.push({ ...input, path: file, isNew });
   }

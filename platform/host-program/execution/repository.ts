@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { DEVELOPMENT_PACKAGE_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
 import {
@@ -7,6 +7,7 @@ import {
   type DevelopmentPackage,
 } from "@corvane/client-sdk/quickCreate/developmentPackage.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { applyEarlierChanges, type EarlierChanges } from "./earlierChanges.ts";
 import { PATCH_NAME } from "./repositoryChanges.ts";
 
@@ -57,7 +58,7 @@ export async function unpackRepository(
     const patch = inputs.slice(inputs.indexOf(input)).findLast(({ fileName }) => fileName === PATCH_NAME);
     const changes = patch && (await applyEarlierChanges(partial, patch.path));
     if (changes) await writeFile(earlierRecord, JSON.stringify(changes));
-    await rename(partial, folder);
+    await moveWhenFree(partial, folder);
   }
   const earlierChanges = parseJson(await readFile(earlierRecord, "utf8").catch(() => "")) as
     | EarlierChanges

@@ -1,20 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { constants } from "node:fs";
-import {
-  chmod,
-  lstat,
-  mkdir,
-  mkdtemp,
-  open,
-  readdir,
-  readFile,
-  rename,
-  rm,
-  writeFile,
-} from "node:fs/promises";
+import { chmod, lstat, mkdir, mkdtemp, open, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { RedactionFiles, WorkingFolder } from "../../main/desensitization/ports.ts";
-import { replaceFile, writeFileAtomically } from "../files/atomicWrite.ts";
+import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { isMissing } from "../files/readText.ts";
 
 const PRIVATE_FOLDER = { recursive: true, mode: 0o700 } as const;
@@ -89,7 +79,7 @@ export function createRedactionFiles({ home, stateHome }: Roots): RedactionFiles
         try {
           await writeFile(temporary, content, { mode: 0o600, flag: "wx", flush: true });
           await verify();
-          await replaceFile(temporary, file);
+          await moveWhenFree(temporary, file);
         } finally {
           await rm(temporary, { force: true });
         }
@@ -100,7 +90,7 @@ export function createRedactionFiles({ home, stateHome }: Roots): RedactionFiles
           () => false,
         ),
       backUp: (key, content) => writeFile(corruptPath(key), content, { mode: 0o600, flag: "wx" }),
-      setAside: (key) => rename(profilePath(key), corruptPath(key)),
+      setAside: (key) => moveWhenFree(profilePath(key), corruptPath(key)),
     },
     async createFolder(prefix) {
       await cleaned;

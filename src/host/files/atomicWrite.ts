@@ -1,20 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { constants, copyFile, link, mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { constants, copyFile, link, mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
-import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "@corvane/node/sharingFailures.ts";
-
-export async function replaceFile(temporary: string, file: string): Promise<void> {
-  for (const delay of SHARING_RETRY_DELAYS_MS) {
-    try {
-      return await rename(temporary, file);
-    } catch (failure) {
-      if (!isTransientWindowsRenameError(failure)) throw failure;
-      await wait(delay);
-    }
-  }
-  return rename(temporary, file);
-}
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 
 /** File systems store names of 255 bytes, and a character takes up to four. */
 const MAX_KEPT_BYTES = 200;
@@ -44,7 +31,7 @@ async function withTemporaryFile<Result>(
 
 /** Writes a private file so that a reader, or a start after a crash, sees the old or the new one whole. */
 export const writeFileAtomically = (file: string, content: string | Uint8Array): Promise<void> =>
-  withTemporaryFile(file, content, (temporary) => replaceFile(temporary, file));
+  withTemporaryFile(file, content, (temporary) => moveWhenFree(temporary, file));
 
 const existed = (failure: NodeJS.ErrnoException): false => {
   if (failure.code === "EEXIST") return false;

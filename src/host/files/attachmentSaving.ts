@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { DesktopShell, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
-import { replaceFile } from "./atomicWrite.ts";
 import { hasCode } from "./durable.ts";
 
 const PATH_UNAVAILABLE = "DESKTOP_ATTACHMENT_SAVE_PATH_UNAVAILABLE";
@@ -16,7 +16,7 @@ export async function saveThroughTemporaryFile(
   const temporary = path.join(path.dirname(target), `.corvane-download-${randomUUID()}`);
   try {
     await write(temporary);
-    await replaceFile(temporary, target);
+    await moveWhenFree(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;

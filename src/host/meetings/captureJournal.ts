@@ -6,12 +6,13 @@ import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { count } from "@corvane/client-sdk/validation/schemas.ts";
 import { isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import {
   CAPTURE_CONTROLS,
   type CaptureJournal,
   type MeetingCaptureCheckpoint,
 } from "../../main/meetings/journalPort.ts";
-import { createFileAtomically, replaceFile } from "../files/atomicWrite.ts";
+import { createFileAtomically } from "../files/atomicWrite.ts";
 import { hasCode } from "../files/durable.ts";
 
 const OWNER_FILE = "capture-owner.json";
@@ -188,7 +189,7 @@ export class MeetingCaptureJournal implements CaptureJournal {
 
   /** Out of the way, for whoever can still read something from it. */
   #moveDamaged(name: string): Promise<void> {
-    return replaceFile(this.#file(name), this.#file(`${name}${DAMAGED}`));
+    return moveWhenFree(this.#file(name), this.#file(`${name}${DAMAGED}`));
   }
 
   /** At no moment without the file: the next start would know of no recording. */
@@ -230,7 +231,7 @@ export class MeetingCaptureJournal implements CaptureJournal {
     });
     try {
       await writeFile(temporary, JSON.stringify(content), { mode: 0o600, flush: true });
-      await replaceFile(temporary, file);
+      await moveWhenFree(temporary, file);
     } catch (failure) {
       // On a full disk the next attempt needs the space.
       await rm(temporary, { force: true }).catch(() => undefined);

@@ -2,9 +2,9 @@ import { createHash } from "node:crypto";
 import { mkdir, open, readFile, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { LocalMcpCallOutput } from "../../main/connectors/ports.ts";
 import type { LocalMcpReceipts } from "../../main/orchestrations/runs/localMcp.ts";
-import { replaceFile } from "../files/atomicWrite.ts";
 import { ApplicationDesensitizationSecureStorage } from "../files/sealedStorage.ts";
 
 const outcomeUnknown: LocalMcpCallOutput = {
@@ -90,7 +90,7 @@ export class OrchestrationMcpReceipts implements LocalMcpReceipts {
     const file = this.#file(key);
     const temporary = `${file}.receipt`;
     await writeFile(temporary, this.#storage.encrypt(JSON.stringify(output)), { mode: 0o600, flush: true });
-    await replaceFile(temporary, file);
+    await moveWhenFree(temporary, file);
   }
 
   acknowledge = (key: string): Promise<void> => rm(this.#file(key), { force: true });

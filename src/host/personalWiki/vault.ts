@@ -2,8 +2,8 @@ import { hash } from "node:crypto";
 import { chmod, lstat, mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { PersonalWikiPage, PersonalWikiSnapshot } from "@corvane/client-sdk/personalWiki/cloudPages.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { singleLine } from "../../main/personalWiki/inputs.ts";
-import { replaceFile } from "../files/atomicWrite.ts";
 import { temporaryWikiName } from "./markdownFiles.ts";
 import { fittingName } from "./repository/newFiles.ts";
 
@@ -83,7 +83,7 @@ async function writeVaultFile(file: string, text: string): Promise<void> {
     await chmod(temporary, 0o400);
     // Windows replaces no read-only file.
     await chmod(file, 0o600).catch(() => undefined);
-    await replaceFile(temporary, file);
+    await moveWhenFree(temporary, file);
     leftAs.set(file, await stateOf(file, text));
   } catch (failure) {
     await rm(temporary, { force: true }).catch(() => undefined);

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { rename } from "node:fs/promises";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 
 /** A damaged identity file is kept under a name that nothing reads, never deleted. */
-export const moveAside = (file: string): Promise<void> => rename(file, `${file}.${randomUUID()}.corrupt`);
+export const moveAside = (file: string): Promise<void> =>
+  moveWhenFree(file, `${file}.${randomUUID()}.corrupt`);

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { chmod, lstat, mkdir, mkdtemp, readdir, rename } from "node:fs/promises";
+import { chmod, lstat, mkdir, mkdtemp, readdir } from "node:fs/promises";
 import path from "node:path";
 import type { SkillResource } from "@corvane/client-sdk/skills/resourceBundle.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { SkillDirectory, SkillMaterializations, SkillVersion } from "../../main/skills/ports.ts";
 import { createSerialQueue, type SerialQueue } from "../../shared/async/serialQueue.ts";
 import { sha256Bytes } from "../files/digests.ts";
@@ -51,7 +52,7 @@ async function writePersonal(
     await mkdir(staging, { mode: 0o700 });
     await writeSkillTree(staging, [...resources, manifestFile], (file) => (isScript(file) ? 0o500 : 0o400));
     // macOS can't rename a read-only folder.
-    await rename(staging, rootPath);
+    await moveWhenFree(staging, rootPath);
     await setFolderModes(rootPath, 0o500);
     await mkdir(workDirectory, { mode: 0o700 });
   } catch (failure) {

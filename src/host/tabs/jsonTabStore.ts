@@ -1,9 +1,10 @@
 import { createHash } from "node:crypto";
 import path from "node:path";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { TabSnapshotStore } from "../../main/tabs/workspaceTabs.ts";
 import type { WorkspaceTabsSnapshot } from "../../shared/tabs/types.ts";
-import { replaceFile, writeFileAtomically } from "../files/atomicWrite.ts";
+import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { readTextIfPresent } from "../files/readText.ts";
 
 export const tabScopeDirectory = (tabsRoot: string, scope: string): string =>
@@ -34,6 +35,6 @@ export class JsonTabStore implements TabSnapshotStore {
   }
 
   moveAside(workspaceId: string): Promise<void> {
-    return replaceFile(this.path(workspaceId), `${this.path(workspaceId)}.damaged`);
+    return moveWhenFree(this.path(workspaceId), `${this.path(workspaceId)}.damaged`);
   }
 }

@@ -1,8 +1,8 @@
 import { lstat, rm } from "node:fs/promises";
 import { failureChain, failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { UpdateManifest } from "../../main/updates/manifest.ts";
 import { updateErrorCode } from "../../shared/updates/errors.ts";
-import { replaceFile } from "../files/atomicWrite.ts";
 import { sha256, sha256Bytes } from "../files/digests.ts";
 import { ResumableDownload } from "../network/resumableDownload.ts";
 
@@ -118,7 +118,7 @@ export async function downloadUpdateInstaller(
     if (!(await isVerifiedInstaller(file, manifest))) {
       await download.run();
       isReceived = true;
-      await replaceFile(partial, file);
+      await moveWhenFree(partial, file);
       await rm(`${partial}.json`, { force: true });
     }
   } catch (failure) {

@@ -16,8 +16,9 @@ import {
   isString,
   isUuid,
 } from "@corvane/client-sdk/validation/values.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { parseStoredEvents } from "../../main/workflowRecorder/events.ts";
-import { replaceFile, writeFileAtomically } from "../files/atomicWrite.ts";
+import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { sha256, sha256Bytes } from "../files/digests.ts";
 import { hasCode, temporaryName } from "../files/durable.ts";
 import { readTextIfPresent } from "../files/readText.ts";
@@ -106,7 +107,7 @@ export class RecordingFiles {
     const temporary = temporaryName(this.#record);
     try {
       await writeFile(temporary, recordText(recording), { mode: 0o600, flag: "wx" });
-      await replaceFile(temporary, this.#record);
+      await moveWhenFree(temporary, this.#record);
     } catch (failure) {
       await rm(temporary, { force: true });
       throw failure;

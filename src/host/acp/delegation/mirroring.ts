@@ -9,8 +9,8 @@ import { isCount, isRecord, isString, isUuidShaped, present } from "@corvane/cli
 import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import { DELEGATED_PREVIEW_OUTPUT_FIELD } from "@corvane/client-sdk/toolCalls/paths.ts";
 import { readExecutionToolImagePaths } from "@corvane/client-sdk/workItems/toolImages.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.ts";
-import { replaceFile } from "../../files/atomicWrite.ts";
 import { isInside, relativeSlashPath } from "../../files/containment.ts";
 import { sha256, sha256Bytes } from "../../files/digests.ts";
 import { createHiddenFolder } from "../../workbench/files/hiddenArea.ts";
@@ -68,7 +68,7 @@ async function copyOnce(source: string, destination: string): Promise<number> {
     const temporary = path.join(path.dirname(destination), `${randomUUID()}.tmp`);
     try {
       await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-      await replaceFile(temporary, destination);
+      await moveWhenFree(temporary, destination);
     } finally {
       await rm(temporary, { force: true });
     }

@@ -1,6 +1,7 @@
 /** Pinned downloads. No package manager and no install script ever runs. */
-import { chmod, mkdir, mkdtempDisposable, rename, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtempDisposable, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { sha256Bytes } from "../../files/digests.ts";
 import { fail, INSTALL_FAILED, INSTALL_INTEGRITY } from "./codes.ts";
 import type { ManagedInstallTask } from "./installTask.ts";
@@ -101,6 +102,6 @@ export async function installRegistryPackage(
   // The executable moves last and ready to run: once it is there, the install counts as whole.
   await chmod(path.join(staging.path, program), 0o700);
   await makeDirectory(path.dirname(installed.executable));
-  for (const entry of entries) await rename(path.join(staging.path, entry), path.join(target, entry));
+  for (const entry of entries) await moveWhenFree(path.join(staging.path, entry), path.join(target, entry));
   return installed;
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { rename } from "node:fs/promises";
 import path from "node:path";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { acceptedCatalogPath, readAcceptedCatalog } from "./catalog.ts";
 import type { InstallerContext } from "./context.ts";
 import { ownErrorCode } from "./errorCodes.ts";
@@ -32,7 +32,7 @@ export async function setDamagedRecordsAside(context: InstallerContext): Promise
         await read();
       } catch (failure) {
         if (!isDamage(failure)) continue;
-        await rename(file, `${file}.corrupt-${randomUUID()}`);
+        await moveWhenFree(file, `${file}.corrupt-${randomUUID()}`);
         hasDamage = true;
       }
     }

@@ -12,12 +12,12 @@ import type {
 } from "@corvane/client-sdk/desensitization/installation.ts";
 import { failureChain, failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { DiagnosticRecord } from "../../../main/desensitization/installer.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 import type { EngineEnvironment, ProcessOutcome } from "../engine/childProcess.ts";
 import type { EngineDiagnostic } from "../engine/runners.ts";
 import { runtimeDiagnosticDetails } from "../engine/runtimeProbe.ts";
-import { replaceFile } from "../../files/atomicWrite.ts";
 import { isMissing, readTextIfPresent } from "../../files/readText.ts";
 
 const MAX_LOG_BYTES = 65_536;
@@ -273,7 +273,7 @@ export class DesensitizationDiagnostic implements DiagnosticRecord, EngineDiagno
       };
       const file = path.join(this.directory, "summary.json");
       await writeFile(`${file}.tmp`, JSON.stringify(content, null, 2), { mode: 0o600 });
-      await replaceFile(`${file}.tmp`, file);
+      await moveWhenFree(`${file}.tmp`, file);
     });
   }
 

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { rm, statfs } from "node:fs/promises";
 import path from "node:path";
-import { replaceFile } from "../../files/atomicWrite.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import {
   copyVerifiedComponent,
   fileDigest,
@@ -32,11 +32,11 @@ export async function requireDiskSpace(home: string, bytes: number): Promise<voi
 export async function replaceDirectory(staged: string, target: string, temporary: string): Promise<void> {
   if (await statusIfPresent(target)) {
     const old = path.join(temporary, `old-${randomUUID()}`);
-    await replaceFile(target, old);
-    await replaceFile(staged, target);
+    await moveWhenFree(target, old);
+    await moveWhenFree(staged, target);
     await rm(old, { recursive: true, force: true });
   } else {
-    await replaceFile(staged, target);
+    await moveWhenFree(staged, target);
   }
 }
 

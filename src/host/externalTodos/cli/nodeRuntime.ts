@@ -1,6 +1,7 @@
-import { mkdir, mkdtemp, readFile, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, realpath, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { sha256Bytes } from "../../files/digests.ts";
 import { runPowerShell } from "../../processes/powerShell.ts";
 import { executeFile } from "../../processes/programs.ts";
@@ -92,18 +93,18 @@ async function moveIntoPlace(
 ): Promise<void> {
   if (replaces) {
     const backup = `${installed}.previous-${path.basename(path.dirname(unpacked))}`;
-    await rename(installed, backup);
+    await moveWhenFree(installed, backup);
     try {
-      await rename(unpacked, installed);
+      await moveWhenFree(unpacked, installed);
     } catch (failure) {
-      await rename(backup, installed);
+      await moveWhenFree(backup, installed);
       throw failure;
     }
     await rm(backup, { recursive: true, force: true }).catch(() => undefined);
     return;
   }
   try {
-    await rename(unpacked, installed);
+    await moveWhenFree(unpacked, installed);
   } catch (failure) {
     if (!["EEXIST", "ENOTEMPTY", "EPERM"].includes(failureCode(failure) ?? "")) throw failure;
     // Another run of the application has installed it meanwhile.

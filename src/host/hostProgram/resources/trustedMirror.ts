@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { copyFile, cp, lstat, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import type { DesktopHostManifest } from "@corvane/client-sdk/hostProgram/manifests.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { sha256 } from "../../files/digests.ts";
 import { isDirectRegularFile } from "../../processes/programs.ts";
 import { hasDigest } from "../files.ts";
@@ -115,7 +116,7 @@ export async function prepareTrustedDesktopRuntimeMirror(input: TrustedMirrorInp
     if (!(await trustedDesktopRuntimeMirrorReady(input, staging))) {
       throw new Error("DESKTOP_TRUSTED_RUNTIME_MIRROR_COPY_FAILED");
     }
-    await rename(staging, root).catch(async (failure: unknown) => {
+    await moveWhenFree(staging, root).catch(async (failure: unknown) => {
       if (!(await trustedDesktopRuntimeMirrorReady(input, root))) throw failure;
     });
     removeOtherVersions(root).catch(() => undefined);
