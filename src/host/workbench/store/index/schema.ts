@@ -35,8 +35,6 @@ const TABLES = `
   ) STRICT;
   CREATE UNIQUE INDEX IF NOT EXISTS workbench_history_session_sequence
     ON workbench_history (session_id, sequence);
-  CREATE INDEX IF NOT EXISTS workbench_history_session_position
-    ON workbench_history (session_id, history_index DESC);
 
   CREATE TABLE IF NOT EXISTS workbench_outputs (${onlyOneOfSession}, output_json TEXT) STRICT;
   CREATE TABLE IF NOT EXISTS workbench_history_state (
@@ -89,6 +87,8 @@ const [tenant = "", workspace = "", actor = ""] = ["tenantId", "workspaceId", "a
 );
 
 const LATER_INDEXES = `
+  CREATE INDEX IF NOT EXISTS workbench_history_session_position
+    ON workbench_history (session_id, history_index DESC, sequence);
   CREATE INDEX IF NOT EXISTS workbench_legacy_history
     ON workbench_history (session_id) WHERE log_offset IS NULL;
   CREATE INDEX IF NOT EXISTS workbench_history_user_messages
@@ -118,13 +118,17 @@ const EFFECTIVE_HISTORY = `
   FROM main.workbench_history
 `;
 
-function missingColumns(database: DatabaseSync): string[] {
-  return Object.entries(LATER_COLUMNS).flatMap(([table, columns]) => {
+function outstandingChanges(database: DatabaseSync): string[] {
+  const columns = Object.entries(LATER_COLUMNS).flatMap(([table, added]) => {
     const present = database.prepare(`PRAGMA table_info(${table})`).all();
-    return columns
+    return added
       .filter((column) => !present.some(({ name }) => column.startsWith(`${String(name)} `)))
       .map((column) => `ALTER TABLE ${table} ADD COLUMN ${column}`);
   });
+  // Without the sequences, finding a page in a long conversation read every row after it.
+  const positions = database.prepare("PRAGMA index_info(workbench_history_session_position)").all();
+  const isCovering = positions.some(({ name }) => name === "sequence");
+  return isCovering ? columns : [...columns, "DROP INDEX IF EXISTS workbench_history_session_position"];
 }
 
 const versionOf = (database: DatabaseSync): unknown =>
@@ -138,11 +142,11 @@ export function prepareSchema(database: DatabaseSync): void {
   database.exec("PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL");
   // Deleted text is overwritten, also in the search index that is attached later.
   database.exec("PRAGMA secure_delete = ON");
-  if (version < SCHEMA_VERSION || missingColumns(database).length > 0) {
+  if (version < SCHEMA_VERSION || outstandingChanges(database).length > 0) {
     database.exec("BEGIN IMMEDIATE");
     try {
       database.exec(TABLES);
-      for (const statement of missingColumns(database)) database.exec(statement);
+      for (const statement of outstandingChanges(database)) database.exec(statement);
       database.exec(`${LATER_INDEXES} PRAGMA user_version = ${SCHEMA_VERSION}`);
       database.exec("COMMIT");
     } catch (failure) {
