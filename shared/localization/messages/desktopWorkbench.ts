@@ -135,6 +135,12 @@ export const desktopWorkbenchMessages = defineMessages({
     "대화 기록은 영구 삭제되고 공유 링크도 종료됩니다. 폴더의 파일은 그대로 남습니다.",
   ],
   "desktop.workbench.search.placeholder": ["搜索对话", "Search conversations", "会話を検索", "대화 검색"],
+  "desktop.workbench.search.preparing": [
+    "仍在搜索。刚安装或更新后，要先为搜索整理对话，可能需要一分钟。",
+    "Still searching. After an installation or update, conversations are first prepared for searches, which can take a minute.",
+    "検索中です。インストールや更新の直後は、先に会話を検索用に整理するため、1分ほどかかることがあります。",
+    "검색 중입니다. 설치하거나 업데이트한 직후에는 먼저 대화를 검색할 수 있게 정리하므로 1분 정도 걸릴 수 있습니다.",
+  ],
   "desktop.workbench.search.failed": [
     "无法打开该搜索结果。",
     "This search result can't be opened.",

@@ -1,4 +1,5 @@
 import { ErrorState, LoadingState } from "../../components/feedback/AsyncView.tsx";
+import { SkeletonRows } from "../../components/feedback/Skeleton.tsx";
 import { highlightSearchMatches } from "../../components/text/highlightSearchMatches.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
@@ -20,7 +21,15 @@ export function SearchResults({ query }: { readonly query: string }) {
     staleMs: 0,
   });
   if (error) return <ErrorState message={props.actions.errorMessage(error)} onRetry={refetch} />;
-  if (!data) return <LoadingState />;
+  if (!data)
+    return (
+      <LoadingState>
+        <SkeletonRows />
+        <p className="animate-fade px-2.5 py-2 text-sm text-muted [animation-delay:2s]">
+          {t("desktop.workbench.search.preparing")}
+        </p>
+      </LoadingState>
+    );
   if (data.length === 0)
     return (
       <p role="status" className="px-2.5 py-6 text-center text-muted">
