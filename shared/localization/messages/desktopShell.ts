@@ -19,6 +19,24 @@ export const desktopShellMessages = defineMessages({
     "サインアウトしています…",
     "로그아웃하는 중…",
   ],
+  "desktop.shell.signOutInterrupts.title": [
+    "现在退出登录会中断进行中的工作",
+    "Signing out now ends work that is under way",
+    "今サインアウトすると、進行中の作業が中断されます",
+    "지금 로그아웃하면 진행 중인 작업이 중단됩니다",
+  ],
+  "desktop.shell.signOutInterrupts.confirm": [
+    "仍要退出",
+    "Sign out anyway",
+    "それでもサインアウト",
+    "그래도 로그아웃",
+  ],
+  "desktop.shell.signOutInterrupts.later": [
+    "保持登录",
+    "Stay signed in",
+    "サインインしたままにする",
+    "로그인 유지",
+  ],
   "desktop.shell.signOutFailed": [
     "未能退出登录，请重试。",
     "You could not be signed out. Try again.",

@@ -17,6 +17,12 @@ export const personalWikiMessages = defineMessages({
     "新しい Wiki の場所を選択",
     "새 위키를 둘 위치 선택",
   ],
+  "personalWiki.externalNeedsWorkspace": [
+    "在主窗口登录并进入工作空间后，文件会在这里打开。",
+    "The file opens here once you have signed in and entered a workspace in the main window.",
+    "メインウィンドウでサインインしてワークスペースに入ると、ここでファイルが開きます。",
+    "기본 창에서 로그인하고 워크스페이스에 들어가면 여기에서 파일이 열립니다.",
+  ],
   "personalWiki.officeUntitled": ["未命名文档", "Untitled document", "無題の文書", "제목 없는 문서"],
   "personalWiki.officeOriginalFile": ["原始文件", "Original file", "元のファイル", "원본 파일"],
   "personalWiki.officeConversionMethod": ["转换方式", "Converted with", "変換方法", "변환 방법"],

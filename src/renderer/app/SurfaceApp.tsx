@@ -1,4 +1,4 @@
-import type { Locale } from "@corvane/localization";
+import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
 import { loadMessages } from "@corvane/localization/messageTables.ts";
 import { useEffect, useState, type ReactNode } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
@@ -28,7 +28,7 @@ export function SurfaceApp({ bridge, children }: SurfaceAppProps) {
     async function update(auth: DesktopAuthState): Promise<void> {
       const own = ++newest;
       const account = auth.authenticated ? auth : undefined;
-      const locale = account?.locale ?? "zh-CN";
+      const locale = account?.locale ?? matchLocale(navigator.languages);
       await loadMessages(locale);
       if (own !== newest) return;
       document.documentElement.lang = htmlLanguage(locale);

@@ -21,7 +21,7 @@ const stay = () => {};
 
 const ExternalMarkdownWindowState = ({ message }: { readonly message: string }) => (
   <div role="status" className="grid h-dvh place-content-center justify-items-center gap-4 text-muted">
-    <DesktopBrandMark />
+    <DesktopBrandMark className="block size-12" />
     {message}
   </div>
 );
@@ -96,7 +96,8 @@ export function DesktopExternalMarkdownWindow() {
   useShortcuts({ "mod+shift+w": () => activeSourceId !== undefined && closeTab(activeSourceId) });
 
   if (initialTab && tabs.length === 0) return null;
-  if (!workspace || !initialTab || activeSourceId === undefined)
+  if (!workspace) return <ExternalMarkdownWindowState message={t("personalWiki.externalNeedsWorkspace")} />;
+  if (!initialTab || activeSourceId === undefined)
     return <ExternalMarkdownWindowState message={t("desktop.shell.loadFailed")} />;
 
   const asked = closing?.ids.flatMap((id) => documents.get(id) ?? []) ?? [];

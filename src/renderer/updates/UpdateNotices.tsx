@@ -1,12 +1,19 @@
 import type { Formatter, MessageKey, Translate } from "@corvane/localization";
 import { ProductToaster, productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
 import { useFormat, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useEffect } from "react";
 import { desktopUpdateFailureKey } from "../../shared/updates/errors.ts";
 import type { DesktopUpdateState } from "../../shared/updates/types.ts";
+import { addLeaveGuard } from "../app/leaveGuards.ts";
 import { useBridge } from "../data/pageContext.ts";
 import { onUpdateCheckRequested } from "./checkRequests.ts";
-import { DESKTOP_UPDATE_TOAST_ID, showUpdateFailure, useUpdateAction } from "./useUpdates.ts";
+import {
+  DESKTOP_UPDATE_TOAST_ID,
+  showUpdateFailure,
+  useInterruptionConsent,
+  useUpdateAction,
+} from "./useUpdates.ts";
 
 const toaster = { id: DESKTOP_UPDATE_TOAST_ID, toasterId: DESKTOP_UPDATE_TOAST_ID };
 
@@ -53,11 +60,20 @@ function checkOutcome(state: DesktopUpdateState, t: Translate): string {
   return t(state.kind === "up-to-date" ? "desktop.shell.upToDate" : "desktop.shell.updateRefreshed");
 }
 
+/** Signing out stops the agents of this computer, as an installation does. */
+function useSignOutQuestion(): void {
+  const consents = useInterruptionConsent("desktop.shell.signOutInterrupts");
+  // Whoever can't be told what is running may still go.
+  const mayLeave = useStableCallback(async (signsOut: boolean) => !signsOut || consents().catch(() => true));
+  useEffect(() => addLeaveGuard(mayLeave), [mayLeave]);
+}
+
 /** Follows the updater with one toast, and checks for updates when the menu or the palette asks for it. */
 export function UpdateNotices() {
   const t = useTranslate();
   const format = useFormat();
   const { shell, updates } = useBridge();
+  useSignOutQuestion();
 
   useEffect(() => {
     let isOutdated = false;

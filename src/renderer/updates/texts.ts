@@ -54,6 +54,7 @@ export const updateFailureText = (reason: string, t: Translate): string =>
   t(
     (desktopUpdateFailureKey(reason) as MessageKey | undefined) ??
       failureKeys.get(reason) ??
+      errorKeys.get(reason) ??
       "desktop.settings.updateFailure.default",
   );
 

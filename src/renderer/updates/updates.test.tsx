@@ -1,6 +1,7 @@
 import { act } from "react";
 import { expect, test, vi } from "vitest";
 import type { DesktopUpdateSnapshot, DesktopUpdateState } from "../../shared/updates/types.ts";
+import { mayLeaveWorkspace } from "../app/leaveGuards.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { fakeShell } from "../testing/route.tsx";
 import { screen, show, user, waitFor } from "../testing/page.tsx";
@@ -80,6 +81,27 @@ test("work that an installation would end is named first, from both entries", as
   interruptedWork.mockResolvedValue({ answers: [], runs: 0, meeting: false, recording: false });
   await user.click((await screen.findAllByRole("button", { name: "Install and restart" }))[0]!);
   await waitFor(() => expect(install).toHaveBeenCalledOnce());
+});
+
+test("work that a sign-out would end is named first; another workspace ends none", async () => {
+  const interruptedWork = vi.fn(async () => ({
+    answers: ["Weekly report"],
+    runs: 0,
+    meeting: false,
+    recording: false,
+  }));
+  await open({ kind: "idle" }, { interruptedWork });
+  expect(await mayLeaveWorkspace()).toBe(true);
+  expect(interruptedWork).not.toHaveBeenCalled();
+
+  const stays = mayLeaveWorkspace(true);
+  await shown("An answer in “Weekly report”");
+  await user.click(screen.getByRole("button", { name: "Stay signed in" }));
+  expect(await stays).toBe(false);
+
+  const leaves = mayLeaveWorkspace(true);
+  await user.click(await screen.findByRole("button", { name: "Sign out anyway" }));
+  expect(await leaves).toBe(true);
 });
 
 test("a download that has failed goes on", async () => {

@@ -37,8 +37,10 @@ interface UpdateActionOptions {
   readonly onState?: (state: DesktopUpdateState) => void;
 }
 
-/** Asks before an installation that would end somebody's work. */
-function useInstallConsent(): () => Promise<boolean> {
+/** Asks before an installation or a sign-out that would end somebody's work. */
+export function useInterruptionConsent(
+  question: "desktop.settings.updateInterrupts" | "desktop.shell.signOutInterrupts",
+): () => Promise<boolean> {
   const t = useTranslate();
   const confirm = useConfirm();
   const { updates } = useBridge();
@@ -48,10 +50,10 @@ function useInstallConsent(): () => Promise<boolean> {
     return (
       items.length === 0 ||
       confirm({
-        title: t("desktop.settings.updateInterrupts.title"),
+        title: t(`${question}.title`),
         description: items.join("\n"),
-        confirmLabel: t("desktop.settings.updateInterrupts.confirm"),
-        cancelLabel: t("desktop.settings.updateInterrupts.later"),
+        confirmLabel: t(`${question}.confirm`),
+        cancelLabel: t(`${question}.later`),
         dangerous: true,
       })
     );
@@ -63,7 +65,7 @@ export function useUpdateAction({ errorText, onState }: UpdateActionOptions) {
   const t = useTranslate();
   const { updates } = useBridge();
   const query = useUpdates();
-  const consents = useInstallConsent();
+  const consents = useInterruptionConsent("desktop.settings.updateInterrupts");
   return useMutation(
     async (action: UpdateAction) => {
       if (action === "check") return updates.check("stable");
