@@ -5,18 +5,6 @@ export const groupChatMessages = defineMessages({
   "groupChat.composer.attach": ["添加文件", "Attach files", "ファイルを添付", "파일 첨부"],
   "groupChat.composer.cancelReply": ["取消回复", "Cancel reply", "返信をやめる", "답장 취소"],
   "groupChat.composer.emoji": ["表情", "Emoji", "絵文字", "이모지"],
-  "groupChat.composer.fileCount": [
-    "一条消息最多 {count} 个文件。",
-    "A message holds at most {count} files.",
-    "1 件のメッセージに添付できるファイルは {count} 件までです。",
-    "메시지 하나에 파일은 최대 {count}개입니다.",
-  ],
-  "groupChat.composer.fileSize": [
-    "每个文件须小于 100 MB，且不能为空。",
-    "Each file must be smaller than 100 MB and not empty.",
-    "ファイルは 1 件 100 MB 未満で、空でないものに限ります。",
-    "각 파일은 100MB 미만이어야 하며 비어 있으면 안 됩니다.",
-  ],
   "groupChat.composer.mention": ["提及", "Mention", "メンション", "언급"],
   "groupChat.composer.placeholder": [
     "发到“{name}”",

@@ -59,12 +59,6 @@ export const orchestrationAssistantMessages = defineMessages({
     "これらのファイルは読み取れません。",
     "이 파일을 읽을 수 없습니다.",
   ],
-  "orchestration.assistant.uploadLimit": [
-    "最多 {count} 个文件，每个不超过 {size} MB。",
-    "At most {count} files of up to {size} MB each.",
-    "ファイルは最大 {count} 件、1 件 {size} MB までです。",
-    "파일은 최대 {count}개, 각각 {size}MB까지입니다.",
-  ],
   "orchestration.assistant.thinking": ["正在构思…", "Thinking it through…", "考えています…", "구상하는 중…"],
   "orchestration.assistant.checking": [
     "正在检查方案…",

@@ -48,6 +48,12 @@ export const workAttachmentMessages = defineMessages({
     "ファイルをアップロードできませんでした。",
     "파일을 업로드하지 못했습니다.",
   ],
+  "work.attachments.limits": [
+    "最多 {count} 个文件，每个不超过 {size} MB，且不能为空。",
+    "At most {count} files of up to {size} MB each, and no empty ones.",
+    "ファイルは最大 {count} 件、1 件 {size} MB までで、空のものは追加できません。",
+    "파일은 최대 {count}개, 각각 {size}MB까지이며 빈 파일은 추가할 수 없습니다.",
+  ],
   "work.attachments.sizeInvalid": [
     "附件不能为空，且不能超过 100 MB。",
     "An attachment can't be empty or larger than 100 MB.",

@@ -11,6 +11,8 @@ export const chatErrors: ErrorTable = {
   CHAT_FILES_LOST: "groupChat.error.filesLost",
   DESKTOP_GROUP_CHAT_ATTACHMENT_SIZE_INVALID: "groupChat.error.emptyFile",
   DESKTOP_GROUP_CHAT_MESSAGE_INVALID: "groupChat.error.tooLong",
+  // Archived or deleted since the list was read.
+  DESKTOP_DIRECT_CHAT_AGENT_SCOPE_DENIED: "common.error.notFound",
   DESKTOP_DIRECT_CHAT_MESSAGE_INVALID: "groupChat.error.tooLong",
   DESKTOP_GROUP_CHAT_PARTICIPANT_STALE: "groupChat.error.participantGone",
   DESKTOP_GROUP_CHAT_CANDIDATE_STALE: "groupChat.error.participantGone",

@@ -1,4 +1,3 @@
-import { isAttachableSize } from "@corvane/client-sdk/workItems/attachments.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import AtSign from "lucide-react/icons/at-sign";
 import CornerUpLeft from "lucide-react/icons/corner-up-left";
@@ -7,8 +6,8 @@ import Plus from "lucide-react/icons/plus";
 import X from "lucide-react/icons/x";
 import { useImperativeHandle, useRef, type ReactNode, type Ref } from "react";
 import { pickFiles } from "../../attachments/pickFiles.ts";
+import { takeFiles } from "../../attachments/takeFiles.ts";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
-import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -78,11 +77,7 @@ export function ChatComposer(props: ChatComposerProps) {
   }
   function addFiles(added: readonly File[]) {
     if (!takesFiles) return;
-    const usable = added.filter(({ size }) => isAttachableSize(size));
-    if (usable.length < added.length) productToast.error(t("groupChat.composer.fileSize"));
-    if (files.length + usable.length > MAX_CHAT_FILES)
-      productToast.error(t("groupChat.composer.fileCount", { count: MAX_CHAT_FILES }));
-    changeFiles([...files, ...usable].slice(0, MAX_CHAT_FILES));
+    changeFiles([...files, ...takeFiles(added, { count: MAX_CHAT_FILES, taken: files.length }, t)]);
     editor.current?.focus();
   }
   useImperativeHandle(props.ref, () => ({

@@ -8,6 +8,7 @@ import { UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
 import Paperclip from "lucide-react/icons/paperclip";
 import { useState } from "react";
 import { pickFiles } from "../../attachments/pickFiles.ts";
+import { takeFiles } from "../../attachments/takeFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
 import { Field } from "../../components/forms/Field.tsx";
@@ -61,7 +62,7 @@ export function AnnouncementDialog({ roomId, announcement, onSaved, onClose }: A
       onClose();
     },
   });
-  const room = MAX_ANNOUNCEMENT_FILES - kept.length;
+  const taken = kept.length + added.length;
   return (
     <FormDialog
       {...form}
@@ -100,12 +101,11 @@ export function AnnouncementDialog({ roomId, announcement, onSaved, onClose }: A
         <Button
           size="compact"
           icon={Paperclip}
-          disabled={kept.length + added.length >= MAX_ANNOUNCEMENT_FILES}
+          disabled={taken >= MAX_ANNOUNCEMENT_FILES}
           onClick={() =>
-            void pickFiles().then((files) => {
-              const usable = files?.filter(({ size }) => size > 0) ?? [];
-              setAdded([...added, ...usable].slice(0, room));
-            })
+            void pickFiles().then((files) =>
+              setAdded([...added, ...takeFiles(files ?? [], { count: MAX_ANNOUNCEMENT_FILES, taken }, t)]),
+            )
           }
         >
           {t("groupChat.composer.attach")}

@@ -18,6 +18,7 @@ import {
   useSyncExternalStore,
   type Ref,
 } from "react";
+import { takeFiles } from "../../attachments/takeFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
@@ -150,10 +151,8 @@ export function RoomConversation({
     const answer = flows.length > 0 ? await askEntryAnswer([...new Set(flows)], text) : undefined;
     if (flows.length > 0 && !answer) return restoreChatDraft(draftKey, message);
     const asked = answer && messageOrchestrationInputs(files, answer.inputs, answer.fieldFiles);
-    if (asked && asked.files.length > MAX_CHAT_FILES) {
-      productToast.error(t("groupChat.composer.fileCount", { count: MAX_CHAT_FILES }));
+    if (asked && takeFiles(asked.files, { count: MAX_CHAT_FILES }, t).length < asked.files.length)
       return restoreChatDraft(draftKey, message);
-    }
     outbox.add(
       {
         conversationId: roomId,

@@ -11,6 +11,7 @@ import ThumbsDown from "lucide-react/icons/thumbs-down";
 import ThumbsUp from "lucide-react/icons/thumbs-up";
 import { useState } from "react";
 import { pickFiles } from "../../attachments/pickFiles.ts";
+import { takeFiles } from "../../attachments/takeFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { cn } from "../../components/cn.ts";
@@ -61,8 +62,12 @@ function CommentDialog({
   );
   async function addPictures(): Promise<void> {
     const chosen = (await pickFiles({ accept: "image/png,image/jpeg,image/webp" })) ?? [];
-    const small = chosen.filter(({ size }) => size > 0 && size <= MAX_FEEDBACK_PICTURE_BYTES);
-    setPictures([...pictures, ...small].slice(0, MAX_FEEDBACK_PICTURES));
+    const limits = {
+      count: MAX_FEEDBACK_PICTURES,
+      taken: pictures.length,
+      bytes: MAX_FEEDBACK_PICTURE_BYTES,
+    };
+    setPictures([...pictures, ...takeFiles(chosen, limits, t)]);
   }
   return (
     <FormDialog

@@ -6,8 +6,8 @@ import {
 import ArrowUp from "lucide-react/icons/arrow-up";
 import Square from "lucide-react/icons/square";
 import { useState, type Ref } from "react";
+import { takeFiles } from "../../attachments/takeFiles.ts";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
-import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
 import { AttachFilesButton } from "../../components/files/AttachFilesButton.tsx";
 import { fileToBase64 } from "../../components/files/fileToBase64.ts";
@@ -63,16 +63,13 @@ export function Composer({
     { errors: () => t("orchestration.assistant.uploadFailed") },
   );
   const attach = (files: readonly File[]) => {
-    const fitting = files.filter(({ size }) => size > 0 && size <= ORCHESTRATION_SOURCE_MAX_BYTES);
-    const taken = fitting.slice(0, MAX_ORCHESTRATION_SOURCES - sources.length);
-    if (taken.length < files.length)
-      productToast.error(
-        t("orchestration.assistant.uploadLimit", {
-          count: MAX_ORCHESTRATION_SOURCES,
-          size: ORCHESTRATION_SOURCE_MAX_BYTES / (1024 * 1024),
-        }),
-      );
-    if (taken.length > 0) upload.mutate(taken);
+    const limits = {
+      count: MAX_ORCHESTRATION_SOURCES,
+      taken: sources.length,
+      bytes: ORCHESTRATION_SOURCE_MAX_BYTES,
+    };
+    const fitting = takeFiles(files, limits, t);
+    if (fitting.length > 0) upload.mutate(fitting);
   };
   const canSend = text.trim() !== "" && !isBusy && !isDisabled && !upload.isPending;
   const send = async () => {
