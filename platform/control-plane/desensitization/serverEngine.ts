@@ -1,8 +1,9 @@
 import { execFile } from "node:child_process";
-import { mkdir, mkdtemp, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { promisify } from "node:util";
 import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { ControlPlane } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import { releaseFolder } from "./release.ts";
@@ -35,7 +36,7 @@ async function unpack(release: string, home: string, archive: unknown): Promise<
   const temporary = await mkdtemp(path.join(home, "unpacking-"));
   try {
     await promisify(execFile)("tar", ["-xzpf", file, "-C", temporary]);
-    await rename(temporary, folder);
+    await moveWhenFree(temporary, folder);
   } finally {
     await rm(temporary, { recursive: true, force: true });
   }

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
-import { mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 
 /** The bytes of the files: one file on disk for each, named by its id. */
@@ -45,7 +46,7 @@ export async function writeContent(
     if (expected && (expected.length !== length || expected.sha256 !== sha256)) {
       throw new ApiError(422, "FILE_CONTENT_CHANGED");
     }
-    await rename(temporary, contentPath(plane, fileId));
+    await moveWhenFree(temporary, contentPath(plane, fileId));
     return { length, sha256 };
   } catch (failure) {
     await rm(temporary, { force: true });

@@ -288,6 +288,7 @@ test("a repository's internals under any name, and read-only files, are changed 
   expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual(
     guarded.map((file) => `Write ${file}${file === "locked" ? " (read-only file)" : ""}`),
   );
+  expect(await readFile(path.join(cwd, "locked"), "utf8")).toBe("x");
 });
 
 test.runIf(process.platform === "win32")(

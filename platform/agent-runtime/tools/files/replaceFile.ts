@@ -26,10 +26,14 @@ async function moveOver(
     if (old && !old.isFile()) throw new ToolFailure("TOOL_NOT_A_FILE", `${name} is not a file.`);
     if (old?.size && versionOf(old) !== version) break;
     if (old) await chmod(temporary, old.mode);
+    // Windows replaces no read-only file.
+    const isLocked = process.platform === "win32" && old !== undefined && !(old.mode & 0o200);
+    if (isLocked) await chmod(file, 0o600);
     try {
       await rename(temporary, file);
       return old;
     } catch (failure) {
+      if (isLocked) await chmod(file, old.mode);
       if (pause === undefined || !isTransientWindowsRenameError(failure)) throw failure;
       await delay(pause);
     }

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { lstat, mkdir, readdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { lstat, mkdir, readdir, realpath, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { sandboxPathSegments } from "@corvane/client-sdk/cloud/sandbox.ts";
+import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { followLinks, isWithin } from "../../../agent-runtime/tools/files/paths.ts";
 import { ApiError } from "../../module.ts";
 import type { SandboxFolder } from "./leases.ts";
@@ -46,7 +47,7 @@ export async function putFile(folder: SandboxFolder, given: string, content: str
     await writeFile(temporary, typeof content === "string" ? content : content.stream(), {
       mode: existing?.mode,
     });
-    await rename(temporary, file);
+    await moveWhenFree(temporary, file);
   } finally {
     await rm(temporary, { force: true });
   }
