@@ -31,9 +31,7 @@ import { suggestionLogTable } from "./suggestions.ts";
 
 const PRUNE_INTERVAL_MS = 60 * 60_000;
 
-function viewOf(plane: ControlPlane, application: TodoApplication): UnifiedTodoApplication {
-  const where = { applicationId: application.id };
-  const [lastLog] = ingressLogTable.list(plane, application, { where, descending: true }, 1);
+function viewOf(application: TodoApplication): UnifiedTodoApplication {
   const { id, version, systemCode, systemName, mappingRule, providerType, enabled } = application;
   return present({
     id,
@@ -48,7 +46,6 @@ function viewOf(plane: ControlPlane, application: TodoApplication): UnifiedTodoA
     webCallbackUrl: application.webCallbackUrl || undefined,
     enabled,
     credentialHint: application.credentialHint,
-    lastReceivedAt: lastLog?.createdAt,
   });
 }
 
@@ -147,7 +144,7 @@ export const unifiedTodos = controlPlaneModule({
   handlers: (plane) => ({
     getUnifiedTodoCenterV1: async (caller) => ({
       settings: centreSettings(plane, caller),
-      applications: applicationTable.list(plane, caller).map((application) => viewOf(plane, application)),
+      applications: applicationTable.list(plane, caller).map(viewOf),
       ingressUrl: (await plane.origin) + INGRESS_PATH,
     }),
 
@@ -161,7 +158,7 @@ export const unifiedTodos = controlPlaneModule({
       const isPushed = input.providerType === "GENERIC_PUSH";
       const fields = { ...fieldsOf(plane, id, input), ...(isPushed && stored) };
       const application = applicationTable.create(plane, caller, "TodoApplicationCreated", fields, id);
-      return { ...viewOf(plane, application), ...(isPushed && { applicationId: id, credential }) };
+      return { ...viewOf(application), ...(isPushed && { applicationId: id, credential }) };
     },
 
     updateUnifiedTodoApplicationV1(caller, _tenantId, _workspaceId, id, tag, input) {
@@ -169,7 +166,7 @@ export const unifiedTodos = controlPlaneModule({
       if (providerType !== input.providerType) throw new ApiError(409, "UNIFIED_TODO_PROVIDER_FIXED");
       requireValid(plane, caller, input, id);
       const write = { id, tag, eventType: "TodoApplicationUpdated" };
-      return viewOf(plane, applicationTable.update(plane, caller, write, fieldsOf(plane, id, input)));
+      return viewOf(applicationTable.update(plane, caller, write, fieldsOf(plane, id, input)));
     },
 
     deleteUnifiedTodoApplicationV1(caller, _tenantId, _workspaceId, id, tag) {

@@ -157,7 +157,6 @@ export const knowledgeCenter = controlPlaneModule({
           pendingReviews: documents.count(plane, caller, pendingFilter(plane, caller)),
           limits,
           services: {
-            officeEditor: false,
             officePreview: true,
             aiTags: aiTags && hasModel(plane, caller),
             speech:
@@ -239,15 +238,6 @@ export const knowledgeCenter = controlPlaneModule({
       },
       changePersonalKnowledgeFolders: (caller, _tenant, _workspace, mutation) =>
         changeFolders(plane, caller, PERSONAL_LIBRARY, mutation),
-      listKnowledgeWikiPages: ({ workspaceId, actorId }) => ({
-        items: plane.sql.all`SELECT id, data ->> 'title' AS title, data ->> 'updatedAt' AS at
-          FROM personal_wiki_pages WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}
-          ORDER BY at DESC`.map((row) => ({
-          id: row["id"] as string,
-          title: row["title"] as string,
-          updatedAt: row["at"] as string,
-        })),
-      }),
       addKnowledgeWikiPage: (caller, _tenant, _workspace, { documentId }) =>
         addWikiPage(plane, caller, documentId),
 

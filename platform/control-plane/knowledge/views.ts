@@ -148,7 +148,6 @@ export function libraryView(plane: ControlPlane, reader: Reader, library: Librar
       }),
     }),
     canContribute: rights.contribute,
-    canReview: rights.review,
     canManage: rights.manage,
   };
 }

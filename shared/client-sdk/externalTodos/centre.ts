@@ -64,7 +64,6 @@ export interface UnifiedTodoApplication {
   readonly webCallbackUrl?: string;
   readonly enabled: boolean;
   readonly credentialHint?: string;
-  readonly lastReceivedAt?: string;
 }
 
 export interface UnifiedTodoOverview {

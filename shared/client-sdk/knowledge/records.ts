@@ -123,7 +123,6 @@ export interface KnowledgeLibrary {
   readonly maximumFileMb?: number | undefined;
   readonly documentCount: number;
   readonly canContribute: boolean;
-  readonly canReview: boolean;
   /** May change the library, and publish in it without a review. */
   readonly canManage: boolean;
   readonly createdAt: string;
@@ -154,7 +153,6 @@ export interface KnowledgeBootstrap {
   readonly pendingReviews: number;
   readonly limits: KnowledgeLimits;
   readonly services: {
-    readonly officeEditor: boolean;
     /** Whether office files can be shown as pages. */
     readonly officePreview: boolean;
     readonly aiTags: boolean;

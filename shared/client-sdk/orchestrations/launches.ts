@@ -126,7 +126,6 @@ export interface WorkbenchLaunchHistoryRequest {
 export interface WorkbenchLaunchHistory {
   readonly items: readonly WorkbenchOrchestrationLaunch[];
   readonly hasEarlier: boolean;
-  readonly hasLater: boolean;
   /** Of every launch, when the request asks for them. */
   readonly navigation?: readonly Pick<WorkbenchOrchestrationLaunch, "sequence" | "messageId" | "prompt">[];
 }

@@ -573,7 +573,7 @@ test("all that a task has started can be looked at, however long ago", async () 
     load: async () => launches.slice(-10).toReversed(),
     async history(_session: string, { limit = 0, beforeSequence = launches.length + 1 }) {
       const items = launches.slice(Math.max(0, beforeSequence - 1 - limit), beforeSequence - 1);
-      return { items, hasEarlier: items[0]?.sequence !== 1, hasLater: false };
+      return { items, hasEarlier: items[0]?.sequence !== 1 };
     },
     subscribe: () => () => {},
     loadSummaries: async () => ({}),

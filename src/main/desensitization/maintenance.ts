@@ -81,10 +81,6 @@ export class Maintenance implements MaintenanceStatus {
     return this.#core.activity.preparing > 0 || this.#core.jobs.hasActiveJobs();
   }
 
-  get isInstallingWhole(): boolean {
-    return this.#isInstalling;
-  }
-
   /** Holds off everything that would change the policy under an operation that switches redaction on. */
   async configuring<Result>(operation: () => Promise<Result>): Promise<Result> {
     if (this.#isConfiguring || this.#core.activity.maintenance) throw busy();

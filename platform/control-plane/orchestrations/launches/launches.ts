@@ -130,11 +130,10 @@ function history(
     : aroundSequence
       ? [...before(Number(aroundSequence), half), ...from(Number(aroundSequence), limit - half)]
       : before(beforeSequence ? Number(beforeSequence) : Number.MAX_SAFE_INTEGER, limit);
-  const [first, last] = [rows[0], rows.at(-1)];
+  const [first] = rows;
   return {
     items: present(plane, caller, rows),
     hasEarlier: first !== undefined && before(first.sequence, 1).length > 0,
-    hasLater: last !== undefined && from(last.sequence + 1, 1).length > 0,
     ...(request.includeNavigation === "true" && {
       navigation: selectLaunches(plane, caller, fragment`${own} ORDER BY sequence`).map(
         ({ sequence, record }) => {

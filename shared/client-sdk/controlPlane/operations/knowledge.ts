@@ -275,10 +275,6 @@ export const knowledgeOperations = {
   )
     .role("VIEWER")
     .returns<KnowledgeFolderList>(),
-  /** The cloud pages of the member's personal wiki. */
-  listKnowledgeWikiPages: operation(`GET ${KNOWLEDGE_BASE}/personal/wiki-pages`, ...workspace).returns<{
-    readonly items: readonly KnowledgeWikiPage[];
-  }>(),
   /** The document's text becomes a page that is the member's own. */
   addKnowledgeWikiPage: operation(
     `POST ${KNOWLEDGE_BASE}/personal/wiki-pages`,

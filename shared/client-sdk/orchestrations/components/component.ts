@@ -105,8 +105,6 @@ export interface OrchestrationComponent {
   readonly isContainer?: true;
   readonly inputs: readonly InputPort[];
   readonly outputs: readonly OutputPort[];
-  /** The canvas shows every port that isn't hidden, not only the selected one. */
-  readonly showsAllOutputs?: true;
   /**
    * Given a configuration with defaults. While there are any, edges leave from these (or from "error") and the
    * outputs are only referred to.

@@ -132,7 +132,6 @@ interface SummaryActionsOptions {
   /** Around each write, for the graph that is open. */
   readonly beside?: Beside;
   readonly onDeleted?: () => void;
-  readonly onDuplicated?: () => void;
 }
 
 /** The actions on one orchestration, for a row's menu and for the editor's; the dialogs stand beside the menu. */

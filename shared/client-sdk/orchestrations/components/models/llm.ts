@@ -31,7 +31,6 @@ export const llm: OrchestrationComponent = {
     hidden(textOutput("out")),
     errorOutput,
   ],
-  showsAllOutputs: true,
   fields: {
     modelId: { type: "string", default: "", mandatory: true, resource: "model" },
     system_prompt: { type: "string", default: "" },

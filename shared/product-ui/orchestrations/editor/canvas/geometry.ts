@@ -1,4 +1,4 @@
-import { GROUP_HEADER, GROUP_PADDING } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
+import { GROUP_PADDING } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import type { OrchestrationNode, OrchestrationPoint } from "@corvane/client-sdk/orchestrations/graph.ts";
 
@@ -21,7 +21,7 @@ export const GROUP_MINIMUM: Size = { width: NODE_WIDTH + 2 * GROUP_PADDING, heig
 export const FLOW_SPACING = 72;
 export const CROSS_SPACING = 48;
 
-export { GROUP_HEADER, GROUP_PADDING };
+export { GROUP_PADDING };
 
 export const isContainer = ({ componentKey }: Pick<OrchestrationNode, "componentKey">): boolean =>
   findComponent(componentKey)?.isContainer === true;
