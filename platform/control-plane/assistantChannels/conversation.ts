@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { hash } from "node:crypto";
 import { CLOUD_CONTEXT_MARKER, cloudTranscriptFromHistory } from "@corvane/client-sdk/cloud/transcript.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import {
@@ -8,6 +8,7 @@ import {
 import { isCloudWorkbenchSessionHandoffState } from "@corvane/client-sdk/workbench/cloudSessions.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
+import { uuidOf } from "@corvane/client-sdk/validation/identifiers.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
 import { findSession, writeSession } from "../cloud/sessions/records.ts";
 import type { ControlPlane } from "../module.ts";
@@ -16,13 +17,7 @@ const MAX_EARLIER_MESSAGES = 30;
 
 /** The member's one conversation with the cloud assistant, as their desktops list it. */
 export function cloudAssistantSessionId({ tenantId, workspaceId, actorId }: WorkbenchOwnerScope): string {
-  const bytes = createHash("sha256")
-    .update(`corvane:assistant:cloud:${tenantId}:${workspaceId}:${actorId}`)
-    .digest()
-    .subarray(0, 16);
-  bytes.writeUInt8((bytes.readUInt8(6) & 0x0f) | 0x40, 6);
-  bytes.writeUInt8((bytes.readUInt8(8) & 0x3f) | 0x80, 8);
-  return bytes.toString("hex").replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
+  return uuidOf(hash("sha256", `corvane:assistant:cloud:${tenantId}:${workspaceId}:${actorId}`, "buffer"));
 }
 
 type NewEntry = StructuredHistoryEntry extends infer Entry

@@ -20,8 +20,14 @@ export function createClientUuid(source: RandomSource = platformSource): string 
   if (!source.getRandomValues) throw new Error("CLIENT_SECURE_RANDOM_UNAVAILABLE");
   const bytes = new Uint8Array(16);
   source.getRandomValues(bytes);
-  bytes[6] = ((bytes[6] ?? 0) & 0x0f) | 0x40;
-  bytes[8] = ((bytes[8] ?? 0) & 0x3f) | 0x80;
-  const digits = Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
+  return uuidOf(bytes);
+}
+
+/** The UUID of version 4 that the first 16 bytes make. */
+export function uuidOf(bytes: Uint8Array): string {
+  const own = new Uint8Array(bytes.subarray(0, 16));
+  own[6] = ((own[6] ?? 0) & 0x0f) | 0x40;
+  own[8] = ((own[8] ?? 0) & 0x3f) | 0x80;
+  const digits = Array.from(own, (byte) => byte.toString(16).padStart(2, "0")).join("");
   return digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
 }

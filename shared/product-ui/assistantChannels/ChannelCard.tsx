@@ -3,7 +3,6 @@ import type {
   AssistantChannelSnapshot,
   AssistantExecutionHost,
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
-import Cloud from "lucide-react/icons/cloud";
 import Monitor from "lucide-react/icons/monitor";
 import Unplug from "lucide-react/icons/unplug";
 import { useEffect, useState } from "react";
@@ -11,7 +10,6 @@ import { Button } from "../components/buttons/Button.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Badge } from "../components/feedback/Badge.tsx";
 import { Skeleton } from "../components/feedback/Skeleton.tsx";
-import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
@@ -22,6 +20,7 @@ import { useTranslate } from "../i18n/useTranslate.ts";
 import type { AssistantChannelsApi } from "./api.ts";
 import { AssistantChannelLogo } from "./AssistantChannelLogo.tsx";
 import { ConnectDialog } from "./ConnectDialog.tsx";
+import { HostControl } from "./HostControl.tsx";
 import { describeChannel, isAssistantChannelInProgress } from "./status.ts";
 
 const PROGRESS_POLL_MS = 2000;
@@ -150,23 +149,11 @@ export function ChannelCard(props: ChannelCardProps) {
       {!hostedElsewhere && !isUnreachable && cloudAvailable && (
         <div className="grid gap-1.5 border-t border-line pt-2.5">
           <span className="text-sm text-muted">{t("assistantChannels.host")}</span>
-          <SegmentedControl
+          <HostControl
             aria-label={t("assistantChannels.host.of", { name })}
             value={executionHost}
             disabled={move.isPending}
             onValueChange={(host) => host !== executionHost && move.mutate(host)}
-            choices={[
-              {
-                value: "LOCAL",
-                label: t("assistantChannels.host.LOCAL"),
-                icon: <Monitor className="size-3.5" />,
-              },
-              {
-                value: "CLOUD",
-                label: t("assistantChannels.host.CLOUD"),
-                icon: <Cloud className="size-3.5" />,
-              },
-            ]}
           />
         </div>
       )}

@@ -2,17 +2,15 @@ import {
   ASSISTANT_CHANNEL_PROVIDERS,
   type AssistantExecutionHost,
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
-import Cloud from "lucide-react/icons/cloud";
-import Monitor from "lucide-react/icons/monitor";
 import Smartphone from "lucide-react/icons/smartphone";
 import { useEffect, useState, type ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
-import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import type { InvalidationSource } from "../data/invalidation.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import type { AssistantChannelsApi } from "./api.ts";
 import { ChannelCard } from "./ChannelCard.tsx";
+import { HostControl } from "./HostControl.tsx";
 
 type RenderConversation = (toolbarTarget: Element | null) => ReactNode;
 
@@ -69,23 +67,7 @@ export function ProductAssistantWorkspace(props: ProductAssistantWorkspaceProps)
       <header className="@container flex h-12 shrink-0 items-center gap-3 border-b border-line px-4">
         {/* The sidebar names the page too, where there is no room for both. */}
         <h1 className="shrink-0 font-semibold @max-3xl:sr-only">{t("assistantChannels.title")}</h1>
-        <SegmentedControl
-          aria-label={t("assistantChannels.conversation")}
-          value={host}
-          onValueChange={setHost}
-          choices={[
-            {
-              value: "LOCAL",
-              label: t("assistantChannels.host.LOCAL"),
-              icon: <Monitor className="size-3.5" />,
-            },
-            {
-              value: "CLOUD",
-              label: t("assistantChannels.host.CLOUD"),
-              icon: <Cloud className="size-3.5" />,
-            },
-          ]}
-        />
+        <HostControl aria-label={t("assistantChannels.conversation")} value={host} onValueChange={setHost} />
         <div ref={setToolbar} className="flex min-w-0 grow items-center justify-end gap-1" />
         <Button
           icon={Smartphone}

@@ -6,10 +6,10 @@ import { isWorkbenchSteeringMessageId } from "@corvane/client-sdk/workbench/mess
 import { createContext, memo, use, useState, type ReactNode } from "react";
 import { AttachmentList } from "../attachments/AttachmentList.tsx";
 import { CopyButton } from "../components/buttons/CopyButton.tsx";
-import { TextButton } from "../components/buttons/TextButton.tsx";
 import { cn } from "../components/cn.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { AgentMarkdown, MentionChip } from "./AgentMarkdown.tsx";
+import { FoldButton, isLongerThan } from "./FoldButton.tsx";
 import { SaveReplyButton } from "./SaveReplyButton.tsx";
 import { useMaskedText } from "./useMaskedText.ts";
 
@@ -91,7 +91,7 @@ export const UserMessage = memo(function UserMessage({
   const note = use(MessageNoteContext);
   const whole = useMaskedText(message.text);
   const text = withoutPayloads(whole);
-  const isLong = text.length > FOLDED_LENGTH || text.split("\n", FOLDED_LINES + 1).length > FOLDED_LINES;
+  const isLong = isLongerThan(text, FOLDED_LENGTH, FOLDED_LINES);
   return (
     <div data-slot="user-message" className="group/message ml-auto flex max-w-[85%] flex-col items-end">
       <SpeakerHeading>{t("desktop.workbench.transcript.you")}</SpeakerHeading>
@@ -105,15 +105,7 @@ export const UserMessage = memo(function UserMessage({
           <div className={cn("leading-6 whitespace-pre-wrap", isLong && !isUnfolded && "line-clamp-10")}>
             {renderText(isLong && !isUnfolded ? text.slice(0, MAX_CLAMPED_LENGTH).toWellFormed() : text)}
           </div>
-          {isLong && (
-            <TextButton
-              aria-expanded={isUnfolded}
-              className="mt-1 text-sm"
-              onClick={() => setUnfolded(!isUnfolded)}
-            >
-              {t(`desktop.workbench.transcript.${isUnfolded ? "showLess" : "showAll"}`)}
-            </TextButton>
-          )}
+          {isLong && <FoldButton isUnfolded={isUnfolded} onChange={setUnfolded} />}
         </div>
       )}
       <MessageFooter text={whole} at={message.at} className="flex-row-reverse" />

@@ -1,7 +1,8 @@
-import { createHash } from "node:crypto";
+import { hash } from "node:crypto";
 import { lstat, readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { uuidOf } from "@corvane/client-sdk/validation/identifiers.ts";
 import { isRecord, isUuidShaped, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { sha256Bytes } from "../files/digests.ts";
@@ -20,13 +21,7 @@ const MAX_LEGACY_BYTES = 8192;
 
 /** The same for an owner on every start. Knowing it opens nothing: sessions are guarded by their owner. */
 export function localAssistantSessionId({ tenantId, workspaceId, actorId }: WorkbenchOwnerScope): string {
-  const bytes = createHash("sha256")
-    .update(`corvane:assistant:local:${tenantId}:${workspaceId}:${actorId}`)
-    .digest()
-    .subarray(0, 16);
-  bytes.writeUInt8((bytes.readUInt8(6) & 0x0f) | 0x40, 6);
-  bytes.writeUInt8((bytes.readUInt8(8) & 0x3f) | 0x80, 8);
-  return bytes.toString("hex").replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
+  return uuidOf(hash("sha256", `corvane:assistant:local:${tenantId}:${workspaceId}:${actorId}`, "buffer"));
 }
 
 function sessionIn(text: string, owner: string): string | undefined {

@@ -1,5 +1,4 @@
 import type { Locale } from "@corvane/localization";
-import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
@@ -9,9 +8,8 @@ import { FormDialog } from "@corvane/product-ui/components/overlays/FormDialog.t
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { NoWikiYet } from "@corvane/product-ui/personalWiki/dialogs/NoWikiYet.tsx";
 import { WikiDirectoryPicker } from "@corvane/product-ui/personalWiki/dialogs/WikiDirectoryPicker.tsx";
-import { PersonalWikiEmptyState } from "@corvane/product-ui/personalWiki/PersonalWikiEmptyState.tsx";
-import FolderOpen from "lucide-react/icons/folder-open";
 import { useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 
@@ -53,10 +51,6 @@ export function ExternalMarkdownWikiImportDialog({
     },
   });
   const repository = destination.data?.repository;
-  const opening = useMutation(async () => controller.openRepository(workspaceId), {
-    errors: { fallback: "personalWiki.actionFailed" },
-    onSuccess: destination.refetch,
-  });
   const save = useMutation(
     async () =>
       controller.addReplyToRepository(workspaceId, repository?.id ?? "", {
@@ -121,16 +115,10 @@ export function ExternalMarkdownWikiImportDialog({
               )}
             </>
           ) : (
-            <PersonalWikiEmptyState
-              embedded
-              icon={FolderOpen}
-              message={t("personalWiki.noRepository")}
-              description={t("personalWiki.noRepositoryDescription")}
-            >
-              <Button busy={opening.isPending} onClick={() => opening.mutate()}>
-                {t("personalWiki.openFolder")}
-              </Button>
-            </PersonalWikiEmptyState>
+            <NoWikiYet
+              openRepository={async () => controller.openRepository(workspaceId)}
+              onOpened={destination.refetch}
+            />
           )
         }
       </AsyncView>

@@ -1,9 +1,9 @@
 import { mayContainEmoji } from "@corvane/client-sdk/text/emoji.ts";
 import { memo, useState, type ReactNode } from "react";
-import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { cn } from "../../components/cn.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentMarkdown, MentionChip } from "../../transcript/AgentMarkdown.tsx";
+import { FoldButton, isLongerThan } from "../../transcript/FoldButton.tsx";
 import { WorkMessageEmojiText } from "../../workMessages/WorkMessageEmojiText.tsx";
 import { useChatScope } from "../types.ts";
 import { hasMarkdown, PIECES } from "./content.ts";
@@ -66,10 +66,8 @@ export const MessageText = memo(function MessageText({
   isAgent = false,
   folds = true,
 }: MessageTextProps) {
-  const t = useTranslate();
   const [isUnfolded, setUnfolded] = useState(false);
-  const isLong =
-    folds && (text.length > FOLDED_LENGTH || text.split("\n", FOLDED_LINES + 1).length > FOLDED_LINES);
+  const isLong = folds && isLongerThan(text, FOLDED_LENGTH, FOLDED_LINES);
   return (
     <div dir="auto" className="max-w-200 leading-6 wrap-anywhere">
       <div className={cn(isLong && !isUnfolded && "max-h-96 overflow-clip mask-b-from-75%")}>
@@ -79,15 +77,7 @@ export const MessageText = memo(function MessageText({
           <PlainText text={text} />
         )}
       </div>
-      {isLong && (
-        <TextButton
-          aria-expanded={isUnfolded}
-          className="mt-1 text-sm"
-          onClick={() => setUnfolded(!isUnfolded)}
-        >
-          {t(`desktop.workbench.transcript.${isUnfolded ? "showLess" : "showAll"}`)}
-        </TextButton>
-      )}
+      {isLong && <FoldButton isUnfolded={isUnfolded} onChange={setUnfolded} />}
     </div>
   );
 });

@@ -15,7 +15,6 @@ import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { downloadBlob } from "../../components/files/downloadBlob.ts";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
-import { Switch } from "../../components/forms/Switch.tsx";
 import { DropdownMenuItem, DropdownMenuSeparator } from "../../components/overlays/DropdownMenu.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
@@ -26,6 +25,7 @@ import { failureSentence } from "../commands/mutationError.ts";
 import { useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { UsageAccessDialog } from "../governance/UsageAccessDialog.tsx";
+import { TemplateDialog } from "./TemplateDialog.tsx";
 
 type Beside = (write: () => Promise<OrchestrationCommandResult>) => Promise<OrchestrationCommandResult>;
 
@@ -63,51 +63,35 @@ function DetailsDialog({ summary, beside, onClose }: DialogProps) {
   );
 }
 
-function TemplateDialog({ summary, beside, onClose }: DialogProps) {
+function SaveAsTemplateDialog({ summary, beside, onClose }: DialogProps) {
   const t = useTranslate();
-  const [name, setName] = useState(summary.name);
-  const [description, setDescription] = useState(summary.description);
-  const [category, setCategory] = useState(t("orchestration.templates.defaultCategory"));
-  const [isShared, setShared] = useState(true);
   const saving = useOrchestrationCommand({
     ...(beside && { beside }),
     inlineError: true,
     onSuccess: onClose,
   });
   return (
-    <FormDialog
+    <TemplateDialog
       title={t("orchestration.templates.save")}
-      submitDisabled={name.trim() === "" || category.trim() === ""}
-      busy={saving.isPending}
-      error={saving.errorText}
-      onSubmit={() =>
+      initial={{
+        name: summary.name,
+        description: summary.description,
+        category: t("orchestration.templates.defaultCategory"),
+        visibleToWorkspace: true,
+      }}
+      saving={saving}
+      onSave={({ name, description, category, visibleToWorkspace }) =>
         saving.mutate({
           command: "save-template",
           orchestrationId: summary.id,
           templateName: name,
           templateDescription: description,
           category,
-          visibility: isShared ? "WORKSPACE" : "PRIVATE",
+          visibility: visibleToWorkspace ? "WORKSPACE" : "PRIVATE",
         })
       }
       onClose={onClose}
-    >
-      <Field label={t("common.name")}>
-        <Input autoFocus maxLength={120} value={name} onValueChange={setName} />
-      </Field>
-      <Field label={t("common.description")}>
-        <Textarea rows={3} maxLength={10_000} value={description} onValueChange={setDescription} />
-      </Field>
-      <Field label={t("orchestration.templates.category")}>
-        <Input maxLength={60} value={category} onValueChange={setCategory} />
-      </Field>
-      <Field
-        label={t("orchestration.templates.shared")}
-        description={t("orchestration.templates.sharedHint")}
-      >
-        <Switch checked={isShared} onCheckedChange={setShared} />
-      </Field>
-    </FormDialog>
+    />
   );
 }
 
@@ -208,7 +192,7 @@ export function useSummaryActions(
       <>
         {dialog === "details" && <DetailsDialog summary={summary} beside={beside} onClose={close} />}
         {dialog === "access" && <UsageAccessDialog orchestrationId={id} onClose={close} />}
-        {dialog === "template" && <TemplateDialog summary={summary} beside={beside} onClose={close} />}
+        {dialog === "template" && <SaveAsTemplateDialog summary={summary} beside={beside} onClose={close} />}
       </>
     ),
   };

@@ -8,23 +8,20 @@ import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
-import { Field } from "../../components/forms/Field.tsx";
-import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
-import { Switch } from "../../components/forms/Switch.tsx";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
-import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
+import { TemplateDialog } from "./TemplateDialog.tsx";
 
-function TemplateForm({
+function EditTemplateDialog({
   template,
   onClose,
 }: {
@@ -32,16 +29,15 @@ function TemplateForm({
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
-  const [input, setInput] = useState(template);
+  // What somebody else has saved meanwhile isn't overwritten.
+  const [{ id, version }] = useState(template);
   const saving = useOrchestrationCommand({ inlineError: true, onSuccess: onClose });
-  const { id, version, name, description, category, visibleToWorkspace } = input;
   return (
-    <FormDialog
+    <TemplateDialog
       title={t("orchestration.templates.edit")}
-      submitDisabled={name.trim() === "" || category.trim() === ""}
-      busy={saving.isPending}
-      error={saving.errorText}
-      onSubmit={() =>
+      initial={template}
+      saving={saving}
+      onSave={({ name, description, category, visibleToWorkspace }) =>
         saving.mutate({
           command: "update-template",
           templateId: id,
@@ -53,40 +49,7 @@ function TemplateForm({
         })
       }
       onClose={onClose}
-    >
-      <Field label={t("common.name")}>
-        <Input
-          autoFocus
-          maxLength={120}
-          value={name}
-          onValueChange={(next) => setInput({ ...input, name: next })}
-        />
-      </Field>
-      <Field label={t("common.description")}>
-        <Textarea
-          rows={3}
-          maxLength={10_000}
-          value={description}
-          onValueChange={(next) => setInput({ ...input, description: next })}
-        />
-      </Field>
-      <Field label={t("orchestration.templates.category")}>
-        <Input
-          maxLength={60}
-          value={category}
-          onValueChange={(next) => setInput({ ...input, category: next })}
-        />
-      </Field>
-      <Field
-        label={t("orchestration.templates.shared")}
-        description={t("orchestration.templates.sharedHint")}
-      >
-        <Switch
-          checked={visibleToWorkspace}
-          onCheckedChange={(next) => setInput({ ...input, visibleToWorkspace: next })}
-        />
-      </Field>
-    </FormDialog>
+    />
   );
 }
 
@@ -155,7 +118,7 @@ function TemplateMenu({ template, onOpen }: TemplateProps) {
           {t("common.delete")}
         </DropdownMenuItem>
       </ActionMenu>
-      {isEditing && <TemplateForm template={template} onClose={() => setEditing(false)} />}
+      {isEditing && <EditTemplateDialog template={template} onClose={() => setEditing(false)} />}
     </>
   );
 }

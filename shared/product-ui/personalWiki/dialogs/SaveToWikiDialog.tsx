@@ -1,8 +1,6 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
-import FolderOpen from "lucide-react/icons/folder-open";
 import { useState } from "react";
 import type { WorkbenchWikiDirectoryListing } from "../../../../src/shared/personalWiki/records.ts";
-import { Button } from "../../components/buttons/Button.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
@@ -12,8 +10,8 @@ import type { ErrorTable } from "../../data/errorMessage.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
-import { PersonalWikiEmptyState } from "../PersonalWikiEmptyState.tsx";
 import type { QueryWiki } from "../types.ts";
+import { NoWikiYet } from "./NoWikiYet.tsx";
 import { WikiDirectoryPicker } from "./WikiDirectoryPicker.tsx";
 
 const ERRORS: ErrorTable = {
@@ -66,10 +64,6 @@ export function SaveToWikiDialog({
   const [name, setName] = useState(initialName);
   const destination = useQuery({ key: ["personalWiki", "destination"], load: loadDestination });
   const hasNoWiki = failureCode(destination.error) === "DESKTOP_PERSONAL_WIKI_REPOSITORY_NOT_FOUND";
-  const opening = useMutation(openRepository, {
-    errors: { fallback: "personalWiki.actionFailed" },
-    onSuccess: destination.refetch,
-  });
   const repositoryId = destination.data?.repositoryId ?? "";
   const saving = useMutation(async () => save({ repositoryId, parentPath }, name.trim()), {
     inlineError: true,
@@ -93,16 +87,7 @@ export function SaveToWikiDialog({
       onClose={onClose}
     >
       {hasNoWiki ? (
-        <PersonalWikiEmptyState
-          embedded
-          icon={FolderOpen}
-          message={t("personalWiki.noRepository")}
-          description={t("personalWiki.noRepositoryDescription")}
-        >
-          <Button busy={opening.isPending} onClick={() => opening.mutate()}>
-            {t("personalWiki.openFolder")}
-          </Button>
-        </PersonalWikiEmptyState>
+        <NoWikiYet openRepository={openRepository} onOpened={destination.refetch} />
       ) : (
         <>
           {isNote && (

@@ -1,12 +1,5 @@
-import {
-  Decoration,
-  MatchDecorator,
-  ViewPlugin,
-  WidgetType,
-  type DecorationSet,
-  type EditorView,
-  type ViewUpdate,
-} from "@codemirror/view";
+import { Decoration, MatchDecorator, WidgetType, type EditorView } from "@codemirror/view";
+import { matchPlugin } from "./matchPlugin.ts";
 
 class TaskBox extends WidgetType {
   readonly #isDone: boolean;
@@ -50,17 +43,4 @@ const matcher = new MatchDecorator({
 });
 
 /** Draws `[ ]` of a task list as a box to click. */
-export const taskBoxes = ViewPlugin.fromClass(
-  class {
-    decorations: DecorationSet;
-
-    constructor(view: EditorView) {
-      this.decorations = matcher.createDeco(view);
-    }
-
-    update(update: ViewUpdate): void {
-      this.decorations = matcher.updateDeco(update, this.decorations);
-    }
-  },
-  { decorations: ({ decorations }) => decorations },
-);
+export const taskBoxes = matchPlugin(matcher);

@@ -1,15 +1,8 @@
 import type { Completion, CompletionContext, CompletionSource } from "@codemirror/autocomplete";
 import type { EditorState, Extension } from "@codemirror/state";
-import {
-  Decoration,
-  EditorView,
-  keymap,
-  MatchDecorator,
-  ViewPlugin,
-  type DecorationSet,
-  type ViewUpdate,
-} from "@codemirror/view";
+import { Decoration, EditorView, keymap, MatchDecorator } from "@codemirror/view";
 import { markdownInlineLinkEnds } from "../inlineLinks.ts";
+import { matchPlugin } from "./matchPlugin.ts";
 
 export interface WikiName {
   readonly name: string;
@@ -37,20 +30,7 @@ const matcher = new MatchDecorator({
   },
 });
 
-export const wikiLinkMarks = ViewPlugin.fromClass(
-  class {
-    decorations: DecorationSet;
-
-    constructor(view: EditorView) {
-      this.decorations = matcher.createDeco(view);
-    }
-
-    update(update: ViewUpdate): void {
-      this.decorations = matcher.updateDeco(update, this.decorations);
-    }
-  },
-  { decorations: ({ decorations }) => decorations },
-);
+export const wikiLinkMarks = matchPlugin(matcher);
 
 /** Longer lines are no prose that a person follows links in. */
 const MAX_LINE_LENGTH = 20_000;
