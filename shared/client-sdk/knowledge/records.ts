@@ -105,6 +105,9 @@ export interface KnowledgePage<Item> {
   readonly pageSize: number;
 }
 
+export const MAX_TAGS = 20;
+export const MAX_TAG_LENGTH = 40;
+
 export const LIBRARY_VISIBILITIES = ["workspace", "members"] as const;
 
 export interface KnowledgeLibrary {

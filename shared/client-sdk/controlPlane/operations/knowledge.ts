@@ -26,7 +26,7 @@ import type {
   KnowledgeText,
   KnowledgeWikiPage,
 } from "../../knowledge/records.ts";
-import { FEEDBACK_RATINGS, LIBRARY_VISIBILITIES } from "../../knowledge/records.ts";
+import { FEEDBACK_RATINGS, LIBRARY_VISIBILITIES, MAX_TAG_LENGTH, MAX_TAGS } from "../../knowledge/records.ts";
 import { KNOWLEDGE_BASE } from "../../knowledge/resources.ts";
 import {
   boundedString,
@@ -58,7 +58,7 @@ const actorIds = z.lazy(() => list(uuid, MAX_ACTORS));
 const libraryId = z.lazy(() => line(64));
 const folderId = z.lazy(() => z.nullable(uuid));
 const title = z.lazy(() => trimmed(200));
-const tags = z.lazy(() => list(trimmed(40), 20));
+const tags = z.lazy(() => list(trimmed(MAX_TAG_LENGTH), MAX_TAGS));
 const locale = z.lazy(() => z.enum(supportedLocales));
 
 const queryRequest = z.lazy(() =>

@@ -10,15 +10,17 @@ interface WordsInputProps {
   readonly maxWords?: number;
   /** Of one word. */
   readonly maxLength?: number;
+  readonly autoFocus?: boolean;
 }
 
-/** Words that are added one by one, with Enter or on leaving the field. */
+/** Words that are added one by one, or pasted together, with Enter or on leaving the field. */
 export function WordsInput({
   words,
   onChange,
   placeholder,
   maxWords = 50,
   maxLength = 100,
+  autoFocus,
 }: WordsInputProps) {
   const t = useTranslate();
   const [text, setText] = useState("");
@@ -26,7 +28,7 @@ export function WordsInput({
     const added = text
       // A table's cells come with tabs between them.
       .split(/[,，、;；\p{Cc}]/u)
-      .map((word) => word.trim())
+      .map((word) => word.trim().slice(0, maxLength).toWellFormed().trimEnd())
       .filter((word) => word !== "" && !words.includes(word));
     setText("");
     if (added.length > 0) onChange([...words, ...new Set(added)].slice(0, maxWords));
@@ -47,8 +49,8 @@ export function WordsInput({
         </div>
       )}
       <Input
+        autoFocus={autoFocus}
         value={text}
-        maxLength={maxLength}
         placeholder={placeholder}
         disabled={words.length >= maxWords}
         onValueChange={setText}

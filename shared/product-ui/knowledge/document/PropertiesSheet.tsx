@@ -6,7 +6,6 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { FormError } from "../../components/forms/FormError.tsx";
 import { Input } from "../../components/forms/Input.tsx";
-import { WordsInput } from "../../components/forms/WordsInput.tsx";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { useBaseVersion } from "../../data/useBaseVersion.ts";
@@ -15,10 +14,8 @@ import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { TargetFields, type KnowledgePlaceChoice } from "../adding/TargetFields.tsx";
 import { KNOWLEDGE, useKnowledge } from "../context.ts";
 import { documentLocation } from "../documents/DocumentTable.tsx";
+import { TagsInput } from "../documents/TagsInput.tsx";
 import { knowledgeErrors } from "../errors.ts";
-
-const MAX_TAGS = 20;
-const MAX_TAG_LENGTH = 40;
 
 interface PropertiesSheetProps {
   readonly document: KnowledgeDocument;
@@ -82,13 +79,7 @@ export function PropertiesSheet({ document, onClose }: PropertiesSheetProps) {
             label={t("knowledgeCenter.tags")}
             description={t(`knowledgeCenter.${aiTagStatusKey(document)}`)}
           >
-            <WordsInput
-              words={tags}
-              onChange={setTags}
-              placeholder={t("knowledgeCenter.addTag")}
-              maxWords={MAX_TAGS}
-              maxLength={MAX_TAG_LENGTH}
-            />
+            <TagsInput tags={tags} onChange={setTags} />
           </Field>
           {(isOwn || document.libraryId !== PERSONAL_LIBRARY) && (
             <TargetFields value={place} onChange={setPlace} allowsPersonal={isOwn} />

@@ -6,7 +6,6 @@ import Trash2 from "lucide-react/icons/trash-2";
 import { useState, type ReactNode } from "react";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { Field } from "../../components/forms/Field.tsx";
-import { Input } from "../../components/forms/Input.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
@@ -16,6 +15,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { TargetFields, type KnowledgePlaceChoice } from "../adding/TargetFields.tsx";
 import { KNOWLEDGE, useKnowledge } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
+import { TagsInput } from "./TagsInput.tsx";
 
 type Documents = readonly KnowledgeDocument[];
 type Change =
@@ -53,8 +53,7 @@ function MoveDialog({ documents, apply, onClose }: DialogProps) {
 
 function TagsDialog({ documents, apply, onClose }: DialogProps) {
   const t = useTranslate();
-  const [text, setText] = useState(documents.length === 1 ? (documents[0]?.tags.join(", ") ?? "") : "");
-  const tags = [...new Set(text.split(/[,，、;；]/).map((tag) => tag.trim()))].filter(Boolean);
+  const [tags, setTags] = useState<readonly string[]>((documents.length === 1 && documents[0]?.tags) || []);
   const form = useWriteForm(() => apply(documents, { action: "tag", tags }), { ...write, onClose });
   return (
     <FormDialog {...form} title={t("knowledgeCenter.tagsTitle", { count: documents.length })}>
@@ -66,7 +65,7 @@ function TagsDialog({ documents, apply, onClose }: DialogProps) {
             : t("knowledgeCenter.tagsHint")
         }
       >
-        <Input autoFocus value={text} onValueChange={setText} />
+        <TagsInput autoFocus tags={tags} onChange={setTags} />
       </Field>
     </FormDialog>
   );
