@@ -336,7 +336,7 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
             )}
             {total > query.pageSize || query.page > 1 ? (
               <NumberedPagination
-                className="border-t border-line py-1.5 pr-2 pl-4"
+                className="gap-0.5 border-t border-line py-1.5 pr-2 pl-4"
                 page={query.page}
                 pageSize={query.pageSize}
                 pageSizes={[]}

@@ -4,13 +4,19 @@ import {
   PointerSensor,
   useSensor,
   useSensors,
+  type CollisionDetection,
   type DragEndEvent,
 } from "@dnd-kit/core";
-import { SortableContext, useSortable, verticalListSortingStrategy } from "@dnd-kit/sortable";
+import {
+  hasSortableData,
+  SortableContext,
+  useSortable,
+  verticalListSortingStrategy,
+} from "@dnd-kit/sortable";
 import ArrowDown from "lucide-react/icons/arrow-down";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import Cloud from "lucide-react/icons/cloud";
-import { memo, useMemo, useState } from "react";
+import { memo, useMemo, useState, type ReactNode } from "react";
 import { cn } from "../../components/cn.ts";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { Spinner } from "../../components/feedback/Spinner.tsx";
@@ -158,6 +164,35 @@ export const firstRowsHeight = (count: number): number =>
 /** The same array for the same order, as a new one would draw every row again. */
 const useIds = (order: string) => useMemo(() => order.split(","), [order]);
 
+type Sortable = Parameters<typeof hasSortableData>[0];
+
+const groupOf = (entry: Sortable) =>
+  hasSortableData(entry) ? entry.data.current.sortable.containerId : undefined;
+
+/** A task stays in its group. */
+const closestInGroup: CollisionDetection = ({ active, droppableContainers, ...rest }) =>
+  closestCenter({
+    ...rest,
+    active,
+    droppableContainers: droppableContainers.filter((each) => groupOf(each) === groupOf(active)),
+  });
+
+/** Surrounds all groups, as one for each would take most of the time in which the list appears. */
+export function TaskDragArea({ children }: { readonly children: ReactNode }) {
+  const screen = useStableScreen();
+  const sensors = useSensors(useSensor(PointerSensor, POINTER_OPTIONS));
+  function onDragEnd({ active, over }: DragEndEvent) {
+    if (!over || active.id === over.id || !hasSortableData(active) || !hasSortableData(over)) return;
+    const isDown = active.data.current.sortable.index < over.data.current.sortable.index;
+    moveTask(screen, String(active.id), String(over.id), isDown);
+  }
+  return (
+    <DndContext sensors={sensors} collisionDetection={closestInGroup} onDragEnd={onDragEnd}>
+      {children}
+    </DndContext>
+  );
+}
+
 /** One group's tasks, which can be dragged into another order. */
 export function TaskRows({
   tasks,
@@ -167,23 +202,15 @@ export function TaskRows({
   readonly indented?: boolean;
 }) {
   const t = useTranslate();
-  const screen = useStableScreen();
-  const sensors = useSensors(useSensor(PointerSensor, POINTER_OPTIONS));
   const [limit, setLimit] = useState(FIRST_ROWS);
   const selectedId = useScreenState((state) => state.selectedId);
   const shown = tasks.filter(({ id }, index) => index < limit || id === selectedId);
   const ids = useIds(shown.map(({ id }) => id).join());
   const noteClass = cn("flex h-8 w-full items-center text-sm text-muted", indented ? "pl-9" : "pl-2.5");
 
-  function onDragEnd({ active, over }: DragEndEvent) {
-    const [movedId, targetId] = [String(active.id), String(over?.id)];
-    if (over && movedId !== targetId)
-      moveTask(screen, movedId, targetId, ids.indexOf(movedId) < ids.indexOf(targetId));
-  }
-
   if (tasks.length === 0) return <p className={noteClass}>{t("desktop.workbench.noTasks")}</p>;
   return (
-    <DndContext sensors={sensors} collisionDetection={closestCenter} onDragEnd={onDragEnd}>
+    <>
       <SortableContext items={ids} strategy={verticalListSortingStrategy}>
         <ul className="flex flex-col gap-px">
           {shown.map((session, index) => (
@@ -206,6 +233,6 @@ export function TaskRows({
           {t("desktop.workbench.showMore", { count: tasks.length - shown.length })}
         </button>
       )}
-    </DndContext>
+    </>
   );
 }

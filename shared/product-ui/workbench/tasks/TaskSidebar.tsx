@@ -20,7 +20,7 @@ import { showView, startNewTask } from "../state/tasks.ts";
 import { WORKBENCH_SECTIONS } from "../types.ts";
 import { RuntimeStatus } from "./RuntimeStatus.tsx";
 import { SearchResults } from "./SearchResults.tsx";
-import { StatusMark } from "./TaskRows.tsx";
+import { StatusMark, TaskDragArea } from "./TaskRows.tsx";
 import { describeStatus } from "./taskStatus.ts";
 import { TaskGroups } from "./TaskGroups.tsx";
 
@@ -74,7 +74,13 @@ export function TaskSidebar() {
         )}
       </div>
       <div data-guide="sessions" className="min-h-0 grow overflow-x-hidden overflow-y-auto px-2 pt-1 pb-3">
-        {query.trim() === "" ? <TaskGroups /> : <SearchResults query={query.trim()} />}
+        {query.trim() === "" ? (
+          <TaskDragArea>
+            <TaskGroups />
+          </TaskDragArea>
+        ) : (
+          <SearchResults query={query.trim()} />
+        )}
       </div>
       <div className="flex shrink-0 flex-col gap-px border-t border-line p-2">
         {WORKBENCH_SECTIONS.filter((name) => props.sections?.[name] !== undefined).map((name) => (
