@@ -5,6 +5,7 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import {
   CLI_SCHEMA,
+  DEVICE_ACCESS_TOKEN,
   HANDOFF_PEER_COMMAND,
   JSON_OUTPUT,
   WORKER_COMMAND,
@@ -13,6 +14,16 @@ import { runCommand } from "./commands.ts";
 import { DAEMON_COMMAND, runDaemon } from "./daemon.ts";
 import { verifyHandoffPeer } from "./handoffPeer.ts";
 import { runWorker } from "./worker/worker.ts";
+
+const USAGE = `Usage: corvane daemon COMMAND
+
+  setup --server-url ADDRESS --workspace-id ID   make this computer run your agents' tasks
+                                                 (with an API token in ${DEVICE_ACCESS_TOKEN})
+  start, stop, status                            the background process
+  install, uninstall                             start it with each login to this computer
+  disconnect                                     end it, and remove this computer from the workspace
+  logs [--lines COUNT]                           its latest messages`;
+const MISUSED = ["CLI_COMMAND_UNSUPPORTED", "CLI_ARGUMENTS_INVALID"];
 
 // It never asks anything.
 const words = process.argv.slice(2).filter((word) => word !== "--non-interactive");
@@ -32,5 +43,6 @@ try {
 } catch (failure) {
   const code = failureCode(failure) ?? "CLI_COMMAND_FAILED";
   console.error(isJson ? JSON.stringify({ schema: CLI_SCHEMA, ok: false, error: { code } }) : code);
+  if (!isJson && MISUSED.includes(code)) console.error(`\n${USAGE}`);
   process.exitCode = 1;
 }

@@ -17,6 +17,12 @@ export const personalWikiMessages = defineMessages({
     "新しい Wiki の場所を選択",
     "새 위키를 둘 위치 선택",
   ],
+  "personalWiki.externalUnavailable": [
+    "无法再打开这个文件。请从它所在的文件夹重新打开。",
+    "This file can't be opened from here any more. Open it again from its folder.",
+    "このファイルはここからは開けなくなりました。フォルダーからもう一度開いてください。",
+    "이 파일은 더 이상 여기에서 열 수 없습니다. 폴더에서 다시 여세요.",
+  ],
   "personalWiki.externalNeedsWorkspace": [
     "在主窗口登录并进入工作空间后，文件会在这里打开。",
     "The file opens here once you have signed in and entered a workspace in the main window.",

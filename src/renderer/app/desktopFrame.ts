@@ -31,6 +31,7 @@ export class DesktopFrame {
   readonly accountReturnRoutes = new Map<string, string>();
   /** How the page was opened, such as "reload"; forgotten once it has decided what shows first. */
   navigationType = (performance.getEntriesByType("navigation")[0] as { type?: string } | undefined)?.type;
+  readonly #logout: DesktopBridgeApi["identity"]["logout"];
   readonly #listeners = new Set<() => void>();
   readonly #stops: readonly (() => void)[];
   #state: FrameState = {
@@ -51,6 +52,7 @@ export class DesktopFrame {
     const { app, deepLinks, identity, shell } = desktop;
     const state = () => this.#state.auth ?? SIGNED_OUT;
     this.desktop = { ...desktop, identity: askBeforeLeaving(identity, state) };
+    this.#logout = identity.logout;
     document.documentElement.lang = htmlLanguage(this.#state.locale);
     this.#stops = [
       app.onSystemLocaleChanged((locale) => {
@@ -170,11 +172,11 @@ export class DesktopFrame {
   readonly updateProfile = (profile: DesktopAccountProfile): void =>
     this.change(withProfile(this.#state, profile));
 
-  /** Fails when the host could not sign out; the page then stays as it is. */
+  /** For whoever has asked before. Fails when the host could not sign out; the page then stays as it is. */
   async signOut(): Promise<void> {
     this.change({ logoutPending: true });
     try {
-      this.updateAuth(await this.desktop.identity.logout());
+      this.updateAuth(await this.#logout());
     } finally {
       this.change({ logoutPending: false });
     }

@@ -1,13 +1,14 @@
 import type { Translate } from "@corvane/localization";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import type { DesktopFrame } from "./desktopFrame.ts";
+import { mayLeaveWorkspace } from "./leaveGuards.ts";
 
 const TOAST = { id: "desktop-logout", position: "top-right" } as const;
 const FAILURE_SHOWN_MS = 8000;
 
 /** Signs out and says how that goes. It can take a moment: running work ends first. */
 export async function signOut(frame: DesktopFrame, translate: Translate): Promise<void> {
-  if (frame.state().logoutPending) return;
+  if (!(await mayLeaveWorkspace(true)) || frame.state().logoutPending) return;
   productToast.loading(translate("desktop.shell.signingOut"), { ...TOAST, duration: Infinity });
   try {
     await frame.signOut();

@@ -4,6 +4,7 @@ import { createTranslator, type Locale, type MessageKey } from "@corvane/localiz
 type ErrorKeys = Readonly<Record<string, MessageKey>>;
 
 const repositoryErrorKeys: ErrorKeys = {
+  DESKTOP_PERSONAL_WIKI_EXTERNAL_DOCUMENT_DENIED: "personalWiki.externalUnavailable",
   DESKTOP_PERSONAL_WIKI_REPOSITORY_EXISTS: "personalWiki.repositoryAlreadyExists",
   DESKTOP_PERSONAL_WIKI_REPOSITORY_LOCATION_DENIED: "personalWiki.repositoryLocationDenied",
   DESKTOP_PERSONAL_WIKI_REPOSITORY_STATE_INVALID: "personalWiki.repositoryStateReadFailed",
@@ -30,7 +31,7 @@ const messageBy = (keys: ErrorKeys, codes: RegExp) => (failure: unknown, locale:
 
 export const personalWikiRepositoryErrorMessage = messageBy(
   repositoryErrorKeys,
-  /\b(?:DESKTOP_PERSONAL_WIKI_REPOSITORY_[A-Z_]+|EACCES|EPERM|ENOENT|ENOTDIR)\b/,
+  /\b(?:DESKTOP_PERSONAL_WIKI_(?:REPOSITORY|EXTERNAL)_[A-Z_]+|EACCES|EPERM|ENOENT|ENOTDIR)\b/,
 );
 
 export const personalWikiRenameErrorMessage = messageBy(
