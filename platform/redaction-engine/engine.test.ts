@@ -5,11 +5,12 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { createInterface } from "node:readline";
 import { text as readText } from "node:stream/consumers";
+import { inflateRawSync } from "node:zlib";
 import { desensitizationArtifactMediaTypes } from "@corvane/client-sdk/desensitization/formats.ts";
 import { desensitizationTypes } from "@corvane/client-sdk/desensitization/policy.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
-import { strFromU8, unzipSync } from "fflate";
 import { afterAll, beforeAll, expect, test } from "vitest";
 
 /**
@@ -99,6 +100,12 @@ const rule = (pattern: string, more: object = {}) => ({
   ...more,
 });
 
+const unzip = (archive: Uint8Array) =>
+  Object.fromEntries(
+    Array.from(openZip(archive), (entry) => [entry.name, entry.readSync(Infinity, inflateRawSync)]),
+  );
+const textOf = (part?: Uint8Array) => new TextDecoder().decode(part);
+
 /** Redacts one file. Gives its receipt and, of a package, the parts' texts. */
 async function redact(name: string, content: string | Uint8Array, options: object = {}) {
   const place = await mkdtemp(path.join(folder, "job-"));
@@ -115,8 +122,8 @@ async function redact(name: string, content: string | Uint8Array, options: objec
   });
   const [receipt = { ok: false }] = (answer["files"] ?? []) as Receipt[];
   const copy = await readFile(output).catch(() => undefined);
-  const parts = copy?.subarray(0, 2).toString() === "PK" ? unzipSync(copy) : {};
-  const part = (file: string) => strFromU8(parts[file] ?? new Uint8Array());
+  const parts = copy?.subarray(0, 2).toString() === "PK" ? unzip(copy) : {};
+  const part = (file: string) => textOf(parts[file]);
   return {
     answer,
     receipt,
@@ -277,8 +284,8 @@ test("a document loses findings in split runs, comments, links, deleted text, em
   );
   expect(all).not.toMatch(/8000|example|picture/);
   expect(part("word/_rels/document.xml.rels")).toContain(`Target="about:blank"`);
-  const inner = unzipSync(parts["word/embeddings/sheet.xlsx"] ?? new Uint8Array());
-  expect(strFromU8(inner["xl/sharedStrings.xml"] ?? new Uint8Array())).toBe(
+  const inner = unzip(parts["word/embeddings/sheet.xlsx"] ?? new Uint8Array());
+  expect(textOf(inner["xl/sharedStrings.xml"])).toBe(
     "<sst><si><r><t>[电话]</t></r><r><t></t></r></si></sst>",
   );
 });
