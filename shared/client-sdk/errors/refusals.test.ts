@@ -9,6 +9,7 @@ test.each([
   [{ code: "COMPANION_MEMORY_FORGOTTEN" }, /has been deleted/],
   [new Error("ORCHESTRATION_BUILD_STALE"), /latest version/],
   [{ code: "DESKTOP_AUTH_EXPIRED" }, /Sign in again/],
+  [{ code: "DESKTOP_INBOX_WORKSPACE_SCOPE_DENIED" }, /workspace has changed/],
   [{ code: "MICROPHONE_PERMISSION_DENIED" }, undefined],
   [{ code: "SOMETHING_NEW" }, undefined],
   ["serviceUnavailable.detail", undefined],

@@ -33,6 +33,8 @@ const SHARED_SENTENCES = new Map<string, MessageKey>([
 const COMMON_CASES: readonly (readonly [RegExp, MessageKey])[] = [
   [/^AUTH_(?:REQUIRED|EXPIRED)$/, "common.error.sessionExpired"],
   [/(?:SESSION|STATE|VERSION)_CONFLICT$|_(?:CHANGED|STALE)$/, "common.error.versionConflict"],
+  // Mostly the user has switched the workspace while something was being saved.
+  [/_WORKSPACE_SCOPE_DENIED$/, "desktop.workbench.error.identityChanged"],
   // Elsewhere it isn't the user's rights that are lacking.
   [/(?<!_(?:HOST|PERMISSION|SECRET|TYPE|URL))_DENIED$|_FORBIDDEN$/, "common.error.denied"],
   [/_(?:FORGOTTEN|NOT_FOUND)$/, "common.error.notFound"],
