@@ -61,7 +61,7 @@ if plan["node"]:
         "--no-audit", "--no-fund"], check=True, env={**os.environ, "npm_config_allow_git": "none"}, stdout=sys.stderr)
     modules = os.path.join(plan["directory"], "node_modules")
     shutil.rmtree(modules, ignore_errors=True)
-    os.rename("node_modules", modules)
+    shutil.move("node_modules", modules)
     notes.append("Node packages are installed in the skill's node_modules.")
 os.chdir(plan["directory"])
 shutil.rmtree(empty, ignore_errors=True)

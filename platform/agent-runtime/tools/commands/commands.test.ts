@@ -60,6 +60,19 @@ test("commands run when the user agrees, and their output is reported", async ()
   );
 });
 
+// macOS takes longer ones than a conversation holds.
+test.skipIf(process.platform === "darwin")(
+  "a command that is too long is refused with the reason",
+  async () => {
+    const { prompt, toolResults } = await startConversation(
+      [{ tool: "run_command", input: { command: `: ${"x".repeat(140_000)}` } }, "Done."],
+      { answer: permit("allow_once") },
+    );
+    await prompt("Run it");
+    expect(toolResults()).toEqual([expect.stringContaining("too long for this system")]);
+  },
+);
+
 test("whatever a command does to what the user has sent, it stays", async () => {
   const area = ".corvane-agentic/attachments/1";
   const use = (command: string) => ({ tool: "run_command", input: { command } });

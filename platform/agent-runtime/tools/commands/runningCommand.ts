@@ -4,9 +4,10 @@ import { once } from "node:events";
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { Throttle } from "../../protocol/throttle.ts";
 import { singleLine, type ResourceDelta } from "../../protocol/updates.ts";
-import type { ToolContext, ToolResult } from "../tool.ts";
+import { ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
 import { CommandOutput } from "./commandOutput.ts";
 import { guardSentFiles, type RestoreSentFiles } from "../files/sentFiles.ts";
 import { trackFolderChanges, type ChangeReport } from "./folderChanges.ts";
@@ -24,6 +25,19 @@ const ID_LENGTH = 8;
 
 async function lastRounds(): Promise<void> {
   for (let round = 0; round < LAST_ROUNDS; round += 1) await delay(ROUND_MS);
+}
+
+/** Linux takes 128 KB, Windows a quarter of that. */
+function startOrExplain(command: string, cwd: string): ChildProcess {
+  try {
+    return startCommand(command, cwd);
+  } catch (failure) {
+    if (!["E2BIG", "ENAMETOOLONG"].includes(failureCode(failure) ?? "")) throw failure;
+    throw new ToolFailure(
+      "TOOL_INPUT_INVALID",
+      "The command is too long for this system. Write long texts with write_file, not with a command.",
+    );
+  }
 }
 
 /** A command that the agent has started, and can look at until it has seen its end. */
@@ -54,7 +68,7 @@ export class RunningCommand {
       guardSentFiles(session),
     ]);
     signal.throwIfAborted();
-    const started = startCommand(command, session.cwd);
+    const started = startOrExplain(command, session.cwd);
     return new RunningCommand(command, isKept, turn, started, changedFiles, restoreSentFiles);
   }
 
