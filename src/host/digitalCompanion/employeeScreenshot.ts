@@ -29,7 +29,7 @@ const systemScreen: ScreenFacilities = {
       await run("/usr/sbin/screencapture", ["-x", "-m", "-t", "png", file]);
       return await readFile(file);
     } finally {
-      await rm(folder, { recursive: true, force: true });
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     }
   },
 };

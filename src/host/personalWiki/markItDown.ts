@@ -30,7 +30,7 @@ async function runConverter(
     });
     return new TextDecoder("utf-8", { fatal: true }).decode(stdout);
   } finally {
-    await rm(cwd, { recursive: true, force: true });
+    await rm(cwd, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 

@@ -168,7 +168,7 @@ export class InstallerContext {
     try {
       return await downloadCatalogEngine(home, catalog, temporary, task, () => undefined, options.policy);
     } finally {
-      await rm(temporary, { recursive: true, force: true });
+      await rm(temporary, { recursive: true, force: true, maxRetries: 5 });
     }
   }
 
@@ -183,7 +183,7 @@ export class InstallerContext {
       await writeFile(path.join(staged, "engine.json"), compactJson(manifest), { mode: 0o600 });
       await replaceDirectory(staged, target, temporary);
     } finally {
-      await rm(temporary, { recursive: true, force: true });
+      await rm(temporary, { recursive: true, force: true, maxRetries: 5 });
     }
     return { directory: target, manifest };
   }

@@ -172,7 +172,7 @@ export class InstallationRun {
     const legacyLock = await diagnostic.phase("lock.legacy", () => context.lockLegacy());
     this.#keep(legacyLock);
     const temporary = await diagnostic.phase("directory.temporary", () => context.makeTemporary("i"));
-    this.#cleanup.unshift(() => rm(temporary, { recursive: true, force: true }));
+    this.#cleanup.unshift(() => rm(temporary, { recursive: true, force: true, maxRetries: 5 }));
     this.#throwIfCancelled();
     context.state = { stage: "checking", percent: 0 };
 

@@ -163,7 +163,7 @@ export class DesensitizationInstaller implements DesensitizationInstallerPort {
         await context.selftest(componentInstallation(home, receipt.release, receipt.engine));
         await writeReceipt(home, receipt);
       } finally {
-        await rm(temporary, { recursive: true, force: true });
+        await rm(temporary, { recursive: true, force: true, maxRetries: 5 });
         await releaseInstallLock(legacyLock);
       }
     } finally {
@@ -214,7 +214,7 @@ export class DesensitizationInstaller implements DesensitizationInstallerPort {
         const status = await statusIfPresent(directory);
         if (!status) continue;
         if (!status.isDirectory() || (await readdir(directory)).length > 0) outcome = "cleared";
-        await rm(directory, { recursive: true, force: true });
+        await rm(directory, { recursive: true, force: true, maxRetries: 5 });
       }
       return { outcome };
     });
@@ -237,7 +237,8 @@ export class DesensitizationInstaller implements DesensitizationInstallerPort {
     ];
     await this.#inLockedHomes(async (homes) => {
       for (const home of homes) {
-        for (const name of names) await rm(path.join(home, name), { recursive: true, force: true });
+        for (const name of names)
+          await rm(path.join(home, name), { recursive: true, force: true, maxRetries: 5 });
       }
       this.#context.state = { stage: "missing", percent: 0 };
     });

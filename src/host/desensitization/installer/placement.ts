@@ -34,7 +34,7 @@ export async function replaceDirectory(staged: string, target: string, temporary
     const old = path.join(temporary, `old-${randomUUID()}`);
     await moveWhenFree(target, old);
     await moveWhenFree(staged, target);
-    await rm(old, { recursive: true, force: true });
+    await rm(old, { recursive: true, force: true, maxRetries: 5 });
   } else {
     await moveWhenFree(staged, target);
   }

@@ -37,7 +37,7 @@ export async function collectUnusedComponents(home: string, layout = defaultComp
     for (const id of await readIds(componentsDirectory(home, name, layout), layout)) {
       if (kept.includes(id) || !(await componentPathMatches(home, name, id, layout))) continue;
       const directory = componentPath(home, name, id, layout);
-      await rm(directory, { recursive: true, force: true });
+      await rm(directory, { recursive: true, force: true, maxRetries: 5 });
       if (layout !== "legacy") await rm(`${directory}.id`, { force: true });
     }
   }

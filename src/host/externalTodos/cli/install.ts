@@ -87,7 +87,7 @@ async function installPackage(
     if (`sha512-${digest}` !== integrity) throw codedFailure("OSTREL_KELT_CLI_ARCHIVE_INVALID");
     await npm(["install", "-g", "--prefix", npmPrefix, archive, ...source, "--offline", ...flags]);
   } finally {
-    await rm(staging, { recursive: true, force: true });
+    await rm(staging, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 

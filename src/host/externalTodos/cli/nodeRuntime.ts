@@ -100,7 +100,7 @@ async function moveIntoPlace(
       await moveWhenFree(backup, installed);
       throw failure;
     }
-    await rm(backup, { recursive: true, force: true }).catch(() => undefined);
+    await rm(backup, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined);
     return;
   }
   try {
@@ -164,6 +164,6 @@ export async function installOstrelUserNode(
     await moveIntoPlace(options, unpacked, installed, isInstalled, step);
     return programs;
   } finally {
-    await rm(staging, { recursive: true, force: true });
+    await rm(staging, { recursive: true, force: true, maxRetries: 5 });
   }
 }

@@ -185,7 +185,7 @@ export class KnowledgeCaptureComponent implements CaptureComponent {
         await replaceDirectory(staged, target, temporary);
       await removeArchive(this.#home, archive);
     } finally {
-      await rm(temporary, { recursive: true, force: true });
+      await rm(temporary, { recursive: true, force: true, maxRetries: 5 });
     }
   }
 }

@@ -36,7 +36,7 @@ async function restoreSkill(options: ManagedOptions, task: ManagedInstallTask, p
   const isInside = (entry: string) => entry.startsWith(`${top}/`) && !/\.\.|\\/.test(entry);
   if (!(await listArchive(task, archive)).every(isInside)) fail(INSTALL_INTEGRITY);
   const target = path.join(directory, "skill");
-  await rm(target, { recursive: true, force: true });
+  await rm(target, { recursive: true, force: true, maxRetries: 5 });
   await extractArchive(task, archive, target, [`${top}/LICENSE`, `${top}/skills/zsxq`]);
   const root = zsxqSkillRoot(directory, pin);
   await writeFileAtomically(path.join(root, "LICENSE"), await readFile(path.join(target, top, "LICENSE")));
