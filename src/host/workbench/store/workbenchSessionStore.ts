@@ -62,6 +62,7 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
   readonly #platform: NodeJS.Platform | undefined;
   #initialization: Promise<void> | undefined;
   #indexing: NodeJS.Timeout | undefined;
+  #closings = 0;
   /** Those that have the folder open. */
   readonly #threads = new Set([writer]);
   /** Called before nearly every operation, and usually finds nothing new. */
@@ -130,21 +131,12 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
     sessionIds?: readonly string[],
     query = "",
   ): Promise<WorkbenchSessionPage> {
-    const thread = query === "" ? reader : searcher;
-    return this.#callThread(
-      thread,
-      "listWorkbenchPage",
-      workspaceId,
-      page,
-      pageSize,
-      owner,
-      sessionIds,
-      query,
-    );
+    const values = [workspaceId, page, pageSize, owner, sessionIds, query] as const;
+    return this.#search(query === "" ? reader : searcher, "listWorkbenchPage", ...values);
   }
 
   search(workspaceId: string, query: string): Promise<readonly WorkbenchSearchResult[]> {
-    return this.#callThread(searcher, "search", workspaceId, query);
+    return this.#search(searcher, "search", workspaceId, query);
   }
 
   historyPage(sessionId: string, request?: WorkbenchHistoryPageRequest): Promise<WorkbenchHistoryPage> {
@@ -261,6 +253,7 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
   /** The next use opens the store again. */
   close(): Promise<void> {
     return this.#queue(async () => {
+      this.#closings += 1;
       clearTimeout(this.#indexing);
       this.#indexing = undefined;
       await Promise.all([...this.#threads].map((thread) => thread.call("close", this.#handle)));
@@ -291,6 +284,20 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
       if (!isIndexLost(failure)) throw failure;
       await writer.call("repair", this.#handle);
       return read();
+    }
+  }
+
+  /** While there is more to index, each call does a part: neither a deletion nor a quit waits for all of it. */
+  async #search<Name extends "search" | "listWorkbenchPage">(
+    thread: typeof reader,
+    name: Name,
+    ...values: Rest<Reads[Name]>
+  ): Promise<NonNullable<Result<Reads[Name]>>> {
+    const closings = this.#closings;
+    for (;;) {
+      const found = await this.#callThread(thread, name, ...values);
+      if (found) return found;
+      if (closings !== this.#closings) throw new Error("WORKBENCH_SESSION_INDEX_UNAVAILABLE");
     }
   }
 

@@ -52,12 +52,15 @@ function findEntries(folder: SessionFolder, places: SearchPlaces, query: string,
 const sessionDisplayTitle = ({ id, title = "", prompt }: StoredWorkbenchSession): string =>
   title.trim() || compactWorkbenchSearchText(prompt).slice(0, MAXIMUM_PROMPT_TITLE) || id;
 
-/** Titles and prompts that match, best first, and then what was said and done in the newest conversations. */
+/**
+ * Titles and prompts that match, best first, and then what was said and done in the newest conversations. Nothing
+ * while the index lacks some.
+ */
 export function search(
   folder: SessionFolder,
   workspaceId: string,
   query: string,
-): readonly WorkbenchSearchResult[] {
+): readonly WorkbenchSearchResult[] | undefined {
   const normalized = normalizeWorkbenchSearchText(query).slice(0, WORKBENCH_SEARCH_QUERY_MAX_LENGTH);
   if (normalized === "") return [];
   return searchPlaces(folder, workspaceId, normalized, (places) => {

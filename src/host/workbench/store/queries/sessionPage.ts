@@ -59,7 +59,7 @@ function cutPage(
   return { items, total, page: shown, pageSize };
 }
 
-/** A page of the workbench's conversations, or of certain ones of them. */
+/** A page of the workbench's conversations, or of certain ones of them. Nothing while a query's index lacks some. */
 export function listWorkbenchPage(
   folder: SessionFolder,
   workspaceId: string,
@@ -68,7 +68,7 @@ export function listWorkbenchPage(
   owner?: WorkbenchOwnerScope,
   sessionIds?: readonly string[],
   query = "",
-): WorkbenchSessionPage {
+): WorkbenchSessionPage | undefined {
   const isValid =
     isCount(page) &&
     page >= 1 &&
@@ -81,5 +81,5 @@ export function listWorkbenchPage(
   const normalized = normalizeWorkbenchSearchText(query);
   if (normalized === "") return cutPage(folder, selection, page, pageSize);
   const found = findSessions(folder, workspaceId, normalized, sessionIds);
-  return cutPage(folder, { ...selection, found }, page, pageSize);
+  return found && cutPage(folder, { ...selection, found }, page, pageSize);
 }

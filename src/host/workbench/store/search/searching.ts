@@ -29,26 +29,29 @@ export const eraseDeleted = (folder: SessionFolder): void =>
     eraseEarlierPages(folder, "search");
   });
 
-/** Searches in all that has been saved until now, however much of it is still to index. */
+/**
+ * Searches in all that has been saved until now. Gives nothing while some of that is still to index: each call
+ * does a part of it.
+ */
 export function searchPlaces<Result>(
   folder: SessionFolder,
   workspaceId: string,
   query: string,
   search: (places: SearchPlaces) => Result,
-): Result {
-  const finish = (work: () => { readonly result: Result } | false) => {
+): Result | undefined {
+  const finish = <Found>(work: () => Found): Found => {
     for (;;) {
-      const found = attempt(folder, work);
+      const found = attempt(folder, () => ({ result: work() }));
       if (found) return found.result;
     }
   };
   try {
     return withSearchIndex(folder, () =>
-      finish(() => followChanges(folder) && { result: search(indexedPlaces(folder, workspaceId, query)) }),
+      finish(() => (followChanges(folder) ? search(indexedPlaces(folder, workspaceId, query)) : undefined)),
     );
   } catch (failure) {
     // Without the index, what is there is found all the same, only later.
     if (!isUnusable(failure)) throw failure;
-    return finish(() => ({ result: search(allPlaces(folder, workspaceId, query)) }));
+    return finish(() => search(allPlaces(folder, workspaceId, query)));
   }
 }

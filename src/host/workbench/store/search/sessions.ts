@@ -10,7 +10,7 @@ export const findSessions = (
   workspaceId: string,
   query: string,
   among?: readonly string[],
-): string[] =>
+): string[] | undefined =>
   searchPlaces(folder, workspaceId, query, (places) => {
     const rows = folder.sql.all`SELECT id FROM workbench_listed_sessions
       WHERE id IN (SELECT value FROM json_each(${JSON.stringify(places.titles(Number.MAX_SAFE_INTEGER))}))
