@@ -119,6 +119,12 @@ export const groupChatMessages = defineMessages({
     "転送できませんでした",
     "전달하지 못했습니다",
   ],
+  "groupChat.forward.limit": [
+    "一次最多选择 {count} 个聊天和对象。",
+    "Choose at most {count} chats and people at once.",
+    "一度に選べるチャットと相手は {count} 件までです。",
+    "채팅과 대상은 한 번에 최대 {count}개까지 선택할 수 있습니다.",
+  ],
   "groupChat.forward.mode": ["转发方式", "How to forward", "転送方法", "전달 방식"],
   "groupChat.forward.mode.MERGED": ["合并为聊天记录", "As one record", "まとめて転送", "하나로 묶어서"],
   "groupChat.forward.mode.SEPARATE": ["逐条转发", "One by one", "1 件ずつ", "하나씩"],

@@ -86,12 +86,17 @@ export function RecipientDialog(props: RecipientDialogProps) {
   ];
   const toggle = (key: string) =>
     setSelected(selected.includes(key) ? selected.filter((each) => each !== key) : [...selected, key]);
+  const limit =
+    selected.length > MAX_FORWARD_TARGETS
+      ? t("groupChat.forward.limit", { count: MAX_FORWARD_TARGETS })
+      : undefined;
   return (
     <FormDialog
       {...form}
+      error={limit ?? form.error}
       title={props.title}
       submitLabel={selected.length > 0 ? `${props.submitLabel} (${selected.length})` : props.submitLabel}
-      submitDisabled={selected.length === 0 || selected.length > MAX_FORWARD_TARGETS}
+      submitDisabled={selected.length === 0 || limit !== undefined}
     >
       <div className="mb-4 flex h-80 flex-col overflow-clip rounded-md border border-line [&_[cmdk-list]]:max-h-none [&_[cmdk-list]]:grow [&_[cmdk-root]]:grow">
         <ChoiceList choices={choices} selected={selected} loading={rooms.isPending} onPick={toggle} />
