@@ -16,7 +16,7 @@ import {
   type StdioMcpServer,
 } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { McpFailure, type McpChannel, type McpProblem } from "@corvane/mcp/channel.ts";
+import { McpFailure, type McpChannel, type McpProblem, type McpRefusal } from "@corvane/mcp/channel.ts";
 import { McpClient } from "@corvane/mcp/client.ts";
 import type { Fetch } from "@corvane/mcp/httpChannel.ts";
 import { secretsOf } from "@corvane/mcp/secrets.ts";
@@ -57,7 +57,7 @@ interface Transport {
   readonly channel: McpChannel;
   readonly timeoutMs: number;
   /** The client only knows that the connection is gone; this is the code for why. */
-  readonly connectionCode: () => string;
+  readonly connectionCode: (refusal: McpRefusal | undefined) => string;
 }
 
 /** Checks only required arguments and top-level types. */
@@ -89,10 +89,11 @@ function processConfig(server: StdioMcpServer, options: Options): Launch {
 }
 
 function processTransport(server: StdioMcpServer, options: Options, timeoutMs: number): Transport {
-  let code = "CONNECTION_FAILED";
-  const onStarted = () => (code = "CONNECTION_CLOSED");
-  const channel = localServerChannel(processConfig(server, options), options.workDirectory, onStarted);
-  return { channel, timeoutMs, connectionCode: () => code };
+  return {
+    channel: localServerChannel(processConfig(server, options), options.workDirectory),
+    timeoutMs,
+    connectionCode: (refusal) => (refusal === "PROGRAM" ? "CONNECTION_FAILED" : "CONNECTION_CLOSED"),
+  };
 }
 
 async function httpTransport(server: RemoteMcpServer, callTimeoutMs: number): Promise<Transport> {
@@ -169,9 +170,9 @@ export class OrchestrationLocalMcpInvoker {
     let isConnected = false;
     const coded = (failure: unknown) => {
       if (!(failure instanceof McpFailure)) return failure;
-      const { problem } = failure;
+      const { problem, refusal } = failure;
       if (problem === "PROTOCOL" && !isConnected) return callFailure("PROTOCOL_INVALID");
-      return callFailure(problem === "CONNECTION" ? transport.connectionCode() : CODES[problem]);
+      return callFailure(problem === "CONNECTION" ? transport.connectionCode(refusal) : CODES[problem]);
     };
     try {
       await client.connect(deadline);

@@ -70,7 +70,9 @@ test.concurrent.each([
 
 test.concurrent("a program that is missing or no server is named as that", async () => {
   const missing = { name: "missing", command: "/no/such/program", args: [], env: [] };
-  await expect(discover({ ...missing, command: "true" })).rejects.toThrow("DISCOVERY_EXIT");
+  await expect(discover({ ...missing, command: process.execPath, args: ["-e", ""] })).rejects.toThrow(
+    "DISCOVERY_EXIT",
+  );
   await expect(discover(missing)).rejects.toThrow("DISCOVERY_PROGRAM");
   // The codes of the application's own servers are fixed.
   await expect(local.discoverTrustedStdio({ ...missing, args: ["x"] }, 5000)).rejects.toThrow(

@@ -15,7 +15,7 @@ const running = new Set<ChildProcess>();
 process.once("exit", () => running.forEach(killLeftovers));
 
 /** A server as a child of the host. No shell interprets its arguments. */
-export function localServerChannel(launch: Launch, cwd: string, onStarted?: () => void): McpChannel {
+export function localServerChannel(launch: Launch, cwd: string): McpChannel {
   return stdioChannel(
     () => {
       const child =
@@ -23,7 +23,6 @@ export function localServerChannel(launch: Launch, cwd: string, onStarted?: () =
           ? startWindowsProgram(launch, cwd)
           : spawn(launch.command, launch.args, { cwd, env: launch.env, detached: true });
       running.add(child);
-      if (onStarted) child.once("spawn", onStarted);
       return child;
     },
     (child) => stopProcessTree(child, STOP_WAIT_MS).finally(() => running.delete(child)),

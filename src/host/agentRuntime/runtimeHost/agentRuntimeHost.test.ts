@@ -53,6 +53,8 @@ const vanished = (...pids: unknown[]) => expect.poll(() => pids.filter(isAlive))
 
 /** Windows has no signals. */
 const KILLED = process.platform === "win32" ? [undefined, 1, null] : [undefined, null, "SIGKILL"];
+/** On Windows it may end by itself before it is killed. */
+const ENDED = process.platform === "win32" ? [expect.any(Number), null] : [null, "SIGTERM"];
 
 test("channels share one runtime, which knows its owner and nothing else of the host's environment", async () => {
   const host = createHost();
@@ -120,7 +122,7 @@ test("one channel that is killed ends all; whoever opens meanwhile gets a new ru
 });
 
 test.each([
-  ["write", { text: "no message\n" }, ["WORKBENCH_RUNTIME_HOST_JSON_INVALID", null, "SIGTERM"]],
+  ["write", { text: "no message\n" }, ["WORKBENCH_RUNTIME_HOST_JSON_INVALID", ...ENDED]],
   ["exit", { code: 7 }, [undefined, 7, null]],
 ])("a runtime's %s ends its channels", async (method, params, end) => {
   const host = createHost();

@@ -50,5 +50,7 @@ test.each([
   ["https://localhost", false, undefined],
   ["http://example.com", false, undefined],
 ])("the development signing key for %s (packaged: %s)", (url, packaged, expected) => {
-  expect(resolveDesktopExecutionSigningKeyFile(url, {}, packaged, "/tmp", 501)).toBe(expected);
+  expect(resolveDesktopExecutionSigningKeyFile(url, {}, packaged, "/tmp", 501)).toBe(
+    expected && path.normalize(expected),
+  );
 });
