@@ -8,6 +8,7 @@ import { categories, categoryWrites, listCategories } from "./categories.ts";
 import { reload } from "./edits.ts";
 import { describeGrants, readPolicy, replacePolicy } from "./permissions.ts";
 import { publishRelease, releases } from "./releases.ts";
+import { squadAccess } from "./services.ts";
 import { deletedWithWorker, findWorker, VERSION_CONFLICT, workers, type Worker } from "./store.ts";
 import { viewOf } from "./views.ts";
 import { settingsTable } from "../storage/settings.ts";
@@ -62,7 +63,8 @@ export const agentManagement = controlPlaneModule({
       action: "permissions.changed",
       targetType: "permissions",
       target: "resourceId",
-      name: (plane, caller, id) => findWorker(plane, caller, id)?.name,
+      name: (plane, caller, id) =>
+        (findWorker(plane, caller, id) ?? plane.services(squadAccess)[0]?.find(caller, id))?.name,
       state: describeGrants,
       riskLevel: "MEDIUM",
     },

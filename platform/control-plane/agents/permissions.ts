@@ -169,7 +169,7 @@ export const describeGrants = (plane: ControlPlane, scope: WorkspaceScope, id: s
   );
 
 function ownerOf(plane: ControlPlane, member: Member, kind: string, id: string): string | undefined {
-  if (kind === "SQUAD") return plane.services(squadAccess)[0]?.ownerOf(member, id);
+  if (kind === "SQUAD") return plane.services(squadAccess)[0]?.find(member, id)?.ownerId;
   const worker = findWorker(plane, member, id);
   return worker?.workerKind === kind ? worker.ownerId : undefined;
 }

@@ -50,7 +50,10 @@ export const workerRemovalObservers =
 
 /** Provided by the domain that owns squads. */
 export interface SquadAccess {
-  ownerOf(scope: WorkspaceScope, squadId: string): string | undefined;
+  find(
+    scope: WorkspaceScope,
+    squadId: string,
+  ): { readonly name: string; readonly ownerId: string } | undefined;
   /** The active squads that the member sees, by name. */
   list(member: Member): (DirectorySquad & { readonly workerIds: readonly string[] })[];
   /** Throws unless the member may use the squad at this version and the worker is active in it. */

@@ -9,6 +9,7 @@ import { expect, test } from "vitest";
 import { testAgent } from "../agents/testing/workers.ts";
 import { controlPlaneModule } from "../module.ts";
 import { provide } from "../services.ts";
+import { createTestSquad } from "../squads/testing/squads.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { findAppearance } from "../workspaces/membership.ts";
 import { guardrailRules, recordAudit, requireAllowed } from "./services.ts";
@@ -192,6 +193,28 @@ test("a record says who may use an agent and what it may cost, before and after"
       { what: "everyone", before: "READ", after: null },
     ],
   ]);
+});
+
+test("a record names the squad whose permissions have changed", async () => {
+  const { plane, client, scope } = await startTestWorkspace();
+  const { tenantId, workspaceId, accessToken } = scope;
+  const place = [tenantId, workspaceId] as const;
+  const { id: leaderId } = await client.createAgentV1(...place, testAgent("Clerk"), accessToken);
+  const { id } = await createTestSquad(client, scope, { name: "Launch", leaderId });
+  const { version } = await client.getRuduzororResourcePermissionsV1(...place, "SQUAD", id, accessToken);
+  const none = { grants: [] };
+  await client.replaceRuduzororResourcePermissionsV1(
+    ...place,
+    "SQUAD",
+    id,
+    `"${version}"`,
+    none,
+    accessToken,
+  );
+  expect(auditTable.list(plane, scope).at(-1)).toMatchObject({
+    action: "permissions.changed",
+    targetDisplayName: "Launch",
+  });
 });
 
 test("a member's own connector is audited with the tools that nobody is asked about", async () => {

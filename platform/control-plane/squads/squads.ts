@@ -23,7 +23,7 @@ import { memberDetail, viewOf } from "./views.ts";
 import { routeWork } from "./workRouting.ts";
 
 const createSquadAccess = (plane: ControlPlane): SquadAccess => ({
-  ownerOf: (scope, id) => squadTable.find(plane, scope, id)?.ownerId,
+  find: (scope, id) => squadTable.find(plane, scope, id),
   list: (member) =>
     listVisible(plane, member)
       .filter(isActive)

@@ -1,3 +1,4 @@
+import { connectorCallTitle } from "../connectors/connectorName.ts";
 import type { Locale, Translate } from "@corvane/localization";
 import type { ActionCard, ActionEntry } from "../toolCalls/actionCard.ts";
 import { readToolProtocol, type ToolCallHeader } from "../toolCalls/names.ts";
@@ -64,6 +65,8 @@ export function approvalScopeLabel(action: string, t: Translate, locale: Locale)
   if (isCommand(action)) return t("work.approval.allCommands");
   const header = toToolCall({ seq: 0, tool: action, content: "" });
   const { connectionName, operationName } = readToolProtocol(header);
-  const name = connectionName ? `${connectionName}: ${operationName}` : toolCallCard(header, t, locale).act;
+  const name = connectionName
+    ? connectorCallTitle(`${connectionName}: ${operationName}`, t)
+    : toolCallCard(header, t, locale).act;
   return t("work.approval.allOf", { name });
 }

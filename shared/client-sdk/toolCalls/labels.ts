@@ -1,5 +1,6 @@
 import { visibleFileName } from "../files/attachmentNames.ts";
 import { createTranslator, isMessageKey, type Locale, type Translate } from "@corvane/localization";
+import { connectorCallTitle } from "../connectors/connectorName.ts";
 import { firstTextField, readJsonRecord } from "../text/embeddedJson.ts";
 import { isFilledText } from "../validation/values.ts";
 import { fileSourceLabel } from "./fileSource.ts";
@@ -89,7 +90,7 @@ const KNOWN_CONNECTORS = new Set(["12306", "feishu", "kelt", "lark", "wecom", "z
 export function toolActionLabel(call: ToolCallHeader, t: Translate): string {
   const { protocolName, connectionName: name, operationName: operation } = readToolProtocol(call);
   const label = specificLabel(call, t) ?? titleLabel(call, protocolName);
-  if (label) return label;
+  if (label) return name ? connectorCallTitle(label, t) : label;
   const source = fileSourceLabel(readJsonRecord(call.input) ?? {});
   const withSource = (text: string) => (source === undefined ? text : `${text} · ${visibleFileName(source)}`);
   if (name && operation)

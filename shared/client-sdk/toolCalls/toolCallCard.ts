@@ -1,5 +1,6 @@
 import type { Locale, MessageKey, Translate } from "@corvane/localization";
 import { createFormatter } from "@corvane/localization/intl.ts";
+import { connectorCallTitle } from "../connectors/connectorName.ts";
 import { RISK_LEVELS } from "../agents/workers.ts";
 import { REQUESTER_RECIPIENT } from "../messages/workMessageSends.ts";
 import { parseSchedulePattern } from "../schedules/pattern.ts";
@@ -96,7 +97,9 @@ function question(call: ToolCallHeader, fields: ValueRecord, command: string, t:
     return t("toolPermission.ask.automation", { title: name, schedule: scheduleOf(schedule, t, locale) });
   const title = isName(call.title) ? call.title : "";
   if (!title) return t("toolPermission.ask.step");
-  return t(connectionName ? "toolPermission.ask.connector" : "toolPermission.ask", { title });
+  return connectionName
+    ? t("toolPermission.ask.connector", { title: connectorCallTitle(title, t) })
+    : t("toolPermission.ask", { title });
 }
 
 /** As a whole: a copy to "key.pem.txt" doesn't name its source "key.pem". */

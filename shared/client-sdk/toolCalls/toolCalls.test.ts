@@ -33,6 +33,11 @@ test.each<[Partial<WorkbenchToolCall>, string | undefined, string]>([
     "Use crm: import · leads.csv",
   ],
   [
+    { name: "mcp__mcp-server-sql-lite__query", title: "mcp-server-sql-lite: query" },
+    "mcp__mcp-server-sql-lite__query",
+    "SQLite: query",
+  ],
+  [
     { name: "edit_file", kind: "edit", title: "修改 a.md", input: { path: "docs/a.md" } },
     "edit_file",
     "Edit a.md",
@@ -146,6 +151,11 @@ test.each([
 ])("the card of a copy of %s to %s says what is copied", (source, path, shown) => {
   const copy = call({ name: "copy_file", kind: "edit", title: `Write ${path}`, input: { source, path } });
   expect(toolCallCard(copy, t, "en-US").entries).toHaveLength(shown);
+});
+
+test("the card of a connector that was never renamed has the name that its user sees", () => {
+  const trains = call({ name: "mcp__12306-mcp__search_trains", title: "12306-mcp: search_trains" });
+  expect(toolCallCard(trains, t, "en-US").question).toBe("Use 12306 rail tickets: search_trains?");
 });
 
 test("what a connector gets is listed by name, without JSON, and a command on one line", () => {

@@ -524,10 +524,10 @@ export const desensitizationErrorMessages = defineMessages({
     "이 작업은 더 이상 없습니다.",
   ],
   "desensitization.error.validatorUnavailable": [
-    "现在无法检查正则表达式。请稍后重试。",
-    "Expressions can't be checked right now. Try again later.",
-    "現在、正規表現を確認できません。後でもう一度お試しください。",
-    "지금은 정규식을 확인할 수 없습니다. 나중에 다시 시도하세요.",
+    "服务器上没有可用的脱敏引擎，无法检查。",
+    "The server has no redaction engine available to check this with.",
+    "サーバーで使えるマスキングエンジンがないため、確認できません。",
+    "서버에 사용할 수 있는 비식별 처리 엔진이 없어 확인할 수 없습니다.",
   ],
   "desensitization.noRulesHint": [
     "没有启用任何规则或识别类型。",

@@ -1,3 +1,4 @@
+import { connectorName } from "@corvane/client-sdk/connectors/connectorName.ts";
 import type { McpConnectorRecord } from "@corvane/client-sdk/connectors/records.ts";
 import MessageSquare from "lucide-react/icons/message-square";
 import Pencil from "lucide-react/icons/pencil";
@@ -10,14 +11,7 @@ import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ConnectorIcon } from "./ConnectorIcon.tsx";
-import {
-  connectorKind,
-  connectorName,
-  connectorSummary,
-  isLocalConnection,
-  isManaged,
-  mayUpdate,
-} from "./records.ts";
+import { connectorKind, connectorSummary, isLocalConnection, isManaged, mayUpdate } from "./records.ts";
 
 type Command = (record: McpConnectorRecord) => void;
 

@@ -1,3 +1,4 @@
+import { connectorName } from "@corvane/client-sdk/connectors/connectorName.ts";
 import type {
   McpConnectorInput,
   McpConnectorRecord,
@@ -19,14 +20,7 @@ import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { matchesSearch } from "./ConnectorCatalog.tsx";
 import { connectorErrors } from "./errors.ts";
-import {
-  connectorName,
-  connectorSummary,
-  inputOf,
-  isLocalConnection,
-  isManaged,
-  mayUpdate,
-} from "./records.ts";
+import { connectorSummary, inputOf, isLocalConnection, isManaged, mayUpdate } from "./records.ts";
 import type { ConnectorActions } from "./types.ts";
 
 const PAGE_SIZE = 100;

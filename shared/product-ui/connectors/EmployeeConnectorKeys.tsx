@@ -1,3 +1,4 @@
+import { connectorName } from "@corvane/client-sdk/connectors/connectorName.ts";
 import { findMcpCatalogDefinition } from "@corvane/client-sdk/connectors/catalog.ts";
 import type { EmployeeMcpActions, EmployeeMcpBinding } from "@corvane/client-sdk/connectors/employeeMcp.ts";
 import { useId, useState } from "react";
@@ -15,7 +16,6 @@ import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { connectorErrors } from "./errors.ts";
 import { SecretInput } from "./forms/SecretInput.tsx";
-import { connectorName } from "./records.ts";
 
 type Bindings = readonly EmployeeMcpBinding[];
 

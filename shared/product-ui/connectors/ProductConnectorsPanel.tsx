@@ -1,3 +1,4 @@
+import { connectorName } from "@corvane/client-sdk/connectors/connectorName.ts";
 import { findMcpCatalogDefinition } from "@corvane/client-sdk/connectors/catalog.ts";
 import {
   isCliMcpProvider,
@@ -27,7 +28,7 @@ import { ConnectorCatalog, matchesSearch } from "./ConnectorCatalog.tsx";
 import { connectorErrors } from "./errors.ts";
 import { FeishuToolsSheet } from "./FeishuToolsSheet.tsx";
 import { ManagedConnectorCard, type ManagedCardState } from "./ManagedConnectorCard.tsx";
-import { connectorName, connectorSummary } from "./records.ts";
+import { connectorSummary } from "./records.ts";
 import type { ConnectorActions } from "./types.ts";
 import { useConnectors, type InitialTool } from "./useConnectors.tsx";
 

@@ -7,15 +7,6 @@ import { isLocalMcpProvider, isManagedMcpProvider } from "@corvane/client-sdk/co
 import type { McpConnectorInput, McpConnectorRecord } from "@corvane/client-sdk/connectors/records.ts";
 import type { Translate } from "@corvane/localization/translator.ts";
 
-type Named = Pick<McpConnectorRecord, "name" | "catalogId">;
-
-/** A connector that still has its catalog id as its name goes by the catalog's. */
-export function connectorName({ name, catalogId }: Named, t: Translate): string {
-  if (isManagedMcpProvider(catalogId)) return t(`connectors.managed.${catalogId}.name`);
-  const definition = findMcpCatalogDefinition(catalogId);
-  return definition?.id === name ? t(`connectors.catalog.${definition.id}.name`) : name;
-}
-
 export function connectorSummary(record: McpConnectorRecord, t: Translate): string {
   const { catalogId, command, settings = {} } = record;
   if (isManagedMcpProvider(catalogId)) return t(`connectors.managed.${catalogId}.description`);

@@ -1,3 +1,4 @@
+import { connectorName } from "@corvane/client-sdk/connectors/connectorName.ts";
 import { findMcpCatalogDefinition } from "@corvane/client-sdk/connectors/catalog.ts";
 import type { McpConnectorInput, McpConnectorRecord } from "@corvane/client-sdk/connectors/records.ts";
 import { connectionWord } from "@corvane/client-sdk/toolCalls/names.ts";
@@ -12,7 +13,7 @@ import { CONNECTOR_TOOLS_KEY, ConnectorToolsSheet } from "./ConnectorToolsSheet.
 import { connectorErrors } from "./errors.ts";
 import { ConnectorCatalogForm } from "./forms/ConnectorCatalogForm.tsx";
 import type { ConnectorEntry } from "./forms/useSaveConnector.ts";
-import { connectorName, inputOf } from "./records.ts";
+import { inputOf } from "./records.ts";
 import type { ConnectorActions } from "./types.ts";
 
 export interface InitialTool {

@@ -1,3 +1,4 @@
+import { connectorName } from "@corvane/client-sdk/connectors/connectorName.ts";
 import { MCP_TRANSPORTS, type McpServerRecord } from "@corvane/client-sdk/agents/workers.ts";
 import Pencil from "lucide-react/icons/pencil";
 import Plug from "lucide-react/icons/plug";
@@ -15,7 +16,7 @@ import { Section } from "../../components/layout/Section.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { EmployeeConnectorKeys } from "../../connectors/EmployeeConnectorKeys.tsx";
 import { ProductConnectorsPanel } from "../../connectors/ProductConnectorsPanel.tsx";
-import { connectorKind, connectorName } from "../../connectors/records.ts";
+import { connectorKind } from "../../connectors/records.ts";
 import { useBaseVersion } from "../../data/useBaseVersion.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";

@@ -1,3 +1,4 @@
+import { connectorName } from "@corvane/client-sdk/connectors/connectorName.ts";
 import type { McpCatalogDefinition, McpCatalogField } from "@corvane/client-sdk/connectors/catalog.ts";
 import type { MessageKey } from "@corvane/localization/translator.ts";
 import { useState } from "react";
@@ -5,7 +6,6 @@ import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { connectorName } from "../records.ts";
 import { CustomConnectorForm } from "./CustomConnectorForm.tsx";
 import {
   catalogConnectorInput,

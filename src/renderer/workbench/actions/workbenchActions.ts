@@ -1,8 +1,8 @@
+import { connectorName } from "@corvane/client-sdk/connectors/connectorName.ts";
 import { squadMemberAvatarUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { workbenchSkillCatalogCommands } from "@corvane/client-sdk/skills/commands.ts";
 import { hasLocalGrant, type WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { builtinSkillCommands } from "@corvane/client-sdk/workbench/slashCommands.ts";
-import { connectorName } from "@corvane/product-ui/connectors/records.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import type { WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
