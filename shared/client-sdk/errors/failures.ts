@@ -36,3 +36,7 @@ export function failureText(failure: unknown): string {
 export function failureCode(failure: unknown): string | undefined {
   return LEADING_CODE.exec(failureText(failure))?.[1];
 }
+
+/** Whether this computer's disk has no room, as the system says it or a database. */
+export const isDiskFullFailure = (failure: unknown): boolean =>
+  /\b(?:ENOSPC|EDQUOT)\b|database or disk is full/.test(failureText(failure));

@@ -131,9 +131,9 @@ export const desktopShellTabMessages = defineMessages({
     "링크된 작업을 열었습니다.",
   ],
   "desktop.shell.deepLink.unavailable": [
-    "该任务已被删除，或你无权查看。",
-    "That task was deleted, or you may not see it.",
-    "そのタスクは削除されたか、閲覧権限がありません。",
-    "해당 작업이 삭제되었거나 볼 권한이 없습니다.",
+    "当前工作空间没有这个任务，或你无权查看。",
+    "This workspace has no such task, or you may not see it.",
+    "このワークスペースにそのタスクはないか、閲覧権限がありません。",
+    "이 워크스페이스에 해당 작업이 없거나 볼 권한이 없습니다.",
   ],
 });

@@ -1,5 +1,5 @@
 import { isNetworkConnectionFailure, isOutdatedFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
-import { failureCode, failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { failureCode, failureText, isDiskFullFailure } from "@corvane/client-sdk/errors/failures.ts";
 import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
 
@@ -20,6 +20,7 @@ export function errorMessage(error: unknown, table: ErrorTexts | undefined, tran
   const listed =
     code === "" ? undefined : (table?.[failureText(error)] ?? table?.[code] ?? table?.[otherCode]);
   if (listed) return translate(listed);
+  if (isDiskFullFailure(error)) return translate("desktop.workbench.error.storageFull");
   if (isOutdatedFailure(error)) return translate("api.problem.CONTROL_PLANE_OUTDATED");
   if (isNetworkConnectionFailure(error)) return translate("common.error.networkConnection");
   return refusalText(error, translate) ?? translate(table?.fallback ?? "common.error.unknown");

@@ -5,6 +5,7 @@ import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { TabSnapshotStore } from "../../main/tabs/workspaceTabs.ts";
 import type { WorkspaceTabsSnapshot } from "../../shared/tabs/types.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
+import { hasCode } from "../files/durable.ts";
 import { readTextIfPresent } from "../files/readText.ts";
 
 export const tabScopeDirectory = (tabsRoot: string, scope: string): string =>
@@ -13,9 +14,13 @@ export const tabScopeDirectory = (tabsRoot: string, scope: string): string =>
 /** One JSON file per workspace. */
 export class JsonTabStore implements TabSnapshotStore {
   readonly #directory: string;
+  readonly #write: typeof writeFileAtomically;
+  /** What a full disk did not take: without it, nobody could leave the page that they are on. */
+  readonly #unsaved = new Map<string, WorkspaceTabsSnapshot>();
 
-  constructor(directory: string) {
+  constructor(directory: string, write = writeFileAtomically) {
     this.#directory = directory;
+    this.#write = write;
   }
 
   path(workspaceId: string): string {
@@ -23,6 +28,8 @@ export class JsonTabStore implements TabSnapshotStore {
   }
 
   async load(workspaceId: string): Promise<unknown> {
+    const unsaved = this.#unsaved.get(workspaceId);
+    if (unsaved) return unsaved;
     const text = await readTextIfPresent(this.path(workspaceId));
     if (text === undefined) return null;
     const value = parseJson(text) ?? null;
@@ -30,8 +37,15 @@ export class JsonTabStore implements TabSnapshotStore {
     return value;
   }
 
-  save(snapshot: WorkspaceTabsSnapshot): Promise<void> {
-    return writeFileAtomically(this.path(snapshot.workspaceId), JSON.stringify(snapshot));
+  async save(snapshot: WorkspaceTabsSnapshot): Promise<void> {
+    const { workspaceId } = snapshot;
+    try {
+      await this.#write(this.path(workspaceId), JSON.stringify(snapshot));
+      this.#unsaved.delete(workspaceId);
+    } catch (failure) {
+      if (!hasCode(failure, "ENOSPC", "EDQUOT")) throw failure;
+      this.#unsaved.set(workspaceId, snapshot);
+    }
   }
 
   moveAside(workspaceId: string): Promise<void> {

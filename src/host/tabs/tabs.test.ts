@@ -79,3 +79,18 @@ test("a command is not written when the account changes while it waits", async (
   await expect(tabs.apply("design", add("a"))).rejects.toThrow("WORKBENCH_OWNER_SCOPE_DENIED");
   expect(existsSync(file)).toBe(false);
 });
+
+test("with a full disk the window goes on, and its tabs are saved once there is room", async () => {
+  const root = mkdtempSync(path.join(tmpdir(), "corvane-tabs-"));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  let isFull = true;
+  const store = new JsonTabStore(root, async (file, content) => {
+    if (isFull) throw Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+    writeFileSync(file, content);
+  });
+  await store.save(testTabs("a"));
+  expect(await store.load("design")).toMatchObject({ tabs: [{ id: "a" }] });
+  isFull = false;
+  await store.save(testTabs("b"));
+  expect(await new JsonTabStore(root).load("design")).toMatchObject({ tabs: [{ id: "b" }] });
+});

@@ -1,4 +1,4 @@
-import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { failureText, isDiskFullFailure } from "@corvane/client-sdk/errors/failures.ts";
 import { createTranslator, type Locale, type MessageKey } from "@corvane/localization";
 
 type ErrorKeys = Readonly<Record<string, MessageKey>>;
@@ -27,7 +27,11 @@ const renameErrorKeys: ErrorKeys = {
 
 /** The transport may put words before a code, so it is found anywhere in the message. */
 const messageBy = (keys: ErrorKeys, codes: RegExp) => (failure: unknown, locale: Locale) =>
-  createTranslator(locale)(keys[codes.exec(failureText(failure))?.[0] ?? ""] ?? "personalWiki.actionFailed");
+  createTranslator(locale)(
+    isDiskFullFailure(failure)
+      ? "desktop.workbench.error.storageFull"
+      : (keys[codes.exec(failureText(failure))?.[0] ?? ""] ?? "personalWiki.actionFailed"),
+  );
 
 export const personalWikiRepositoryErrorMessage = messageBy(
   repositoryErrorKeys,

@@ -14,6 +14,7 @@ test.each([
   ["Error invoking IPC: WORKBENCH_MESSAGE_QUEUE_FULL", t("desktop.workbench.error.queueFull")],
   ["xWORKBENCH_MESSAGE_QUEUE_FULL", t("desktop.workbench.error.operationUnknown")],
   ["Error invoking IPC: CONTROL_PLANE_TIMEOUT", t("common.error.networkConnection")],
+  ["Error invoking IPC: database or disk is full", t("desktop.workbench.error.storageFull")],
   ["WORKBENCH_LAUNCH_FAILED: \u0001 ", t("desktop.workbench.error.launchFailed")],
   ["WORKBENCH_LAUNCH_FAILED: no\u0007\tmemory", "The agent couldn't be started: no\tmemory"],
   ["DIRECTORY_UNAVAILABLE CLOUD_WORKBENCH_REQUEST_FAILED:409", t("desktop.workbench.error.sessionChanged")],

@@ -1,5 +1,6 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { desensitizationErrorMessage } from "@corvane/client-sdk/desensitization/errorMessage.ts";
+import { isDiskFullFailure } from "@corvane/client-sdk/errors/failures.ts";
 import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
 
@@ -87,7 +88,6 @@ const CODES_BY_KEY = {
   "desktop.workbench.error.attachmentScope": ["WORKBENCH_ATTACHMENT_SCOPE_DENIED"],
   "desktop.workbench.error.attachmentTooLarge": ["WORKBENCH_ATTACHMENT_TOO_LARGE"],
   "desktop.workbench.error.attachmentTotalTooLarge": ["WORKBENCH_ATTACHMENT_TOTAL_TOO_LARGE"],
-  "desktop.workbench.error.storageFull": ["ENOSPC", "EDQUOT"],
   "desktop.workbench.error.modelConfiguration": ["WORKBENCH_MODEL_CONFIGURATION_REQUIRED"],
   "desktop.workbench.error.modelUnavailable": ["WORKBENCH_MODEL_GATEWAY_MODEL_DENIED"],
   "desktop.workbench.error.modelCatalogUnavailable": ["WORKBENCH_MODEL_CATALOG_UNAVAILABLE"],
@@ -181,6 +181,7 @@ export function workbenchError(error: unknown, t: Translate): string {
   const text = textOf(error);
   if (/\b(?:WORKBENCH_VISION_MODEL_UNAVAILABLE|MODEL_PURPOSE_VISION_\w+)\b/.test(text))
     return t("desktop.workbench.error.visionUnavailable");
+  if (isDiskFullFailure(error)) return t("desktop.workbench.error.storageFull");
   const redaction = desensitizationErrorMessage(error, t);
   if (redaction) return redaction;
   if (/\bCLOUD_WORKBENCH_REQUEST_FAILED:409\b/.test(text)) return t("desktop.workbench.error.sessionChanged");

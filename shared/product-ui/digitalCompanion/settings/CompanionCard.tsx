@@ -34,8 +34,8 @@ export function CompanionCard({ companion, busy, onEnabledChange }: CompanionCar
         </div>
         <DigitalCompanionAvatar avatar={avatar} className="relative mb-1 size-32" />
       </div>
-      <div className="flex items-center gap-4 border-t border-line bg-surface px-5 py-3">
-        <div className="min-w-0 grow">
+      <div className="flex flex-wrap items-center gap-x-4 gap-y-2 border-t border-line bg-surface px-5 py-3">
+        <div className="min-w-0 grow basis-48">
           <p className="font-medium">{t("desktop.digitalCompanion.showOnDesktop")}</p>
           <p className="text-sm text-muted">{t("desktop.digitalCompanion.showOnDesktopHint")}</p>
         </div>
