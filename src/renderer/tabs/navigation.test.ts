@@ -233,7 +233,7 @@ test("a failure keeps the tabs and is reported, unless the window has left the w
   expect(routes()).toBe("*/inbox");
   expect(ports.showError.mock.calls).toEqual([
     [expect.stringContaining("could not be updated")],
-    [expect.stringContaining("was deleted")],
+    [expect.stringContaining("no such task")],
   ]);
   expect(store.state().pendingCommands).toBe(0);
 });
