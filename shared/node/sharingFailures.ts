@@ -22,3 +22,22 @@ export async function moveWhenFree(from: string, to: string): Promise<void> {
   }
   return rename(from, to);
 }
+
+const clock = new Int32Array(new SharedArrayBuffer(4));
+const wait = (milliseconds: number) => void Atomics.wait(clock, 0, 0, milliseconds);
+
+/** Tries again as long as Windows says that another program has the file open just now. For threads that may wait. */
+export function retrySharing<Value>(
+  use: () => Value,
+  delays: readonly number[] = SHARING_RETRY_DELAYS_MS,
+): Value {
+  for (const pause of delays) {
+    try {
+      return use();
+    } catch (failure) {
+      if (!isTransientWindowsRenameError(failure)) throw failure;
+      wait(pause);
+    }
+  }
+  return use();
+}

@@ -7,6 +7,7 @@ import { lstatSync, readFileSync, renameSync, rmSync, writeFileSync } from "node
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { uuid } from "@corvane/client-sdk/validation/schemas.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { retrySharing } from "@corvane/node/sharingFailures.ts";
 import * as z from "zod/mini";
 
 /** In the configuration directory. The desktop reads `runnerId`, `serverUrl` and `desktopManaged`. */
@@ -41,7 +42,7 @@ export function writeProfile(profile: DeviceProfile): void {
   const temporary = `${PROFILE_FILE}.${randomUUID()}.tmp`;
   try {
     writeFileSync(temporary, JSON.stringify(profile), { mode: 0o600, flag: "wx", flush: true });
-    renameSync(temporary, PROFILE_FILE);
+    retrySharing(() => renameSync(temporary, PROFILE_FILE));
   } finally {
     rmSync(temporary, { force: true });
   }

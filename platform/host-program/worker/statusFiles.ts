@@ -6,6 +6,7 @@ import {
   WORKER_LOG_FILE,
   type WorkerHealth,
 } from "@corvane/client-sdk/hostProgram/healthFile.ts";
+import { retrySharing } from "@corvane/node/sharingFailures.ts";
 
 const MAX_LOG_BYTES = 1024 * 1024;
 
@@ -44,7 +45,8 @@ export function openStatusFiles(directory: string, logName: string = WORKER_LOG_
     if (content === written) return;
     try {
       writeFileSync(`${healthFile}.tmp`, content, { mode: 0o600 });
-      renameSync(`${healthFile}.tmp`, healthFile);
+      // On Windows it can't be replaced while the desktop reads it.
+      retrySharing(() => renameSync(`${healthFile}.tmp`, healthFile));
       written = content;
       log("health", { state, ...counts });
     } catch (failure) {

@@ -1,15 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from "node:fs";
 import path from "node:path";
-import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "@corvane/node/sharingFailures.ts";
+import { retrySharing } from "@corvane/node/sharingFailures.ts";
 
 /**
  * Writes that are on disk when they return, for threads that may wait. What outlives the process only
  * with the next flush of the system is lost with the power.
  */
-
-const clock = new Int32Array(new SharedArrayBuffer(4));
-const wait = (milliseconds: number) => void Atomics.wait(clock, 0, 0, milliseconds);
 
 /** Windows cannot flush a directory, and does not need to. */
 const CANNOT_FLUSH = new Set(["EPERM", "EISDIR", "EINVAL", "EBADF"]);
@@ -52,22 +49,6 @@ export function makeDirectory(directory: string): void {
   for (let made = directory; made.length >= first.length; made = path.dirname(made)) {
     flushDirectory(path.dirname(made));
   }
-}
-
-/** Tries again as long as Windows says that another program has the file open just now. */
-export function retrySharing<Value>(
-  use: () => Value,
-  delays: readonly number[] = SHARING_RETRY_DELAYS_MS,
-): Value {
-  for (const delay of delays) {
-    try {
-      return use();
-    } catch (failure) {
-      if (!isTransientWindowsRenameError(failure)) throw failure;
-      wait(delay);
-    }
-  }
-  return use();
 }
 
 /** Moves a file, over another one if there is one. Flush the directory to make it last. */

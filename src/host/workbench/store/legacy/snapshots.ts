@@ -3,12 +3,12 @@ import path from "node:path";
 import { parseStoredWorkbenchSession } from "../../../../main/workbench/sessions/workbenchSession.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { retrySharing } from "@corvane/node/sharingFailures.ts";
 import {
   createFile,
   flushDirectory,
   makeDirectory,
   moveFile,
-  retrySharing,
   temporaryName,
   unlessMissing,
 } from "../../../files/durable.ts";

@@ -75,7 +75,8 @@ test.each<[what: string, damage: (folder: Folder) => void]>([
   expect(readdirSync(path.join(folder.root, "logs-v1")).toSorted()).toEqual(["s1.jsonl", "s2.jsonl"]);
 });
 
-test("an index that is lost while it is open is rebuilt", async () => {
+// Windows deletes no database that is open.
+test.skipIf(process.platform === "win32")("an index that is lost while it is open is rebuilt", async () => {
   const { root, index } = await makeFolder();
   const store = openStore(root);
   await store.list("w1");
