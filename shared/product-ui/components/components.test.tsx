@@ -40,19 +40,23 @@ test("an input method's Enter and Escape neither submit nor close; a real Escape
   await waitFor(() => expect(document.activeElement).toBe(button("Edit")));
 });
 
-test("Escape asks before a text that was written is gone", async () => {
+test("Escape asks before a text that was written is gone, and only then", async () => {
   const onClose = vi.fn();
   await show(
     <FormDialog title="New" onSubmit={() => undefined} onClose={onClose}>
       <Textarea aria-label="Instructions" />
+      <Textarea aria-label="Notes" defaultValue="Known" />
     </FormDialog>,
   );
-  await user.type(screen.getByLabelText("Instructions"), "Read each contract.{Escape}");
+  await user.type(screen.getByLabelText("Notes"), "s{Backspace}{Escape}");
+  expect(onClose).toHaveBeenCalledOnce();
+  await user.type(screen.getByLabelText("Instructions"), "Read each contract.");
+  await user.type(screen.getByLabelText("Notes"), "s{Backspace}{Escape}");
   await user.click(await screen.findByRole("button", { name: "Cancel" }));
-  expect(onClose).not.toHaveBeenCalled();
+  expect(onClose).toHaveBeenCalledOnce();
   await user.type(screen.getByLabelText("Instructions"), "{Escape}");
   await user.click(await screen.findByRole("button", { name: "Discard" }));
-  await waitFor(() => expect(onClose).toHaveBeenCalledOnce());
+  await waitFor(() => expect(onClose).toHaveBeenCalledTimes(2));
 });
 
 test("a search waits for the input method to finish", async ({ onTestFinished }) => {

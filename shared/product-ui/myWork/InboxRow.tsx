@@ -131,7 +131,7 @@ export const InboxRow = memo(function InboxRow({ item, actions, checked, onToggl
           >
             <Checkbox
               tabIndex={-1}
-              aria-label={t("common.selectRow")}
+              aria-label={`${t("common.selectRow")} ${item.title}`}
               checked={checked}
               onCheckedChange={() => onToggle(item.id)}
             />

@@ -227,7 +227,7 @@ export function DataTable<Row>({
       // A heading across columns that a narrow table hides would bring their width back.
       const hideable = columns.filter(({ secondary }) => secondary).length;
       return (
-        <tr key={`group:${id}`} ref={measure} data-index={index}>
+        <tr key={`group:${id}`} ref={measure} data-index={index} aria-rowindex={index + 2}>
           <th
             scope="rowgroup"
             colSpan={columns.length - hideable + (selection ? 1 : 0)}
@@ -255,6 +255,7 @@ export function DataTable<Row>({
         key={key}
         ref={measure}
         data-index={index}
+        aria-rowindex={index + 2}
         aria-current={key === activeKey || undefined}
         tabIndex={onOpen && 0}
         className={cn(
@@ -276,7 +277,9 @@ export function DataTable<Row>({
         {selection && (
           <td className={cellClass({})}>
             <Checkbox
+              id={`${nameId}-box`}
               aria-label={t("common.selectRow")}
+              aria-labelledby={`${nameId}-box ${nameId}`}
               checked={selection.keys.has(key)}
               onCheckedChange={(checked) => setSelected([row], checked)}
             />
@@ -300,9 +303,9 @@ export function DataTable<Row>({
   const layout: readonly CellLayout[] = selection ? [{ width: SELECTION_COLUMN_WIDTH }, ...columns] : columns;
   const essential = layout.filter(({ secondary }) => !secondary);
   const widths = { "--full-width": totalWidth(layout), "--narrow-width": totalWidth(essential) };
+  const lines = linesOf(sorted, groups);
   const body = () => {
     if (!rows) return <SkeletonBody columns={layout} />;
-    const lines = linesOf(sorted, groups);
     if (lines.length > MAX_UNVIRTUALIZED_ROWS) return <VirtualBody lines={lines} renderLine={renderLine} />;
     return (
       <tbody>
@@ -332,6 +335,8 @@ export function DataTable<Row>({
         <table
           aria-label={label}
           aria-busy={!rows}
+          // With its header. Not all of them are always drawn.
+          aria-rowcount={rows && lines.length + 1}
           style={widths as CSSProperties}
           className="w-full min-w-(--full-width) table-fixed border-separate border-spacing-0 @max-[820px]/table:min-w-(--narrow-width)"
         >

@@ -27,6 +27,7 @@ test("a table begins with the rows in view, and has them all once the page has c
   const columns = [{ id: "name", header: "Name", cell: (row: string) => row }];
   render(<DataTable aria-label="Items" columns={columns} rows={names(30)} rowKey={String} />);
   expect(drawn().length).toBeLessThan(15);
+  expect(screen.getByRole("table").getAttribute("aria-rowcount")).toBe("31");
   act(() => void vi.advanceTimersByTime(1000));
   expect(drawn()).toEqual(names(30));
 });

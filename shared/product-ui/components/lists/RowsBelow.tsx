@@ -16,7 +16,9 @@ export function useFirstRows(
 ): readonly [count: number, drawAll: () => void] {
   // Without an observer, nothing tells what comes into view.
   const [drawsAll, setDrawsAll] = useState(beginsWithAll || typeof IntersectionObserver === "undefined");
-  return [drawsAll ? Infinity : Math.ceil((innerHeight - besidePx) / rowHeight), () => setDrawsAll(true)];
+  const inView = Math.ceil((innerHeight - besidePx) / rowHeight);
+  // In large type, what stands beside the rows can be higher than the window.
+  return [drawsAll ? Infinity : Math.max(1, inView), () => setDrawsAll(true)];
 }
 
 interface RowsBelowProps {

@@ -56,6 +56,8 @@ export function VirtualList<Item>({
             key={itemKey(items[index] as Item)}
             ref={virtual ? virtualizer.measureElement : undefined}
             data-index={index}
+            aria-posinset={index + 1}
+            aria-setsize={items.length}
           >
             {children(items[index] as Item, index)}
           </li>

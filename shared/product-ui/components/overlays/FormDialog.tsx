@@ -1,4 +1,4 @@
-import { useRef, type FormEvent, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { Button } from "../buttons/Button.tsx";
@@ -30,6 +30,15 @@ interface FormDialogProps {
   readonly children: ReactNode;
 }
 
+/** Notes what each longer text was before it is first changed. A name is soon typed again, a longer text isn't. */
+function noteTexts(form: HTMLFormElement | null, texts: Map<HTMLTextAreaElement, string>) {
+  const note = ({ target }: Event) => {
+    if (target instanceof HTMLTextAreaElement && !texts.has(target)) texts.set(target, target.value);
+  };
+  form?.addEventListener("beforeinput", note);
+  return () => form?.removeEventListener("beforeinput", note);
+}
+
 /** A short edit, open while it is mounted. A click outside does not discard what has been typed, and Escape asks first. */
 export function FormDialog({
   title,
@@ -46,12 +55,8 @@ export function FormDialog({
 }: FormDialogProps) {
   const t = useTranslate();
   const confirm = useConfirm();
-  /** A name is soon typed again, a longer text isn't. */
-  const holdsText = useRef(false);
-  function noteText({ target, currentTarget }: FormEvent<HTMLFormElement>) {
-    if (target instanceof HTMLTextAreaElement && currentTarget.contains(target))
-      holdsText.current = target.value.trim() !== "";
-  }
+  const [texts] = useState(() => new Map<HTMLTextAreaElement, string>());
+  const holdsText = () => [...texts].some(([{ value }, before]) => value.trim() !== "" && value !== before);
   async function discard() {
     const question = { title: t("skills.detail.discardTitle"), confirmLabel: t("skills.detail.discard") };
     if (await confirm({ ...question, dangerous: true })) onClose();
@@ -63,13 +68,13 @@ export function FormDialog({
         onInteractOutside={(event) => event.preventDefault()}
         onEscapeKeyDown={(event) => {
           keepOpenWhileComposing(event);
-          if (busy || event.defaultPrevented || !holdsText.current) return;
+          if (busy || event.defaultPrevented || !holdsText()) return;
           event.preventDefault();
           void discard();
         }}
       >
         <form
-          onInput={noteText}
+          ref={(form) => noteTexts(form, texts)}
           className="flex min-h-0 grow flex-col"
           onSubmit={(event) => {
             event.preventDefault();

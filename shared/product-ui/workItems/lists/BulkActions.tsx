@@ -47,7 +47,7 @@ export function toggleKey({ keys, onChange }: WorkSelection, id: string): void {
 }
 
 /** Shown on hover, and in all rows as soon as one is selected. */
-export function SelectionBox({ item: { id, allowedActions } }: { readonly item: ListedWorkItem }) {
+export function SelectionBox({ item: { id, title, allowedActions } }: { readonly item: ListedWorkItem }) {
   const t = useTranslate();
   const selection = use(WorkSelectionContext);
   if (!selection) return undefined;
@@ -61,7 +61,7 @@ export function SelectionBox({ item: { id, allowedActions } }: { readonly item: 
       {allowedActions.includes("UPDATE") && (
         <Checkbox
           tabIndex={-1}
-          aria-label={t("common.selectRow")}
+          aria-label={`${t("common.selectRow")} ${title}`}
           aria-keyshortcuts="x"
           checked={selection.keys.has(id)}
           onCheckedChange={() => toggleKey(selection, id)}
