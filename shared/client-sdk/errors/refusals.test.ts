@@ -10,6 +10,7 @@ test.each([
   [new Error("ORCHESTRATION_BUILD_STALE"), /latest version/],
   [{ code: "DESKTOP_AUTH_EXPIRED" }, /Sign in again/],
   [{ code: "DESKTOP_INBOX_WORKSPACE_SCOPE_DENIED" }, /workspace has changed/],
+  [{ code: "WORKER_ARCHIVED" }, /The agent is archived/],
   [{ code: "MICROPHONE_PERMISSION_DENIED" }, undefined],
   [{ code: "SOMETHING_NEW" }, undefined],
   ["serviceUnavailable.detail", undefined],

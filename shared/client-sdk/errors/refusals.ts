@@ -1,4 +1,5 @@
 import type { MessageKey, Translate } from "@corvane/localization/translator.ts";
+import { executionFailureText } from "../executions/failureTexts.ts";
 import { failureCode } from "./failures.ts";
 
 /** Codes that are worded elsewhere already. Others have a message in the `api.problem` catalogue, or are a common case. */
@@ -24,6 +25,7 @@ const SHARED_SENTENCES = new Map<string, MessageKey>([
   ["RUNTIME_IDENTITY_SIGNATURE_INVALID", "work.execution.identity.damaged"],
   ["SKILL_CLEANUP_ACTIVE_TASK", "desktop.skills.cleanup.activeTask"],
   ["WECOM_ASSISTANT_SECURE_STORAGE_UNAVAILABLE", "api.problem.OSTREL_KELT_STORAGE_UNAVAILABLE"],
+  ["WORKSPACE_DISABLED", "desktop.workspace.error.disabled"],
   ["WORKBENCH_REMOTE_RECORD_READ_ONLY", "api.problem.EXECUTION_RUNTIME_MISMATCH"],
   // An answer to a task that waits for none.
   ["WORKBENCH_SESSION_BUSY", "api.problem.EXECUTION_HUMAN_REQUEST_NOT_PENDING"],
@@ -41,7 +43,10 @@ const COMMON_CASES: readonly (readonly [RegExp, MessageKey])[] = [
   [/_TOO_LARGE$/, "api.problem.REQUEST_TOO_LARGE"],
 ];
 
-/** Why something was refused, for codes that mean the same on every screen. */
+/**
+ * Why something was refused, for codes that mean the same on every screen. An agent that can't take work says why
+ * wherever it is given some.
+ */
 export function refusalText(failure: unknown, translate: Translate): string | undefined {
   const code = failureCode(failure)?.replace(/^DESKTOP_/, "") ?? "";
   const key = SHARED_SENTENCES.get(code) ?? (`api.problem.${code}` as MessageKey);
@@ -49,5 +54,5 @@ export function refusalText(failure: unknown, translate: Translate): string | un
   // A key without a message shows as itself.
   if (text !== key) return text;
   const common = COMMON_CASES.find(([pattern]) => pattern.test(code))?.[1];
-  return common && translate(common);
+  return common ? translate(common) : executionFailureText(code, translate);
 }

@@ -24,7 +24,7 @@ export const automationFailuresMessages = defineMessages({
   ],
   "automation.failure.MODEL_UNAVAILABLE": [
     "{subject}的模型已不可用。请在设置中选择其他模型。",
-    "The model of {subject} is no longer available. Choose another model.",
+    "{subject} uses a model that is no longer available. Choose another model.",
     "{subject}のモデルは利用できなくなりました。別のモデルを選んでください。",
     "{subject}의 모델을 더 이상 사용할 수 없습니다. 다른 모델을 선택하세요.",
   ],

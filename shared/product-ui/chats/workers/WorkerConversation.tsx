@@ -204,7 +204,8 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
   const [context, setContext] = useState<ConversationContext>();
   const [forwarded, setForwarded] = useState<readonly ChatMessage[]>();
   const pending = data?.pending;
-  const name = (data && workerOf(data)?.name) ?? "";
+  // The agent may be archived by now.
+  const name = (data && (workerOf(data)?.name ?? data.activeSession?.title)) ?? "";
 
   const copy = useCopyMessage();
   const remove = useMutation(
