@@ -60,7 +60,9 @@ if plan["node"]:
     subprocess.run([shutil.which("npm") or "npm", "install", "--prefix", ".", "--ignore-scripts", "--no-package-lock",
         "--no-audit", "--no-fund"], check=True, env={**os.environ, "npm_config_allow_git": "none"}, stdout=sys.stderr)
     modules = os.path.join(plan["directory"], "node_modules")
-    shutil.rmtree(modules, ignore_errors=True)
+    # Into a folder that is left over, they would be moved instead of taking its place.
+    if os.path.lexists(modules):
+        shutil.rmtree(modules)
     shutil.move("node_modules", modules)
     notes.append("Node packages are installed in the skill's node_modules.")
 os.chdir(plan["directory"])

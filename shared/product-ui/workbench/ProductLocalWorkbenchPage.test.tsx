@@ -1,8 +1,10 @@
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
 import { fireEvent } from "@testing-library/react";
 import { act, createRef } from "react";
 import { expect, test, vi } from "vitest";
 import { pageText, screen, show, user, waitFor, within } from "../../../src/renderer/testing/page.tsx";
+import { draftKeys, writeDraft } from "../data/drafts.ts";
 import { createSignal } from "../data/signal.ts";
 import { DesensitizationPortContext, type DesensitizationPort } from "../desensitization/port.ts";
 import { entryQuestion } from "../orchestrations/runs/entry/entryInputs.ts";
@@ -233,7 +235,9 @@ test("a draft and its staged files outlive the window", async () => {
 test("a message on its way stays in view, and outlives the window unless the host has it", async () => {
   const projectMemoryScope = crypto.randomUUID();
   const run = () => new Promise<never>(() => undefined);
-  await setUp([task("a")], { run }, { projectMemoryScope, initialSessionId: "a" });
+  const ann = { id: "w1", name: "Ann", type: "AGENT" } as const;
+  const roster = { mentionGroups: [{ label: "Agents", type: "AGENT", values: [ann] }] } as const;
+  await setUp([task("a")], { run }, { projectMemoryScope, initialSessionId: "a", roster });
   await submit("Never arrives");
   const startNew = () => user.click(screen.getAllByRole("button", { name: "New conversation" })[0]!);
   await startNew();
@@ -241,10 +245,10 @@ test("a message on its way stays in view, and outlives the window unless the hos
   await user.click(screen.getByRole("button", { name: /^a/ }));
   await screen.findByText("Never arrives");
   await startNew();
-  await submit("Arrives");
+  await submit("@Ann, this arrives");
 
   const next = await scopeOfNextWindow(projectMemoryScope);
-  const taken = task("b", { prompt: "Arrives", updatedAt: Date.now() });
+  const taken = task("b", { prompt: `${mentionToken(ann)}, this arrives`, updatedAt: Date.now() });
   await setUp([taken, task("a")], {}, { projectMemoryScope: next, initialSessionId: "a" });
   await waitFor(() => expect(editor().textContent).toBe("Never arrives"));
   await startNew();
@@ -309,13 +313,17 @@ test("tasks are reordered, renamed within 80 characters, and a project with a ru
 test("a folder that is gone leaves the list with its conversations, and nobody has to choose it again", async () => {
   const deleteProject = vi.fn(async () => {});
   const authorizeProjectDirectory = vi.fn(async () => null);
-  await setUp([task("a")], { deleteProject, authorizeProjectDirectory });
+  const projectMemoryScope = crypto.randomUUID();
+  const marks = `marks:${projectMemoryScope}:a:`;
+  writeDraft(`${marks}report.md`, { comments: {} });
+  await setUp([task("a")], { deleteProject, authorizeProjectDirectory }, { projectMemoryScope });
   await chooseFromMenu(screen.getByRole("group", { name: "ledger" }), "Delete");
   await user.click(within(screen.getByRole("alertdialog")).getByRole("button", { name: "Delete" }));
   await waitFor(() =>
     expect(deleteProject).toHaveBeenCalledWith(expect.objectContaining({ path: project.path })),
   );
   expect(authorizeProjectDirectory).not.toHaveBeenCalled();
+  await waitFor(() => expect(draftKeys(marks)).toEqual([]));
 });
 
 test("the agent's screen commands are performed where they can be, and acknowledged", async () => {

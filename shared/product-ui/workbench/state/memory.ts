@@ -5,6 +5,7 @@ import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { workbenchApprovalPolicies } from "@corvane/client-sdk/workbench/sessions.ts";
 import * as z from "zod/mini";
+import { draftKeys, writeDraft } from "../../data/drafts.ts";
 import { createStore, type Store } from "../../data/store.ts";
 import type { StagedAttachment } from "../types.ts";
 
@@ -101,6 +102,8 @@ export interface ScreenMemory {
   readonly loadedAt: number;
   /** Stores the drafts now, and not in a moment. */
   readonly saveDrafts: () => void;
+  /** Nothing that was written in a deleted task stays. */
+  readonly forgetTask: (sessionId: string) => void;
 }
 
 const isEmpty = ({ text, attachments, unsent, steering, redactionId, meetingId }: Draft) =>
@@ -146,7 +149,12 @@ function loadMemory(scope: string): ScreenMemory {
   const saveDrafts = persist(drafts, draftsKey, (state) =>
     Object.fromEntries(Object.entries(state).filter(([, draft]) => draft && !isEmpty(draft))),
   );
-  return { preferences, drafts, loadedAt: Date.now(), saveDrafts };
+  function forgetTask(sessionId: string): void {
+    drafts.set({ [sessionId]: undefined });
+    const keys = ["answer", "marks"].flatMap((kind) => draftKeys(`${kind}:${scope}:${sessionId}:`));
+    for (const key of keys) writeDraft(key, undefined);
+  }
+  return { preferences, drafts, loadedAt: Date.now(), saveDrafts, forgetTask };
 }
 
 const memories = new Map<string, ScreenMemory>();

@@ -123,7 +123,7 @@ export async function deleteProject(screen: Screen, path: string): Promise<void>
     // Without a grant, which nobody can give for a folder that has been moved or deleted.
     if (tasks.length > 0 || !screen.hasWholeList)
       await screen.actions.deleteProject?.(projectDirectory(path));
-    for (const { id } of tasks) screen.memory.drafts.set({ [id]: undefined });
+    for (const { id } of tasks) screen.memory.forgetTask(id);
     forgetProject(screen, path);
   });
 }

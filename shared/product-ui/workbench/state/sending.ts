@@ -71,6 +71,9 @@ function speechReferences({ attachments }: Message): Pick<WorkbenchRunRequest, "
   return speechFileReferences.length > 0 ? { speechFileReferences } : {};
 }
 
+const promptOf = ({ props }: Screen, { text }: Message): string =>
+  upgradePlainMentions(text.trim(), props.roster?.mentionGroups ?? []);
+
 /** Sends to a session, or starts one. Returns whether the host took the message. */
 export async function send(
   screen: Screen,
@@ -89,7 +92,7 @@ export async function send(
   }
   const sessionId = session?.id ?? props.fixedSessionId ?? crypto.randomUUID();
   if (screen.sending.has(sessionId)) return false;
-  const prompt = upgradePlainMentions(message.text.trim(), props.roster?.mentionGroups ?? []);
+  const prompt = promptOf(screen, message);
   const sensitive = containsCredentialLikeText(prompt);
   const pendingRun = { sessionId, prompt, attachments: message.attachments, at: Date.now() };
   // A running turn keeps its mode and connectors.
@@ -144,7 +147,10 @@ export async function send(
     screen.storeSession(result, true);
     // The host chose another conversation: what has been typed meanwhile belongs to it.
     if (result.id !== sessionId)
-      screen.memory.drafts.set({ [result.id]: screen.draft(sessionId), [sessionId]: undefined });
+      screen.memory.drafts.set({
+        [result.id]: { ...screen.draft(sessionId), unsent: [] },
+        [sessionId]: undefined,
+      });
     if (!session) {
       screen.changeDraft(NEW_TASK_DRAFT, { redactionId: undefined, meetingId: undefined });
       if (meetingId !== undefined) screen.changeDraft(result.id, { meetingId });
@@ -243,8 +249,8 @@ async function sendWritten(
   message: Message,
   overrides?: Overrides,
 ): Promise<boolean> {
-  const { text, attachments } = message;
-  const unsent = { text, attachments, at: Date.now() };
+  // As the host will have it, or it would not be found there.
+  const unsent = { text: promptOf(screen, message), attachments: message.attachments, at: Date.now() };
   screen.changeDraft(key, { unsent: [...screen.draft(key).unsent, unsent] });
   try {
     return await send(screen, session, message, overrides);
@@ -308,7 +314,7 @@ export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswe
   }
   const message = { text, attachments };
   screen.changeDraft(key, { text: "", attachments: [] });
-  const prompt = upgradePlainMentions(text.trim(), screen.props.roster?.mentionGroups ?? []);
+  const prompt = promptOf(screen, message);
   const isLaunched = await launchOrchestrations(screen, selectedSession(state), prompt, message);
   if (isLaunched === undefined) await submitMessage(screen, message, overrides, state);
   else if (!isLaunched) restoreMessage(screen, key, message);

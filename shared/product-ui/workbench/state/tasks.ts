@@ -97,7 +97,7 @@ export async function deleteTask(
     report(error);
     return false;
   }
-  memory.drafts.set({ [session.id]: undefined });
+  memory.forgetTask(session.id);
   memory.preferences.set({ archivedTasks: without(memory.preferences.get().archivedTasks, session.id) });
   return true;
 }

@@ -256,7 +256,8 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
   async function loadSynchronizedSoon(scope: CompanionScope): Promise<SynchronizedCompanion> {
     const loading = frame.loadSynchronized(scope);
     while (!(await waitFor(loading, RETRY_PATIENCE_MS)))
-      if (await isLost(scope)) throw new Error("CONTROL_PLANE_TIMEOUT");
+      // A slow connection may have answered meanwhile.
+      if ((await isLost(scope)) && !(await waitFor(loading, 0))) throw new Error("CONTROL_PLANE_TIMEOUT");
     return loading;
   }
 
