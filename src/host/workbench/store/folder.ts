@@ -31,6 +31,8 @@ export interface ReadWindow {
   readonly sessionId: string;
   readonly start: number;
   readonly bytes: Buffer;
+  /** Of one window, which holds the bytes. */
+  readonly memory: Buffer;
 }
 
 export type FailureReport = (code: string, failure: unknown) => void;

@@ -3,17 +3,25 @@ import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import { sha256Bytes } from "../../../files/digests.ts";
 import { withFile } from "../../../files/durable.ts";
 import { INDEX_CORRUPT, type ReadWindow, type SessionFolder } from "../folder.ts";
-import { logPath, readRange } from "../log/file.ts";
+import { logPath, readInto } from "../log/file.ts";
 import { LOG_CORRUPT } from "../log/format.ts";
 
 const WINDOW = 64 * 1024;
 
-function openWindow(logs: string, sessionId: string, offset: number, length: number): ReadWindow {
+/** Reads into the last window's memory if it fits: new memory takes longer than reading. */
+function openWindow(
+  { logs, readWindow: last }: Pick<SessionFolder, "logs" | "readWindow">,
+  sessionId: string,
+  offset: number,
+  length: number,
+): ReadWindow {
   return withFile(logPath(logs, sessionId), "r", (descriptor) => {
     const rest = fstatSync(descriptor).size - offset;
     if (rest < length) throw new Error(LOG_CORRUPT);
-    const bytes = readRange(descriptor, offset, Math.min(rest, Math.max(WINDOW, length)));
-    return { sessionId, start: offset, bytes };
+    const memory = last && length <= WINDOW ? last.memory : Buffer.allocUnsafeSlow(Math.max(WINDOW, length));
+    const bytes = memory.subarray(0, Math.min(rest, memory.length));
+    readInto(bytes, descriptor, offset);
+    return { sessionId, start: offset, bytes, memory };
   });
 }
 
@@ -31,7 +39,7 @@ export function readIndexedEntry(
   if (!isCount(offset) || !isCount(length) || length === 0) throw new Error(INDEX_CORRUPT);
   const known = folder.readWindow;
   const isKnown = known?.sessionId === sessionId && isInside(known, offset, length);
-  const window = isKnown ? known : openWindow(folder.logs, sessionId, offset, length);
+  const window = isKnown ? known : openWindow(folder, sessionId, offset, length);
   const bytes = window.bytes.subarray(offset - window.start, offset - window.start + length);
   if (sha256Bytes(bytes) === digest) {
     folder.readWindow = length <= WINDOW ? window : undefined;

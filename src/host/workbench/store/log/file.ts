@@ -23,13 +23,17 @@ export function sessionIdOfLog(name: string): string | undefined {
 
 export const isLogName = (name: string): boolean => name.endsWith(SUFFIX);
 
-export function readRange(descriptor: number, start: number, length: number): Buffer {
-  const bytes = Buffer.allocUnsafe(length);
-  for (let read = 0; read < length;) {
-    const more = readSync(descriptor, bytes, read, length - read, start + read);
+export function readInto(bytes: Buffer, descriptor: number, start: number): void {
+  for (let read = 0; read < bytes.length;) {
+    const more = readSync(descriptor, bytes, read, bytes.length - read, start + read);
     if (more === 0) throw new Error(LOG_CORRUPT);
     read += more;
   }
+}
+
+function readRange(descriptor: number, start: number, length: number): Buffer {
+  const bytes = Buffer.allocUnsafe(length);
+  readInto(bytes, descriptor, start);
   return bytes;
 }
 

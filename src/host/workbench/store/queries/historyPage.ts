@@ -111,9 +111,9 @@ function navigationOf(folder: SessionFolder, sessionId: string): WorkbenchHistor
   const { sql } = folder;
   const [firstSequence = 0] = sequencesAbove(folder, sessionId, 1, 0);
   const [lastSequence = 0] = sequencesBelow(folder, sessionId, 1, Number.MAX_SAFE_INTEGER);
-  const messages = sequencesOf(sql.all`SELECT sequence FROM workbench_history
-    WHERE session_id = ${sessionId} AND kind = 'user-message' ORDER BY sequence`);
-  const turns = spreadAnchors(messages).map((sequence) => {
+  const messages = sql.get`SELECT json_group_array(sequence ORDER BY sequence) AS sequences FROM workbench_history
+    WHERE session_id = ${sessionId} AND kind = 'user-message'`;
+  const turns = spreadAnchors(JSON.parse(String(messages?.sequences)) as number[]).map((sequence) => {
     const { at, text } = readEntry(folder, sessionId, sequence) as UserMessageEntry;
     const summary = Array.from(text.slice(0, 2 * MAXIMUM_SUMMARY))
       .slice(0, MAXIMUM_SUMMARY)
