@@ -15,6 +15,8 @@ export async function signOut(frame: DesktopFrame, translate: Translate): Promis
     // The others were for the account that has left.
     productToast.dismiss();
   } catch {
+    // What was to be tidied up has failed, but nobody is signed in any more.
+    if (!frame.state().auth?.authenticated) return void productToast.dismiss();
     productToast.error(translate("desktop.shell.signOutFailed"), { ...TOAST, duration: FAILURE_SHOWN_MS });
   }
 }
