@@ -1,6 +1,7 @@
 import { constants } from "node:fs";
 import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
 import { followLinks, isWithin } from "../../tools/files/paths.ts";
 import { text } from "../../tools/input.ts";
 
@@ -14,7 +15,8 @@ export const rootFolder = (): Promise<string> => followLinks(path.resolve(proces
 
 export async function resolveInRoot(name: string): Promise<string> {
   const root = await rootFolder();
-  const file = await followLinks(path.resolve(root, name));
+  const meant = path.resolve(root, name);
+  const file = isOnOtherComputer(root, meant) ? meant : await followLinks(meant);
   if (!isWithin(root, file)) throw new Error(`${name} is outside the connector's folder.`);
   return file;
 }

@@ -1,6 +1,7 @@
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { tokenizeShellCommand } from "@corvane/client-sdk/toolCalls/shellCommands.ts";
+import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
 import { listFiles } from "../files/listFiles.ts";
 import { readFile } from "../files/readFile.ts";
 import type { Tool, ToolContext, ToolResult } from "../tool.ts";
@@ -44,12 +45,15 @@ function readCommand(command: string): Looking | undefined {
   return hasFitting && lines > 0 ? { program, paths, lines } : undefined;
 }
 
-/** A file's own line in a list is left to the command. */
-const isFile = (folder: string, name: string): Promise<boolean> =>
-  stat(path.resolve(folder, name)).then(
+/** A file's own line in a list is left to the command, and so are other computers. */
+async function isForCommand(folder: string, name: string): Promise<boolean> {
+  const place = path.resolve(folder, name);
+  if (isOnOtherComputer(folder, place)) return true;
+  return stat(place).then(
     (found) => !found.isDirectory(),
     () => false,
   );
+}
 
 const joined = <Item>(lists: readonly (readonly Item[] | undefined)[]) => lists.flatMap((list) => list ?? []);
 
@@ -66,7 +70,7 @@ export async function lookAround(command: string, context: ToolContext): Promise
   const use = (tool: Tool, input: object) => tool.prepare(input, context.translate).run(context);
   if (program === "ls") {
     const folders = paths.length ? paths : ["."];
-    if ((await Promise.all(folders.map((name) => isFile(cwd, name)))).includes(true)) return undefined;
+    if ((await Promise.all(folders.map((name) => isForCommand(cwd, name)))).includes(true)) return undefined;
     const lists: string[] = [];
     for (const folder of folders) lists.push((await use(listFiles, { path: folder })).text);
     return {

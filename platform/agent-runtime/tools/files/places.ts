@@ -5,6 +5,7 @@ import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { isRefusedOnWindows } from "@corvane/client-sdk/files/paths.ts";
 import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
+import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
 import type { Session } from "../../sessions/session.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import type { WordKey } from "../../texts/messages.ts";
@@ -72,7 +73,7 @@ async function checkDeletion({ path: file, name }: Place, folder: string): Promi
       `${name} can't be deleted: the working folder or the user's home is in it.`,
     );
   }
-  if (!(await lstat(file).catch(() => undefined)))
+  if (!isOnOtherComputer(folder, file) && !(await lstat(file).catch(() => undefined)))
     throw new ToolFailure("TOOL_FILE_NOT_FOUND", `There is no ${name}.`);
 }
 
@@ -86,14 +87,19 @@ function pathOf(given: string): string {
   }
 }
 
+async function resolveLinks(root: string, meant: string, purpose: Purpose): Promise<string> {
+  // Before the user has agreed, nothing may be looked up there.
+  if (isOnOtherComputer(root, meant)) return meant;
+  // A link itself is deleted, not its target.
+  return purpose === "delete" && meant !== root
+    ? path.join(await followLinks(path.dirname(meant)), path.basename(meant))
+    : followLinks(meant);
+}
+
 async function findPlace(folder: string, given: string, purpose: Purpose): Promise<Place> {
   const root = await realpath(folder);
   const meant = path.resolve(root, pathOf(given));
-  // A link itself is deleted, not its target.
-  const found =
-    purpose === "delete" && meant !== root
-      ? path.join(await followLinks(path.dirname(meant)), path.basename(meant))
-      : await followLinks(meant);
+  const found = await resolveLinks(root, meant, purpose);
   const isOutside = !isWithin(root, found);
   const name = (isOutside ? found : path.relative(root, found).split(path.sep).join("/")) || ".";
   const place = { path: found, name, isOutside };
@@ -177,7 +183,8 @@ export async function authorizePath(
       ? translate("readOnly")
       : "";
   const title = translate(verb, { name: visibleName(place.name) }) + remark;
-  await permits.require(concern, title, title, factsOf && (() => factsOf(place)));
+  const facts = isOnOtherComputer(await realpath(session.cwd), place.path) ? undefined : factsOf;
+  await permits.require(concern, title, title, facts && (() => facts(place)));
   // The user may have taken their time, and has agreed to this place only.
   const { path: now } = await findPlace(session.cwd, given, purpose);
   if (now !== place.path) throw new ToolFailure("TOOL_FILE_CHANGED", `${place.name} isn't there any more.`);

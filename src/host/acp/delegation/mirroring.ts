@@ -9,6 +9,7 @@ import { isCount, isRecord, isString, isUuidShaped, present } from "@corvane/cli
 import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import { DELEGATED_PREVIEW_OUTPUT_FIELD } from "@corvane/client-sdk/toolCalls/paths.ts";
 import { readExecutionToolImagePaths } from "@corvane/client-sdk/workItems/toolImages.ts";
+import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.ts";
 import { isInside, relativeSlashPath } from "../../files/containment.ts";
@@ -57,7 +58,9 @@ async function delegatedWorkspaceRoot(host: MirrorHost, attemptId: string, fenci
 }
 
 async function findSource(sourceRoot: string, requested: string, maxBytes: number) {
-  const file = await realpath(path.resolve(sourceRoot, requested));
+  const wanted = path.resolve(sourceRoot, requested);
+  if (isOnOtherComputer(sourceRoot, wanted)) skip();
+  const file = await realpath(wanted);
   const stats = await lstat(file);
   return isInside(sourceRoot, file) && stats.isFile() && stats.size <= maxBytes ? { file, stats } : skip();
 }

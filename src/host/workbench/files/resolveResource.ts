@@ -2,6 +2,7 @@ import { access, constants, realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { hasControlCharacter, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
 import { currentWorkbenchAccess, workbenchOwnerDirectory } from "../../../main/identity/ownerAccess.ts";
 import { isInside, relativeSlashPath } from "../../files/containment.ts";
 import { hasCode } from "../../files/durable.ts";
@@ -74,12 +75,11 @@ export async function resolveWorkbenchResource(
 ): Promise<ResolvedWorkbenchResource> {
   const requested = requestedPath(input);
   const root = await realpath(cwd);
-  const owned = ownedWorkbenchAttachmentPath(root, requested);
-  const file = await realpath(path.isAbsolute(owned) ? owned : path.resolve(root, owned)).catch(
-    (error: unknown) => {
-      throw hasCode(error, "ENOENT", "ENOTDIR", "EACCES", "EPERM") ? new Error(UNAVAILABLE) : error;
-    },
-  );
+  const wanted = path.resolve(root, ownedWorkbenchAttachmentPath(root, requested));
+  if (isOnOtherComputer(root, wanted)) throw new Error(SCOPE_DENIED);
+  const file = await realpath(wanted).catch((error: unknown) => {
+    throw hasCode(error, "ENOENT", "ENOTDIR", "EACCES", "EPERM") ? new Error(UNAVAILABLE) : error;
+  });
   if (!isInside(root, file) || isOtherOwnersState(root, file)) throw new Error(SCOPE_DENIED);
   const [status] = await Promise.all([stat(file), access(file, constants.R_OK)]).catch(() => []);
   if (!status?.isFile()) throw new Error(UNAVAILABLE);

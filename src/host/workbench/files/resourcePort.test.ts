@@ -38,7 +38,7 @@ test.each([
 test.each([
   [" ", "WORKBENCH_RESOURCE_INVALID"],
   ["a".repeat(4097), "WORKBENCH_RESOURCE_INVALID"],
-  ["FILE://server/a.md", "WORKBENCH_RESOURCE_INVALID"],
+  ["FILE://server/share/a.md", process.platform === "win32" ? DENIED : "WORKBENCH_RESOURCE_INVALID"],
   ["file:///a%00b", "WORKBENCH_RESOURCE_INVALID"],
   [".", "WORKBENCH_RESOURCE_UNAVAILABLE"],
   ["missing.md", "WORKBENCH_RESOURCE_UNAVAILABLE"],
