@@ -211,6 +211,20 @@ test("nothing is sent for the last tab, a pinned tab, declined unsaved work or a
   expect([...only.host.sent, ...host.sent]).toEqual([]);
 });
 
+test("unsaved work is asked about when its page is left, not when the page shows another section", async () => {
+  const { store, ports, go, routes } = setUp("a");
+  const askedBy = async (route: string) => {
+    await settled(go.navigate(route));
+    return ports.confirmDiscard.mock.lastCall?.[0];
+  };
+  await askedBy("/agents/1?tab=settings");
+  expect(await askedBy("/agents/1?tab=memory")).toEqual([]);
+  expect(await askedBy("/agents/2")).toEqual(["a"]);
+  await askedBy("/settings?tab=profile");
+  expect(await askedBy("/settings?tab=general")).toEqual(["a"]);
+  expect([routes(), store.snapshot?.tabs.length]).toEqual(["*/settings?tab=general", 1]);
+});
+
 test("a page is not taken for a workspace of the same name", async () => {
   const { go, routes, selectWorkspace } = setUp("a");
   await settled(go.navigate("/members"));

@@ -1,5 +1,10 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
-import { DEFAULT_ROUTE, HOME_ROUTE, isProductHomeRoute } from "@corvane/client-sdk/navigation/routes.ts";
+import {
+  DEFAULT_ROUTE,
+  HOME_ROUTE,
+  isProductHomeRoute,
+  parseRoute,
+} from "@corvane/client-sdk/navigation/routes.ts";
 import { productWorkspaceTabs } from "@corvane/client-sdk/navigation/tabs.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
 import type { TabCommand, WorkspaceTab, WorkspaceTabsSnapshot } from "../../shared/tabs/types.ts";
@@ -61,11 +66,17 @@ export const shownTab = (state: TabsState): WorkspaceTab | undefined =>
 export const shownRoute = (state: TabsState): string | undefined =>
   shownHomeRoute(state) ?? shownTab(state)?.route;
 
+/** A page keeps its input while its filters or sections change; only each section of the settings has its own. */
+function leavesPage(from: string, to: string): boolean {
+  const { pathname } = parseRoute(from);
+  return pathname.startsWith("/settings") ? from !== to : pathname !== parseRoute(to).pathname;
+}
+
 function tabsDiscardedBy(command: TabCommand, tabs: readonly WorkspaceTab[]): readonly WorkspaceTab[] {
   if (command.kind === "add") return [];
   const index = tabs.findIndex(({ id }) => id === command.tabId);
   return tabs.filter((tab, position) => {
-    if (command.kind === "navigate") return position === index && tab.route !== command.route;
+    if (command.kind === "navigate") return position === index && leavesPage(tab.route, command.route);
     if (tab.pinned || index < 0) return false;
     if (command.kind === "close") return position === index && tabs.length > 1;
     if (command.kind === "close-others") return position !== index;

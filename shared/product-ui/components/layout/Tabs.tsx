@@ -52,6 +52,11 @@ export function Tabs<Value extends string>({
             value={tab.value}
             disabled={tab.disabled}
             aria-description={tab.count?.toString()}
+            onFocus={(event) => {
+              // Arrow keys choose a tab by its focus. A question that gives it back would be asked again.
+              const { currentTarget, relatedTarget } = event;
+              if (!currentTarget.parentElement?.contains(relatedTarget)) event.preventDefault();
+            }}
             className="flex h-9 shrink-0 items-center gap-1.5 border-b-2 border-transparent px-2 font-medium whitespace-nowrap text-muted transition-colors hover:text-ink focus-visible:-outline-offset-2 disabled:opacity-45 aria-selected:border-accent-ink aria-selected:text-ink"
           >
             {decorativeIcon(tab.icon)}
