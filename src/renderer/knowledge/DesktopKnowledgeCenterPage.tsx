@@ -2,7 +2,7 @@ import { knowledgePlace } from "@corvane/client-sdk/knowledge/places.ts";
 import { useDocument } from "@corvane/product-ui/knowledge/document/useDocument.ts";
 import { ProductKnowledgeCenterPage } from "@corvane/product-ui/knowledge/ProductKnowledgeCenterPage.tsx";
 import { useRouteState } from "../routes/useRouteState.ts";
-import { useTabTitle } from "../shell/context.ts";
+import { useRoute, useTabTitle } from "../shell/context.ts";
 import { KnowledgeCenterProvider } from "./KnowledgeCenterProvider.tsx";
 
 function DocumentTabTitle({ id }: { readonly id: string }) {
@@ -11,7 +11,10 @@ function DocumentTabTitle({ id }: { readonly id: string }) {
 }
 
 export function DesktopKnowledgeCenterPage() {
-  const [route, navigate] = useRouteState();
+  const { route: shown } = useRoute();
+  const [next, navigate] = useRouteState();
+  // Unsaved settings have to stay until their user has agreed to leave them.
+  const route = shown.startsWith("/settings") ? shown : next;
   const place = knowledgePlace(route);
   return (
     <KnowledgeCenterProvider page={{ route, navigate }}>
