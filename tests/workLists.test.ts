@@ -38,6 +38,8 @@ journey(
       targetPosition: { x: 20, y: 100 },
     });
     await card("待办").waitFor();
+    // A screen reader hears nothing in the library's words.
+    expect(await page.getByText(/draggable/i).count()).toBe(0);
     await expect.poll(async () => (await invoke<WorkItemDetail>("get", id)).status).toBe("TODO");
     const pane = page.getByRole("complementary", { name: "任务详情" });
     expect(await pane.count()).toBe(0);

@@ -9,6 +9,7 @@ import RotateCw from "lucide-react/icons/rotate-cw";
 import SquareArrowOutUpRight from "lucide-react/icons/square-arrow-out-up-right";
 import type { ReactNode } from "react";
 import { cn } from "../components/cn.ts";
+import { MOUSE_ONLY } from "../components/lists/mouseOnly.ts";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
 import type { InvalidationSource } from "../data/invalidation.ts";
@@ -18,12 +19,6 @@ import { RESOURCE_ICONS } from "./resourceIcons.ts";
 import { useResourcePins } from "./useResourcePins.ts";
 
 const DRAG_OPTIONS = { activationConstraint: { distance: 5 } };
-/** The keyboard moves pins through their menu, so the library's English instructions would be wrong. */
-const silent = () => undefined;
-const MOUSE_ONLY = {
-  screenReaderInstructions: { draggable: "" },
-  announcements: { onDragStart: silent, onDragOver: silent, onDragEnd: silent, onDragCancel: silent },
-};
 
 interface PinRowProps {
   readonly pin: ResourcePin;

@@ -6,6 +6,7 @@ import PanelLeft from "lucide-react/icons/panel-left";
 import Plus from "lucide-react/icons/plus";
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { MOUSE_ONLY } from "../../components/lists/mouseOnly.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AllTabsMenu } from "./AllTabsMenu.tsx";
 import { TabMenu, type TabActions, type TabMenuTarget } from "./TabMenu.tsx";
@@ -31,12 +32,6 @@ interface ProductWorkspaceTabBarProps extends TabActions {
 const MAX_TABS_WITHOUT_LIST = 4;
 const DRAG_OPTIONS = { activationConstraint: { distance: 6 } };
 const horizontalOnly: Modifier[] = [({ transform }) => ({ ...transform, y: 0 })];
-/** Dragging is for the mouse; the tab's menu moves it by keyboard. */
-const silent = () => undefined;
-const accessibility = {
-  screenReaderInstructions: { draggable: "" },
-  announcements: { onDragStart: silent, onDragOver: silent, onDragEnd: silent, onDragCancel: silent },
-};
 
 export function ProductWorkspaceTabBar(props: ProductWorkspaceTabBarProps) {
   const { activeTabId, hidden, onActivate, onClose, onReorder } = props;
@@ -120,7 +115,7 @@ export function ProductWorkspaceTabBar(props: ProductWorkspaceTabBarProps) {
         sensors={sensors}
         modifiers={horizontalOnly}
         collisionDetection={closestCenter}
-        accessibility={accessibility}
+        accessibility={MOUSE_ONLY}
         onDragEnd={({ active, over }) => void drop(active.id, over?.id)}
       >
         <SortableContext items={tabs.map(({ id }) => id)} strategy={horizontalListSortingStrategy}>

@@ -11,6 +11,7 @@ import {
 import { memo, use, useState, type ComponentProps, type ReactNode } from "react";
 import { createPortal } from "react-dom";
 import { cn } from "../../components/cn.ts";
+import { MOUSE_ONLY } from "../../components/lists/mouseOnly.ts";
 import {
   AssigneeCell,
   AttentionChips,
@@ -105,6 +106,7 @@ export function WorkDragArea({ children }: { readonly children: ReactNode }) {
   return (
     <DndContext
       sensors={useSensors(useSensor(PointerSensor, DRAG_START))}
+      accessibility={MOUSE_ONLY}
       collisionDetection={pointerWithin}
       onDragStart={({ active }) => setDragged(active.data.current?.["item"] as ListedWorkItem)}
       onDragCancel={() => setDragged(undefined)}

@@ -20,6 +20,7 @@ import { memo, useMemo, useState, type ReactNode } from "react";
 import { cn } from "../../components/cn.ts";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { Spinner } from "../../components/feedback/Spinner.tsx";
+import { MOUSE_ONLY } from "../../components/lists/mouseOnly.ts";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
@@ -187,7 +188,12 @@ export function TaskDragArea({ children }: { readonly children: ReactNode }) {
     moveTask(screen, String(active.id), String(over.id), isDown);
   }
   return (
-    <DndContext sensors={sensors} collisionDetection={closestInGroup} onDragEnd={onDragEnd}>
+    <DndContext
+      sensors={sensors}
+      accessibility={MOUSE_ONLY}
+      collisionDetection={closestInGroup}
+      onDragEnd={onDragEnd}
+    >
       {children}
     </DndContext>
   );
