@@ -98,6 +98,16 @@ test("a link to the knowledge centre of a workspace without one says so", async 
   await screen.findByText("This workspace has no knowledge center");
 });
 
+test("a section of the settings stays until the tab has moved, as its unsaved changes may not be left", async () => {
+  const { bridge } = knowledge({ bootstrap: () => ({ enabled: true, capabilities: {} }) });
+  const { at, navigation } = fakeShell();
+  vi.mocked(navigation.navigate).mockReturnValue(new Promise(() => undefined));
+  await show(at("/settings/knowledge?view=limits", <DesktopKnowledgeCenterPage />), { bridge });
+  await user.click(await screen.findByRole("tab", { name: "Libraries" }));
+  expect(navigation.navigate).toHaveBeenCalledWith("/settings/knowledge?view=libraries");
+  expect(screen.getByRole("tab", { selected: true }).textContent).toBe("Uploads");
+});
+
 test("a text that somebody else has saved meanwhile is compared, and neither gets lost", async () => {
   const opened = document("d1", "Terms");
   let saved = { text: "first", mediaType: "text/markdown", revision: 1, rowVersion: 3 };
