@@ -108,7 +108,7 @@ test("a file opens, copies and saves", async () => {
 
   await resources.copy(cwd, BOOKMARK, "a b.md");
   expect(clipboard.writeItem.mock.calls).toEqual([
-    ["text/uri-list", Buffer.from(`file://${cwd}/a%20b.md\r\n`)],
+    ["text/uri-list", Buffer.from(`${pathToFileURL(file).href}\r\n`)],
   ]);
   expect(String(macOsFileClipboardPropertyList("/a&<b>"))).toContain("<string>/a&amp;&lt;b&gt;</string>");
 
@@ -129,7 +129,7 @@ test("a share reads a file lazily, and never an empty one", async () => {
 });
 
 test("a delivery is linked to its source only when that is identical and inside the folder", async () => {
-  const { resources, start, cwd, write, opener } = await setUp();
+  const { resources, start, cwd, at, write, opener } = await setUp();
   const path = `.corvane-agentic/deliveries/${randomUUID()}/a.md`;
   const uri = pathToFileURL(await write(`task/${path}`, "same")).href;
   const link = async (source: string, content: string) =>
@@ -146,7 +146,7 @@ test("a delivery is linked to its source only when that is identical and inside 
 
   expect(await start().resolveAttachmentSourcePath(cwd, BOOKMARK, path)).toBe("out/a.md");
   await start().reveal(cwd, BOOKMARK, path);
-  expect(opener.revealPath.mock.calls).toEqual([[`${cwd}/out/a.md`]]);
+  expect(opener.revealPath.mock.calls).toEqual([[at("task/out/a.md")]]);
 });
 
 test("only the tool calls of delegated agents are mirrored", async () => {
