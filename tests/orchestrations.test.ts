@@ -49,6 +49,7 @@ journey("a flow is drawn, undone and kept, also when it changes elsewhere meanwh
   await prompt.locator("[data-variable-token]").waitFor();
   await page.keyboard.type("要点");
   const written = await prompt.textContent();
+  expect(written).toContain("要点");
   for (const [key, text] of [
     ["Control+z", ""],
     ["Control+Shift+z", written],

@@ -84,9 +84,10 @@ export function ChoiceList<Value extends string>({
                 aria-checked={selected.includes(choice.value)}
                 className={cn(menuItemClass, "data-[selected=true]:bg-fill")}
                 onSelect={() => {
-                  onPick(choice.value);
-                  // Of several choices, the next is often one by another name.
+                  // Of several choices, the next is often one by another name. This takes the focus, so it comes before
+                  // a pick that moves it on.
                   input.current?.select();
+                  onPick(choice.value);
                 }}
               >
                 <ChoiceRow choice={choice} />
