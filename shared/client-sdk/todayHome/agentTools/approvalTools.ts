@@ -6,11 +6,12 @@ import type {
   AutoApprovalSettings,
 } from "../../externalTodos/autoApproval.ts";
 import { requirementText } from "../../externalTodos/ruleText.ts";
+import type { UsersOwn } from "../../toolCalls/usersOwn.ts";
 import { answerCard, ruleChangeCard, scanCard } from "./actionCards.ts";
 import { readApprovalAnswer, readApprovalChange, readApprovalQuery, readAuthorization } from "./inputs.ts";
 import type { TodayHomeApprovalPort } from "./ports.ts";
 import { AS_DATA, requireRead, requireUnchanged } from "./todoTools.ts";
-import { defineHomeTool, localeOf, type HomeTool, type ToolCall } from "./turn.ts";
+import { CHANGES, defineHomeTool, localeOf, READS, type HomeTool, type ToolCall } from "./turn.ts";
 
 const PAGE_SIZE = 20;
 const MAX_PAGE_SIZE = 100;
@@ -19,10 +20,11 @@ const MAX_TEXT = 2000;
 const rulesChanged = () => new Error("TODAY_HOME_RULES_CHANGED");
 
 function approvalTool<Input>(
+  usersOwn: UsersOwn,
   read: (input: unknown) => Input,
   run: (approvals: TodayHomeApprovalPort, input: Input, call: ToolCall) => Promise<unknown>,
 ): HomeTool {
-  return defineHomeTool(read, async (input, call) => {
+  return defineHomeTool(usersOwn, read, async (input, call) => {
     const { autoApproval } = call.ports;
     if (!autoApproval) throw new Error("TODAY_HOME_TOOL_UNAVAILABLE");
     return { ...AS_DATA, result: await run(autoApproval, input, call) };
@@ -85,6 +87,7 @@ async function nameRules(
 
 export const approvalTools = {
   corvane_read_auto_approval: approvalTool(
+    READS,
     readApprovalQuery,
     async (approvals, { applicationId, query = "", page = 1 }, { input }) => {
       if (applicationId === undefined)
@@ -94,6 +97,7 @@ export const approvalTools = {
     },
   ),
   corvane_update_auto_approval: approvalTool(
+    CHANGES,
     readApprovalChange,
     async (approvals, { applicationId, version, value }, call) => {
       const before = await requireRules(approvals, applicationId, version);
@@ -105,13 +109,18 @@ export const approvalTools = {
       return approvals.save(applicationId, version, after);
     },
   ),
-  corvane_scan_auto_approval: approvalTool(readAuthorization, async (approvals, { applicationId }, call) => {
-    const rules = await requireRules(approvals, applicationId);
-    await call.requireClick(scanCard(rules.systemName, rules, localeOf(call)));
-    await requireRules(approvals, applicationId, rules.version);
-    return approvals.scan(applicationId);
-  }),
+  corvane_scan_auto_approval: approvalTool(
+    CHANGES,
+    readAuthorization,
+    async (approvals, { applicationId }, call) => {
+      const rules = await requireRules(approvals, applicationId);
+      await call.requireClick(scanCard(rules.systemName, rules, localeOf(call)));
+      await requireRules(approvals, applicationId, rules.version);
+      return approvals.scan(applicationId);
+    },
+  ),
   corvane_answer_approval_question: approvalTool(
+    CHANGES,
     readApprovalAnswer,
     async (approvals, { requestId, response }, call) => {
       const { todos } = call.ports;

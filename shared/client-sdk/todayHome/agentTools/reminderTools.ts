@@ -3,7 +3,7 @@ import { present } from "../../validation/values.ts";
 import type { TodayReminder, TodayReminderMutation } from "../reminders.ts";
 import { readId, readNewReminder, readPage, readReminderChange } from "./inputs.ts";
 import { completeReminder } from "./reminderTime.ts";
-import { defineHomeTool, type ToolTurn } from "./turn.ts";
+import { CHANGES, defineHomeTool, READS, type ToolTurn } from "./turn.ts";
 
 const PAGE_SIZE = 100;
 const MAX_PAGES = 10;
@@ -56,11 +56,11 @@ async function create({ ports }: ToolTurn, reminder: TodayReminderMutation): Pro
 }
 
 export const reminderTools = {
-  corvane_list_reminders: defineHomeTool(readPage, async ({ page = 1 }, { ports }) => ({
+  corvane_list_reminders: defineHomeTool(READS, readPage, async ({ page = 1 }, { ports }) => ({
     ...(await ports.listReminders(page, 20)),
   })),
 
-  corvane_create_reminder: defineHomeTool(readNewReminder, async (wish, turn) => {
+  corvane_create_reminder: defineHomeTool(CHANGES, readNewReminder, async (wish, turn) => {
     const reminder = completeReminder(wish, undefined, turn.timeZone, turn.now());
     const existing = await findReminder(
       turn,
@@ -69,7 +69,7 @@ export const reminderTools = {
     return existing ? receipt("existing", existing) : receipt("saved", await create(turn, reminder));
   }),
 
-  corvane_update_reminder: defineHomeTool(readReminderChange, async ({ id, ...wish }, turn) => {
+  corvane_update_reminder: defineHomeTool(CHANGES, readReminderChange, async ({ id, ...wish }, turn) => {
     const before = await requireReminder(turn, id);
     const reminder = completeReminder(wish, before, turn.timeZone, turn.now());
     return isSame(before, reminder)
@@ -77,7 +77,7 @@ export const reminderTools = {
       : receipt("saved", await turn.ports.updateReminder(id, before.version, reminder), before);
   }),
 
-  corvane_delete_reminder: defineHomeTool(readId, async ({ id }, turn) => {
+  corvane_delete_reminder: defineHomeTool(CHANGES, readId, async ({ id }, turn) => {
     const reminder = await requireReminder(turn, id);
     await turn.ports.deleteReminder(id, reminder.version);
     return receipt("deleted", reminder);

@@ -11,7 +11,7 @@ import {
   type BriefChange,
 } from "./inputs.ts";
 import type { TodayHomeCard } from "./ports.ts";
-import { defineHomeTool, type ToolTurn } from "./turn.ts";
+import { CHANGES, defineHomeTool, READS, type ToolTurn } from "./turn.ts";
 
 interface Versioned {
   readonly version: number;
@@ -123,7 +123,7 @@ const changeBrief =
   };
 
 export const settingTools = {
-  corvane_read_home_settings: defineHomeTool(readNothing, async (_, { ports, timeZone }) => {
+  corvane_read_home_settings: defineHomeTool(READS, readNothing, async (_, { ports, timeZone }) => {
     const [cards, brief, schedule, news, moments] = await Promise.all([
       ports.readPreferences(),
       ports.readBriefPreferences(),
@@ -134,7 +134,7 @@ export const settingTools = {
     return { cards, brief, schedule: { timeZone, ...schedule }, news, moments };
   }),
 
-  corvane_update_card_preferences: defineHomeTool(readCardChange, async (input, turn) => {
+  corvane_update_card_preferences: defineHomeTool(CHANGES, readCardChange, async (input, turn) => {
     const lists = [input.hide, input.showAgain, input.prioritize, input.unprioritize];
     const [hide = [], showAgain = [], prioritize = [], rest = []] = await Promise.all(
       lists.map((ids) => requireCards(turn, ids ?? [])),
@@ -143,23 +143,27 @@ export const settingTools = {
     return change("cards", readPreferences, writePreferences, changeCards(hide, showAgain, prioritize, rest));
   }),
 
-  corvane_update_brief_preferences: defineHomeTool(readBriefChange, async (input, turn) => {
+  corvane_update_brief_preferences: defineHomeTool(CHANGES, readBriefChange, async (input, turn) => {
     const { readBriefPreferences, writeBriefPreferences } = turn.ports;
     return change("brief", readBriefPreferences, writeBriefPreferences, changeBrief(input));
   }),
 
-  corvane_update_information_preference: defineHomeTool(readInformationChange, async (input, turn) => {
-    const { kind, wishes: preferencePrompt } = input;
-    const { readInformationPreference, writeInformationPreference } = turn.ports;
-    return change(
-      kind,
-      () => readInformationPreference(kind),
-      (value) => writeInformationPreference(kind, value),
-      (before) => ({ ...before, preferencePrompt }),
-    );
-  }),
+  corvane_update_information_preference: defineHomeTool(
+    CHANGES,
+    readInformationChange,
+    async (input, turn) => {
+      const { kind, wishes: preferencePrompt } = input;
+      const { readInformationPreference, writeInformationPreference } = turn.ports;
+      return change(
+        kind,
+        () => readInformationPreference(kind),
+        (value) => writeInformationPreference(kind, value),
+        (before) => ({ ...before, preferencePrompt }),
+      );
+    },
+  ),
 
-  corvane_update_brief_schedule: defineHomeTool(readScheduleChange, async (input, turn) => {
+  corvane_update_brief_schedule: defineHomeTool(CHANGES, readScheduleChange, async (input, turn) => {
     const { readBriefSchedule, writeBriefSchedule } = turn.ports;
     const timeOf = (wanted: string | undefined, current: string | undefined) =>
       wanted === "off" ? undefined : (wanted ?? current);

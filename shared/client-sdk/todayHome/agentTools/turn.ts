@@ -2,6 +2,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { failureCode } from "../../errors/failures.ts";
 import { UNKNOWN_OUTCOME, type WorkflowTarget } from "../../externalTodos/workflow.ts";
 import type { ActionCard } from "../../toolCalls/actionCard.ts";
+import type { UsersOwn } from "../../toolCalls/usersOwn.ts";
 import type { ValueRecord } from "../../validation/values.ts";
 import type { ConfirmAction, TodayHomeToolInput, TodayHomeToolPorts } from "./ports.ts";
 
@@ -27,13 +28,19 @@ export interface ToolCall extends ToolTurn {
 }
 
 export interface HomeTool {
+  readonly usersOwn: UsersOwn;
   run(input: unknown, call: ToolCall): Promise<ValueRecord>;
 }
 
+/** All of the home page is the user's own. */
+export const READS: UsersOwn = { tells: "personal", changes: false };
+export const CHANGES: UsersOwn = { tells: "personal", changes: true };
+
 export const defineHomeTool = <Input>(
+  usersOwn: UsersOwn,
   read: (input: unknown) => Input,
   run: (input: Input, call: ToolCall) => Promise<ValueRecord>,
-): HomeTool => ({ run: async (input, call) => run(read(input), call) });
+): HomeTool => ({ usersOwn, run: async (input, call) => run(read(input), call) });
 
 export const localeOf = ({ input }: ToolTurn): Locale => input.context.locale ?? "zh-CN";
 

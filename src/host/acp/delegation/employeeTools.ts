@@ -74,6 +74,7 @@ async function verifyReply({ turn, params }: ToolCall) {
 
 const receiveReplyEvaluationRequest: ReverseRequest = {
   method: CORVANE_EMPLOYEE_REPLY_EVALUATION_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
   refusals: {
     invalid: EVALUATION_INVALID,
     foreign: "EMPLOYEE_REPLY_EVALUATION_SCOPE_DENIED",
@@ -96,6 +97,7 @@ function contextWorkerId({ id, participantType, executionTargetId, squadRouting 
 
 const receiveEmployeeContextRequest: ReverseRequest = {
   method: CORVANE_PREPARE_EMPLOYEE_CONTEXT_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
   refusals: {
     invalid: CONTEXT_INVALID,
     foreign: MISMATCH,
@@ -129,6 +131,7 @@ const ORCHESTRATION_INVALID = "WORKBENCH_EMPLOYEE_ORCHESTRATION_INVALID";
 
 const receiveEmployeeOrchestrationRequest: ReverseRequest = {
   method: employeeOrchestrationMethod,
+  usersOwn: { tells: "nothing", changes: false },
   kind: "run",
   refusals: { invalid: ORCHESTRATION_INVALID, foreign: MISMATCH },
   serve(call) {
@@ -162,6 +165,7 @@ const CREATE_INVALID = "WORKBENCH_ACP_DIGITAL_EMPLOYEE_CREATE_INVALID";
 
 const receiveDigitalEmployeeCreateRequest: ReverseRequest = {
   method: CORVANE_CREATE_DIGITAL_EMPLOYEE_METHOD,
+  usersOwn: { tells: "nothing", changes: true },
   refusals: { invalid: CREATE_INVALID, foreign: MISMATCH },
   async serve({ session, params }) {
     const host = session.agentExecutionHost;

@@ -89,6 +89,7 @@ async function serve({ session, turn, params }: ToolCall): Promise<object> {
 /** Checks a report or member against the control plane again, right before work is dispatched to it. */
 export const receiveAgentDelegateRefreshRequest: ReverseRequest = {
   method: CORVANE_REFRESH_AGENT_DELEGATE_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
   holdsTurn: true,
   unanswered: "WORKBENCH_AGENT_DELEGATE_REFRESH_FAILED",
   refusals: { invalid: INVALID, foreign: MISMATCH },

@@ -189,6 +189,7 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
 /** Runs one of the turn's delegates as an execution, or goes on with one that asked the user something. */
 export const receiveAgentRunRequest: ReverseRequest = {
   method: CORVANE_RUN_AGENT_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
   kind: "run",
   holdsTurn: true,
   unanswered: "WORKBENCH_AGENT_RUN_FAILED",

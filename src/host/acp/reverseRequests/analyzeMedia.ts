@@ -9,6 +9,7 @@ const UNAVAILABLE = "WORKBENCH_ATTACHMENT_UNAVAILABLE";
 /** Has a model look at an image, a recording or a video that the user gave the agent. */
 export const receiveMediaAnalysisRequest: ReverseRequest = {
   method: "corvane/session/analyze_media",
+  usersOwn: { tells: "nothing", changes: false },
   kind: "file",
   refusals: {
     invalid: "MEDIA_ANALYSIS_INPUT_INVALID",

@@ -3,7 +3,7 @@ import {
   CORVANE_MANAGE_AUTOMATION_METHOD,
 } from "@corvane/client-sdk/automations/agentMethods.ts";
 import { AUTOMATION_LIMITS as LIMITS } from "@corvane/client-sdk/automations/definition.ts";
-import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
 import {
   readProtocolBoolean,
@@ -55,6 +55,7 @@ function chooseExecutor(turn: AcpTurn, kind: unknown, id: unknown): AgentDelegat
 
 const receiveAutomationCreateRequest: ReverseRequest = {
   method: CORVANE_CREATE_AUTOMATION_METHOD,
+  usersOwn: { tells: "nothing", changes: true },
   refusals: { invalid: INVALID, foreign: MISMATCH },
   serve({ session, turn, params }) {
     if (Object.keys(params).some((key) => !KEYS.includes(key))) refuse(MISMATCH);
@@ -101,6 +102,10 @@ const receiveAutomationCreateRequest: ReverseRequest = {
 
 const receiveAutomationManagementRequest: ReverseRequest = {
   method: CORVANE_MANAGE_AUTOMATION_METHOD,
+  usersOwn: ({ input }) => ({
+    tells: "personal",
+    changes: !isOneOf(valueAt(input, "operation"), ["list", "get"]),
+  }),
   refusals: { invalid: INPUT_INVALID, foreign: UNAVAILABLE },
   async serve({ session, params }) {
     const host = session.agentExecutionHost;

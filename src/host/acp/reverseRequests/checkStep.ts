@@ -12,6 +12,7 @@ const UNAVAILABLE = "WORKBENCH_STEP_CHECK_UNAVAILABLE";
 /** An agent that nobody watches takes no step that administrators forbid. */
 export const receiveStepCheckRequest: ReverseRequest = {
   method: CHECK_STEP_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
   refusals: { invalid: UNAVAILABLE, foreign: UNAVAILABLE, late: UNAVAILABLE },
   serve({ turn, params }) {
     const { checkStep } = turn.context;

@@ -37,10 +37,12 @@ function requireMemory({ session, params }: ToolCall, keys: readonly string[], u
 
 const receiveCompanionMemoryAccessRequest = (
   method: string,
+  changes: boolean,
   keys: readonly string[],
   serve: (call: ToolCall, host: ReturnType<typeof requireMemory>) => unknown,
 ): ReverseRequest => ({
   method,
+  usersOwn: { tells: "private", changes },
   refusals: { invalid: REQUEST_INVALID, foreign: MISMATCH },
   serve: (call) => serve(call, requireMemory(call, keys, "DIGITAL_COMPANION_MEMORY_UNAVAILABLE")),
   failure: codeOr("DIGITAL_COMPANION_MEMORY_FAILED"),
@@ -53,6 +55,7 @@ const writingSource = ({ turn }: ToolCall) =>
 
 const search = receiveCompanionMemoryAccessRequest(
   CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
+  false,
   ["query", "limit"],
   ({ params: { query, limit } }, { workspaceId, memory }) =>
     memory.searchWorkbenchMemories(workspaceId, {
@@ -63,6 +66,7 @@ const search = receiveCompanionMemoryAccessRequest(
 
 const add = receiveCompanionMemoryAccessRequest(
   CORVANE_ADD_COMPANION_MEMORY_METHOD,
+  true,
   ["content"],
   (call, { workspaceId, memory }) => {
     const { sessionId, sourceSequence } = writingSource(call);
@@ -73,6 +77,7 @@ const add = receiveCompanionMemoryAccessRequest(
 
 const remove = receiveCompanionMemoryAccessRequest(
   CORVANE_DELETE_COMPANION_MEMORY_METHOD,
+  true,
   ["id"],
   (call, { workspaceId, memory }) => {
     const { sessionId, sourceSequence } = writingSource(call);
@@ -83,10 +88,12 @@ const remove = receiveCompanionMemoryAccessRequest(
 
 const receiveCompanionMemoryRequest = (
   method: string,
+  changes: boolean,
   keys: readonly string[],
   serve: (call: ToolCall, host: ReturnType<typeof requireMemory>) => unknown,
 ): ReverseRequest => ({
   method,
+  usersOwn: { tells: "private", changes },
   refusals: { invalid: IMPORT_INVALID, foreign: MISMATCH },
   serve: (call) => serve(call, requireMemory(call, keys, "DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE")),
   failure: codeOr("DIGITAL_COMPANION_MEMORY_IMPORT_READ_FAILED"),
@@ -119,6 +126,7 @@ async function selectFile(
 
 const preview = receiveCompanionMemoryRequest(
   CORVANE_PREVIEW_COMPANION_MEMORY_METHOD,
+  false,
   ["attachmentId", "sourcePath"],
   async ({ session, params }, { workspaceId, cwd, memory }) => {
     const { attachmentId, sourcePath } = params;
@@ -141,6 +149,7 @@ const preview = receiveCompanionMemoryRequest(
 
 const commit = receiveCompanionMemoryRequest(
   CORVANE_IMPORT_COMPANION_MEMORY_METHOD,
+  true,
   ["importId"],
   ({ session, turn, params }, { workspaceId, memory }) => {
     if (!turn.companionMemoryImportAuthorized) refuse("DIGITAL_COMPANION_MEMORY_IMPORT_NOT_REQUESTED");

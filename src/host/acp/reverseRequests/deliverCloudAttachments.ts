@@ -16,6 +16,7 @@ const isPath = (path: string) => isFilledText(path) && path.length <= MAX_PATH_L
 /** Copies files out of the sandbox. Their ids in the cloud stay here, for the message that links them. */
 export const receiveCloudAttachmentDeliveryRequest: ReverseRequest = {
   method: CORVANE_DELIVER_CLOUD_ATTACHMENTS_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
   kind: "file",
   holdsTurn: true,
   refusals: { invalid: INVALID, foreign: MISMATCH },

@@ -10,6 +10,7 @@ const DENIED = "EMPLOYEE_SCREEN_ACCESS_DENIED";
 /** A digital employee of the turn looks at the screen of the user that it works for. */
 export const receiveEmployeeScreenshotRequest: ReverseRequest = {
   method: "corvane/session/employee_screenshot",
+  usersOwn: { tells: "personal", changes: false },
   refusals: { invalid: DENIED, foreign: DENIED, late: DENIED },
   async serve(call) {
     const { owner, cloudSandbox } = call.session.agentExecutionHost ?? {};

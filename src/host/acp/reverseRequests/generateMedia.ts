@@ -9,6 +9,7 @@ const DENIED = "MEDIA_GENERATION_ACCESS_DENIED";
 /** Starts a generation job, reads its state or fetches its content, as the session's owner. */
 export const receiveMediaGenerationRequest: ReverseRequest = {
   method: "corvane/session/generate_media",
+  usersOwn: { tells: "nothing", changes: false },
   kind: "file",
   refusals: { invalid: INVALID, foreign: DENIED, late: DENIED },
   serve({ session, turn, params, signal }) {

@@ -98,6 +98,8 @@ async function callFor(
 
 const receiveKeltToolRequest: ReverseRequest = {
   method: "corvane/session/kelt_tool",
+  // What would change something there needs a click.
+  usersOwn: { tells: "personal", changes: false },
   // A question must not outlive its turn.
   kind: "file",
   refusals: { invalid: FAILED, foreign: FAILED, late: FAILED },
@@ -133,6 +135,7 @@ function readProfile(value: unknown): OstrelLocalProfile {
 /** The profile holds a login: it goes to the platform's integration, and into no event, result or error. */
 const receiveKeltProfileImportRequest: ReverseRequest = {
   method: "corvane/session/kelt_profile_import",
+  usersOwn: { tells: "personal", changes: true },
   kind: "file",
   refusals: { invalid: FAILED, foreign: SCOPE_INVALID, late: SCOPE_INVALID },
   async serve(call) {

@@ -20,6 +20,7 @@ function readWorker({ turn, params: { workerId } }: ToolCall): string | undefine
 /** A question to the workspace's knowledge centre. Why one failed is not the agent's to know. */
 export const receiveKnowledgeToolRequest: ReverseRequest = {
   method: KNOWLEDGE_TOOL_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
   refusals: { invalid: FAILED, foreign: FAILED, late: FAILED },
   serve(call) {
     const { session, params, signal } = call;

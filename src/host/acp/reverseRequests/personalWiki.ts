@@ -49,6 +49,7 @@ function requireKeys({ params }: ToolCall, ...keys: readonly string[]): void {
 
 const receivePersonalWikiDirectoryListRequest: ReverseRequest = {
   method: CORVANE_LIST_PERSONAL_WIKI_DIRECTORIES_METHOD,
+  usersOwn: { tells: "private", changes: false },
   refusals: { invalid: LIST_INVALID, foreign: MISMATCH, late: MISMATCH },
   serve(call) {
     requireKeys(call, "search", "page", "pageSize");
@@ -70,6 +71,7 @@ const reading = (
   serve: (wiki: Wiki, workspaceId: string, request: unknown) => Promise<unknown>,
 ): ReverseRequest => ({
   method,
+  usersOwn: { tells: "private", changes: false },
   refusals,
   failure,
   serve(call) {
@@ -123,6 +125,7 @@ async function save(host: ReturnType<typeof requireWiki>, note: Note, requireCur
 
 const receivePersonalWikiNoteWriteRequest: ReverseRequest = {
   method: CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD,
+  usersOwn: { tells: "private", changes: true },
   refusals: { invalid: WRITE_INVALID, foreign: MISMATCH },
   serve(call) {
     requireKeys(call, "title", "bodyMarkdown", "parentPath");
@@ -141,6 +144,7 @@ const receivePersonalWikiNoteWriteRequest: ReverseRequest = {
 
 const receivePersonalWikiConversationArchiveRequest: ReverseRequest = {
   method: CORVANE_ARCHIVE_PERSONAL_WIKI_CONVERSATION_METHOD,
+  usersOwn: { tells: "private", changes: true },
   refusals: { invalid: ARCHIVE_INVALID, foreign: MISMATCH },
   async serve(call) {
     requireKeys(call, "title", "parentPath", "includeProcess");
@@ -167,6 +171,7 @@ const receivePersonalWikiConversationArchiveRequest: ReverseRequest = {
 
 const receivePersonalWikiFileImportRequest: ReverseRequest = {
   method: CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD,
+  usersOwn: { tells: "private", changes: true },
   refusals: { invalid: IMPORT_INVALID, foreign: MISMATCH },
   async serve(call) {
     requireKeys(call, "sourcePath", "fileName", "parentPath");

@@ -1,3 +1,4 @@
+import type { UsersOwn } from "@corvane/client-sdk/toolCalls/usersOwn.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { rpcKey, type RpcId } from "../protocol.ts";
 import { readSessionId, refuse, requireRecord } from "../readers.ts";
@@ -17,6 +18,8 @@ export interface ToolCall {
 /** Something that the client does for the agent. */
 export interface ReverseRequest {
   readonly method: string;
+  /** What it tells or changes of what is the user's own, which may depend on the parameters. */
+  readonly usersOwn: UsersOwn | ((params: ValueRecord) => UsersOwn | Promise<UsersOwn>);
   /** Without a kind nothing ends it early. */
   readonly kind?: RequestKind;
   /** The turn doesn't end before the response is sent. */

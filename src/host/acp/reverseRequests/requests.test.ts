@@ -104,6 +104,7 @@ function addTool(more: Partial<ReverseRequest>) {
   const begun = Promise.withResolvers<AbortSignal>();
   const tool: ReverseRequest = {
     method: "test/tool",
+    usersOwn: { tells: "nothing", changes: false },
     refusals: { invalid: "INVALID", foreign: "FOREIGN", late: "LATE" },
     serve({ signal }) {
       begun.resolve(signal);

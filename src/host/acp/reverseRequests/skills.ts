@@ -49,7 +49,7 @@ interface SkillCall extends ToolCall {
   ) => NonNullable<PersonalSkillInstaller[Name]>;
 }
 
-interface SkillTool extends Pick<ReverseRequest, "method" | "kind"> {
+interface SkillTool extends Pick<ReverseRequest, "method" | "usersOwn" | "kind"> {
   /** The code for bad parameters. */
   readonly invalid: string;
   readonly unavailable: string;
@@ -195,6 +195,7 @@ async function materialize(call: SkillCall) {
 
 const receiveSkillHubSearchRequest = skillTool({
   method: CORVANE_SEARCH_SKILL_HUB_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
   invalid: "WORKBENCH_ACP_SKILL_HUB_SEARCH_INVALID",
   unavailable: HUB_UNAVAILABLE,
   message: "WORKBENCH_SKILL_HUB_SEARCH_FAILED",
@@ -208,6 +209,7 @@ const receiveSkillHubSearchRequest = skillTool({
 
 const receivePersonalSkillInstallRequest = skillTool({
   method: CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
+  usersOwn: { tells: "nothing", changes: true },
   invalid: "WORKBENCH_ACP_PERSONAL_SKILL_INSTALL_INVALID",
   unavailable: INSTALL_UNAVAILABLE,
   message: "个人技能安装失败",
@@ -221,6 +223,7 @@ const receivePersonalSkillInstallRequest = skillTool({
 
 const receivePersonalSkillApproveRequest = skillTool({
   method: CORVANE_APPROVE_PERSONAL_SKILL_METHOD,
+  usersOwn: { tells: "personal", changes: true },
   invalid: "WORKBENCH_ACP_PERSONAL_SKILL_APPROVAL_INVALID",
   unavailable: "WORKBENCH_PERSONAL_SKILL_APPROVAL_UNAVAILABLE",
   message: "个人技能脚本批准失败",
@@ -229,6 +232,7 @@ const receivePersonalSkillApproveRequest = skillTool({
 
 const receivePersonalSkillListRequest = skillTool({
   method: CORVANE_LIST_PERSONAL_SKILLS_METHOD,
+  usersOwn: { tells: "personal", changes: false },
   invalid: "WORKBENCH_ACP_PERSONAL_SKILL_LIST_INVALID",
   unavailable: PERSONAL_UNAVAILABLE,
   message: "个人技能目录读取失败",
@@ -237,6 +241,7 @@ const receivePersonalSkillListRequest = skillTool({
 
 const receivePersonalSkillReadRequest = skillTool({
   method: CORVANE_READ_PERSONAL_SKILL_METHOD,
+  usersOwn: { tells: "personal", changes: false },
   invalid: "WORKBENCH_ACP_PERSONAL_SKILL_READ_INVALID",
   unavailable: PERSONAL_UNAVAILABLE,
   message: "个人技能资源读取失败",
@@ -245,6 +250,7 @@ const receivePersonalSkillReadRequest = skillTool({
 
 const receiveWorkspaceSkillListRequest = skillTool({
   method: CORVANE_LIST_WORKSPACE_SKILLS_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
   invalid: "WORKBENCH_ACP_WORKSPACE_SKILL_LIST_INVALID",
   unavailable: WORKSPACE_UNAVAILABLE,
   message: "工作区技能目录读取失败",
@@ -253,6 +259,7 @@ const receiveWorkspaceSkillListRequest = skillTool({
 
 const receiveWorkspaceSkillReadRequest = skillTool({
   method: CORVANE_READ_WORKSPACE_SKILL_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
   invalid: "WORKBENCH_ACP_WORKSPACE_SKILL_READ_INVALID",
   unavailable: WORKSPACE_UNAVAILABLE,
   message: "工作区技能资源读取失败",
@@ -261,6 +268,7 @@ const receiveWorkspaceSkillReadRequest = skillTool({
 
 const receiveAssignedSkillReadRequest = skillTool({
   method: CORVANE_READ_ASSIGNED_SKILL_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
   kind: "ui",
   invalid: "WORKBENCH_ACP_ASSIGNED_SKILL_READ_INVALID",
   unavailable: "WORKBENCH_AGENT_SKILL_LIBRARY_UNAVAILABLE",
@@ -270,6 +278,7 @@ const receiveAssignedSkillReadRequest = skillTool({
 
 const receivePersonalSkillMaterializeRequest = skillTool({
   method: CORVANE_MATERIALIZE_PERSONAL_SKILL_METHOD,
+  usersOwn: { tells: "personal", changes: false },
   invalid: "WORKBENCH_ACP_PERSONAL_SKILL_MATERIALIZE_INVALID",
   unavailable: "WORKBENCH_PERSONAL_SKILL_MATERIALIZATION_UNAVAILABLE",
   message: "个人技能包物化失败",
@@ -278,6 +287,7 @@ const receivePersonalSkillMaterializeRequest = skillTool({
 
 const receivePersonalSkillUninstallRequest = skillTool({
   method: CORVANE_UNINSTALL_PERSONAL_SKILL_METHOD,
+  usersOwn: { tells: "personal", changes: true },
   invalid: "WORKBENCH_ACP_PERSONAL_SKILL_UNINSTALL_INVALID",
   unavailable: "WORKBENCH_PERSONAL_SKILL_UNINSTALL_UNAVAILABLE",
   message: "个人技能卸载失败",
@@ -286,6 +296,7 @@ const receivePersonalSkillUninstallRequest = skillTool({
 
 const receivePersonalSkillEnabledRequest = skillTool({
   method: CORVANE_SET_PERSONAL_SKILL_ENABLED_METHOD,
+  usersOwn: { tells: "personal", changes: true },
   invalid: "WORKBENCH_ACP_PERSONAL_SKILL_ENABLED_INVALID",
   unavailable: "WORKBENCH_PERSONAL_SKILL_ENABLED_UNAVAILABLE",
   message: "个人技能状态修改失败",

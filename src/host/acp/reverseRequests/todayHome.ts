@@ -23,6 +23,10 @@ export function todayHomeToolErrorMessage(failure: unknown): string {
 
 export const receiveTodayHomeToolRequest: ReverseRequest = {
   method: CORVANE_TODAY_HOME_TOOL_METHOD,
+  async usersOwn({ name }) {
+    const { usersOwnOfHomeTool } = await import("@corvane/client-sdk/todayHome/agentTools/executor.ts");
+    return usersOwnOfHomeTool(normalizeTodayHomeToolName(name));
+  },
   // A question must not outlive its turn.
   kind: "file",
   refusals: { invalid: INVALID, foreign: MISMATCH },

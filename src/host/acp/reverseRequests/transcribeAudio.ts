@@ -15,6 +15,7 @@ const FILE_GONE = "DESKTOP_AGENT_TEST_ATTACHMENT_UNAVAILABLE";
 /** Writes down what is said in a recording that the user gave the agent. */
 export const receiveSpeechFileRequest: ReverseRequest = {
   method: "corvane/session/transcribe_audio",
+  usersOwn: { tells: "nothing", changes: false },
   kind: "file",
   refusals: { invalid: UNAVAILABLE, foreign: UNAVAILABLE, late: "SPEECH_FILE_CANCELLED" },
   serve({ session, turn, params, signal }) {

@@ -73,6 +73,7 @@ async function evaluate({ replyEvaluationGates }: AcpTurn, senderId: string, con
 /** A worker of the turn writes to a chat, in its own name and with the user's rights. */
 export const receiveWorkMessageSendRequest: ReverseRequest = {
   method: CORVANE_SEND_WORK_MESSAGE_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
   kind: "file",
   refusals: { invalid: INVALID, foreign: MISMATCH },
   async serve(call) {

@@ -8,6 +8,7 @@ const UNAVAILABLE = "WORKBENCH_UI_UNAVAILABLE";
 /** Opens or closes a part of the screen. An agent whose command no screen executes goes on without. */
 export const receiveWorkbenchUiRequest: ReverseRequest = {
   method: WORKBENCH_UI_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
   kind: "ui",
   refusals: { invalid: "WORKBENCH_UI_INPUT_INVALID", foreign: UNAVAILABLE, late: UNAVAILABLE },
   serve({ turn, params, signal }) {
