@@ -1,5 +1,6 @@
 import { connectorCallTitle } from "../connectors/connectorName.ts";
 import type { Locale, Translate } from "@corvane/localization";
+import type { GovernanceApproval } from "../governance/approvals.ts";
 import type { ActionCard, ActionEntry } from "../toolCalls/actionCard.ts";
 import { readToolProtocol, type ToolCallHeader } from "../toolCalls/names.ts";
 import { toolCallCard } from "../toolCalls/toolCallCard.ts";
@@ -57,6 +58,17 @@ export function approvalCard(request: ApprovalStep, t: Translate, locale: Locale
     context,
     entries: entriesOf(request, t, locale),
   };
+}
+
+/** The same for an administrator, who gets it on one line after the agent's and its requester's names. */
+export function reviewedApprovalCard(
+  { resourceId, sideEffects }: Pick<GovernanceApproval, "resourceId" | "sideEffects">,
+  t: Translate,
+  locale: Locale,
+): ActionCard {
+  const [, who, step = sideEffects] = /^(.*?\)): (.*)$/.exec(sideEffects) ?? [];
+  const card = approvalCard({ action: resourceId, target: step.replaceAll(" ⏎ ", "\n") }, t, locale);
+  return { ...card, context: [...(who === undefined ? [] : [who]), ...(card.context ?? [])] };
 }
 
 /** What "for this run" covers: all further calls of the same tool. Undefined where each needs its own answer. */

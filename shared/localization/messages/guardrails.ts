@@ -403,7 +403,7 @@ export const guardrailsMessages = defineMessages({
     "규칙에 따라 승인이 필요한 단계가 여기에 표시됩니다.",
   ],
   "guardrails.approvalUntil": ["{time} 前", "Until {time}", "{time} まで", "{time}까지"],
-  "guardrails.selectApproval": ["选择：{step}", "Select: {step}", "選択：{step}", "선택: {step}"],
+  "guardrails.selectApproval": ["选择", "Select", "選択", "선택"],
   "guardrails.selected": ["已选 {count} 项", "{count} selected", "{count} 件を選択中", "{count}개 선택됨"],
   "guardrails.reason": ["理由", "Reason", "理由", "이유"],
   "guardrails.reasonPlaceholder": [

@@ -1,11 +1,13 @@
 import { actionEntriesText, type ActionCard } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import { calledPrograms } from "@corvane/client-sdk/toolCalls/calledPrograms.ts";
 import ArrowDown from "lucide-react/icons/arrow-down";
+import Check from "lucide-react/icons/check";
 import ShieldQuestionMark from "lucide-react/icons/shield-question-mark";
 import { useId, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { TextButton } from "../components/buttons/TextButton.tsx";
 import { cn } from "../components/cn.ts";
+import { isolatedWords } from "../components/text/isolatedWords.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { DiffStat } from "../transcript/activity/DiffView.tsx";
 import { ActionEntries } from "./ActionEntries.tsx";
@@ -22,6 +24,8 @@ export interface Answer {
   readonly disabled?: boolean;
   /** It needs everything to have been read. */
   readonly grants?: boolean;
+  /** For one that only chooses the step: whether it is chosen. */
+  readonly pressed?: boolean;
   /** The option's kind, by which tests and guides find it. */
   readonly option?: string;
 }
@@ -38,6 +42,8 @@ interface ActionCardFrameProps {
   readonly links?: ReactNode;
   readonly refusals?: readonly Answer[];
   readonly act?: Answer | undefined;
+  /** Among others in a list, which nobody is called to. */
+  readonly isListed?: boolean;
   /** In place of the answers. */
   readonly children?: ReactNode;
 }
@@ -72,7 +78,7 @@ function reveal(region: HTMLElement | null, name: string, earlier: number): void
  * focus: a key meant for the composer must not approve anything.
  */
 export function ActionCardFrame(props: ActionCardFrameProps) {
-  const { slot, card, origin, aside, lasting = [], links, refusals = [], act, children } = props;
+  const { slot, card, origin, aside, lasting = [], links, refusals = [], act, isListed, children } = props;
   const t = useTranslate();
   const [titleId, originId, actionId] = [useId(), useId(), useId()];
   const section = useRef<HTMLElement>(null);
@@ -98,11 +104,12 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
   );
   const changes = entries.flatMap((entry) => (entry.kind === "changes" ? entry.lines : []));
   const described = `${titleId} ${originId} ${actionId}`;
-  const answer = ({ label, onChoose, busy = false, disabled = false, grants, option }: Answer) => {
+  const answer = ({ label, onChoose, busy = false, disabled = false, grants, pressed, option }: Answer) => {
     const isResting = grants === true && !isRested && (isRead || !isMeasured);
     return {
       "aria-describedby": described,
       "aria-disabled": isResting || busy || undefined,
+      "aria-pressed": pressed,
       "data-option": option,
       busy,
       disabled,
@@ -124,10 +131,13 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
       aria-labelledby={titleId}
       className="@container flex max-h-[min(36rem,75vh)] min-h-0 flex-col gap-2.5 overflow-y-auto rounded-xl border border-warning-ink/40 bg-surface p-3.5 shadow-raised animate-appear"
     >
-      <div role="alert" className="grid shrink-0 grid-cols-[auto_minmax(0,1fr)_auto] gap-x-2">
+      <div
+        role={isListed ? undefined : "alert"}
+        className="grid shrink-0 grid-cols-[auto_minmax(0,1fr)_auto] gap-x-2"
+      >
         <ShieldQuestionMark aria-hidden="true" className="mt-0.5 size-4.5 text-warning-ink" />
         <h2 id={titleId} className="font-semibold wrap-anywhere">
-          {question}
+          {isolatedWords(question)}
         </h2>
         <div className="text-sm text-muted">{aside}</div>
         <p id={originId} className="col-start-2 text-sm wrap-anywhere text-muted empty:hidden">
@@ -197,7 +207,8 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
             {act && (
               <Button
                 {...answer(act)}
-                tone="primary"
+                tone={act.pressed ? "secondary" : "primary"}
+                {...(act.pressed && { icon: Check })}
                 className={cn(
                   "min-w-20",
                   isLong && "bg-accent-soft text-accent-ink hover:bg-accent-soft",

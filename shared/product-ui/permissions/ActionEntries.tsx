@@ -3,6 +3,7 @@ import { visibleText } from "@corvane/client-sdk/text/visibleText.ts";
 import Eye from "lucide-react/icons/eye";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { cn } from "../components/cn.ts";
+import { isolatedWords } from "../components/text/isolatedWords.tsx";
 import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
 import { DescriptionItem, DescriptionList } from "../components/layout/DescriptionList.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -36,7 +37,7 @@ function File({ path }: EntryOf<"file">) {
   return (
     <div className="flex min-h-10 items-center gap-2.5 rounded-lg border border-line pr-1 pl-2.5">
       <ProductFileTypeIcon filename={path} />
-      <span className="grow py-1 wrap-anywhere">{name}</span>
+      <span className="grow py-1 wrap-anywhere">{isolatedWords(name)}</span>
       {open && (
         <IconButton icon={Eye} label={t("toolPermission.preview", { name })} onClick={() => open({ path })} />
       )}
@@ -63,9 +64,9 @@ function Address({ url }: EntryOf<"address">) {
   return (
     <>
       <p className={cn(BLOCK, "font-mono text-sm")}>
-        {visibleText(text.slice(0, start))}
+        {isolatedWords(visibleText(text.slice(0, start)))}
         <b>{host}</b>
-        {visibleText(text.slice(start + host.length))}
+        {isolatedWords(visibleText(text.slice(start + host.length)))}
       </p>
       {(values.length > 0 || path !== parsed?.pathname) && (
         <Fields fields={path === parsed?.pathname ? values : [{ label: "/", value: path }, ...values]} />

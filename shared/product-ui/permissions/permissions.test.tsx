@@ -92,6 +92,13 @@ test("a sentence that wants to sway the decision is quoted, and marked where it 
   expect(screen.getAllByText(attempt).map(({ tagName }) => tagName)).toEqual(["P", "MARK"]);
 });
 
+test("names that run from right to left don't turn a command around", async () => {
+  const entries = [{ kind: "command", text: "cp 'אב' > 'גד'" }] as const;
+  await show(<ActionCardFrame slot="card" card={{ ...CARD, entries }} origin={[]} />);
+  const names = [...document.querySelectorAll("[data-slot=command] bdi")];
+  expect(names.map(({ textContent }) => textContent)).toEqual(["אב", "גד"]);
+});
+
 test("only emptiness is folded", () => {
   const gap = " ".repeat(40);
   expect(foldText(`a\n\n\nb\n\n \n\t\n\nc${gap}d\n    e`)).toEqual([

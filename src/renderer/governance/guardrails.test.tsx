@@ -81,6 +81,7 @@ test("rules that a colleague has changed meanwhile are not overwritten, and the 
 });
 
 test("several approvals share one decision, and a failed load shows no empty lists", async () => {
+  vi.stubGlobal("IntersectionObserver", undefined);
   const resolveApproval = vi.fn(async () => approval("one"));
   const listApprovals = vi
     .fn(async () => [approval("one"), approval("two"), approval("three")])
@@ -91,8 +92,12 @@ test("several approvals share one decision, and a failed load shows no empty lis
   // It is read apart from the lists.
   await screen.findByRole("switch", { name: /other people's computers/ });
   await user.click(screen.getByRole("button", { name: "Try again" }));
-  await user.click(await screen.findByRole("checkbox", { name: /Run one/ }));
-  await user.click(screen.getByRole("checkbox", { name: /Run three/ }));
+  for (const description of [/Run one/, /Run three/]) {
+    const select = await screen.findByRole("button", { name: "Select", description });
+    await waitFor(() => expect(select.getAttribute("aria-disabled")).toBeNull());
+    await user.click(select);
+    expect(select.getAttribute("aria-pressed")).toBe("true");
+  }
   await user.type(screen.getByRole("textbox", { name: "Reason" }), "Checked");
   await user.click(screen.getByRole("button", { name: "Approve" }));
   expect(resolveApproval).toHaveBeenCalledWith(expect.anything(), "one", "approve", "Checked", [

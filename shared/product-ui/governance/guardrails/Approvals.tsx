@@ -1,3 +1,4 @@
+import { reviewedApprovalCard } from "@corvane/client-sdk/executions/approvalCard.ts";
 import {
   governanceApprovalFailureTranslationKey,
   MAX_EVIDENCE_LENGTH,
@@ -8,10 +9,10 @@ import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
-import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { useMutation } from "../../data/useMutation.ts";
-import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { ActionCardFrame } from "../../permissions/ActionCardFrame.tsx";
 import type { GovernanceApi } from "../api.ts";
 import { resourceLabel } from "./RuleSheet.tsx";
 import { GUARDRAILS_KEY } from "./Rules.tsx";
@@ -22,7 +23,7 @@ interface ApprovalsProps {
 }
 
 export function Approvals({ api, approvals }: ApprovalsProps) {
-  const [t, format] = [useTranslate(), useFormat()];
+  const [t, format, locale] = [useTranslate(), useFormat(), useLocale()];
   const [ticked, setTicked] = useState<readonly string[]>([]);
   const [reason, setReason] = useState("");
   // One that somebody else has decided is no longer in the list.
@@ -60,26 +61,27 @@ export function Approvals({ api, approvals }: ApprovalsProps) {
       />
     );
   }
+  const toggle = (id: string) =>
+    setTicked(chosen.includes(id) ? chosen.filter((each) => each !== id) : [...chosen, id]);
   const isReady = reason.trim() !== "" && !decide.isPending;
   return (
     <>
-      <ul className="min-h-0 grow divide-y divide-line overflow-y-auto px-6">
-        {approvals.map(({ id, resourceId, sideEffects, expiresAt }) => (
-          <li key={id} className="flex gap-3 py-3">
-            <Checkbox
-              aria-label={t("guardrails.selectApproval", { step: sideEffects.slice(0, 200) })}
-              checked={chosen.includes(id)}
-              onCheckedChange={(checked) =>
-                setTicked(checked ? [...chosen, id] : chosen.filter((each) => each !== id))
-              }
+      <ul className="flex min-h-0 grow flex-col gap-3 overflow-y-auto px-6 py-3">
+        {approvals.map((approval) => (
+          <li key={approval.id} className="shrink-0">
+            <ActionCardFrame
+              slot="governance-approval"
+              isListed
+              card={reviewedApprovalCard(approval, t, locale)}
+              origin={[resourceLabel(t, approval.resourceId)]}
+              aside={t("guardrails.approvalUntil", { time: format.time(approval.expiresAt) })}
+              act={{
+                label: t("guardrails.selectApproval"),
+                grants: true,
+                pressed: chosen.includes(approval.id),
+                onChoose: () => toggle(approval.id),
+              }}
             />
-            <div className="min-w-0 grow">
-              <p className="break-words whitespace-pre-wrap">{sideEffects.replaceAll(" ⏎ ", "\n")}</p>
-              <p className="text-sm text-muted">{resourceLabel(t, resourceId)}</p>
-            </div>
-            <span className="shrink-0 text-sm text-muted">
-              {t("guardrails.approvalUntil", { time: format.time(expiresAt) })}
-            </span>
           </li>
         ))}
       </ul>

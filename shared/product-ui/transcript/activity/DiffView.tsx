@@ -1,6 +1,7 @@
 import type { DiffLine } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
+import { isolatedWords } from "../../components/text/isolatedWords.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
 const LINES_PER_PAGE = 300;
@@ -19,7 +20,7 @@ export const DiffLines = ({ lines }: { readonly lines: readonly DiffLine[] }) =>
         key={index}
         className={`relative block min-h-5 pr-3 pl-7 no-underline before:absolute before:left-2.5 ${className}`}
       >
-        {text}
+        {isolatedWords(text)}
       </Element>
     );
   });

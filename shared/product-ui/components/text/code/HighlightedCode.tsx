@@ -1,5 +1,6 @@
 import { Fragment, memo, useEffect, useId, useMemo, useRef, useState } from "react";
 import { cn } from "../../cn.ts";
+import { isolatedWords } from "../isolatedWords.tsx";
 import { highlightChunk, releaseBlock } from "./highlighter.ts";
 import type { HighlightResponse } from "./protocol.ts";
 
@@ -38,10 +39,10 @@ const Chunk = memo(function Chunk({
           {tokens.map(([text, color], index) =>
             color ? (
               <span key={index} style={{ color }}>
-                {text}
+                {isolatedWords(text)}
               </span>
             ) : (
-              text
+              <Fragment key={index}>{isolatedWords(text)}</Fragment>
             ),
           )}
         </Fragment>
@@ -51,7 +52,7 @@ const Chunk = memo(function Chunk({
   return (
     <span className="block">
       {coloured}
-      {`${code.slice(usable?.code.length)}\n`}
+      {isolatedWords(`${code.slice(usable?.code.length)}\n`)}
     </span>
   );
 });
