@@ -118,7 +118,20 @@ test("looking around starts no program and asks nobody; anything else asks", asy
     "tail -2 long",
     "head -n 1 long many",
   ];
+  const searches = [
+    "wc -l long 'docs/a b.txt'",
+    "grep -rn Hello .",
+    "grep -ri hello docs",
+    "grep -r hello",
+    "find . -name '*.TXT'",
+    'find . -name "a*.txt"',
+  ];
   const others = [
+    "find . -name '*.txt' -delete",
+    "grep -r 'a.*b' .",
+    "grep -c 1 long",
+    "grep 1 docs",
+    "wc long",
     "cat *",
     "ls | sh",
     "ls > x",
@@ -132,25 +145,36 @@ test("looking around starts no program and asks nobody; anything else asks", asy
   ];
   const use = (command: string) => ({ tool: "run_command", input: { command } });
   const { cwd, prompt, runtime, toolResults } = await startConversation([
-    [...looks, "cat ../secret", ...others].map(use),
+    [...looks, ...searches, "cat ../secret", ...others].map(use),
     "Done.",
   ]);
   await mkdir(path.join(cwd, "docs"));
   await writeFile(path.join(cwd, "docs/a b.txt"), "Hello");
+  await mkdir(path.join(cwd, "node_modules"));
+  await writeFile(path.join(cwd, "node_modules/x.js"), "Hello");
   for (const name of ["long", "many"]) await writeFile(path.join(cwd, name), "1\n2\n3\n4\n");
   await prompt("Look around", { approval: "never" });
   const remark = "(Each line comes after its number and a tab, which are no part of the file.)";
   const results = toolResults();
   expect(results.slice(0, looks.length)).toEqual([
     await realpath(cwd),
-    "docs/\nlong  8 bytes\nmany  8 bytes",
-    "docs:\na b.txt  5 bytes\n\n.:\ndocs/\nlong  8 bytes\nmany  8 bytes",
+    "docs/\nlong  8 bytes\nmany  8 bytes\nnode_modules/",
+    "docs:\na b.txt  5 bytes\n\n.:\ndocs/\nlong  8 bytes\nmany  8 bytes\nnode_modules/",
     `1\tHello\n${remark}`,
     `1\t1\n2\t2\n(More follows: read on from line 3.)\n${remark}`,
     `3\t3\n4\t4\n${remark}`,
     `==> long <==\n1\t1\n(More follows: read on from line 2.)\n==> many <==\n1\t1\n(More follows: read on from line 2.)\n${remark}`,
   ]);
-  expect(results.slice(looks.length)).toEqual(
+  const found = results.slice(looks.length, looks.length + searches.length);
+  expect(found).toEqual([
+    "4 long\n0 docs/a b.txt\n4 total",
+    "docs/a b.txt:1: Hello\nnode_modules/x.js:1: Hello",
+    "docs/a b.txt:1: Hello",
+    "(Nothing is found.)",
+    "(Nothing is found.)",
+    "docs/a b.txt",
+  ]);
+  expect(results.slice(looks.length + searches.length)).toEqual(
     Array(others.length + 1).fill(expect.stringMatching(/permission/)),
   );
   expect(runtime.requests).toEqual([]);

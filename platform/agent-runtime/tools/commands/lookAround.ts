@@ -1,13 +1,18 @@
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
+import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import { tokenizeShellCommand } from "@corvane/client-sdk/toolCalls/shellCommands.ts";
 import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
 import { listFiles } from "../files/listFiles.ts";
+import { openFile } from "../files/openFile.ts";
+import { authorizePath } from "../files/places.ts";
 import { readFile } from "../files/readFile.ts";
+import { searchPlace } from "../files/searchFiles.ts";
 import type { Tool, ToolContext, ToolResult } from "../tool.ts";
 
-/** A shell would make something else of these. The tokenizer refuses the others. */
+/** A shell would make something else of these, unless they are quoted. The tokenizer refuses the others. */
 const EXPANDED = process.platform === "win32" ? /[*?[\]#]/ : /[*?[\]#\\]/;
+const QUOTED = /'[^']*'|"[^"\\]*"/g;
 
 /** The options that change nothing of what is shown here. */
 const OPTIONS = new Map([
@@ -16,8 +21,14 @@ const OPTIONS = new Map([
   ["cat", /^-n$/],
   ["head", /^-n?\d{1,6}$/],
   ["tail", /^-n?\d{1,6}$/],
+  ["wc", /^-l$/],
+  ["grep", /^-[FHinr]+$/],
 ]);
+/** They mean the same to every kind of pattern. */
+const PLAIN = /^[^\\^$.*+?()[\]{}|]+$/;
+const PLAIN_GLOB = /^[^\\[\]]+$/;
 const DEFAULT_LINES = 10;
+const LINE_FEED = 10;
 
 const LINE_REMARK = "(Each line comes after its number and a tab, which are no part of the file.)";
 /** What is said of a file that ends before the wanted line. */
@@ -27,22 +38,38 @@ const BEYOND_END = 1e9;
 interface Looking {
   readonly program: string;
   readonly paths: readonly string[];
+  readonly options: readonly string[];
   /** Of `head` and `tail`. */
   readonly lines: number;
 }
 
+const isPlainGrep = (options: readonly string[], [pattern = "", ...places]: readonly string[]): boolean =>
+  PLAIN.test(pattern) && (places.length > 0 || options.join("").includes("r"));
+
+/** As `find [PLACE…] -name PATTERN`. */
+function readFind(words: readonly string[]): Looking | undefined {
+  const at = words.indexOf("-name");
+  const [places, pattern = ""] = [words.slice(0, at), words[at + 1]];
+  const isPlain = at >= 0 && words.length === at + 2 && PLAIN_GLOB.test(pattern);
+  if (!isPlain || places.some((place) => place.startsWith("-"))) return undefined;
+  return { program: "find", paths: [pattern, ...places], options: [], lines: 0 };
+}
+
 function readCommand(command: string): Looking | undefined {
-  if (EXPANDED.test(command)) return undefined;
+  if (EXPANDED.test(command.replace(QUOTED, ""))) return undefined;
   const [program = "", ...given] = tokenizeShellCommand(command) ?? [];
+  if (program === "find") return readFind(given);
   const known = OPTIONS.get(program);
   const [first, second = "", ...others] = given;
-  const words = first === "-n" && program !== "cat" ? [`-n${second}`, ...others] : given;
+  const words = first === "-n" && ["head", "tail"].includes(program) ? [`-n${second}`, ...others] : given;
   const options = words.filter((word) => word.startsWith("-"));
   const paths = words.filter((word) => !word.startsWith("-"));
   if (!known || !options.every((option) => known.test(option))) return undefined;
   const hasFitting = program === "ls" || (program === "pwd" ? paths.length === 0 : paths.length > 0);
   const lines = Number(/\d+/.exec(options.at(-1) ?? "")?.[0] ?? DEFAULT_LINES);
-  return hasFitting && lines > 0 ? { program, paths, lines } : undefined;
+  // Without the option it prints more than one number, or reads what it is given.
+  const isWhole = program === "wc" ? options.length > 0 : program !== "grep" || isPlainGrep(options, paths);
+  return hasFitting && isWhole && lines > 0 ? { program, paths, options, lines } : undefined;
 }
 
 /** A file's own line in a list is left to the command, and so are other computers. */
@@ -53,6 +80,45 @@ async function isForCommand(folder: string, name: string): Promise<boolean> {
     (found) => !found.isDirectory(),
     () => false,
   );
+}
+
+/** Undefined if it can't find all that the command would. */
+async function searchAsCommand(
+  { program, options, paths: [pattern = "", ...places] }: Looking,
+  context: ToolContext,
+): Promise<ToolResult | undefined> {
+  const inNames = program === "find";
+  const given = options.join("");
+  const glob = escapePattern(pattern).replaceAll("\\*", ".*").replaceAll("\\?", ".");
+  const wanted = {
+    query: inNames ? `^${glob}$` : pattern,
+    isPattern: inNames,
+    inNames,
+    isCased: !given.includes("i"),
+  };
+  const lists: string[][] = [];
+  for (const place of places.length > 0 ? places : ["."]) {
+    const isFolder = !(await isForCommand(context.turn.session.cwd, place));
+    if (!inNames && isFolder && !given.includes("r")) return undefined;
+    const found = await searchPlace(context, { ...wanted, path: place }, true);
+    if (!found) return undefined;
+    lists.push(found);
+  }
+  return { text: lists.flat().join("\n") || "(Nothing is found.)" };
+}
+
+async function countLines(paths: readonly string[], context: ToolContext): Promise<ToolResult> {
+  const counts: [number, string][] = [];
+  for (const given of paths) {
+    const place = await authorizePath(context, given, "read", "read");
+    await using file = await openFile(place.path, place.name);
+    let count = 0;
+    for await (const chunk of file.createReadStream({ autoClose: false, signal: context.signal }))
+      for (const byte of chunk as Buffer) if (byte === LINE_FEED) count += 1;
+    counts.push([count, given]);
+  }
+  if (counts.length > 1) counts.push([counts.reduce((sum, [count]) => sum + count, 0), "total"]);
+  return { text: counts.map((line) => line.join(" ")).join("\n") };
 }
 
 const joined = <Item>(lists: readonly (readonly Item[] | undefined)[]) => lists.flatMap((list) => list ?? []);
@@ -78,6 +144,8 @@ export async function lookAround(command: string, context: ToolContext): Promise
         lists.length > 1 ? lists.map((list, at) => `${folders[at]}:\n${list}`).join("\n\n") : lists.join(""),
     };
   }
+  if (program === "wc") return countLines(paths, context);
+  if (program === "find" || program === "grep") return searchAsCommand(looking, context);
   const results: ToolResult[] = [];
   for (const file of paths) {
     const end = program === "tail" ? await use(readFile, { path: file, from: BEYOND_END }) : undefined;

@@ -19,6 +19,9 @@ export interface SearchOrder {
   readonly inNames: boolean;
   readonly files: string | undefined;
   readonly locale: Locale;
+  readonly isCased: boolean;
+  /** As a command would, in everything that is in the folder. */
+  readonly isExact: boolean;
   /** The home folder, unless the search begins in what is private there. */
   readonly home: string | undefined;
 }
@@ -28,7 +31,9 @@ export type SearchMessage =
   | string
   /** All that are to be searched, by name. */
   | { readonly documents: readonly string[] }
-  | { readonly searched: string };
+  | { readonly searched: string }
+  /** An exact search has come to what it may not search. */
+  | { readonly isIncomplete: true };
 
 /** Third-party files, which are not searched. */
 const SKIPPED = new Set([".git", ".hg", ".svn", "node_modules", "__pycache__", ".venv"]);
@@ -51,14 +56,15 @@ const order = workerData as SearchOrder;
 const slashed = (glob: string): string => (process.platform === "win32" ? glob.replaceAll("\\", "/") : glob);
 const wanted = order.files && slashed(order.files);
 const query = order.inNames ? composed(order.isPattern ? order.query : slashed(order.query)) : order.query;
-const plain = query.toLowerCase();
+const cased = (text: string): string => (order.isCased ? text : text.toLowerCase());
+const plain = cased(query);
 /** Many ask for names with wildcards, also where they announce a regular expression. */
 const isWildcard = order.inNames && (order.isPattern ? /^\*\.\w+$/ : /[*?]/).test(query);
-const pattern = order.isPattern && !isWildcard ? new RegExp(query, "i") : undefined;
+const pattern = order.isPattern && !isWildcard ? new RegExp(query, order.isCased ? "" : "i") : undefined;
 const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
 
 /** The index of the query in a string, or -1. */
-const find = (text: string): number => (pattern ? text.search(pattern) : text.toLowerCase().indexOf(plain));
+const find = (text: string): number => (pattern ? text.search(pattern) : cased(text).indexOf(plain));
 
 const emit = (message: SearchMessage): void => parentPort?.postMessage(message);
 
@@ -108,7 +114,7 @@ function searchIn(texts: Iterable<string>, name: string): void {
       const match = find(line);
       if (match < 0) continue;
       emit(`${visibleName(name)}:${before + index + 1}: ${excerpt(line, match)}`);
-      if (++found >= MAX_PER_FILE) return;
+      if (++found >= MAX_PER_FILE && !order.isExact) return;
     }
     before += lines.length - 1;
   }
@@ -175,9 +181,14 @@ for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
   const inner: string[] = [];
   for (const entry of entriesOf(folder)) {
     const file = path.join(folder, entry.name);
-    if (order.home !== undefined && isPrivate(order.home, file)) continue;
-    if (entry.isDirectory() && !SKIPPED.has(entry.name) && !isAttachments(file)) inner.push(file);
-    if (entry.isFile() || (entry.isDirectory() && order.inNames)) visit(file);
+    if (order.home !== undefined && isPrivate(order.home, file)) {
+      if (order.isExact) emit({ isIncomplete: true });
+      continue;
+    }
+    if (isAttachments(file)) {
+      if (order.isExact) emit("(What users have attached to their messages isn't searched.)");
+    } else if (entry.isDirectory() && (order.isExact || !SKIPPED.has(entry.name))) inner.push(file);
+    if (entry.isFile() || (order.inNames && (entry.isDirectory() || order.isExact))) visit(file);
   }
   folders.push(...inner.toReversed());
 }

@@ -5,7 +5,7 @@ import { choice, flag, optional, text } from "../input.ts";
 import { authorizePath, homeFolder } from "./places.ts";
 import { isPrivate } from "./privateFiles.ts";
 import type { SearchMessage, SearchOrder } from "./search.thread.ts";
-import { defineTool, fileFailure, ToolFailure } from "../tool.ts";
+import { defineTool, fileFailure, ToolFailure, type ToolContext } from "../tool.ts";
 
 const MAX_MATCHES = 200;
 const SEARCH_TIMEOUT_MS = 30_000;
@@ -23,9 +23,9 @@ function leftOut(documents: ReadonlySet<string>): string[] {
   return [`(Not searched, but perhaps readable one by one: ${names}${more})`];
 }
 
-function search(order: SearchOrder, signal: AbortSignal): Promise<string[]> {
+function search(order: SearchOrder, signal: AbortSignal): Promise<string[] | undefined> {
   signal.throwIfAborted();
-  const { promise, resolve, reject } = Promise.withResolvers<string[]>();
+  const { promise, resolve, reject } = Promise.withResolvers<string[] | undefined>();
   const found: string[] = [];
   let documents: Set<string> | undefined;
   const worker = new Worker(THREAD, {
@@ -48,7 +48,10 @@ function search(order: SearchOrder, signal: AbortSignal): Promise<string[]> {
   signal.addEventListener("abort", stop, { once: true });
   worker.on("message", (message: SearchMessage) => {
     if (typeof message !== "string") {
-      if ("documents" in message) documents = new Set(message.documents);
+      if ("isIncomplete" in message) {
+        resolve(undefined);
+        stop();
+      } else if ("documents" in message) documents = new Set(message.documents);
       else documents?.delete(message.searched);
     } else if (found.length < MAX_MATCHES) found.push(message);
     else if (found.length === MAX_MATCHES) {
@@ -68,6 +71,42 @@ function search(order: SearchOrder, signal: AbortSignal): Promise<string[]> {
   return promise;
 }
 
+interface Search {
+  readonly query: string;
+  readonly inNames: boolean;
+  readonly isPattern: boolean;
+  readonly path: string;
+  readonly files?: string | undefined;
+  readonly isCased?: boolean;
+}
+
+/** Nothing if an exact search, which finds what a command would, may not look everywhere. */
+export async function searchPlace(
+  context: ToolContext,
+  { path: given, files, isCased = false, ...wanted }: Search,
+  isExact: boolean,
+): Promise<string[] | undefined> {
+  const place = await authorizePath(context, given, "read", "search");
+  await stat(place.path).catch((failure: unknown) => {
+    throw fileFailure(place.name, failure);
+  });
+  const root = place.isOutside ? place.path : (await authorizePath(context, ".", "read", "search")).path;
+  const home = await homeFolder();
+  const order: SearchOrder = {
+    ...wanted,
+    root,
+    start: place.path,
+    files,
+    isCased,
+    isExact,
+    locale: context.turn.locale,
+    home: isPrivate(home, place.path) ? undefined : home,
+  };
+  const found = await search(order, context.signal);
+  context.signal.throwIfAborted();
+  return found;
+}
+
 export const searchFiles = defineTool({
   name: "search_files",
   kind: "search",
@@ -83,24 +122,8 @@ export const searchFiles = defineTool({
   },
   title: ({ query: name }, translate) => translate("search", { name }),
   async run({ query, in: where, pattern = false, path: given = ".", files }, context) {
-    const place = await authorizePath(context, given, "read", "search");
-    await stat(place.path).catch((failure: unknown) => {
-      throw fileFailure(place.name, failure);
-    });
-    const root = place.isOutside ? place.path : (await authorizePath(context, ".", "read", "search")).path;
-    const home = await homeFolder();
-    const order: SearchOrder = {
-      root,
-      start: place.path,
-      query,
-      isPattern: pattern,
-      inNames: where === "names",
-      files,
-      locale: context.turn.locale,
-      home: isPrivate(home, place.path) ? undefined : home,
-    };
-    const found = await search(order, context.signal);
-    context.signal.throwIfAborted();
-    return { text: found.join("\n") || "(Nothing is found.)" };
+    const wanted = { query, inNames: where === "names", isPattern: pattern, path: given, files };
+    const found = await searchPlace(context, wanted, false);
+    return { text: found?.join("\n") || "(Nothing is found.)" };
   },
 });
