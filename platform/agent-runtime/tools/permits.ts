@@ -39,6 +39,7 @@ export class Permits {
   readonly #step: Step;
   /** Somebody has agreed to the step as its title and input describe it. */
   #isReviewed = false;
+  #readNamed: (() => Promise<object>) | undefined;
 
   constructor(turn: Turn, translate: Translate, step: Step) {
     this.#turn = turn;
@@ -47,12 +48,22 @@ export class Permits {
   }
 
   /**
+   * For a step that names something by its path, link or id: `read` tells what that is, and stands on every card
+   * from now on. The step must use exactly what was read.
+   */
+  async show(read: () => Promise<object>): Promise<void> {
+    let facts: Promise<object> | undefined;
+    this.#readNamed = () => (facts ??= read());
+    await this.check();
+  }
+
+  /**
    * Throws if the workspace's rules refuse the step, also one that needs no permission. They hold where no
    * user decides. Returns whether somebody has agreed to it.
    */
   async check(title = this.#step.title, facts?: object): Promise<boolean> {
     if (!this.#turn.prompt.checksSteps) return false;
-    const toolCall = this.#describe(title, facts);
+    const toolCall = await this.#describe(title, facts);
     const response = await this.#turn.request(CHECK_STEP_METHOD, { toolCall });
     const { isAllowed, isReviewed = false, reason } = readStepVerdict(isRecord(response) ? response : {});
     if (!isAllowed) throw this.#refusal(reason ?? "This wasn't allowed. Go on without it.");
@@ -104,15 +115,17 @@ export class Permits {
     return new ToolFailure("TOOL_PERMISSION_DENIED", forModel);
   }
 
-  #describe(title: string, facts: object | undefined): object {
-    const input = facts ? { ...(this.#step.input as object | undefined), ...facts } : this.#step.input;
+  async #describe(title: string, facts: object | undefined): Promise<object> {
+    const named = await this.#readNamed?.();
+    const isPlain = !facts && !named;
+    const input = isPlain ? this.#step.input : { ...(this.#step.input as object), ...named, ...facts };
     return permissionToolCall(this.#step.id, title, { ...this.#step, input });
   }
 
   async #ask(title: string, facts: object | undefined) {
     const translate = this.#translate;
     const response = await this.#turn.request("session/request_permission", {
-      toolCall: this.#describe(title, facts),
+      toolCall: await this.#describe(title, facts),
       options: [
         { optionId: "allow_once", name: translate("allowOnce"), kind: "allow_once" },
         { optionId: "reject_once", name: translate("reject"), kind: "reject_once" },

@@ -8,6 +8,8 @@ export type ActionEntry =
   /** What others will read, such as a message. */
   | { readonly kind: "text"; readonly text: string }
   | { readonly kind: "file"; readonly path: string }
+  /** What a file holds that the call names only by its path, link or id. */
+  | { readonly kind: "content"; readonly name: string; readonly text: string }
   | { readonly kind: "address"; readonly url: string }
   | { readonly kind: "field"; readonly label: string; readonly value: string }
   | { readonly kind: "table"; readonly rows: readonly (readonly string[])[] };
@@ -43,6 +45,8 @@ function entryText(entry: ActionEntry): string {
       return entry.path;
     case "address":
       return entry.url;
+    case "content":
+      return `${entry.name}:\n${entry.text}`;
     case "field":
       return `${entry.label}: ${entry.value}`;
     case "table":

@@ -136,6 +136,16 @@ function namedValues(label: string, value: unknown, t: Translate): ActionEntry[]
 const quoted = (word: string): string =>
   /^[\w@%+=:,./-]+$/.test(word) ? word : `"${word.replace(/["\\]/g, "\\$&")}"`;
 
+/** What the agent has read for this card, by its name; of what can't be shown, only the size. */
+const contentEntries = (contents: ValueRecord, t: Translate, locale: Locale): ActionEntry[] =>
+  Object.entries(contents).map(([name, content]) => ({
+    kind: "content",
+    name,
+    text: isString(content)
+      ? content
+      : t("toolPermission.notShown", { size: createFormatter(locale).bytes(Number(content)) }),
+  }));
+
 /** All that a tool call does, in the words of who must allow it. */
 export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale): ActionCard {
   const { protocolName, connectionName } = readToolProtocol(call);
@@ -147,6 +157,7 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
   const asked = isName(worded) ? worded : t("toolPermission.ask.step");
 
   function entriesOf(name: string, value: unknown): ActionEntry[] {
+    if (isOwn && name === "contents" && isRecord(value)) return contentEntries(value, t, locale);
     const text = valueText(value, t);
     if (isOwn && isString(value)) {
       if (name === "command") return [{ kind: "command", text }];

@@ -151,6 +151,12 @@ export const toolPermissionMessages = defineMessages({
   "toolPermission.act.change": ["更改", "Change", "変更", "변경"],
   "toolPermission.act.generate": ["生成", "Generate", "生成", "생성"],
 
+  "toolPermission.notShown": [
+    "无法显示（{size}）",
+    "Can't be shown ({size})",
+    "表示できません（{size}）",
+    "표시할 수 없음({size})",
+  ],
   "toolPermission.field.path": ["位置", "Path", "場所", "위치"],
   "toolPermission.field.name": ["名称", "Name", "名前", "이름"],
   "toolPermission.field.title": ["标题", "Title", "タイトル", "제목"],

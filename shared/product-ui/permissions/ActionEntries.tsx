@@ -105,6 +105,15 @@ function Entry({ entry }: { readonly entry: Exclude<ActionEntry, EntryOf<"field"
           <FoldedText text={entry.text} />
         </div>
       );
+    case "content":
+      return (
+        <section>
+          <h3 className="mb-1 text-sm wrap-anywhere text-muted">{isolatedWords(visibleText(entry.name))}</h3>
+          <div className={cn(BLOCK, "font-mono text-sm")}>
+            <FoldedText text={entry.text} />
+          </div>
+        </section>
+      );
     case "changes":
       return <ChangedLines lines={entry.lines} />;
     case "file":

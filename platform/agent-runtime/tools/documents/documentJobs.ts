@@ -65,8 +65,11 @@ export const unreadable =
     );
   };
 
-export async function readDocumentText(file: FileHandle, place: Place, signal: AbortSignal): Promise<string> {
-  const [bytes, extension] = [await readBytes(file, place), extensionOf(place)];
+export const readDocumentText = async (file: FileHandle, place: Place, signal: AbortSignal) =>
+  documentTextOf(await readBytes(file, place), place, signal);
+
+export async function documentTextOf(bytes: Buffer, place: Place, signal: AbortSignal): Promise<string> {
+  const extension = extensionOf(place);
   const counterpart = officeCounterpart(extension);
   const source = counterpart ? await converted(convertLegacyOfficeDocument, bytes, place) : bytes;
   const text = await runOfficeJob(

@@ -2,6 +2,7 @@ import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { PageImages } from "@corvane/client-sdk/documents/viewerPages.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
+import { shownText } from "../files/namedFile.ts";
 import { openFile } from "../files/openFile.ts";
 import { requireVision, showPictures } from "../files/pictures.ts";
 import { authorizePath, changedFile, openedFile, previewOf, type Place } from "../files/places.ts";
@@ -117,7 +118,9 @@ export const exportPdf = defineTool({
     const { turn } = context;
     if (!/\.pdf$/i.test(given))
       throw new ToolFailure("TOOL_INPUT_INVALID", 'The name of a PDF ends with ".pdf".');
-    const html = await readPlace(await authorizePath(context, source, "read", "read"), MAX_HTML_BYTES);
+    const page = await authorizePath(context, source, "read", "read");
+    const html = await readPlace(page, MAX_HTML_BYTES);
+    await context.permits.show(async () => ({ contents: { [page.name]: shownText(html, context) } }));
     const place = await authorizePath(context, given, "change", "write");
     const response = await callBroker("PRINT", html, context.signal);
     const pdf = new Uint8Array(await response.arrayBuffer());

