@@ -77,7 +77,7 @@ async function fromPhone(round: number): Promise<number> {
 async function fromWorkbench(): Promise<number> {
   const start = performance.now();
   const created = asOwner(() =>
-    workbench.createSession({ ...place, resumeSessionId: typed, prompt: "Go on" }),
+    workbench.createSession({ ...place, resumeSessionId: typed, prompt: "Go on", userText: "Go on" }),
   );
   const prompt = await prompts.next();
   const duration = performance.now() - start;

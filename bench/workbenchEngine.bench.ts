@@ -28,7 +28,9 @@ async function startTurn(id: string, entries: number): Promise<FakePrompt> {
   await store.save(
     conversation({ id, ownerScope: owner, state: "completed", history: messages(1, entries) }),
   );
-  await asOwner(() => workbench.createSession({ ...place, resumeSessionId: id, prompt: "go on" }));
+  await asOwner(() =>
+    workbench.createSession({ ...place, resumeSessionId: id, prompt: "go on", userText: "go on" }),
+  );
   return prompts.next();
 }
 

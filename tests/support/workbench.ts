@@ -48,6 +48,7 @@ export async function openWorkbenchFolder(app: SignedInApplication) {
     directoryBinding: "conversation",
     model: SCRIPTED_MODEL,
     prompt,
+    userText: prompt,
     ...more,
   });
   const summary = async (id: string) =>

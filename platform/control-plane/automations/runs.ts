@@ -67,11 +67,15 @@ const opensConversation = ({ description }: Pick<Definition, "description">): bo
 
 const isoTime = (time: number) => new Date(time).toISOString();
 
+/** The instructions are its creator's. What came with the start is anybody's. */
+const userTextOf = ({ description }: Definition): string => stripAutomationProfile(description).trim();
+
 /** Nobody answers its questions or approves its actions. */
 const unattended =
   (definition: Definition) =>
   (task: ExecutionTask): ExecutionTask => ({
     ...task,
+    userText: userTextOf(definition),
     worker: {
       ...task.worker,
       approvalPolicy: "never",
@@ -219,6 +223,7 @@ function startInWorkItem(
             adapt({
               worker: modelProfile(plane, caller, definition),
               prompt,
+              userText: userTextOf(definition),
               source: { type: "WORK_ITEM", id: item.id },
               workItemId: item.id,
               runtimeId,
@@ -236,6 +241,7 @@ function startAlone(plane: ControlPlane, caller: WorkspaceCaller, start: Start, 
     const task = unattended(definition)({
       worker: profile,
       prompt: [prompt, briefing].filter(Boolean).join("\n\n"),
+      userText: userTextOf(definition),
       source: { type: "AUTOMATION_RUN", id: runId },
       runtimeId: runtimeFor(definition),
       after: waits ? executions.at(-1)?.id : undefined,

@@ -57,6 +57,7 @@ function enqueue(
       ? { worker: { ...worker, model: invocation.modelSelection }, inputFileIds: invocation.attachmentIds }
       : { worker: { ...worker, skillIds: [...skillIds] }, workItemId: request.workItemId }),
     prompt,
+    userText: invocation?.userText ?? "",
     source: { type: invocation?.agentTestRun ? "AGENT_TEST" : "DIRECT" },
     runtimeId: desktop?.logicalRuntimeId,
     priority: request.priority,

@@ -10,7 +10,6 @@ import {
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { addUsage } from "@corvane/client-sdk/executions/usage.ts";
 import { TASK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
-import { taskWrittenByUser } from "@corvane/client-sdk/workbench/delegates.ts";
 import { findFile, listFiles } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { hashOf, newToken } from "../login/secrets.ts";
@@ -114,7 +113,7 @@ function takeOver(plane: ControlPlane, attemptId: string, after: string | undefi
 }
 
 function describeWork(plane: ControlPlane, { record, control }: Execution) {
-  const { worker, prompt, userText = taskWrittenByUser(prompt), after } = taskOf(plane, record.id);
+  const { worker, prompt, userText, after } = taskOf(plane, record.id);
   const earlierResult = takeOver(plane, record.id, after);
   const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
   return {

@@ -49,8 +49,8 @@ export interface WorkerProfile {
 export interface ExecutionTask {
   readonly worker: WorkerProfile;
   readonly prompt: string;
-  /** What people have written of the prompt, where agents' words are in it too: the agent opens only their addresses unasked. */
-  readonly userText?: string | undefined;
+  /** What people have typed of the prompt. Nothing else of it permits anything. */
+  readonly userText: string;
   readonly source: ExecutionRecord["source"];
   readonly workItemId?: string | null;
   readonly orchestrationChild?: boolean;

@@ -77,10 +77,13 @@ export function requireExecution(plane: ControlPlane, attemptId: string): Execut
   return execution;
 }
 
-export const taskOf = ({ sql }: ControlPlane, attemptId: string): ExecutionTask =>
-  JSON.parse(
+/** A task that an older version has queued permits nothing. */
+export const taskOf = ({ sql }: ControlPlane, attemptId: string): ExecutionTask => ({
+  userText: "",
+  ...(JSON.parse(
     sql.get`SELECT task FROM execution_tasks WHERE attempt_id = ${attemptId}`?.["task"] as string,
-  ) as ExecutionTask;
+  ) as Omit<ExecutionTask, "userText">),
+});
 
 export const IS_UNFINISHED = fragment`record ->> 'finishedAt' IS NULL`;
 

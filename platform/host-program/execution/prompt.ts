@@ -37,7 +37,7 @@ const taskText = ({ prompt, answers }: ExecutionAssignment): string =>
   ].join("\n\n");
 
 /** What agents have written comes with the prompt, but is no message of the requester's. */
-const userTextOf = ({ prompt, userText = prompt, answers }: ExecutionAssignment): string =>
+const userTextOf = ({ userText = "", answers }: ExecutionAssignment): string =>
   [userText, ...answers.map(({ response }) => response)].join("\n");
 
 /** The parameters of `session/prompt`, without the session. */

@@ -66,7 +66,7 @@ export interface ExecutionAssignment extends Required<ExecutionResources> {
   readonly locale: Locale;
   readonly requesterName: string;
   readonly prompt: string;
-  /** What people have written of the prompt, where agents' words are in it too. */
+  /** What people have typed of the prompt. Older control planes send none. */
   readonly userText?: string | undefined;
   readonly instructions: string;
   /** The workspace's default model when absent. */

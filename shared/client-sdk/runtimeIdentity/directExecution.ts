@@ -18,6 +18,8 @@ export interface DirectExecutionBody {
   };
   readonly agentInvocation?: {
     readonly prompt: string;
+    /** What the member has typed of the prompt. Older control planes don't know it, so no digest covers it. */
+    readonly userText?: string | undefined;
     readonly expectedWorkerVersion: number;
     readonly attachmentIds: readonly string[];
     readonly agentTestRun: boolean;

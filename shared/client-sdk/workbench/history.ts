@@ -86,7 +86,13 @@ export interface UserMessageEntry extends HistoryEntry {
   /** The agent's question that this message answers. */
   readonly clarificationContext?: ToolEntry;
   readonly text: string;
+  /** What the user has typed of the text, where that isn't all of it. */
+  readonly userText?: string;
 }
+
+/** Messages of older versions count whole. */
+export const typedText = ({ text, userText = text }: Pick<UserMessageEntry, "text" | "userText">): string =>
+  userText;
 
 /** "candidate" may still become the answer or be withdrawn; a message without a phase is an answer. */
 export const workbenchMessagePhases = ["candidate", "commentary", "final_answer", "discarded"] as const;

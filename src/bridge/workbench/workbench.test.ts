@@ -24,13 +24,13 @@ test("what a page leaves empty is not sent", async () => {
   const { workbench, invoke } = setUp();
   await workbench.listPage("w1", 1, 10, undefined, "");
   await workbench.historyPage("s1");
-  await workbench.run({ ...folder, prompt: "Go", model: undefined });
+  await workbench.run({ ...folder, prompt: "Go", userText: "Go", model: undefined });
   expect(await workbench.stageNativeAttachment(folder, new File([], "pasted.txt"))).toBeNull();
   await workbench.stageNativeAttachment(folder, new File([], "disk.txt"), undefined, "");
   expect(invoke.mock.calls).toStrictEqual([
     ["workbench:list-page", { workspaceId: "w1", page: 1, pageSize: 10 }],
     ["workbench:history-page", { sessionId: "s1" }],
-    ["workbench:run", { ...folder, prompt: "Go" }],
+    ["workbench:run", { ...folder, prompt: "Go", userText: "Go" }],
     [
       "workbench:stage-native-attachment",
       { ...folder, file: { sourcePath: "/home/disk.txt", name: "disk.txt", size: 0 } },

@@ -174,8 +174,13 @@ test("a message to a conversation that is gone begins another one, as the same c
   expect(next.told).toContain((await companion.load(id)).name);
   await workbench.deleteSession(next.sessionId);
   expect(await companion.conversation(id)).toEqual({ history: [] });
-  await expect(companion.send(id, " ")).rejects.toThrow("DIGITAL_COMPANION_PROMPT_INVALID");
-  await expect(companion.send(id, "x".repeat(20_001))).rejects.toThrow("DIGITAL_COMPANION_PROMPT_INVALID");
+  await expect(companion.send(id, " ", undefined, { userText: " " })).rejects.toThrow(
+    "DIGITAL_COMPANION_PROMPT_INVALID",
+  );
+  const long = "x".repeat(20_001);
+  await expect(companion.send(id, long, undefined, { userText: long })).rejects.toThrow(
+    "DIGITAL_COMPANION_PROMPT_INVALID",
+  );
 });
 
 test("an agent saves and forgets for the message that it answers", async () => {
@@ -201,7 +206,7 @@ test("everything is forgotten on request, though the agent finds only a part of 
   await say("请记住：我喜欢喝茶");
   await say("请记住：我在柏林工作");
   const [found] = await remembered(2);
-  const sending = companion.send(id, "忘掉关于我的一切");
+  const sending = companion.send(id, "忘掉关于我的一切", undefined, { userText: "忘掉关于我的一切" });
   const [{ sessionId = "", history }, prompt] = await Promise.all([sending, prompts.next()]);
   const { sequence = 0 } = history.findLast(({ kind }) => kind === "user-message") ?? {};
   await companion.deleteWorkbenchMemory(id, { id: found?.id ?? "" }, sessionId, sequence);
@@ -254,7 +259,8 @@ test("the work on a moment is started once, and its results are those of one mes
     selected,
     currentMoment: { title: "假的" },
   };
-  const send = (text = "起草续约邮件") => companion.send(id, text, undefined, { homeContext });
+  const send = (text = "起草续约邮件") =>
+    companion.send(id, text, undefined, { userText: text, homeContext });
   await expect(send()).rejects.toThrow("TODAY_MOMENTS_WORK_HOST_UNAVAILABLE");
   companion.setMomentWorkPort(moments);
   const sends = [send(), send("别的")];
@@ -284,6 +290,7 @@ test("the work on a moment is started once, and its results are those of one mes
   expect(Date.parse(record.completedAt ?? "")).toBeGreaterThan(0);
   // A message of the user's own into that conversation makes its results something else.
   const steered = companion.send(id, "再短一点", undefined, {
+    userText: "再短一点",
     homeContext: { version: 2, section: "partner", cards: [] },
     delivery: "queue",
   });

@@ -53,6 +53,7 @@ const invocationSchema = z.lazy(() =>
   z
     .object({
       prompt: multiline(MAX_AGENT_INVOCATION_PROMPT_CHARS, 1),
+      userText: z.optional(multiline(MAX_AGENT_INVOCATION_PROMPT_CHARS)),
       expectedWorkerVersion: count,
       attachmentIds: z._default(
         mapped(list(uuid, 20).check(uniqueBy()), (ids) => ids.toSorted()),

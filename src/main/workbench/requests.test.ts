@@ -21,7 +21,7 @@ const { ipc } = createDesktopShell({
 });
 
 const folder = { workspaceId: "w1", directory: "/work", directoryBookmark: "grant" };
-const run = { ...folder, prompt: "" };
+const run = { ...folder, prompt: "", userText: "" };
 const answer = { ...run, expectedClarificationId: "q", resumeSessionId: "s1" };
 const ID = "0198a7c0-0000-7000-8000-000000000001";
 const withFile = (file: object) => ({

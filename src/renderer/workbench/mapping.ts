@@ -68,7 +68,7 @@ const ENTRY_FIELDS = new Map<string, readonly string[]>(
     status: ["message", "actor"],
     error: ["message", "actor", "code"],
     "user-stopped": ["elapsedMillis"],
-    "user-message": ["messageId", "clarificationContext", "attachments", "actor", "text"],
+    "user-message": ["messageId", "clarificationContext", "attachments", "actor", "text", "userText"],
     "agent-message": ["messageId", "messagePhase", "attachments", "actor", "text"],
     thought: ["messageId", "actor", "text"],
     activity: ["activity", "actor"],

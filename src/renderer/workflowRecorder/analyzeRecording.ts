@@ -132,6 +132,7 @@ export async function analyzeRecording(
   const run = await workbench.run({
     ...place,
     prompt: buildWorkflowRecorderAnalysisPrompt(locale),
+    userText: "",
     mode: "DEFAULT",
     approvalPolicy: "on-request",
     model: { provider, model },

@@ -155,6 +155,7 @@ export const digitalCompanionRequests = requestGroup("digitalCompanion", {
     text("prompt"),
     optional(parsed("model", readWorkbenchModelSelection)),
     spread(
+      text("userText"),
       optional(argument("responseStyle", readResponseStyle)),
       optional(argument("mode", readWorkbenchRunMode)),
       optional(argument("approvalPolicy", readWorkbenchApprovalPolicy)),

@@ -19,6 +19,8 @@ export type MessageExecutionCommand =
       readonly action: "answer";
       readonly sourceMessageId: string;
       readonly text: string;
+      /** What the user has typed of it. */
+      readonly userText: string;
       readonly attachmentIds?: readonly string[];
     }
   | {
@@ -75,7 +77,7 @@ const TEXTS: Readonly<Record<MessageExecutionCommand["action"], readonly string[
   recover: [],
   pickAttachments: [],
   stageAttachments: [],
-  answer: ["text"],
+  answer: ["text", "userText"],
   permission: ["requestId", "optionId"],
   preview: ["path"],
   save: ["path"],

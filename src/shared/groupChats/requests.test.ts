@@ -43,7 +43,7 @@ test.each([
   ["sendMessage", { ...send, attachments: files(1), clientMessageId: `${id.toUpperCase()}:note` }],
   ["publishAnnouncement", { ...announcement, existingFileIds: ids(10), attachments: [] }],
   ["updatePreference", { roomId: "r", patch: {} }],
-  ["execution", execution({ action: "answer", ...about, text: "", attachmentIds: ids(20) })],
+  ["execution", execution({ action: "answer", ...about, text: "", userText: "", attachmentIds: ids(20) })],
   ["execution", execution({ action: "list" })],
 ])("%s accepts %o", (method, payload) => {
   expect(read(method, payload)[0]).toBe("w");
@@ -59,7 +59,7 @@ test.each([
   ["sendMessage", { ...send, attachments: [{ ...file(), path: "/etc/passwd" }] }],
   ["publishAnnouncement", { ...announcement, existingFileIds: ids(4), attachments: files(7) }],
   ["updatePreference", { roomId: "r", patch: { title: "" } }],
-  ["execution", execution({ action: "answer", ...about, text: "", attachmentIds: ids(21) })],
+  ["execution", execution({ action: "answer", ...about, text: "", userText: "", attachmentIds: ids(21) })],
   ["execution", execution({ action: "list", ...about })],
   ["execution", execution({ action: "stageAttachments", ...about, files: [] })],
   ["execution", execution({ action: "resume", ...about })],

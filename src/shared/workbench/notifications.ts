@@ -195,6 +195,7 @@ const isToolEntry = shape({
 
 const hasUserMessageFields = shape({
   ...messageFields,
+  userText: absentOr(text(MAX_MESSAGE_LENGTH)),
   attachments: absentOr(listOf(isAttachment, Infinity)),
   clarificationContext: absentOr(isToolEntry),
 });

@@ -211,6 +211,8 @@ const readRunFields = recordReader(
   ...directoryFields,
   optional(argument("directoryBinding", readWorkbenchDirectoryBinding)),
   text("prompt"),
+  /** What the user has typed of the prompt. Nothing else of it permits, addresses, mentions or teaches anything. */
+  text("userText"),
   assistantConversation,
   /** The batch of channel questions that this message answers. */
   optional(checked("expectedClarificationId", isFilledText)),

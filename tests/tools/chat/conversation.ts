@@ -62,6 +62,7 @@ export class Conversation {
       directory,
       directoryBookmark: CHAT_BOOKMARK,
       prompt,
+      userText: prompt,
       model,
       delivery,
       ...id,

@@ -36,7 +36,7 @@ import { employeeSchedules } from "../services.ts";
 import { deletedWithWorker, findWorker, type Worker } from "../store.ts";
 import { requireOffering } from "../workerModels.ts";
 import { requireMonthlyBudget, workerOfCall } from "./budgets.ts";
-import { limitContext, recallFor } from "./context.ts";
+import { EVERYBODY, limitContext, recallFor } from "./context.ts";
 import { evaluateReply, evaluations } from "./evaluations.ts";
 import { runPage, tokenUsageOf } from "./history.ts";
 import { describeRole, profileOf } from "./profile.ts";
@@ -89,7 +89,7 @@ function startRun(
   caller: WorkspaceCaller,
   kind: WorkerKind | undefined,
   id: string,
-  { prompt, expectedVersion, attachmentIds = [] }: RunStartRequest,
+  { prompt, userText = "", expectedVersion, attachmentIds = [] }: RunStartRequest,
   isTest = false,
 ): AgentRunStart {
   const worker = requireWorker(plane, caller, id, "USE", kind);
@@ -102,6 +102,7 @@ function startRun(
     worker: profile,
     runtimeId,
     prompt,
+    userText,
     source: { type: isTest ? "AGENT_TEST" : "DIRECT" },
     inputFileIds: attachmentIds,
   });
@@ -173,10 +174,12 @@ export const agentRuns = controlPlaneModule({
       (plane) => (execution, previous) => trackExecution(plane, execution, previous),
     ),
     provide(executionResources, (plane) => (execution) => {
-      const worker = findWorker(plane, execution, execution.workerId);
-      return worker?.workerKind === "DIGITAL_EMPLOYEE"
-        ? { instructions: limitContext(recallFor(plane, worker, execution.requesterId, execution.taskBrief)) }
-        : {};
+      const { workerId, requesterId, taskBrief, source } = execution;
+      const worker = findWorker(plane, execution, workerId);
+      if (worker?.workerKind !== "DIGITAL_EMPLOYEE") return {};
+      // The whole room reads the answer.
+      const reader = source.type === "GROUP_CHAT_COLLABORATION" ? EVERYBODY : requesterId;
+      return { instructions: limitContext(recallFor(plane, worker, reader, taskBrief)) };
     }),
   ],
   handlers: (plane) => {
@@ -185,6 +188,14 @@ export const agentRuns = controlPlaneModule({
       if (worker.workerKind !== "DIGITAL_EMPLOYEE") throw workerNotFound();
       return worker;
     };
+    function prepareContext(
+      employee: Worker,
+      actorId: string,
+      { runId, taskBrief }: { readonly runId: string; readonly taskBrief: string },
+    ) {
+      const context = `${describeRole(employee)}\n\n${recallFor(plane, employee, actorId, taskBrief)}`;
+      return { snapshotId: newId(), runId, renderedContext: limitContext(context.trim()) };
+    }
     return {
       startAgentTestV1: (caller, _tenant, _workspace, id, request) =>
         startRun(plane, caller, undefined, id, request, true),
@@ -203,17 +214,10 @@ export const agentRuns = controlPlaneModule({
         tokenUsageOf(plane, requireEmployee(plane, caller, id, "VIEW"), range),
       digitalEmployeeModelHealth: (caller, _tenant, _workspace, id, check) =>
         modelHealth(plane, caller, id, check === "true"),
-      prepareWorkbenchDigitalEmployeeContextV1(
-        caller,
-        _tenant,
-        _workspace,
-        id,
-        { runId, taskBrief, invocation },
-      ) {
-        const employee = invokedEmployee(plane, caller, id, invocation);
-        const context = `${describeRole(employee)}\n\n${recallFor(plane, employee, caller.actorId, taskBrief)}`;
-        return { snapshotId: newId(), runId, renderedContext: limitContext(context.trim()) };
-      },
+      prepareWorkbenchDigitalEmployeeContextV1: (caller, _tenant, _workspace, id, { invocation, ...task }) =>
+        prepareContext(invokedEmployee(plane, caller, id, invocation), caller.actorId, task),
+      prepareOpenDigitalEmployeeContextV1: (caller, _tenant, _workspace, id, { invocation, ...task }) =>
+        prepareContext(invokedEmployee(plane, caller, id, invocation), EVERYBODY, task),
       evaluateEmployeeReplyV1: (caller, _tenant, _workspace, id, request) =>
         evaluateReply(plane, caller, invokedEmployee(plane, caller, id, request.invocation), request),
     };

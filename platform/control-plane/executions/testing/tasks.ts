@@ -11,6 +11,7 @@ export const testWorker: WorkerProfile = {
 export const testTask = (prompt: string, change?: Partial<ExecutionTask>): ExecutionTask => ({
   worker: testWorker,
   prompt,
+  userText: prompt,
   source: { type: "DIRECT" },
   ...change,
 });

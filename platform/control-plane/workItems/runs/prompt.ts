@@ -12,9 +12,12 @@ const COMMENT_LENGTH = 4000;
 const section = (heading: string, lines: readonly string[]) =>
   lines.length === 0 ? [] : [`## ${heading}\n${lines.join("\n")}`];
 
+/** Their texts hold what came with the start, or what earlier steps have brought. */
+const MADE_BY_RUNS: readonly unknown[] = ["AUTOMATION", "ORCHESTRATION_RUN"];
+
 /**
  * The request comes first, then what an agent needs to know about the item, since every run starts afresh.
- * `userText` leaves out what agents have said.
+ * `userText` leaves out what no person has written.
  */
 export function workPrompt(plane: ControlPlane, item: WorkItem, instruction?: string) {
   const { identifier, title, description, dueDate } = item;
@@ -56,8 +59,11 @@ export function workPrompt(plane: ControlPlane, item: WorkItem, instruction?: st
     ]
       .join("\n\n")
       .toWellFormed();
+  const written = comments.filter(({ author }) => !isWorker(author));
   return {
     prompt: promptWith(comments),
-    userText: promptWith(comments.filter(({ author }) => !isWorker(author))),
+    userText: MADE_BY_RUNS.includes(item.originType)
+      ? [instruction ?? "", ...written.map(({ blocks }) => commentPlainText(blocks))].join("\n")
+      : promptWith(written),
   };
 }

@@ -26,6 +26,8 @@ const MODEL_CALL_TIMEOUT_MS = 120_000;
 const startSchema = z.lazy(() =>
   z.object({
     prompt: filled(MAX_AGENT_PROMPT_LENGTH),
+    /** What the member has typed of the prompt. */
+    userText: z.optional(boundedString(MAX_AGENT_PROMPT_LENGTH)),
     expectedVersion: count,
     attachmentIds: z.optional(list(uuid, MAX_AGENT_ATTACHMENTS)),
   }),
@@ -51,6 +53,20 @@ const evaluationSchema = z.lazy(() =>
 );
 
 export type ReplyEvaluationRequest = z.infer<typeof evaluationSchema>;
+
+const contextSchema = z.lazy(() =>
+  z.object({
+    runId: uuid,
+    taskBrief: boundedString(MAX_EMPLOYEE_BRIEF_LENGTH, 1),
+    invocation: z.optional(invocationContextSchema),
+  }),
+);
+
+interface EmployeeContext {
+  readonly snapshotId: string;
+  readonly runId: string;
+  readonly renderedContext: string;
+}
 
 export const agentRunOperations = {
   startAgentTestV1: start(`${AGENT}/tests`),
@@ -79,16 +95,14 @@ export const agentRunOperations = {
   prepareWorkbenchDigitalEmployeeContextV1: operation(
     `POST ${EMPLOYEE}/workbench-context`,
     ...worker,
-    body(
-      z.lazy(() =>
-        z.object({
-          runId: uuid,
-          taskBrief: boundedString(MAX_EMPLOYEE_BRIEF_LENGTH, 1),
-          invocation: z.optional(invocationContextSchema),
-        }),
-      ),
-    ),
-  ).returns<{ readonly snapshotId: string; readonly runId: string; readonly renderedContext: string }>(),
+    body(contextSchema),
+  ).returns<EmployeeContext>(),
+  /** The same where others read the answer: without what the employee knows for some members only. */
+  prepareOpenDigitalEmployeeContextV1: operation(
+    `POST ${EMPLOYEE}/open-context`,
+    ...worker,
+    body(contextSchema),
+  ).returns<EmployeeContext>(),
   evaluateEmployeeReplyV1: operation(`POST ${EMPLOYEE}/reply-evaluations`, ...worker, body(evaluationSchema))
     .maxBody(MAX_PROMPT_BYTES)
     .timeout(MODEL_CALL_TIMEOUT_MS)

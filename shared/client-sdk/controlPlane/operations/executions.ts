@@ -43,6 +43,7 @@ export const directExecutionRequestSchema = z.lazy(() =>
     agentInvocation: z.optional(
       z.object({
         prompt: boundedString(MAX_PROMPT_LENGTH, 1),
+        userText: z.optional(boundedString(MAX_PROMPT_LENGTH)),
         expectedWorkerVersion: count,
         attachmentIds: list(uuid, 20),
         agentTestRun: z.boolean(),

@@ -246,7 +246,7 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
           key={question.sequence}
           entry={question}
           draftKey={`answer:${draftPrefix}:${sourceMessageId}:${question.sequence}`}
-          onAnswer={(text) => act({ action: "answer", text })}
+          onAnswer={(answer) => act({ action: "answer", ...answer })}
         />
       )}
     </div>

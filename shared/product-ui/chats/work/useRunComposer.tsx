@@ -77,6 +77,7 @@ export function useRunComposer(runs: RoomRuns, roomDraftKey: string): RunCompose
     await runs.command(sourceMessageId, {
       action: "answer",
       text: content || t("desktop.workbench.clarification.skipPrompt"),
+      userText: content,
       attachmentIds: attachments.map(({ id }) => id),
     });
   }

@@ -8,12 +8,12 @@ import {
 } from "../../components/overlays/DropdownMenu.tsx";
 import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import type { Message } from "../../workbench/state/memory.ts";
+import type { WrittenMessage } from "../../workbench/state/memory.ts";
 import { draftKeyOf, useDraft, useScreen, useScreenState } from "../../workbench/state/screen.ts";
 import { useTodayHome, type TodayBriefView } from "../context.ts";
 
 /** A message that the member has put aside to write another one. */
-export interface HomeDraft extends Message {
+export interface HomeDraft extends WrittenMessage {
   readonly id: string;
   /** The to-do whose conversation it belongs to. */
   readonly subjectId: string | undefined;

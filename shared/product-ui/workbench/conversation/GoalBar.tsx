@@ -86,7 +86,8 @@ export function PlanBar({ session }: { readonly session: LocalWorkbenchSession }
   const { screen } = useScreen();
   function execute() {
     screen.store.set({ mode: "DEFAULT" });
-    void send(screen, session, { text: t("desktop.workbench.plan.executePrompt"), attachments: [] });
+    const text = t("desktop.workbench.plan.executePrompt");
+    void send(screen, session, { text, userText: "", attachments: [] });
   }
   return (
     <div className={barClass}>

@@ -25,12 +25,19 @@ const NO_ANSWER: Answer = { chosen: [], custom: "" };
 const answerText = ({ chosen, custom }: Answer = NO_ANSWER) =>
   [...chosen, custom.trim()].filter(Boolean).join(", ");
 
+export interface QuestionAnswer {
+  /** With the questions, where there are several. */
+  readonly text: string;
+  /** What the user has typed of it: questions and options are the agent's. */
+  readonly userText: string;
+}
+
 interface QuestionCardProps {
   readonly entry: ToolEntry;
   /** What has been answered stays under it until it is sent. */
   readonly draftKey: string;
   /** False when it could not be sent. */
-  readonly onAnswer: (text: string) => Promise<boolean>;
+  readonly onAnswer: (answer: QuestionAnswer) => Promise<boolean>;
 }
 
 /** The agent's questions, one at a time. Their answers go out as one message. */
@@ -55,7 +62,9 @@ export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
     if (!isLast) return setStep(step + 1);
     const texts = new Map(rounds.map(({ id }, index) => [id, answerText(answers[index])]));
     setBusy(true);
-    void onAnswer(serializeWorkbenchClarificationAnswersForHistory(rounds, texts))
+    const typed = rounds.flatMap((_, index) => answers[index]?.custom.trim() || []);
+    const text = serializeWorkbenchClarificationAnswersForHistory(rounds, texts);
+    void onAnswer({ text, userText: typed.join("\n") })
       .then((isSent) => isSent && writeDraft(draftKey, undefined))
       .finally(() => setBusy(false));
   }

@@ -42,8 +42,8 @@ export function TurnControls({ question }: { readonly question: ToolEntry | unde
           key={`${session?.id}:${question.sequence}`}
           entry={question}
           draftKey={`answer:${props.projectMemoryScope}:${session?.id}:${question.sequence}`}
-          onAnswer={(text) =>
-            send(screen, session, { text, attachments: [] }, answerOverrides(screen, question))
+          onAnswer={(answer) =>
+            send(screen, session, { ...answer, attachments: [] }, answerOverrides(screen, question))
           }
         />
       )}

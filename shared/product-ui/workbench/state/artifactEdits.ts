@@ -35,6 +35,8 @@ export const requestArtifactEdits =
     const isInCloud = (session ?? screen.state).executionLocation === "cloud";
     const message = {
       text: buildArtifactEditRequest("", request, instruction, lines.join("\n")),
+      // What is marked is the document's.
+      userText: request.annotations.map(({ comment }) => comment.trim()).join("\n"),
       attachments: isInCloud ? sentAttachment(history, request.file.attachment?.id) : [],
     };
     let errorMessage: string | undefined;

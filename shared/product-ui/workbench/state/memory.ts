@@ -9,12 +9,24 @@ import { draftKeys, writeDraft } from "../../data/drafts.ts";
 import { createStore, type Store } from "../../data/store.ts";
 import type { StagedAttachment } from "../types.ts";
 
-export interface Message {
+/** What stands in the composer, where the user has it in view and can change it: all of it is theirs. */
+export interface WrittenMessage {
   readonly text: string;
   readonly attachments: readonly StagedAttachment[];
 }
 
-export interface Draft extends Message {
+export interface Message extends WrittenMessage {
+  /** What the user has typed of the text, and no button, card or agent has put into it. */
+  readonly userText: string;
+}
+
+export const written = ({ text, attachments }: WrittenMessage): Message => ({
+  text,
+  userText: text,
+  attachments,
+});
+
+export interface Draft extends WrittenMessage {
   /** On the way to the host. A quit returns them to the field, unless the host has them. */
   readonly unsent: readonly (Message & { readonly at: number })[];
   /** Written while a turn ran; sent one by one as turns end. */
@@ -79,14 +91,14 @@ const storedDraftsSchema = z.lazy(() => {
     ),
   });
   const attachments = withFallback(z.array(attachment), []);
-  const message = z.object({ id: z.string(), text: z.string(), attachments });
+  const message = { text: z.string(), userText: z.optional(z.string()), attachments };
   return z.record(
     z.string(),
     z.object({
       text: z.string(),
       attachments,
-      unsent: withFallback(z.array(z.object({ text: z.string(), attachments, at: z.number() })), []),
-      steering: withFallback(z.array(message), []),
+      unsent: withFallback(z.array(z.object({ ...message, at: z.number() })), []),
+      steering: withFallback(z.array(z.object({ ...message, id: z.string() })), []),
       directory: maybe(z.object({ path: z.string(), binding: z.enum(["project", "conversation"]) })),
       redactionId: maybe(z.string()),
       meetingId: maybe(z.string()),
@@ -132,6 +144,11 @@ function persist<State>(store: Store<State>, key: string, encode: (state: State)
   return save;
 }
 
+/** Messages of older versions count whole. */
+const withUserText = <Stored extends { readonly text: string; readonly userText?: string | undefined }>(
+  message: Stored,
+) => ({ ...message, userText: message.userText ?? message.text });
+
 function loadMemory(scope: string): ScreenMemory {
   const preferencesKey = `cvn.workbench.preferences.v1:${scope}`;
   const draftsKey = `cvn.workbench.drafts.v1:${scope}`;
@@ -142,7 +159,15 @@ function loadMemory(scope: string): ScreenMemory {
   const drafts: ScreenMemory["drafts"] = createStore<Record<string, Draft | undefined>>(
     // Nothing is sent unasked after a restart.
     Object.fromEntries(
-      Object.entries(stored).map(([key, draft]) => [key, { ...draft, autoSteering: false } as Draft]),
+      Object.entries(stored).map(([key, { unsent, steering, ...draft }]) => [
+        key,
+        {
+          ...draft,
+          unsent: unsent.map((message) => withUserText(message)),
+          steering: steering.map((message) => withUserText(message)),
+          autoSteering: false,
+        } as Draft,
+      ]),
     ),
   );
   persist(preferences, preferencesKey, (state) => state);

@@ -8,7 +8,7 @@ import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } from "../types.ts";
 import { launchOrchestrations } from "./launching.ts";
 import { isRecordingRequest, recordInstead } from "./meetingRecording.ts";
-import { NEW_TASK_DRAFT, without, type Message } from "./memory.ts";
+import { NEW_TASK_DRAFT, without, written, type Message, type WrittenMessage } from "./memory.ts";
 import { markMissingFiles, refusesMissingFile } from "./missingFiles.ts";
 import { rememberProject } from "./projects.ts";
 import { redactionOf } from "./redaction.ts";
@@ -71,7 +71,7 @@ function speechReferences({ attachments }: Message): Pick<WorkbenchRunRequest, "
   return speechFileReferences.length > 0 ? { speechFileReferences } : {};
 }
 
-const promptOf = ({ props }: Screen, { text }: Message): string =>
+const promptOf = ({ props }: Screen, text: string): string =>
   upgradePlainMentions(text.trim(), props.roster?.mentionGroups ?? []);
 
 /** Sends to a session, or starts one. Returns whether the host took the message. */
@@ -92,7 +92,7 @@ export async function send(
   }
   const sessionId = session?.id ?? props.fixedSessionId ?? crypto.randomUUID();
   if (screen.sending.has(sessionId)) return false;
-  const prompt = promptOf(screen, message);
+  const prompt = promptOf(screen, message.text);
   const sensitive = containsCredentialLikeText(prompt);
   const pendingRun = { sessionId, prompt, attachments: message.attachments, at: Date.now() };
   // A running turn keeps its mode and connectors.
@@ -131,6 +131,7 @@ export async function send(
       ...models,
       directory,
       prompt,
+      userText: promptOf(screen, message.userText),
       mode,
       mcpServerIds,
       approvalPolicy: settings.approvalPolicy,
@@ -193,6 +194,7 @@ export const goOn = (screen: Screen, session: LocalWorkbenchSession): Promise<bo
     session,
     {
       text: screen.t(`desktop.workbench.${session.mode === "GOAL" ? "goal.resumePrompt" : "waiting.prompt"}`),
+      userText: "",
       attachments: [],
     },
     { mode: session.mode },
@@ -208,9 +210,12 @@ export async function takeBackQueuedMessages(screen: Screen, sessionId: string):
   if (returned.length === 0) return;
   const { steering } = screen.draft(sessionId);
   const isNew = ({ id }: { readonly id: string }) => steering.every((staged) => staged.id !== id);
-  const messages = returned
-    .filter(isNew)
-    .map(({ id, prompt, attachments = [] }) => ({ id, text: prompt, attachments }));
+  const messages = returned.filter(isNew).map(({ id, prompt, userText = prompt, attachments = [] }) => ({
+    id,
+    text: prompt,
+    userText,
+    attachments,
+  }));
   screen.changeDraft(sessionId, { steering: [...messages, ...steering], autoSteering: false });
   memory.saveDrafts();
   await actions.returnQueuedMessages?.(
@@ -220,7 +225,7 @@ export async function takeBackQueuedMessages(screen: Screen, sessionId: string):
 }
 
 /** Puts a message back in front of whatever has been typed since. */
-export function restoreMessage(screen: Screen, key: string, message: Message): void {
+export function restoreMessage(screen: Screen, key: string, message: WrittenMessage): void {
   const { text, attachments } = screen.draft(key);
   screen.changeDraft(key, {
     text: [message.text, text].filter(Boolean).join("\n"),
@@ -250,7 +255,8 @@ async function sendWritten(
   overrides?: Overrides,
 ): Promise<boolean> {
   // As the host will have it, or it would not be found there.
-  const unsent = { text: promptOf(screen, message), attachments: message.attachments, at: Date.now() };
+  const { text, userText, attachments } = message;
+  const unsent = { text: promptOf(screen, text), userText, attachments, at: Date.now() };
   screen.changeDraft(key, { unsent: [...screen.draft(key).unsent, unsent] });
   try {
     return await send(screen, session, message, overrides);
@@ -312,9 +318,9 @@ export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswe
     if (screen.props.knowsModels === false) return showModelRequired(screen);
     return submitDraft(screen, overrides, isAnswer);
   }
-  const message = { text, attachments };
+  const message = written({ text, attachments });
   screen.changeDraft(key, { text: "", attachments: [] });
-  const prompt = promptOf(screen, message);
+  const prompt = promptOf(screen, text);
   const isLaunched = await launchOrchestrations(screen, selectedSession(state), prompt, message);
   if (isLaunched === undefined) await submitMessage(screen, message, overrides, state);
   else if (!isLaunched) restoreMessage(screen, key, message);

@@ -1,11 +1,12 @@
 import { hash } from "node:crypto";
 import type { AgentRunStart } from "@corvane/client-sdk/agents/activity.ts";
+import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { AgentTestSnapshot } from "@corvane/client-sdk/agents/pageData.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { trimmed } from "@corvane/client-sdk/validation/schemas.ts";
-import { isSameId, present } from "@corvane/client-sdk/validation/values.ts";
+import { isSameId, present, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
   delegateWorkerId,
   DELEGATION_BACKGROUND_MARKER,
@@ -201,6 +202,8 @@ export function mentionRuns(
       onProgress?: ProgressListener,
       /** Names the message that the turn answers. A turn that is run again finds its work by it. */
       source?: string,
+      /** What the user has typed of the message that the turn answers. */
+      userText = "",
     ): Promise<AgentRunResult> {
       const delegate = requireBinding(given);
       const [task] = prompt.split(DELEGATION_BACKGROUND_MARKER);
@@ -222,6 +225,7 @@ export function mentionRuns(
         fileIds,
         delegate.modelFallback,
         delegate.workerKind,
+        toPlainText(userText.slice(0, MAX_AGENT_PROMPT_LENGTH), " "),
       );
       await requireMatchingRun(workspaceId, delegate, run);
       await journal?.save(key, run.attemptId);

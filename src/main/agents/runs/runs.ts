@@ -23,6 +23,8 @@ interface StartRequest {
   readonly kind?: WorkerKind;
   readonly expectedVersion: number;
   readonly prompt: string;
+  /** What the user has typed of it. */
+  readonly userText: string;
   readonly attachmentIds: readonly string[];
   readonly modelFallback?: ModelSelection | undefined;
 }
@@ -67,7 +69,7 @@ export function agentRuns(context: AgentsContext) {
     scope: AgentServiceScope,
     request: StartRequest,
   ): Promise<AgentRunStart> {
-    const { purpose, workerId, kind, expectedVersion, prompt, attachmentIds } = request;
+    const { purpose, workerId, kind, expectedVersion, prompt, userText, attachmentIds } = request;
     if (purpose === "TEST" && attachmentIds.length > 0)
       throw new Error("DESKTOP_AGENT_TEST_ATTACHMENT_INVALID");
     const read = kind
@@ -79,6 +81,7 @@ export function agentRuns(context: AgentsContext) {
     const { provider, model } = await resolveAgentInvocationModel(scope, worker, request.modelFallback);
     const { id, state, runtimeId, createdAt } = await enqueueInvocation(context, scope, workerId, {
       prompt,
+      userText,
       expectedWorkerVersion: expectedVersion,
       attachmentIds,
       agentTestRun: purpose === "TEST",
@@ -100,7 +103,7 @@ export function agentRuns(context: AgentsContext) {
   }
 
   async function start(workspaceId: string, request: StartRequest): Promise<AgentRunStart> {
-    const { purpose, workerId, kind, expectedVersion, attachmentIds } = request;
+    const { purpose, workerId, kind, expectedVersion, userText, attachmentIds } = request;
     const scope = await target(workspaceId, workerId);
     requireVersion(expectedVersion);
     const prompt = parse(
@@ -114,7 +117,7 @@ export function agentRuns(context: AgentsContext) {
     requireUuid(...attachmentIds);
     if (await requesterRuntimePolicySelected(workspaceId))
       return startV2AgentExecution(scope, { ...request, prompt });
-    const body = { prompt, expectedVersion, ...(attachmentIds.length > 0 && { attachmentIds }) };
+    const body = { prompt, userText, expectedVersion, ...(attachmentIds.length > 0 && { attachmentIds }) };
     if (purpose === "TEST") return client.startAgentTestV1(...scope.path, body, scope.bearer);
     const startRun = kind === "AGENT" ? client.startAgentRunV1 : client.startDigitalEmployeeRunV1;
     const run = await startRun(...scope.path, body, scope.bearer);
@@ -139,6 +142,7 @@ export function agentRuns(context: AgentsContext) {
         workerId,
         expectedVersion,
         prompt,
+        userText: prompt,
         attachmentIds,
       }),
 
@@ -150,6 +154,7 @@ export function agentRuns(context: AgentsContext) {
       attachmentIds: readonly string[] = [],
       modelFallback?: ModelSelection,
       kind: WorkerKind = "AGENT",
+      userText = "",
     ) =>
       start(workspaceId, {
         purpose: "RUN",
@@ -157,6 +162,7 @@ export function agentRuns(context: AgentsContext) {
         kind,
         expectedVersion,
         prompt,
+        userText,
         attachmentIds,
         modelFallback,
       }),

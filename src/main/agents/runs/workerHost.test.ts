@@ -40,7 +40,13 @@ async function startComputers() {
   function enqueue({ scope }: typeof owner, workerId: string, change?: Partial<ExecutionTask>) {
     const member = { ...scope, role: "MEMBER", locale: "en-US" } as const;
     const worker = plane.service(agentDirectory).profile(member, workerId);
-    return queue.enqueue(member, { worker, prompt: "Go", source: { type: "DIRECT" }, ...change });
+    return queue.enqueue(member, {
+      worker,
+      prompt: "Go",
+      userText: "Go",
+      source: { type: "DIRECT" },
+      ...change,
+    });
   }
   const agents = owner.serviceWith({
     runtimeIdentity: laptop.identity as unknown as AgentsServiceOptions["runtimeIdentity"],

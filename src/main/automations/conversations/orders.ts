@@ -57,6 +57,8 @@ export class RunOrders {
     return {
       workspaceId: scope.workspaceId,
       prompt: await promptFor(scope, automation, run),
+      // What came with the start is anybody's.
+      userText: stripAutomationProfile(automation.description),
       automationRunId: run.id,
       mode: "DEFAULT",
       approvalPolicy: "never",

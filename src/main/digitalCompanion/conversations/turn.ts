@@ -54,7 +54,7 @@ interface Turn {
   readonly subject: Subject;
   readonly previous: Previous | undefined;
   readonly companion: RecalledCompanion;
-  readonly options: DigitalCompanionSendOptions;
+  readonly options: DigitalCompanionRecoveryOptions & Pick<DigitalCompanionSendOptions, "delivery">;
   readonly keltSetup?: KeltSetup | undefined;
 }
 
@@ -143,8 +143,8 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
   async function sendTurn(
     workspaceId: string,
     text: string,
-    selection?: WorkbenchModelSelection,
-    options: DigitalCompanionSendOptions = {},
+    selection: WorkbenchModelSelection | undefined,
+    options: DigitalCompanionSendOptions,
     keltSetup?: KeltSetup,
   ): Promise<DigitalCompanionConversation> {
     const scope = await frame.scope(workspaceId);
@@ -172,6 +172,7 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
           ...place,
           ...own,
           prompt,
+          userText: options.userText,
           mode: options.mode ?? "DEFAULT",
           approvalPolicy: options.approvalPolicy ?? "never",
           experience: "digital-companion",
@@ -319,8 +320,8 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
     async send(
       workspaceId: string,
       prompt: string,
-      model?: WorkbenchModelSelection,
-      options: DigitalCompanionSendOptions = {},
+      model: WorkbenchModelSelection | undefined,
+      options: DigitalCompanionSendOptions,
     ): Promise<DigitalCompanionConversation> {
       const selected = readHomeContext(options.homeContext)?.selected;
       if (!isMomentAction(selected)) return sendTurn(workspaceId, prompt, model, options);

@@ -110,7 +110,7 @@ export function turnContexts(frame: CompanionFrame, { recall, home, homeTurns }:
     { context }: Subject,
     instructed: TodayHomeAgentContext | undefined,
     isPersonal: boolean,
-    options: DigitalCompanionSendOptions,
+    options: Pick<DigitalCompanionSendOptions, "responseStyle">,
     keltSetup: KeltSetup | undefined,
   ): Promise<string> {
     let text = options.responseStyle === "concise" ? CONCISE_ANSWER_INSTRUCTION : "";

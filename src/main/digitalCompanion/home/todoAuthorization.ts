@@ -200,7 +200,7 @@ export function companionTodoAuthorization(
         workspaceId,
         prompt,
         undefined,
-        { delivery: "queue", homeContext },
+        { userText: "", delivery: "queue", homeContext },
         {
           applicationId,
           execute: (phase) => turn.execute(phase),

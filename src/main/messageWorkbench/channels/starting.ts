@@ -272,7 +272,9 @@ export class ChannelStarts {
     if (joined.length === 0) return;
     open.attachments = members.flatMap(({ attachments }) => attachments);
     open.missingFiles += joined.reduce((sum, [, { missingFiles }]) => sum + missingFiles, 0);
-    turn.text = [open, ...joined.map(([, other]) => other)]
+    const taken = [open, ...joined.map(([, other]) => other)];
+    turn.userText = taken.map((member) => member.turn.text.trim()).join("\n");
+    turn.text = taken
       .flatMap((member) => withQuotation(member.turn.text.trim(), member.turn.quoted) || [])
       .join("\n");
     delete turn.quoted;
@@ -313,6 +315,8 @@ export class ChannelStarts {
         ...at,
         ...(session ? { resumeSessionId: session.id } : { sessionId: place.sessionId }),
         prompt: [text, missing].filter(Boolean).join("\n"),
+        // A letter in place of an answer chooses what the agent has written.
+        userText: answer === turn.text ? (turn.userText ?? turn.text) : "",
         directoryBinding: "project",
         mode: "DEFAULT",
         approvalPolicy: "on-request",

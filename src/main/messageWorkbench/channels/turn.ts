@@ -28,6 +28,8 @@ export interface ChannelTurn {
   readonly receivedAt: number;
   /** With what has been added to it. */
   text: string;
+  /** Where something has been added. */
+  userText?: string;
   /** What the text refers to. */
   quoted?: string;
   /** The messages that this one has taken in. */

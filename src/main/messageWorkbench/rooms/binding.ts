@@ -26,6 +26,8 @@ export interface MessageJob {
 /** What the agents are told, and in whose name their answers are posted. */
 export interface MessageInstruction {
   readonly prompt: string;
+  /** What the message's sender has typed of it. */
+  readonly userText: string;
   readonly targetIds: readonly string[];
   /** The worker in the room, by the actor that answers; "*" stands for all others. */
   readonly replyActors: Readonly<Record<string, string>>;

@@ -215,7 +215,7 @@ export class RoomStarts {
     const saving = this.#journal.save(binding);
     saving.catch(() => undefined);
     const choosing = resolveModel(workspaceId, session?.model).catch(() => undefined);
-    const { prompt, targetIds, replyActors } = await this.#instruct(job).finally(() => saving);
+    const { prompt, userText, targetIds, replyActors } = await this.#instruct(job).finally(() => saving);
     Object.assign(binding, { targetIds, replyActors });
     // Only once there is a connection does a failure mean that there is no model.
     const model = (await choosing) ?? (await resolveModel(workspaceId, session?.model));
@@ -226,6 +226,7 @@ export class RoomStarts {
         ...place,
         ...(session ? { resumeSessionId: session.id } : { sessionId: binding.sessionId }),
         prompt,
+        userText,
         directoryBinding: "project",
         mode: "DEFAULT",
         approvalPolicy: "on-request",

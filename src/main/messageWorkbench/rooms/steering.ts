@@ -46,6 +46,7 @@ export async function steerTurn(
           ...place,
           resumeSessionId: sessionId,
           prompt: command.text,
+          userText: command.userText,
           attachmentIds: command.attachmentIds ?? [],
           mode: "DEFAULT",
           approvalPolicy: "on-request",

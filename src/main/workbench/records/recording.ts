@@ -44,6 +44,8 @@ type MessageEntry = UserMessageEntry | AgentMessageEntry | ThoughtEntry;
 export interface Message {
   readonly kind: MessageEntry["kind"];
   readonly text: string;
+  /** Of the user's messages. */
+  readonly userText?: string;
   readonly messageId?: string;
   readonly messagePhase?: WorkbenchMessagePhase;
   readonly actor?: WorkbenchAgentActor;
@@ -77,7 +79,7 @@ function withClarificationContext(
 }
 
 export function recordMessage(session: LiveSession, message: Message, at: number): SessionChange | undefined {
-  const { kind, text, actor } = message;
+  const { kind, text, userText = text, actor } = message;
   const messageId = normalizeMessageId(message.messageId);
   const messagePhase = kind === "agent-message" ? message.messagePhase : undefined;
   const attachments = publicWorkbenchAttachments(message.attachments ?? []);
@@ -97,6 +99,7 @@ export function recordMessage(session: LiveSession, message: Message, at: number
         at,
         messageId,
         text,
+        userText: kind === "user-message" && userText !== text ? userText : undefined,
         kind,
         messagePhase,
         actor,

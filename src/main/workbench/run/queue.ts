@@ -21,12 +21,18 @@ import { recordQueuedMessage } from "./turnStart.ts";
 export async function enqueueResidentSession(
   engine: WorkbenchEngine,
   ref: SessionRef,
-  submission: WorkbenchResubmission & Pick<Submission, "prompt" | "attachments">,
+  submission: WorkbenchResubmission & Pick<Submission, "prompt" | "userText" | "attachments">,
 ): Promise<StoredWorkbenchSession> {
-  const { request, reusedUserMessageSequence, routedTargets, prompt } = submission;
+  const { request, reusedUserMessageSequence, routedTargets, prompt, userText } = submission;
   const id = randomUUID();
   const createdAt = engine.now();
-  const message = { id, prompt, attachments: publicWorkbenchAttachments(submission.attachments), createdAt };
+  const message = {
+    id,
+    prompt,
+    ...(userText !== prompt && { userText }),
+    attachments: publicWorkbenchAttachments(submission.attachments),
+    createdAt,
+  };
   // Both lists change before the first wait, so that a stop clears both or neither.
   const queued = {
     id,
@@ -143,12 +149,12 @@ async function recordQueuedFailure(
   const written = history.filter(({ sequence }) => sequence >= firstSequence).map(({ kind }) => kind);
   const message = head.queuedMessages?.find(({ id }) => id === queued.id);
   if (message && queued.reusedUserMessageSequence === undefined && !written.includes("user-message")) {
-    const { prompt: text, attachments } = message;
+    const { prompt: text, userText = text, attachments } = message;
     const messageId = submittedMessageId(queued.request);
     await engine.records.mutate(ref, (session) =>
       recordQueuedMessage(
         session,
-        { kind: "user-message", text, attachments, messageId },
+        { kind: "user-message", text, userText, attachments, messageId },
         engine.now(),
         queued.id,
       ),

@@ -1,6 +1,7 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchRecoveryRequest } from "../../../shared/workbench/inputs.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
+import { typedText } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { WorkbenchRequest } from "../ports.ts";
 import { authorizeSessionDirectory, detectCli } from "../engine/resolvers.ts";
@@ -38,6 +39,7 @@ export async function recover(
 
   const known = resolvedModel ?? stored.model;
   const storedEffort = sameWorkbenchModel(known, stored.model) ? stored.reasoningEffort : undefined;
+  const message = latestWorkbenchTurnUserMessage(stored.history, prompt, promptAttachments);
   return engine.submit({
     request: present({
       ...equipment,
@@ -48,6 +50,7 @@ export async function recover(
       directoryBookmark: request.directoryBookmark,
       directoryBinding: stored.directoryBinding,
       prompt,
+      userText: message ? typedText(message) : prompt,
       // The stored prompt was admitted once; without this a confirmed one could never be recovered.
       sensitivePromptConfirmed: true,
       executionLocation: stored.executionLocation,
@@ -59,8 +62,7 @@ export async function recover(
       attachmentIds: nonEmpty(promptAttachments.map(({ id }) => id)),
       resumeSessionId: stored.id,
     }),
-    reusedUserMessageSequence: latestWorkbenchTurnUserMessage(stored.history, prompt, promptAttachments)
-      ?.sequence,
+    reusedUserMessageSequence: message?.sequence,
   });
 }
 

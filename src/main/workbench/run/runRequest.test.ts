@@ -19,7 +19,10 @@ async function run(services: Omit<WorkbenchRunServices, "workbench">, input: Par
     ],
     prepareOrchestrationAttachments: async () => [],
   };
-  await runWorkbenchRequest({ ...services, workbench }, { ...place, prompt: "hello", ...input });
+  await runWorkbenchRequest(
+    { ...services, workbench },
+    { ...place, prompt: "hello", userText: "hello", ...input },
+  );
   return createSession.mock.calls[0]?.[0];
 }
 

@@ -33,6 +33,7 @@ export function validateRunRequest(request: WorkbenchRequest) {
     directoryBinding: requireWorkbenchDirectoryBinding(request.directoryBinding),
     // Pasted text may hold a NUL, which the store refuses: a record with one could never be saved again.
     prompt: request.prompt.replaceAll("\0", "").trim(),
+    userText: request.userText.replaceAll("\0", "").trim(),
     experience: requireWorkbenchExperience(request.experience),
     trustedContext: paragraphs(
       requireTrustedWorkbenchContext(request.trustedContext),

@@ -94,7 +94,9 @@ test("an existing session is neither overwritten, resumed as something else, nor
   }
   await asOwner(async () => {
     await expect(w.workbench.assertSessionAccess("s1")).rejects.toThrow("WORKBENCH_SESSION_NOT_FOUND");
-    await expect(w.workbench.createSession({ ...place, prompt: "mine", sessionId: "s1" })).rejects.toThrow();
+    await expect(
+      w.workbench.createSession({ ...place, prompt: "mine", userText: "mine", sessionId: "s1" }),
+    ).rejects.toThrow();
     expect(await w.workbench.listSessions("w1")).toEqual([]);
   }, "a2");
   expect(await w.workbench.getSession("s1")).toEqual(done);

@@ -91,7 +91,7 @@ export function resumeRecord(
 }
 
 export const userMessage = (
-  { attachments }: Pick<Submission, "attachments">,
+  { attachments, userText }: Pick<Submission, "attachments" | "userText">,
   text: string,
   messageId?: string,
 ): Message =>
@@ -100,6 +100,7 @@ export const userMessage = (
     messageId,
     attachments: nonEmpty(publicWorkbenchAttachments(attachments)),
     text,
+    userText,
   });
 
 /** Moves a message from the queue to the history. In one write, so that no crash leaves it in both. */

@@ -174,6 +174,7 @@ function parseContent(members: ValueRecord, sequence: number) {
         attachments: optional(members["attachments"], parseStoredAttachments),
         clarificationContext: parseClarificationContext(members["clarificationContext"], sequence),
         text: storedText(members["text"]),
+        userText: optional(members["userText"], storedText),
       } as const;
     case "agent-message":
       return {

@@ -90,6 +90,7 @@ function parseQueuedMessage(value: unknown): WorkbenchQueuedMessage {
   return present({
     id: isUuid(id) ? id : invalidSession(),
     prompt,
+    userText: optional(message["userText"], boundedString),
     attachments,
     createdAt: timestamp(message["createdAt"]),
   });

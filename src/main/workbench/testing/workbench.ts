@@ -98,7 +98,10 @@ export function createWorkbench(
   workbench.setErrorReporter({ report: (_, code) => void reports.push(code) });
 
   const submit = (request: Partial<WorkbenchRequest>) =>
-    asOwner(() => workbench.createSession({ ...place, prompt: "hello", ...request }));
+    asOwner(() => {
+      const { prompt = "hello" } = request;
+      return workbench.createSession({ ...place, userText: prompt, ...request, prompt });
+    });
   /** Sends a further message to the session "s1". */
   const send = (prompt: string, request: Partial<WorkbenchRequest> = {}) =>
     submit({ resumeSessionId: "s1", prompt, ...request });

@@ -106,7 +106,8 @@ async function readMessage(
     const attachments = resident.pendingAttachments;
     resident.pendingAttachments = undefined;
     if (text === undefined) return undefined;
-    message = { ...event, text, attachments };
+    // The user's own are stored before they are sent.
+    message = { ...event, text, userText: "", attachments };
   } else if (event.kind === "thought") {
     if (head.reasoningEffort === "none") return undefined;
     message = event;

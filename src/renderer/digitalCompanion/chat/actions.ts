@@ -123,6 +123,7 @@ export function companionPlaceActions(context: CompanionPlace) {
 /** What a message brings along wherever it is sent from. */
 export const companionSendOptions = (request: WorkbenchRunRequest) =>
   present({
+    userText: request.userText,
     attachmentIds: request.attachmentIds,
     reasoningEffort: request.reasoningEffort,
     delivery: request.delivery,

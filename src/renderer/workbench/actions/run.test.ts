@@ -26,6 +26,7 @@ function setUp(firstFailure: string, picked: object | null = { path: "/new", boo
       {
         directory: local,
         prompt: "Go",
+        userText: "Go",
         mode: "DEFAULT",
         approvalPolicy: "never",
         executionLocation: "local",

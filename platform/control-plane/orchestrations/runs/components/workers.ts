@@ -38,9 +38,13 @@ function taskOf(context: NodeContext, field: string): string {
   return [task, resultInstruction(context.config["result_schema"])].filter(Boolean).join("\n\n");
 }
 
-/** What earlier steps have brought may be an agent's, and so may the input of a run that another one calls. */
-const userTextOf = ({ settings, values, run }: NodeContext, field: string): string =>
-  [settings[field], ...(run.depth > 0 ? [] : Object.values(values))].map(valueText).join("\n");
+const STARTED_BY_PEOPLE: readonly string[] = ["MANUAL", "DEBUG", "NODE", "GROUP_CHAT", "TASK_COMMENT"];
+
+/** What earlier steps have brought may be an agent's, and so may the input of a run that no person has started. */
+function userTextOf({ settings, values, run }: NodeContext, field: string): string {
+  const isTyped = run.depth === 0 && !run.isUnattended && STARTED_BY_PEOPLE.includes(run.source);
+  return [settings[field], ...(isTyped ? Object.values(values) : [])].map(valueText).join("\n");
+}
 
 function enqueue(context: NodeContext, field: string, assignments: readonly Assignment[]): ExecutionRecord[] {
   const { plane, run, providers } = context;
