@@ -4,5 +4,5 @@ import { prepare } from "./prepare.mjs";
 
 export default async function buildForTests(project: TestProject): Promise<void> {
   await prepare();
-  project.onTestsRerun(prepare);
+  project.onTestsRerun(() => prepare());
 }

@@ -21,7 +21,7 @@ async function checkout() {
   const folder = await temporaryFolder();
   for (const name of ["src", "shared", "platform", "resources"]) mkdirSync(path.join(folder, name));
   for (const name of ["package-lock.json", "vite.config.ts"]) writeFileSync(path.join(folder, name), "");
-  for (const file of ["builds.mjs", "processes.mjs", "setup.mjs", "systemPackages.mjs"]) {
+  for (const file of ["builds.mjs", "disk.mjs", "processes.mjs", "setup.mjs"]) {
     cpSync(path.join(root, "scripts", file), path.join(folder, "scripts", file));
   }
   mkdirSync(path.join(folder, "builds"));

@@ -49,3 +49,18 @@ export function run([file = "", ...values], options = {}) {
     child.on("close", (code) => resolve({ ok: code === 0, output }));
   });
 }
+
+/**
+ * Ends as the program does. The terminal's own signals reach it too; those sent to this process alone do not. On
+ * Windows there are none of the latter, and to pass one on would kill the program while it is ending in order.
+ *
+ * @param {import("node:child_process").ChildProcess} program
+ */
+export function endWith(program) {
+  for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"])) {
+    process.on(signal, () => {
+      if (signal !== "SIGINT" && process.platform !== "win32") program.kill(signal);
+    });
+  }
+  program.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
+}

@@ -1,7 +1,7 @@
 /**
  * Builds a release of the redaction engine with its signed catalogue, which the control plane serves.
  *
- *     node scripts/redactionRelease.ts [--output FOLDER] [--url ADDRESS] [--key FILE]
+ *     npm run node -- scripts/redactionRelease.ts [--output FOLDER] [--url ADDRESS] [--key FILE]
  *       [--components FOLDER --target TARGET --interpreter PATH]
  *
  * On Debian it collects what the engine runs on by itself; for other systems it takes folders that hold it.

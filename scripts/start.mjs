@@ -4,6 +4,7 @@ import path from "node:path";
 import { newestBuild } from "./builds.mjs";
 import { localControlPlane } from "./controlPlane.mjs";
 import { prepareOrExit } from "./prepare.mjs";
+import { endWith } from "./processes.mjs";
 import { node, root } from "./setup.mjs";
 
 await prepareOrExit();
@@ -22,13 +23,6 @@ const application = spawn(node, ["--use-system-ca", host, ...process.argv.slice(
   env: { ...process.env, ...controlPlane?.environment, CORVANE_LAUNCHER: launcher },
   stdio: ["inherit", "inherit", "inherit", controlPlane ? "pipe" : "ignore"],
 });
-// The terminal's own signals reach the application too; those sent to this process alone do not. On Windows
-// there are none of the latter, and to pass one on would kill the application while it is ending in order.
-for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"])) {
-  process.on(signal, () => {
-    if (signal !== "SIGINT" && process.platform !== "win32") application.kill(signal);
-  });
-}
-application.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
+endWith(application);
 const pipe = /** @type {import("node:stream").Duplex | null} */ (application.stdio[3]);
 if (pipe) await controlPlane?.runUntilEndOf(pipe);

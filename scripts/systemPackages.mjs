@@ -1,6 +1,15 @@
 // Installs what the system lacks with its package manager. Plain JavaScript without dependencies, as in setup.mjs.
 import { spawnSync } from "node:child_process";
-import { closeSync, existsSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
@@ -10,7 +19,7 @@ const LOCK_RETRY_MS = 1000;
 /** Of what a failed installation printed, whose reasons come last. */
 const SHOWN_LINES = 5;
 /** Remembers that the user was asked for a password. */
-const asked = fileURLToPath(new URL("../node_modules/.corvane-asked", import.meta.url));
+const asked = fileURLToPath(new URL("../builds/.asked", import.meta.url));
 
 let hasNewLists = false;
 
@@ -65,9 +74,15 @@ async function authorise(/** @type {string} */ packages, /** @type {boolean} */ 
   if (!process.stdin.isTTY || !succeeds("sudo", "--version") || (isOptional && existsSync(asked))) {
     return undefined;
   }
+  mkdirSync(path.dirname(asked), { recursive: true });
   writeFileSync(asked, "");
   console.log(`To install ${packages}, the system wants your password.`);
-  return (await run(["sudo", "-v"], { stdio: "inherit" })).ok ? sudo : undefined;
+  // Who presses Ctrl+C instead of typing it still reads what to install by hand.
+  const ignore = () => undefined;
+  process.on("SIGINT", ignore);
+  const { ok } = await run(["sudo", "-v"], { stdio: "inherit" });
+  process.off("SIGINT", ignore);
+  return ok ? sudo : undefined;
 }
 
 /**

@@ -26,8 +26,8 @@ function run(/** @type {string} */ name, /** @type {string[]} */ command, show =
   );
 }
 
-// Vitest builds, and only for tests that need it.
-await prepareOrExit({ build: false });
+// Vitest builds, and only for tests that need it. Chosen ones may need no window either.
+await prepareOrExit({ window: chosen.length === 0, build: false });
 
 // Tests start hundreds of programs from source, which then share their stripped and compiled modules.
 process.env["NODE_COMPILE_CACHE"] ??= path.join(root, "node_modules", ".cache", "node");

@@ -1,5 +1,5 @@
 /**
- * `node main.ts --help` prints the usage. Exits when its standard input closes, so it never outlives the
+ * `--help` prints the usage. Exits when its standard input closes, so it never outlives the
  * application that started it. The parent may own the port and hand over connections, one for each "next"
  * message from this process.
  */
@@ -22,10 +22,12 @@ import { invite, inviteUsage } from "./invitations/inviteCommand.ts";
 const RETRY_MS = 100;
 const STOP_TIMEOUT_MS = 2000;
 
-const HELP = `node main.ts --data <folder> [--port <number>]
-node main.ts ${inviteUsage}
+const PROGRAM = "npm run node -- platform/control-plane/main.ts";
+const HELP = `${PROGRAM} --data <folder> [--port <number>]
+  serves the data in this folder. That of "npm start" is "Corvane Dev control plane", beside the application's.
+${PROGRAM} ${inviteUsage}
   gives an invitation's link.
-node main.ts ${feedbackUsage}
+${PROGRAM} ${feedbackUsage}
   lists users' feedback, or replies to one.`;
 
 if (process.argv.includes("--help")) {

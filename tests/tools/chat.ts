@@ -1,7 +1,7 @@
 /**
  * Talks with an agent that works in a folder, over the application's own workbench and agent runtime:
  *
- *   node tests/tools/chat.ts FOLDER
+ *   npm run node -- tests/tools/chat.ts FOLDER
  *
  * It uses the login of the development build; where there is none, it has data and a control plane of its
  * own. What is written while the agent works goes into its turn. Ctrl+C stops the turn, and a second one

@@ -1,12 +1,12 @@
 /**
  * Looks into a folder of stored conversations, also while the application writes to it:
  *
- *   node tests/tools/conversations.ts FOLDER list WORKSPACE
- *   node tests/tools/conversations.ts FOLDER search WORKSPACE WORDS
- *   node tests/tools/conversations.ts FOLDER show CONVERSATION
- *   node tests/tools/conversations.ts FOLDER page CONVERSATION [ENTRY]    around an entry, or the newest
- *   node tests/tools/conversations.ts FOLDER follow CONVERSATION
- *   node tests/tools/conversations.ts FOLDER grow CONVERSATION     writes one, word by word, to be followed
+ *   npm run node -- tests/tools/conversations.ts FOLDER list WORKSPACE
+ *   npm run node -- tests/tools/conversations.ts FOLDER search WORKSPACE WORDS
+ *   npm run node -- tests/tools/conversations.ts FOLDER show CONVERSATION
+ *   npm run node -- tests/tools/conversations.ts FOLDER page CONVERSATION [ENTRY]    around an entry, or the newest
+ *   npm run node -- tests/tools/conversations.ts FOLDER follow CONVERSATION
+ *   npm run node -- tests/tools/conversations.ts FOLDER grow CONVERSATION     writes one, word by word, to be followed
  */
 import { setTimeout as wait } from "node:timers/promises";
 import { SqliteJsonlWorkbenchSessionStore } from "../../src/host/workbench/store/workbenchSessionStore.ts";

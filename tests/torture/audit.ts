@@ -1,7 +1,8 @@
 /**
- * `node tests/torture/audit.ts [KILLS] [SEED]`, after a build: the control plane is killed while organizations
+ * `npm run node -- tests/torture/audit.ts [KILLS] [SEED]`: the control plane is killed while organizations
  * are renamed. Each of their versions must have exactly one audit record, and each record its version.
  */
+import "../support/build.ts";
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";

@@ -1,7 +1,9 @@
 /**
- * `node tests/torture/automationConversations.ts [RUNS] [KILLS] [SEED]`: the application is killed while automations open their
- * conversations in it. Each run must have one conversation, which does its work once, or be named as missed or failed.
+ * `npm run node -- tests/torture/automationConversations.ts [RUNS] [KILLS] [SEED]`: the application is killed
+ * while automations open their conversations in it. Each run must have one conversation, which does its work
+ * once, or be named as missed or failed.
  */
+import "../support/build.ts";
 import assert from "node:assert/strict";
 import { setTimeout as delay } from "node:timers/promises";
 import type { AutopilotCommandResult } from "@corvane/client-sdk/automations/commands.ts";

@@ -1,7 +1,7 @@
 /**
- * `node tests/torture/companionMemory.ts [EDITS] [SEED]`: two desktops of one member change the same facts while
- * their hosts are killed and their connections cut. Each accepted edit must be made once or be shown as a
- * conflict, nothing forgotten may come back, and both desktops must end with the same list.
+ * `npm run node -- tests/torture/companionMemory.ts [EDITS] [SEED]`: two desktops of one member change the
+ * same facts while their hosts are killed and their connections cut. Each accepted edit must be made once or
+ * be shown as a conflict, nothing forgotten may come back, and both desktops must end with the same list.
  */
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";

@@ -1,8 +1,9 @@
 /**
- * `node tests/torture/executions.ts [EXECUTIONS] [SEED]`, after a build: the worker, the host and the control
+ * `npm run node -- tests/torture/executions.ts [EXECUTIONS] [SEED]`: the worker, the host and the control
  * plane are killed in rotation at random moments. The worker must come back, each execution must reach
  * exactly one final state, no replaced lease may have left anything behind, and no process may be left.
  */
+import "../support/build.ts";
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";

@@ -1,8 +1,9 @@
 /**
- * `node tests/torture/groupChats.ts [KILLS] [SEED]`, after a build: two desktops write into one room while the
+ * `npm run node -- tests/torture/groupChats.ts [KILLS] [SEED]`: two desktops write into one room while the
  * control plane is killed and responses get lost. Both must then see every accepted message once, with its
  * file, in the same order.
  */
+import "../support/build.ts";
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";

@@ -1,10 +1,11 @@
 /**
- * `node tests/torture/meetingHour.ts [MINUTES] [SPEED]`: an hour of speech in the real window, while somebody wants
- * to leave, the network swallows everything and the application is killed three times. All that was said while it
- * recorded must then be on the server, to the second.
+ * `npm run node -- tests/torture/meetingHour.ts [MINUTES] [SPEED]`: an hour of speech in the real window,
+ * while somebody wants to leave, the network swallows everything and the application is killed three times.
+ * All that was said while it recorded must then be on the server, to the second.
  *
  * The microphone is replaced and speaks faster than people do; everything after it is the product's own.
  */
+import "../support/build.ts";
 import assert from "node:assert/strict";
 import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";

@@ -1,7 +1,7 @@
 /**
- * `node tests/torture/meetings.ts [RECORDINGS] [SEED]`: the connection is cut after every kind of message, the
- * recording computer and the control plane are killed, and disks are full for a while. Every saved sample must
- * then be on the server once, in order.
+ * `npm run node -- tests/torture/meetings.ts [RECORDINGS] [SEED]`: the connection is cut after every kind of
+ * message, the recording computer and the control plane are killed, and disks are full for a while. Every
+ * saved sample must then be on the server once, in order.
  */
 import assert from "node:assert/strict";
 import { spawn, spawnSync, type ChildProcess } from "node:child_process";

@@ -1,6 +1,7 @@
 /**
- * `node tests/torture/orchestrationDesktop.ts ADDRESS SCOPE FOLDER`: a desktop that makes the tool calls of all
- * live runs, and takes them up again where it was killed. With `--serve FOLDER` it is the tool's server.
+ * `npm run node -- tests/torture/orchestrationDesktop.ts ADDRESS SCOPE FOLDER`: a desktop that makes the tool
+ * calls of all live runs, and takes them up again where it was killed. With `--serve FOLDER` it is the tool's
+ * server.
  */
 import { appendFileSync } from "node:fs";
 import path from "node:path";

@@ -1,7 +1,8 @@
 /**
- * `node tests/torture/orchestrationRuns.ts [RUNS] [KILLS] [SEED]`: the control plane is killed while orchestrations
- * ask and change a website and a database, in loops, joins and called flows. Each run must end once and nothing
- * outside may be done twice. Only a run whose changing step was cut off may end early.
+ * `npm run node -- tests/torture/orchestrationRuns.ts [RUNS] [KILLS] [SEED]`: the control plane is killed
+ * while orchestrations ask and change a website and a database, in loops, joins and called flows. Each run
+ * must end once and nothing outside may be done twice. Only a run whose changing step was cut off may end
+ * early.
  */
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";

@@ -1,7 +1,7 @@
 /**
- * `node tests/torture/orchestrationTools.ts [RUNS] [KILLS] [SEED]`: the desktop and the servers of its tools are killed
- * while orchestrations call them. Each run must end once, no call may be made twice, and a call whose outcome can't be
- * known must be told as such.
+ * `npm run node -- tests/torture/orchestrationTools.ts [RUNS] [KILLS] [SEED]`: the desktop and the servers of
+ * its tools are killed while orchestrations call them. Each run must end once, no call may be made twice, and
+ * a call whose outcome can't be known must be told as such.
  */
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";

@@ -1,6 +1,7 @@
 /**
- * `node tests/torture/orchestrations.ts [EDITS] [SEED]`: two desktops edit one graph while requests and responses
- * get lost and their pages are reloaded. Both must then see the same graph, with each edit in it once.
+ * `npm run node -- tests/torture/orchestrations.ts [EDITS] [SEED]`: two desktops edit one graph while
+ * requests and responses get lost and their pages are reloaded. Both must then see the same graph, with each
+ * edit in it once.
  */
 import assert from "node:assert/strict";
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";

@@ -1,9 +1,10 @@
 /**
- * `node tests/torture/randomUse.ts [MINUTES] [SEED]`, after a build: two accounts use one workspace on two
- * desktops. They open pages, press whatever can be pressed, fill fields with hostile texts and drop files, while
- * hosts, agents and the control plane are killed and connections cut. It prints every uncaught error, every record
- * that was saved and is gone, every process left behind, and the folders that grow.
+ * `npm run node -- tests/torture/randomUse.ts [MINUTES] [SEED]`: two accounts use one workspace on two
+ * desktops. They open pages, press whatever can be pressed, fill fields with hostile texts and drop files,
+ * while hosts, agents and the control plane are killed and connections cut. It prints every uncaught error,
+ * every record that was saved and is gone, every process left behind, and the folders that grow.
  */
+import "../support/build.ts";
 import { spawn, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";

@@ -1,8 +1,9 @@
 /**
- * `node tests/torture/realtime.ts`, after a build: while 10,000 events are logged, every connection is cut 50
+ * `npm run node -- tests/torture/realtime.ts`: while 10,000 events are logged, every connection is cut 50
  * times, the control plane restarts and WebSockets are blocked. The window's page must get each event once
  * and in order, and none of another workspace.
  */
+import "../support/build.ts";
 import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";

@@ -1,7 +1,7 @@
 /**
- * `node tests/torture/redactedSends.ts [SENDS] [SEED]`, on Debian: files with a finding are sent with redaction
- * on while the engine, the host and the connection are cut off, and the workspace is switched, at random moments.
- * No request may hold a byte of a finding, and no working copy may stay behind.
+ * `npm run node -- tests/torture/redactedSends.ts [SENDS] [SEED]`, on Debian: files with a finding are sent
+ * with redaction on while the engine, the host and the connection are cut off, and the workspace is switched,
+ * at random moments. No request may hold a byte of a finding, and no working copy may stay behind.
  */
 import assert from "node:assert/strict";
 import { fork, type ChildProcess } from "node:child_process";

@@ -1,7 +1,7 @@
 /**
- * `node tests/torture/redaction.ts`: a whole release of the redaction engine, on Debian. The interpreter passes
- * the desktop's probe and the engine its own test; then files of every kind are redacted in one batch, and no
- * finding may be left in any form of them.
+ * `npm run node -- tests/torture/redaction.ts`: a whole release of the redaction engine, on Debian. The
+ * interpreter passes the desktop's probe and the engine its own test; then files of every kind are redacted
+ * in one batch, and no finding may be left in any form of them.
  */
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";

@@ -1,6 +1,7 @@
 /**
- * `node tests/torture/schedules.ts [TIMES] [KILLS] [SEED]`: the control plane is killed while schedules are due, on a
- * clock that runs 20 times as fast. Each due time must start one run, or be named as missed.
+ * `npm run node -- tests/torture/schedules.ts [TIMES] [KILLS] [SEED]`: the control plane is killed while
+ * schedules are due, on a clock that runs 20 times as fast. Each due time must start one run, or be named as
+ * missed.
  */
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";

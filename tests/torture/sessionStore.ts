@@ -1,7 +1,7 @@
 /**
- * `node tests/torture/sessionStore.ts [ROUNDS] [SEED]`: processes save conversations without pause and are
- * killed at random moments, while their folder suffers all that can happen to files. After every round
- * each conversation must hold what was confirmed: in order, once, and nothing else.
+ * `npm run node -- tests/torture/sessionStore.ts [ROUNDS] [SEED]`: processes save conversations without pause
+ * and are killed at random moments, while their folder suffers all that can happen to files. After every
+ * round each conversation must hold what was confirmed: in order, once, and nothing else.
  */
 import assert from "node:assert/strict";
 import { spawn, spawnSync } from "node:child_process";

@@ -1,8 +1,9 @@
 /**
- * `node tests/torture/workbench.ts [TURNS] [SEED]`, after a build: the host, the agent runtime and the model
+ * `npm run node -- tests/torture/workbench.ts [TURNS] [SEED]`: the host, the agent runtime and the model
  * provider are killed in rotation, each at a random moment of a turn. Every acknowledged message must still
  * be there, no session may stay busy, and no process may be left.
  */
+import "../support/build.ts";
 import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
 import { setTimeout as delay } from "node:timers/promises";

@@ -1,7 +1,7 @@
 /**
- * `node tests/torture/workflowRecorder.ts [RECORDINGS] [SEED]`: the recording process is killed at any moment,
- * and its disk is full for a while. What was confirmed must be there, each thing once and in order, and every
- * recording can be analysed.
+ * `npm run node -- tests/torture/workflowRecorder.ts [RECORDINGS] [SEED]`: the recording process is killed at
+ * any moment, and its disk is full for a while. What was confirmed must be there, each thing once and in
+ * order, and every recording can be analysed.
  */
 import assert from "node:assert/strict";
 import { fork, spawnSync } from "node:child_process";

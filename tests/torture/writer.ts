@@ -1,6 +1,6 @@
 /**
- * `node tests/torture/writer.ts FOLDER NAME`: lets conversations grow without pause, tells each save once
- * it is confirmed, and goes on where it was killed.
+ * `npm run node -- tests/torture/writer.ts FOLDER NAME`: lets conversations grow without pause, tells each
+ * save once it is confirmed, and goes on where it was killed.
  */
 import { writeSync } from "node:fs";
 import { setTimeout as wait } from "node:timers/promises";

@@ -25,6 +25,8 @@ export interface BridgeOptions {
   readonly taskBridgeToken: string;
   readonly upstreamUrl: string;
   readonly port: number;
+  /** Where listening on `port` fails; without it the start fails. */
+  readonly fallbackPort?: number | undefined;
   readonly activation?: { readonly appUrl: string; showWindow(): Promise<void> };
   readonly fetcher: Fetch;
   /** These three have connection pools of their own: long polls and streams must not hold up anything else. */

@@ -258,3 +258,10 @@ test("a bad port or upstream fails the start", async () => {
     "BRIDGE_UPSTREAM_INVALID",
   );
 });
+
+test("a port that is taken fails the start only where nothing else will do", async () => {
+  const port = Number(new URL(await serve(() => undefined)).port);
+  await expect(bridgeTo(() => undefined, { port })).rejects.toThrow("EADDRINUSE");
+  const { send } = await bridgeTo((_request, response) => response.end("here"), { port, fallbackPort: 0 });
+  expect(await send("/v1/notes")).toBe("200 here");
+});

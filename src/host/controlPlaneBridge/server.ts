@@ -47,16 +47,21 @@ export async function startDesktopControlPlaneBridge(
     return forwardRequest(request, response, upstreamRoot, options);
   }
 
-  const server = await openLoopbackServer(
-    (request, response) => {
-      dispatch(request, response).catch(() => {
-        // A clean end would pass a truncated body off as complete.
-        if (response.headersSent) response.destroy();
-        else respondJson(response, 502, { code: "DESKTOP_CONTROL_PLANE_BRIDGE_FAILED" });
-      });
-    },
-    "DESKTOP_CONTROL_PLANE_BRIDGE_ADDRESS_INVALID",
-    requirePort(options.port),
-  );
+  const listen = (port: number) =>
+    openLoopbackServer(
+      (request, response) => {
+        dispatch(request, response).catch(() => {
+          // A clean end would pass a truncated body off as complete.
+          if (response.headersSent) response.destroy();
+          else respondJson(response, 502, { code: "DESKTOP_CONTROL_PLANE_BRIDGE_FAILED" });
+        });
+      },
+      "DESKTOP_CONTROL_PLANE_BRIDGE_ADDRESS_INVALID",
+      requirePort(port),
+    );
+  const server = await listen(options.port).catch((failure: unknown) => {
+    if (options.fallbackPort === undefined) throw failure;
+    return listen(options.fallbackPort);
+  });
   return Object.freeze({ serverUrl: server.baseUrl, close: () => server.close() });
 }

@@ -33,10 +33,14 @@ export const controlPlaneBridge: StartStep = {
     const { apiUrl, appUrl } = host.use(applicationEndpoints);
     const isolatedFetch = host.use(isolatedControlPlaneFetch);
     const token = randomBytes(32).toString("hex");
+    const port = configuredPort(host);
     const { serverUrl, close } = await startDesktopControlPlaneBridge({
       taskBridgeToken: token,
       upstreamUrl: apiUrl,
-      port: resolveDesktopControlPlaneBridgePort(host.identity.variant, configuredPort(host)),
+      port: resolveDesktopControlPlaneBridgePort(host.identity.variant, port),
+      // The fixed port can belong to another user's desktop or be kept for virtual machines. Somebody relies on a
+      // configured one.
+      fallbackPort: port === undefined ? 0 : undefined,
       activation: { appUrl, showWindow: () => showWindow(host) },
       fetcher: (input, init) => globalThis.fetch(input, init),
       executionControlFetcher: isolatedFetch("execution-control"),

@@ -14,8 +14,11 @@ const STORAGE_CODES = new Set<unknown>([
   "ERR_SQLITE_ERROR",
 ]);
 
+/** A port that may not be used has the code of such a file. */
 const isStorageFailure = (failure: unknown): boolean =>
-  failureChain(failure).some((each) => STORAGE_CODES.has(failureField(each, "code")));
+  failureChain(failure).some(
+    (each) => STORAGE_CODES.has(failureField(each, "code")) && failureField(each, "syscall") !== "listen",
+  );
 
 /** Says that the application cannot start, which a window that only vanishes, or never comes, would not. */
 export async function showStartFailure(
