@@ -48,7 +48,7 @@ test("an agent installs and runs a skill; the user edits it, and imports others"
     }
     return (await summary(sessionId))?.state === "completed";
   });
-  expect([...asked.values()][0]).toContain("Install skill draft");
+  expect([...asked.values()][0]).toMatch(/Install skill draft.*echo \$\(\(6 \* 7\)\)/);
   expect(await readFile(path.join(folder.directory, "total.txt"), "utf8")).toBe("42\n");
   expect(JSON.stringify(provider.requests)).toMatch(/personal:sum: Run sum\.sh.*# sum/);
   expect(await app.invoke("workbench.commands", folder)).toContainEqual(

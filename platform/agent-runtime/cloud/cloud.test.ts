@@ -2,7 +2,10 @@ import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { CORVANE_DELIVER_CLOUD_ATTACHMENTS_METHOD } from "@corvane/client-sdk/cloud/sandbox.ts";
-import { CORVANE_INSTALL_PERSONAL_SKILL_METHOD } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import {
+  CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
+  CORVANE_PREVIEW_SKILL_METHOD,
+} from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { startSandbox } from "../../../src/host/cloud/testing/sandbox.ts";
@@ -25,8 +28,11 @@ async function startCloudConversation(replies: readonly Reply[], optionId = "rej
     async answer(method, params) {
       if (method === CORVANE_DELIVER_CLOUD_ATTACHMENTS_METHOD)
         return { deliveredFiles: await handle.deliverAttachments(cwd, params.paths as string[]) };
-      if (method === CORVANE_INSTALL_PERSONAL_SKILL_METHOD)
-        return { name: await readFile(path.join(cwd, params.source as string, "parts/name.txt"), "utf8") };
+      if (method === CORVANE_PREVIEW_SKILL_METHOD) {
+        const file = path.join(cwd, params.source as string, "parts/name.txt");
+        return { preview: await readFile(file, "utf8"), name: "draft", contents: {} };
+      }
+      if (method === CORVANE_INSTALL_PERSONAL_SKILL_METHOD) return { name: params.preview };
       if (method.endsWith("generate_media")) return { id: "job", status: "SUCCEEDED", path: image };
       asked.push(valueAt(params, "toolCall", "title"));
       return { outcome: { outcome: "selected", optionId } };

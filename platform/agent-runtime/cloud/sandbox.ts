@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import { openAsBlob } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { SANDBOX_TOOLS, sandboxPathSegments, sandboxUploadForm } from "@corvane/client-sdk/cloud/sandbox.ts";
@@ -8,7 +9,8 @@ import { channelTo } from "../mcp/connect.ts";
 import { McpConnection } from "../mcp/connection.ts";
 import type { CloudSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
-import { ToolFailure } from "../tools/tool.ts";
+import { shownText } from "../tools/files/namedFile.ts";
+import { ToolFailure, type ToolContext } from "../tools/tool.ts";
 import { sandboxAttachmentPath } from "./attachments.ts";
 
 const UPLOAD_TIMEOUT_MS = 120_000;
@@ -150,4 +152,19 @@ export class Sandbox {
     this.#connection = undefined;
     await connection?.then((open) => open.close()).catch(() => undefined);
   }
+}
+
+/** As `showFiles` does for files of this computer. */
+export async function showSandboxFiles(context: ToolContext, paths: readonly string[]): Promise<string[]> {
+  const sandbox = Sandbox.of(context.turn);
+  const contents: Record<string, string | number> = {};
+  const digests: string[] = [];
+  for (const given of paths) {
+    const name = sandbox.nameOf(given);
+    const bytes = await sandbox.read(name);
+    contents[name] = shownText(bytes, context);
+    digests.push(hash("sha256", bytes));
+  }
+  if (digests.length > 0) await context.permits.show(async () => ({ contents }));
+  return digests;
 }

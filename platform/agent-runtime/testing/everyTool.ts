@@ -25,6 +25,7 @@ const FITTING = new Map<string, unknown>([
   ["path", "notes.html"],
   ["risk", "MEDIUM"],
   ["schedule", "*/7 9 * * 1-5"],
+  ["send_work_message.files", ["notes.html"]],
   ["skill_manage.name", "tidy"],
   ["source", "notes.html"],
   ["target", "meeting_recording"],
@@ -83,11 +84,12 @@ export async function callEveryTool({
 }: Trial) {
   const outcome = { outcome: "selected", optionId: "allow_once" };
   const skill = { id: "1", layer: "personal", name: "tidy", description: "", version: 1 };
+  const found = { title: "Digest", skills: [skill], preview: "1", name: "tidy", contents: {} };
   // Filled once the model has been told of its tools.
   const calls: ToolUse[][] = [[], []];
   const replies = calls.flatMap((each) => ["Hello.", each, last]);
   const { cwd, runtime, settings, model, toolResults } = await startConversation(replies, {
-    answer: (method, params) => answer?.(method, params) ?? { outcome, title: "Digest", skills: [skill] },
+    answer: (method, params) => answer?.(method, params) ?? { ...found, outcome },
     environment: { CORVANE_DOCUMENT_PRINT_ENDPOINT: "http://localhost:9" },
   });
   for (const name of ["notes.html", "old.html"]) await writeFile(path.join(cwd, name), "<p>Hello</p>");

@@ -47,6 +47,11 @@ export class Permits {
     this.#step = step;
   }
 
+  /** For what the call does besides its own step. */
+  forStep(step: Omit<Step, "id">): Permits {
+    return new Permits(this.#turn, this.#translate, { ...step, id: this.#step.id });
+  }
+
   /**
    * For a step that names something by its path, link or id: `read` tells what that is, and stands on every card
    * from now on. The step must use exactly what was read.

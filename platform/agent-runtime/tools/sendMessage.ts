@@ -4,6 +4,7 @@ import {
   REQUESTER_RECIPIENT,
 } from "@corvane/client-sdk/messages/workMessageSends.ts";
 import { callHost } from "./callHost.ts";
+import { showFiles } from "./files/namedFile.ts";
 import { list, optional, text } from "./input.ts";
 import { defineTool } from "./tool.ts";
 
@@ -32,13 +33,16 @@ export const sendMessage = defineTool({
     // A worker never writes in another's name.
     const employeeId = session.role?.delegate.id ?? input.employeeId;
     const writer = session.role?.delegate ?? roster.find(({ id }) => id === employeeId);
+    const shown = session.settings.cloud
+      ? await (await import("../cloud/sandbox.ts")).showSandboxFiles(context, files)
+      : await showFiles(context, files);
     await context.permits.require("action", undefined, JSON.stringify([recipient, content, files]), () => ({
       employeeId: writer?.name ?? employeeId,
     }));
     const sent = await callHost(
       context,
       CORVANE_SEND_WORK_MESSAGE_METHOD,
-      { recipient, content, attachmentPaths: files, ...(employeeId !== undefined && { employeeId }) },
+      { recipient, content, attachmentPaths: files, shown, ...(employeeId !== undefined && { employeeId }) },
       sentSchema,
     );
     return { text: `Sent to ${sent.recipient}.`, shown: content };

@@ -23,6 +23,8 @@ const inputSchema = z.lazy(() =>
     ...messageFields(),
     employeeId: z.optional(normalizedUuid),
     attachmentPaths: z.optional(list(line(1024), MAX_FILES)),
+    /** The digests of the files as the user was shown them. */
+    shown: z.optional(list(line(64), MAX_FILES)),
   }),
 );
 export type WorkMessageSendInput = z.infer<typeof inputSchema>;
@@ -37,7 +39,7 @@ export interface WorkMessageAttachmentReference {
 
 /** The message with its files uploaded. One that lacks a file is not sent: its text speaks of them. */
 export async function resolveWorkMessageAttachments(
-  { attachmentPaths = [], ...message }: WorkMessageSendInput,
+  { attachmentPaths = [], ...message }: Omit<WorkMessageSendInput, "shown">,
   upload: (paths: readonly string[]) => Promise<readonly WorkMessageAttachmentReference[]>,
 ) {
   const attachments = attachmentPaths.length > 0 ? [...(await upload(attachmentPaths))] : [];

@@ -7,6 +7,7 @@ export const MAX_LISTED_SKILLS = 100;
 /** The skill requests that an agent runtime sends to its host, and their results. */
 
 export const CORVANE_SEARCH_SKILL_HUB_METHOD = "corvane/session/search_skill_hub";
+export const CORVANE_PREVIEW_SKILL_METHOD = "corvane/session/preview_skill";
 export const CORVANE_INSTALL_PERSONAL_SKILL_METHOD = "corvane/session/install_personal_skill";
 export const CORVANE_APPROVE_PERSONAL_SKILL_METHOD = "corvane/session/approve_personal_skill";
 export const CORVANE_LIST_PERSONAL_SKILLS_METHOD = "corvane/session/list_personal_skills";
@@ -51,6 +52,15 @@ export const workbenchSkillChunkSchema = z.lazy(() =>
 );
 
 export type WorkbenchSkillResourceChunk = z.infer<typeof workbenchSkillChunkSchema>;
+
+/** The text of each file, or its size if that can't be shown. */
+const contentsSchema = z.lazy(() => z.record(z.string(), z.union([z.string(), count])));
+export type SkillContents = z.infer<typeof contentsSchema>;
+
+/** All of a skill that may be installed. The installation names the `preview`, and takes exactly that. */
+export const workbenchSkillPreviewSchema = z.lazy(() =>
+  z.object({ preview: z.string(), name: z.string(), contents: contentsSchema }),
+);
 
 export const workbenchHubSkillSchema = z.lazy(() =>
   z.object({ source: z.string(), name: z.string(), description: z.string(), installed: z.boolean() }),

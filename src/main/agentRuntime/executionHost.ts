@@ -152,7 +152,7 @@ export type CompanionMemoryTool = Pick<
 >;
 
 export type PersonalSkillInstaller = Partial<
-  WorkbenchSkillPort & Pick<DesktopSkillsService, "importUploaded" | "importUrl">
+  WorkbenchSkillPort & Pick<DesktopSkillsService, "prepareImport">
 >;
 
 export type AgentDelegateExecutor = Pick<
@@ -173,7 +173,7 @@ export type DigitalEmployeeCreator = Pick<
   "createDigitalEmployeeFromWorkbench" | "startEmployeeOrchestrationFromWorkbench"
 >;
 
-export type KnowledgeTool = Pick<DesktopKnowledgeCenterService, "invoke">;
+export type KnowledgeTool = Pick<DesktopKnowledgeCenterService, "invoke" | "invokeOpenly">;
 
 export type AutomationCreator = Pick<
   DesktopAutopilotsService,
@@ -203,6 +203,9 @@ export interface WorkMessageSender {
   ): Promise<WorkMessageSendResult>;
 }
 
+/** Who reads the answers: the user in the application, the user also on their phone, or everybody in a room. */
+export type ConversationReaders = "user" | "phone" | "room";
+
 /**
  * Whose work an agent's session does, where, and with which of the client's tools. A tool that isn't
  * there is neither offered to the agent nor served.
@@ -210,6 +213,7 @@ export interface WorkMessageSender {
 export interface AgentExecutionHost {
   readonly workspaceId: string;
   readonly owner?: WorkbenchOwnerScope;
+  readonly readers: ConversationReaders;
   readonly cwd: string;
   readonly directoryBookmark?: string;
   readonly cloudSandbox?: CloudSandboxConnection;

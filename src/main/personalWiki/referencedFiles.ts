@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { notePieces } from "@corvane/client-sdk/personalWiki/namedFiles.ts";
 import type { WikiAsset } from "./ports.ts";
 
 interface LocalFile {
@@ -13,23 +14,8 @@ interface ReferencedFiles {
   readonly assetDirectory?: string;
 }
 
-const FENCE = /^ {0,3}(`{3,}|~{3,})/;
-const CODE_SPAN = /(?<!`)`([^`\r\n]+)`(?!`)/g;
-const LOCAL_PATH = /^(?:[a-z]:[\\/]|\\\\|\/|file:\/\/|\.[\\/])/i;
-
 const linkLabel = (name: string) =>
   name.replaceAll("&", "&amp;").replaceAll("[", "&#91;").replaceAll("]", "&#93;");
-
-/** The lines with the paths that a note names outside code blocks and quotes, and all others. */
-function* markdownLines(body: string): Generator<{ readonly line: string; readonly isText: boolean }> {
-  let fence = "";
-  for (const line of body.split(/(?<=\n)/)) {
-    const mark = FENCE.exec(line)?.[1] ?? "";
-    const isFence = mark !== "" && (fence === "" || (mark[0] === fence[0] && mark.length >= fence.length));
-    yield { line, isText: !isFence && fence === "" && !/^\s*>/.test(line) };
-    if (isFence) fence = fence === "" ? mark : "";
-  }
-}
 
 /**
  * Turns the local files that an agent's note names in code spans into attachments of the note. The resolver
@@ -60,14 +46,7 @@ export async function preparePersonalWikiReferencedFiles(
   }
 
   let text = "";
-  for (const { line, isText } of markdownLines(body)) {
-    let end = 0;
-    for (const { 0: span, 1: content = "", index } of isText ? line.matchAll(CODE_SPAN) : []) {
-      const path = content.trim();
-      text += line.slice(end, index) + (LOCAL_PATH.test(path) ? await linkTo(span, path) : span);
-      end = index + span.length;
-    }
-    text += line.slice(end);
-  }
+  for (const piece of notePieces(body))
+    text += piece.path === undefined ? piece.text : await linkTo(piece.text, piece.path);
   return { bodyMarkdown: text, assets, ...(assetDirectory !== undefined && { assetDirectory }) };
 }

@@ -101,6 +101,24 @@ test("an office file opens in the viewer, which a frame may then load", async ()
   expect((await fetch(String(content))).status).toBe(404);
 });
 
+test("what an agent installs is what its user was shown, and all of it could be", async () => {
+  const { skills, workspaceId: id } = await startSkillsService();
+  const hidden = skillFolder("tool", "", { "run.bin": "\0" });
+  await expect(skills.prepareImport(id, hidden, "FAIL")).rejects.toThrow("NOT_SHOWABLE");
+  const folder = skillFolder("tidy", "", { "run.sh": "ls", "logo.png": "\0" });
+  const prepared = await skills.prepareImport(id, folder, "FAIL");
+  expect(prepared.contents).toMatchObject({ "run.sh": "ls", "logo.png": 1 });
+  expect(await prepared.install()).toMatchObject({ name: "tidy", layer: "personal" });
+
+  const files = skillFolder("shared", "", { "run.sh": "ls" });
+  const shared = await skills.importUploaded(id, "WORKSPACE", files, "FAIL");
+  const published = await skills.prepareSkillHubForWorkbench(id, shared.id);
+  expect(published.contents).toMatchObject({ "run.sh": "ls" });
+  await skills.upsertFile(id, shared.id, shared.version, "run.sh", "rm", "text/plain");
+  await expect(published.install()).rejects.toThrow("VERSION_CHANGED");
+  expect((await skills.listPersonalForWorkbench(id)).map(({ name }) => name)).toEqual(["tidy"]);
+});
+
 test("a large folder arrives intact, and its detail leaves out binary contents", async () => {
   const { skills, workspaceId: id, saved } = await startSkillsService();
   const model = "模型".repeat(400_000);

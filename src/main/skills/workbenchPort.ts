@@ -16,6 +16,8 @@ import {
 import { isCount, isSameId, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { safeImportPath, validateName } from "./bundles/bundle.ts";
 import { readSkillResources } from "./bundles/resources.ts";
+import { skillContents } from "./imports/contents.ts";
+import type { PreparedSkill } from "./imports/imports.ts";
 import {
   CONNECTED_SKILL_VERSION,
   connectedSkillFiles,
@@ -325,10 +327,35 @@ export function workbenchSkillPort(
       }));
     },
 
-    async installSkillHubForWorkbench(workspaceId: string, entryId: string) {
+    async prepareSkillHubForWorkbench(workspaceId: string, entryId: string): Promise<PreparedSkill> {
+      const { tenantId, bearer } = await scopeOf(workspaceId);
+      requireSkillIds(entryId);
+      const { name, version } = await client.getSkillV1(tenantId, workspaceId, entryId, bearer);
+      const files = await client.listApprovedSkillFilesV1(
+        tenantId,
+        workspaceId,
+        entryId,
+        { expectedVersion: version },
+        bearer,
+        { parseJson: ports.bundles.parseJson },
+      );
+      return {
+        name,
+        contents: await skillContents(files, ports.bundles),
+        install: () => this.installSkillHubForWorkbench(workspaceId, entryId, version),
+      };
+    },
+
+    /** With a version, only that one. */
+    async installSkillHubForWorkbench(workspaceId: string, entryId: string, version?: number) {
       const { tenantId, bearer } = await scopeOf(workspaceId);
       requireSkillIds(entryId);
       const skill = await client.addSkillHubSkillToPersonalV1(tenantId, workspaceId, entryId, bearer);
+      if (version !== undefined && skill.sourceVersion !== version) {
+        const tag = skillTag(skill.id, skill.version);
+        await client.deleteSkillV1(tenantId, workspaceId, skill.id, tag, bearer);
+        throw new Error(`${PERSONAL}_VERSION_CHANGED`);
+      }
       return { ...identityOf(skill, skill.layer.toLowerCase()), description: skill.description };
     },
   };

@@ -4,7 +4,8 @@ import type { FileHandle } from "node:fs/promises";
 import { documentTextOf, isDocument } from "../documents/documentJobs.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import type { ToolContext } from "../tool.ts";
-import type { Place } from "./places.ts";
+import { openFile } from "./openFile.ts";
+import { authorizePath, type Place } from "./places.ts";
 
 const MAX_KEPT_BYTES = 32 << 20;
 const MAX_SHOWN_CHARACTERS = 1 << 20;
@@ -49,4 +50,22 @@ export async function readNamed(file: FileHandle, signal: AbortSignal): Promise<
     size,
     bytes: size <= MAX_KEPT_BYTES ? Buffer.concat(chunks) : undefined,
   };
+}
+
+/**
+ * Shows the files of the working folder that a step names. Returns their digests, by which the host recognises
+ * them: it uses nothing else.
+ */
+export async function showFiles(context: ToolContext, paths: readonly string[]): Promise<string[]> {
+  const contents: Record<string, string | number> = {};
+  const digests: string[] = [];
+  for (const given of paths) {
+    const place = await authorizePath(context, given, "read", "read");
+    await using file = await openFile(place.path, place.name);
+    const { bytes, size, sha256 } = await readNamed(file, context.signal);
+    contents[place.name] = bytes ? await shownFile(bytes, place, context) : size;
+    digests.push(sha256);
+  }
+  if (digests.length > 0) await context.permits.show(async () => ({ contents }));
+  return digests;
 }

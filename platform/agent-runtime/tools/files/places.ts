@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { access, constants, lstat, realpath } from "node:fs/promises";
+import { access, constants, lstat, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
@@ -121,6 +121,17 @@ export async function isRunThere({ turn }: ToolContext, given: string): Promise<
   const root = await realpath(turn.session.cwd);
   const { path: file } = await findPlace(root, given, "change");
   return !isOnOtherComputer(root, file) && steersPrograms(root, file);
+}
+
+/** Whether it is a file of the working folder, which may be looked at unasked. */
+export async function isFileHere({ turn }: ToolContext, given: string): Promise<boolean> {
+  const place = await findPlace(turn.session.cwd, given, "read").catch(() => undefined);
+  if (!place || place.isOutside || !(await isOpen(turn, place))) return false;
+  if (ATTACHMENTS.test(place.path) && !(await isGiven(turn.session, place.path))) return false;
+  return stat(place.path).then(
+    (found) => found.isFile(),
+    () => false,
+  );
 }
 
 /** The user's attachments, wherever they are, and saved tool output may be read. */

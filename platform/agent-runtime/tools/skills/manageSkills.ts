@@ -2,14 +2,17 @@ import * as z from "zod/mini";
 import { SKILL_HUB_SOURCE_PREFIX } from "@corvane/client-sdk/skills/importSources.ts";
 import {
   CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
+  CORVANE_PREVIEW_SKILL_METHOD,
   CORVANE_SEARCH_SKILL_HUB_METHOD,
   CORVANE_SET_PERSONAL_SKILL_ENABLED_METHOD,
   CORVANE_UNINSTALL_PERSONAL_SKILL_METHOD,
   workbenchHubSkillSchema,
+  workbenchSkillPreviewSchema,
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { callHost } from "../callHost.ts";
 import { choice, flag, optional, text } from "../input.ts";
 import { defineTool } from "../tool.ts";
+import { authorizePage } from "../web/webTools.ts";
 import { findHostSkill } from "./hostSkills.ts";
 import { skillName } from "./skillTools.ts";
 
@@ -57,26 +60,26 @@ export const skillInstall = defineTool({
       ? translate("skillInstallFromHub")
       : translate("skillInstall", { name: source }),
   async run({ source, keepBoth }, context) {
+    const { permits, translate, turn } = context;
     const sourceKind = sourceKindOf(source);
-    // The user is asked about a skill by its name, not by an id.
-    const hub =
-      sourceKind === "SKILL_HUB"
-        ? await callHost(context, CORVANE_SEARCH_SKILL_HUB_METHOD, {}, hubSchema)
-        : undefined;
-    const label = hub?.skills.find((skill) => skill.source === source)?.name ?? source;
-    await context.permits.require("action", context.translate("skillInstall", { name: label }));
-    const conflictResolution = keepBoth ? "RENAME" : "FAIL";
-    const install = (from: string) =>
+    if (sourceKind === "URL") await authorizePage(source, context);
+    const read = (from: string) =>
       callHost(
         context,
-        CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
-        { source: from, sourceKind, conflictResolution },
-        namedSchema,
+        CORVANE_PREVIEW_SKILL_METHOD,
+        { source: from, sourceKind, conflictResolution: keepBoth ? "RENAME" : "FAIL" },
+        workbenchSkillPreviewSchema,
       );
-    const { name } =
-      sourceKind === "LOCAL" && context.turn.session.settings.cloud
-        ? await (await import("../../cloud/localCopy.ts")).withLocalSkillCopy(context.turn, source, install)
-        : await install(source);
+    const found =
+      sourceKind === "LOCAL" && turn.session.settings.cloud
+        ? await (await import("../../cloud/localCopy.ts")).withLocalSkillCopy(turn, source, read)
+        : await read(source);
+    const { preview, contents } = found;
+    await permits.show(async () => ({ contents }));
+    // The user is asked about a skill by its name, not by an id.
+    const label = sourceKind === "SKILL_HUB" ? found.name : source;
+    await permits.require("action", translate("skillInstall", { name: label }));
+    const { name } = await callHost(context, CORVANE_INSTALL_PERSONAL_SKILL_METHOD, { preview }, namedSchema);
     return { text: `Installed as personal:${name}.`, shown: name };
   },
 });

@@ -34,7 +34,10 @@ const sourcesOf = (pages: readonly Pick<WebSearchResult, "title" | "url">[], sta
 });
 
 /** Whoever sent the agent to an address could have written into it what the agent has read. */
-async function authorizeAddress(url: string, { turn, permits }: ToolContext): Promise<void> {
+async function authorizeAddress(
+  url: string,
+  { turn, permits }: Pick<ToolContext, "turn" | "permits">,
+): Promise<void> {
   const { conversation, doubtedAddresses, settings } = turn.session;
   const key = addressKey(url) ?? url;
   if (conversation.addresses.has(key)) return permits.require("change");
@@ -42,11 +45,20 @@ async function authorizeAddress(url: string, { turn, permits }: ToolContext): Pr
     doubtedAddresses.add(key);
     throw new ToolFailure(
       "TOOL_WEB_ADDRESS_UNKNOWN",
-      "Neither the user nor a page has named exactly this address. Search for the page with web_search and open what it finds. Call web_fetch with this address again only if that doesn't help: then the user is asked.",
+      "Neither the user nor a page has named exactly this address. Search for the page with web_search and open what it finds. Call this again with the same address only if that doesn't help: then the user is asked.",
     );
   }
   await permits.require("action", undefined, url);
   turn.session.record("web.read", { addresses: [key] });
+}
+
+/** For another tool that opens an address: what holds for `web_fetch` holds for it too. */
+export async function authorizePage(url: string, { turn, permits, translate }: ToolContext): Promise<void> {
+  const { name, kind } = webFetch;
+  const { title, input } = webFetch.prepare({ url }, translate);
+  const fetching = permits.forStep({ name, kind, title, input });
+  await fetching.check();
+  await authorizeAddress(url, { turn, permits: fetching });
 }
 
 /** What the web has named may be opened, unless it only repeats what the agent has asked. */

@@ -104,7 +104,10 @@ test("a list and a note go on from what they began with, and saving is asked for
       [CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD, { path: "a.md" }],
       [CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD, { path: "a.md", offset: 4, repositoryId: id, version }],
       ["session/request_permission", expect.anything()],
-      [CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD, { title: "Plan", bodyMarkdown: "Text", parentPath: "" }],
+      [
+        CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD,
+        { title: "Plan", bodyMarkdown: "Text", parentPath: "", shown: {} },
+      ],
     ],
   );
 });

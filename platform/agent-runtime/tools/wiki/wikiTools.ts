@@ -10,9 +10,12 @@ import {
   workbenchWikiListResultSchema,
   workbenchWikiWrittenSchema,
 } from "@corvane/client-sdk/personalWiki/agentTools.ts";
+import { notePieces } from "@corvane/client-sdk/personalWiki/namedFiles.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Session } from "../../sessions/session.ts";
 import { callHost } from "../callHost.ts";
+import { showFiles } from "../files/namedFile.ts";
+import { isFileHere } from "../files/places.ts";
 import { visibleName } from "../files/visibleName.ts";
 import { count, optional, text } from "../input.ts";
 import { defineTool, type ToolContext } from "../tool.ts";
@@ -134,12 +137,19 @@ export const wikiWrite = defineTool({
     folder: optional(text(FOLDER)),
   },
   title: ({ title }, translate) => translate("wikiWrite", { title }),
-  run: ({ title, markdown, folder = "" }, context) =>
-    save(context, CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD, {
+  async run({ title, markdown, folder = "" }, context) {
+    const named = [...new Set([...notePieces(markdown)].flatMap(({ path }) => path ?? []))];
+    // A path that leads nowhere, or out of the folder, stays text.
+    const kept = await Promise.all(named.map((path) => isFileHere(context, path)));
+    const paths = named.filter((_, index) => kept[index]);
+    const digests = await showFiles(context, paths);
+    return save(context, CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD, {
       title,
       bodyMarkdown: markdown,
       parentPath: folder,
-    }),
+      shown: Object.fromEntries(paths.map((path, index) => [path, digests[index]])),
+    });
+  },
 });
 
 export const wikiImport = defineTool({
@@ -154,12 +164,15 @@ export const wikiImport = defineTool({
     folder: optional(text(FOLDER)),
   },
   title: ({ path: name }, translate) => translate("wikiImport", { name }),
-  run: ({ path, name, folder = "" }, context) =>
-    save(context, CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD, {
+  async run({ path, name, folder = "" }, context) {
+    const [shown] = await showFiles(context, [path]);
+    return save(context, CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD, {
       sourcePath: path,
       parentPath: folder,
+      shown,
       ...(name !== undefined && { fileName: name }),
-    }),
+    });
+  },
 });
 
 export const wikiArchive = defineTool({

@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import {
@@ -56,6 +57,22 @@ test("the task's files that a note names are saved along, and no others", async 
   await ask(CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD, { sourcePath: "r.pdf", parentPath: "" });
   const sourcePath = path.join(cwd, "r.pdf");
   expect(wiki.importWorkbenchWikiFile).toHaveBeenCalledWith("w", { sourcePath, parentPath: "" });
+});
+
+test("a file that has changed since the user was shown it isn't saved", async () => {
+  const { ask, cwd, wiki } = await openTurn();
+  await writeFile(path.join(cwd, "r.pdf"), "changed");
+  const file = { sourcePath: "r.pdf", parentPath: "" };
+  const [seen, changed] = ["seen", "changed"].map((text) => hash("sha256", text));
+  expect(await ask(CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD, { ...file, shown: seen })).toMatchObject({
+    error: { data: { details: "WORKBENCH_RESOURCE_CHANGED" } },
+  });
+  const note = { title: "Plan", parentPath: "", bodyMarkdown: "`./r.pdf`", shown: { "./r.pdf": seen } };
+  await ask(CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD, note);
+  expect(wiki.writeWorkbenchWikiArchive).not.toHaveBeenCalled();
+  expect(wiki.writeWorkbenchWikiNote).toHaveBeenCalledOnce();
+  await ask(CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD, { ...file, shown: changed });
+  expect(wiki.importWorkbenchWikiFile).toHaveBeenCalledOnce();
 });
 
 test.each<[string, object, string, string?]>([

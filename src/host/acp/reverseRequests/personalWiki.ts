@@ -10,7 +10,7 @@ import {
   workbenchWikiDirectoryQuerySchema,
 } from "@corvane/client-sdk/personalWiki/agentTools.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
-import { hasControlCharacter, hasOnlyKeys } from "@corvane/client-sdk/validation/values.ts";
+import { hasControlCharacter, hasOnlyKeys, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { AgentExecutionHost } from "../../../main/agentRuntime/executionHost.ts";
 import type { WikiAsset } from "../../../main/personalWiki/ports.ts";
 import { preparePersonalWikiReferencedFiles } from "../../../main/personalWiki/referencedFiles.ts";
@@ -18,7 +18,8 @@ import {
   resolvePersonalWikiReferencedFile,
   resolveWorkbenchResource,
 } from "../../workbench/files/resolveResource.ts";
-import { readProtocolBoolean, readProtocolString, refuse } from "../readers.ts";
+import { shownFiles } from "../../workbench/files/shownFiles.ts";
+import { readProtocolBoolean, readProtocolString, refuse, requireRecord } from "../readers.ts";
 import { failsWith, failsWithCode } from "./failures.ts";
 import {
   readPersonalWikiBody,
@@ -106,21 +107,36 @@ interface Note {
   readonly assetDirectory?: string | undefined;
 }
 
-/** The conversation's files that the text names become the note's attachments. */
-async function save(host: ReturnType<typeof requireWiki>, note: Note, requireCurrent: () => void) {
+/** The conversation's files that the text names become the note's attachments; with `shown`, only those in it. */
+async function save(
+  host: ReturnType<typeof requireWiki>,
+  note: Note,
+  requireCurrent: () => void,
+  shown?: ValueRecord,
+) {
   const { workspaceId, wiki, cwd } = host;
+  await using copies = await shownFiles();
   const { title, parentPath } = note;
   const prepared = await preparePersonalWikiReferencedFiles(
     note.bodyMarkdown,
-    (file) => resolvePersonalWikiReferencedFile(cwd, file),
+    async (file) => {
+      const resolved = await resolvePersonalWikiReferencedFile(cwd, file);
+      return shown ? copies.take(resolved, shown[file]) : resolved;
+    },
     note.assets,
     note.assetDirectory,
   );
   requireCurrent();
   const { bodyMarkdown, assets, assetDirectory } = prepared;
   return assetDirectory !== undefined && assets.length > 0
-    ? wiki.writeWorkbenchWikiArchive(workspaceId, { title, parentPath, bodyMarkdown, assets, assetDirectory })
-    : wiki.writeWorkbenchWikiNote(workspaceId, { title, parentPath, bodyMarkdown });
+    ? await wiki.writeWorkbenchWikiArchive(workspaceId, {
+        title,
+        parentPath,
+        bodyMarkdown,
+        assets,
+        assetDirectory,
+      })
+    : await wiki.writeWorkbenchWikiNote(workspaceId, { title, parentPath, bodyMarkdown });
 }
 
 const receivePersonalWikiNoteWriteRequest: ReverseRequest = {
@@ -128,16 +144,18 @@ const receivePersonalWikiNoteWriteRequest: ReverseRequest = {
   usersOwn: { tells: "private", changes: true },
   refusals: { invalid: WRITE_INVALID, foreign: MISMATCH },
   serve(call) {
-    requireKeys(call, "title", "bodyMarkdown", "parentPath");
+    requireKeys(call, "title", "bodyMarkdown", "parentPath", "shown");
     const host = requireWiki(call, UNAVAILABLE);
     const { session, turn, params } = call;
     const title = readProtocolString(params["title"], MAX_TITLE_LENGTH, WRITE_INVALID).trim();
     if (title === "" || /[\t\r\n]/.test(title)) refuse(WRITE_INVALID);
     const bodyMarkdown = readPersonalWikiBody(params["bodyMarkdown"]);
     const parentPath = readPersonalWikiParentPath(params["parentPath"]);
-    return save(host, { title, bodyMarkdown, parentPath }, () => {
+    const shown = params["shown"] === undefined ? undefined : requireRecord(params["shown"], WRITE_INVALID);
+    const requireCurrent = () => {
       if (session.turn !== turn) refuse(CANCELLED);
-    });
+    };
+    return save(host, { title, bodyMarkdown, parentPath }, requireCurrent, shown);
   },
   failure: failsWith("Wiki 笔记写入失败"),
 };
@@ -174,16 +192,24 @@ const receivePersonalWikiFileImportRequest: ReverseRequest = {
   usersOwn: { tells: "private", changes: true },
   refusals: { invalid: IMPORT_INVALID, foreign: MISMATCH },
   async serve(call) {
-    requireKeys(call, "sourcePath", "fileName", "parentPath");
+    requireKeys(call, "sourcePath", "fileName", "parentPath", "shown");
     const { workspaceId, wiki, cwd } = requireWiki(call, UNAVAILABLE);
-    const { sourcePath, fileName, parentPath } = call.params;
+    const { sourcePath, fileName, parentPath, shown } = call.params;
     const source = readProtocolString(sourcePath, 4096, IMPORT_INVALID).trim();
     if (source === "" || /[\r\n]/.test(source)) refuse(IMPORT_INVALID);
-    const { path } = await resolveWorkbenchResource(cwd, source);
-    return wiki.importWorkbenchWikiFile(workspaceId, {
-      sourcePath: path,
+    const file = await resolveWorkbenchResource(cwd, source);
+    const place = {
       ...(fileName !== undefined && { fileName: readPersonalWikiFileName(fileName) }),
       parentPath: readPersonalWikiParentPath(parentPath),
+    };
+    if (shown === undefined)
+      return wiki.importWorkbenchWikiFile(workspaceId, { sourcePath: file.path, ...place });
+    await using copies = await shownFiles();
+    const { path } = await copies.take(file, shown);
+    return await wiki.importWorkbenchWikiFile(workspaceId, {
+      sourcePath: path,
+      fileName: file.name,
+      ...place,
     });
   },
   failure: failsWith("Wiki 产物导入失败"),

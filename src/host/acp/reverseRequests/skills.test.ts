@@ -51,7 +51,7 @@ test.each([
     personalSkillInstaller: {
       searchSkillHubForWorkbench: service,
       readPersonalForWorkbench: service,
-      importUrl: service,
+      prepareImport: service,
     },
   });
   expect(await ask(method, params)).toMatchObject(refused(code));

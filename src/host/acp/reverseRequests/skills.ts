@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { MAX_SKILL_PATH_LENGTH } from "@corvane/client-sdk/skills/files.ts";
 import { parseSkillHubSource } from "@corvane/client-sdk/skills/importSources.ts";
 import { MAX_SKILL_READ_CHARS } from "@corvane/client-sdk/skills/records.ts";
@@ -8,6 +9,7 @@ import {
   CORVANE_LIST_PERSONAL_SKILLS_METHOD,
   CORVANE_LIST_WORKSPACE_SKILLS_METHOD,
   CORVANE_MATERIALIZE_PERSONAL_SKILL_METHOD,
+  CORVANE_PREVIEW_SKILL_METHOD,
   CORVANE_READ_ASSIGNED_SKILL_METHOD,
   CORVANE_READ_PERSONAL_SKILL_METHOD,
   CORVANE_READ_WORKSPACE_SKILL_METHOD,
@@ -26,9 +28,11 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import { invocationOf } from "../../../main/agentRuntime/delegates.ts";
 import type { AgentExecutionHost, PersonalSkillInstaller } from "../../../main/agentRuntime/executionHost.ts";
+import type { PreparedSkill } from "../../../main/skills/imports/imports.ts";
 import { readWorkbenchSkillUpload } from "../../skills/packageReader.ts";
 import { resolveWorkbenchResource } from "../../workbench/files/resolveResource.ts";
 import { protocolInteger, readProtocolBoolean, readProtocolString, refuse } from "../readers.ts";
+import type { AcpTurn } from "../state.ts";
 import { failsWith } from "./failures.ts";
 import type { ReverseRequest, ToolCall } from "./request.ts";
 
@@ -163,22 +167,46 @@ function readInstall(params: ValueRecord, invalid: string) {
     : refuse(invalid);
 }
 
-async function importSkill({ session, host, params, invalid, use }: SkillCall) {
+/** Reads all of the skill that is to be installed. */
+async function prepareSkill({ session, host, params, invalid, use }: SkillCall): Promise<PreparedSkill> {
   if (!host.personalSkillInstaller) refuse(INSTALL_UNAVAILABLE);
   const { source, sourceKind, resolution } = readInstall(params, invalid);
   const { workspaceId, cwd } = host;
   if (sourceKind === "SKILL_HUB") {
-    return use("installSkillHubForWorkbench", HUB_UNAVAILABLE)(workspaceId, parseSkillHubSource(source));
+    return use("prepareSkillHubForWorkbench", HUB_UNAVAILABLE)(workspaceId, parseSkillHubSource(source));
   }
+  const prepare = use("prepareImport");
   if (sourceKind === "LOCAL") {
-    const importUploaded = use("importUploaded");
     const files = await readWorkbenchSkillUpload(cwd, source, (file) => resolveWorkbenchResource(cwd, file));
     if (!session.turn) refuse(MISMATCH);
-    return importUploaded(workspaceId, "PERSONAL", files, resolution);
+    return prepare(workspaceId, files, resolution);
   }
   const { protocol, username, password, port } = new URL(source);
   if (!["https:", "http:"].includes(protocol) || username || password || port) refuse(invalid);
-  return use("importUrl")(workspaceId, "PERSONAL", source, resolution);
+  return prepare(workspaceId, source, resolution);
+}
+
+/** What the user is looking at while they are asked whether it shall be installed. */
+const previews = new WeakMap<AcpTurn, Map<unknown, PreparedSkill>>();
+
+async function previewSkill(call: SkillCall) {
+  const { turn } = call;
+  const prepared = await prepareSkill(call);
+  const known = previews.get(turn) ?? new Map<unknown, PreparedSkill>();
+  previews.set(turn, known);
+  const preview = randomUUID();
+  known.set(preview, prepared);
+  return forSameTurn(call, { preview, name: prepared.name, contents: prepared.contents });
+}
+
+async function installSkill(call: SkillCall) {
+  const { preview } = call.params;
+  const prepared =
+    preview === undefined
+      ? await prepareSkill(call)
+      : (previews.get(call.turn)?.get(preview) ?? refuse(call.invalid));
+  previews.get(call.turn)?.delete(preview);
+  return prepared.install();
 }
 
 async function materialize(call: SkillCall) {
@@ -207,6 +235,15 @@ const receiveSkillHubSearchRequest = skillTool({
   },
 });
 
+const receiveSkillPreviewRequest = skillTool({
+  method: CORVANE_PREVIEW_SKILL_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
+  invalid: "WORKBENCH_ACP_PERSONAL_SKILL_INSTALL_INVALID",
+  unavailable: INSTALL_UNAVAILABLE,
+  message: "个人技能安装失败",
+  serve: previewSkill,
+});
+
 const receivePersonalSkillInstallRequest = skillTool({
   method: CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
   usersOwn: { tells: "nothing", changes: true },
@@ -214,7 +251,7 @@ const receivePersonalSkillInstallRequest = skillTool({
   unavailable: INSTALL_UNAVAILABLE,
   message: "个人技能安装失败",
   async serve(call) {
-    const { id, layer, name, description, version } = await importSkill(call);
+    const { id, layer, name, description, version } = await installSkill(call);
     return layer === "personal"
       ? { id, layer, name, description, version }
       : refuse("WORKBENCH_PERSONAL_SKILL_SCOPE_MISMATCH");
@@ -310,6 +347,7 @@ const receivePersonalSkillEnabledRequest = skillTool({
 
 export const skillTools: readonly ReverseRequest[] = [
   receiveSkillHubSearchRequest,
+  receiveSkillPreviewRequest,
   receivePersonalSkillInstallRequest,
   receivePersonalSkillApproveRequest,
   receivePersonalSkillListRequest,

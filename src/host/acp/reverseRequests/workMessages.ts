@@ -10,6 +10,7 @@ import {
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
 import { readWorkMessageAttachment } from "../../groupChats/workMessageFile.ts";
+import { requireShown } from "../../workbench/files/shownFiles.ts";
 import { refuse } from "../readers.ts";
 import type { AcpSession, AcpTurn } from "../state.ts";
 import { failsWith } from "./failures.ts";
@@ -38,6 +39,7 @@ const workMessageAttachments = new WeakMap<AcpSession, Map<string, WorkMessageAt
 async function upload(
   { session, signal }: ToolCall,
   paths: readonly string[],
+  shown: readonly string[] | undefined,
 ): Promise<WorkMessageAttachmentReference[]> {
   const host = session.agentExecutionHost;
   const sender = host?.workMessageSender;
@@ -47,8 +49,9 @@ async function upload(
   const known = workMessageAttachments.get(session) ?? new Map<string, WorkMessageAttachmentReference>();
   workMessageAttachments.set(session, known);
   const references: WorkMessageAttachmentReference[] = [];
-  for (const path of local) {
+  for (const [index, path] of local.entries()) {
     const file = await readWorkMessageAttachment(host.cwd, path);
+    if (shown) requireShown(sha256(file.bytes), shown[index]);
     const key = sha256(file.bytes, file.fileName);
     const reference =
       known.get(key) ?? (await sender.uploadWorkMessageAttachment(host.workspaceId, host.owner, file));
@@ -81,9 +84,9 @@ export const receiveWorkMessageSendRequest: ReverseRequest = {
     const host = session.agentExecutionHost;
     if (turn.mode === "PLAN") return refuse(MISMATCH);
     if (!host?.owner || !host.workMessageSender) return refuse(UNAVAILABLE);
-    const input = parseWorkMessageSendInput(params);
+    const { shown, ...input } = parseWorkMessageSendInput(params);
     const { id: employeeId } = chooseSender(turn, input.employeeId);
-    const resolved = await resolveWorkMessageAttachments(input, (paths) => upload(call, paths));
+    const resolved = await resolveWorkMessageAttachments(input, (paths) => upload(call, paths, shown));
     const message = { ...resolved, employeeId };
     const evaluation = await evaluate(turn, employeeId, message.content);
     if (session.turn !== turn) return refuse(MISMATCH);

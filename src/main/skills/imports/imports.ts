@@ -9,13 +9,15 @@ import {
 } from "@corvane/client-sdk/skills/importSources.ts";
 import type { RuntimeSkillDiscovery, SkillSummary } from "@corvane/client-sdk/skills/pageModels.ts";
 import { SKILL_RESOLUTIONS, type WritableSkillLayer } from "@corvane/client-sdk/skills/records.ts";
-import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import type { SkillContents } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { isOneOf, isString } from "@corvane/client-sdk/validation/values.ts";
 import { sleep } from "../../../shared/async/sleep.ts";
 import { requireWorkspaceAdmin } from "../../identity/workspaceScope.ts";
 import { FILE_COUNT_INVALID } from "../bundles/prepare.ts";
 import type { SkillBundles } from "../ports.ts";
 import { requireSkillIds, skillTag, type SkillServiceContext, type SkillServiceScope } from "../scope.ts";
 import { skillAllowedActions, skillSummary } from "../summaries.ts";
+import { skillContents } from "./contents.ts";
 import { downloadSkillBundle } from "./download.ts";
 import type { Remote } from "./remote.ts";
 
@@ -31,6 +33,15 @@ const isFilled = (text: string, maxLength: number) => text.trim() !== "" && text
 function checkRuntime(runtimeId: string, protocolFamily: string): void {
   requireSkillIds(runtimeId);
   if (!isFilled(protocolFamily, 80)) throw new Error("DESKTOP_SKILL_PROTOCOL_INVALID");
+}
+
+/** A skill that has been read, and is installed as it was then. */
+export interface PreparedSkill {
+  readonly name: string;
+  readonly contents: SkillContents;
+  readonly install: () => Promise<
+    Pick<SkillSummary, "id" | "name" | "description" | "version"> & { readonly layer: string }
+  >;
 }
 
 /** Skills from uploads, links and runner devices. */
@@ -76,7 +87,39 @@ export function skillImports(
     throw new Error("DESKTOP_SKILL_RUNTIME_TIMEOUT");
   }
 
+  async function readLink(link: string) {
+    if (link.length > MAX_LINK_LENGTH) throw new Error("DESKTOP_SKILL_URL_INVALID");
+    const checked = validateSkillImportSource(link);
+    if (!checked.valid) throw new Error(skillImportSourceErrorCode(checked.error));
+    const source = checked.normalizedSource;
+    return { sourceKind: "URL" as const, source, ...(await downloadSkillBundle(remote, source, bundles)) };
+  }
+
   return {
+    /** For the user's own library, from a link or files. */
+    async prepareImport(
+      workspaceId: string,
+      from: string | readonly SkillUploadFile[],
+      resolution: string,
+    ): Promise<PreparedSkill> {
+      const scope = await scopeOf(workspaceId);
+      const bundle = isString(from)
+        ? await readLink(from)
+        : { sourceKind: "UPLOAD" as const, ...(await bundles.fromUpload(from)) };
+      await scope.verify();
+      return {
+        name: bundle.name,
+        contents: await skillContents(bundle.files, bundles),
+        // The user may take longer than a token lasts.
+        install: async () =>
+          importSkill(await scopeOf(workspaceId), {
+            layer: "PERSONAL",
+            ...bundle,
+            resolution: importResolution(resolution),
+          }),
+      };
+    },
+
     async importUploaded(
       workspaceId: string,
       layer: WritableSkillLayer,
@@ -137,16 +180,10 @@ export function skillImports(
       resolution: string,
     ): Promise<SkillSummary> {
       const scope = await scopeOf(workspaceId);
-      if (link.length > MAX_LINK_LENGTH) throw new Error("DESKTOP_SKILL_URL_INVALID");
-      const checked = validateSkillImportSource(link);
-      if (!checked.valid) throw new Error(skillImportSourceErrorCode(checked.error));
-      const source = checked.normalizedSource;
-      const bundle = await downloadSkillBundle(remote, source, bundles);
+      const bundle = await readLink(link);
       await scope.verify();
       return importSkill(scope, {
         layer,
-        sourceKind: "URL",
-        source,
         ...bundle,
         resolution: importResolution(resolution),
       });
