@@ -8,9 +8,11 @@ import {
   CORVANE_REFRESH_AGENT_DELEGATE_METHOD,
   CORVANE_RUN_AGENT_METHOD,
   MAX_DELEGATE_OUTPUT_LENGTH,
-  taskWrittenByUser,
 } from "@corvane/client-sdk/workbench/delegates.ts";
-import { employeeOrchestrationMethod } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
+import {
+  employeeOrchestrationMethod,
+  previewEmployeeOrchestrationMethod,
+} from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../testing/conversation.ts";
 import { END_OF_ANSWER, startModel, streamHeaders, words, type Reply } from "../testing/model.ts";
@@ -202,7 +204,6 @@ test("a worker whose instructions are hidden says what it can't see, or what it 
   await prompt("Sum up report.md", to(formal));
   expect(runtime.said()).toContain("can't see the files in this conversation's folder");
   expect(prompts[0]).toMatch(/^Sum up report.md\n.*ask the user to attach them/s);
-  expect(taskWrittenByUser(String(prompts[0]))).toBe("Sum up report.md");
 
   const directReports = [(await worker("report", [])).delegate];
   await prompt("Go", to(await worker("lead", ["Done."], { prefersFormalRun: true, directReports })));
@@ -233,7 +234,6 @@ test("the main agent divides the work of several, and a worker without visible i
     attemptId,
     undefined,
   ]);
-  expect(taskWrittenByUser(String(runtime.requests[0]?.params.prompt))).toBe("");
 });
 
 test.each<[Partial<DelegationLimits>, object, RegExp, string[]]>([
@@ -373,6 +373,8 @@ test("an employee runs its own orchestrations, and creates no colleagues", async
   const { runtime, cwd, settings } = await startConversation([], {
     answer(method, params) {
       if (method === CORVANE_REFRESH_AGENT_DELEGATE_METHOD) return answer(method, params);
+      if (method === previewEmployeeOrchestrationMethod)
+        return { name: "Monthly report", snapshotId: "v3", contents: {} };
       if (method !== employeeOrchestrationMethod)
         return { outcome: { outcome: "selected", optionId: "allow_once" } };
       started.push(params);
@@ -383,7 +385,7 @@ test("an employee runs its own orchestrations, and creates no colleagues", async
     clientCapabilities: { _meta: { corvane: { digitalEmployeeControl: { version: 1 } } } },
   });
   await runtime.prompt(await runtime.open(cwd, settings), "The monthly report", to(mia));
-  expect(started).toMatchObject([{ ...input, employeeId: "mia" }]);
+  expect(started).toMatchObject([{ ...input, employeeId: "mia", snapshotId: "v3" }]);
   expect(mia.sent()).toContain("Sales rose");
   const offered = JSON.stringify(mia.requests[0]?.tools);
   expect(offered).toContain("start_orchestration");

@@ -9,7 +9,11 @@ import {
   CORVANE_EMPLOYEE_REPLY_EVALUATION_METHOD,
   CORVANE_PREPARE_EMPLOYEE_CONTEXT_METHOD,
 } from "@corvane/client-sdk/workbench/delegates.ts";
-import { employeeOrchestrationMethod } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
+import {
+  employeeOrchestrationMethod,
+  employeeOrchestrationPreviewSchema,
+  previewEmployeeOrchestrationMethod,
+} from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { callHost } from "../tools/callHost.ts";
 import { text } from "../tools/input.ts";
@@ -86,13 +90,23 @@ export const startOrchestration = defineTool({
     const own = session.role?.delegate;
     const employeeId = own?.workerKind === "DIGITAL_EMPLOYEE" ? own.id : request.employeeId;
     const employee = [...(own ? [own] : []), ...roster].find(({ id }) => id === employeeId);
-    await context.permits.require("action", undefined, undefined, () => ({
+    const { orchestrationId } = request;
+    const { name, snapshotId, contents } = await callHost(
+      context,
+      previewEmployeeOrchestrationMethod,
+      { employeeId, orchestrationId },
+      employeeOrchestrationPreviewSchema,
+    );
+    await context.permits.show(async () => ({
       employeeId: employee?.name ?? employeeId,
+      orchestrationId: name,
+      contents,
     }));
+    await context.permits.require("action");
     const { status, result } = await callHost(
       context,
       employeeOrchestrationMethod,
-      { ...request, employeeId },
+      { ...request, employeeId, snapshotId },
       orchestrationSchema,
     );
     return { text: `${status}\n${result}`, shown: result };

@@ -22,6 +22,7 @@ const FITTING = new Map<string, unknown>([
   ["export_pdf.path", "notes.pdf"],
   ["generate_image.path", "new.png"],
   ["generate_video.path", "new.mp4"],
+  ["orchestrationId", "flow-1"],
   ["path", "notes.html"],
   ["risk", "MEDIUM"],
   ["schedule", "*/7 9 * * 1-5"],
@@ -84,7 +85,14 @@ export async function callEveryTool({
 }: Trial) {
   const outcome = { outcome: "selected", optionId: "allow_once" };
   const skill = { id: "1", layer: "personal", name: "tidy", description: "", version: 1 };
-  const found = { title: "Digest", skills: [skill], preview: "1", name: "tidy", contents: {} };
+  const found = {
+    title: "Digest",
+    skills: [skill],
+    preview: "1",
+    snapshotId: "1",
+    name: "tidy",
+    contents: {},
+  };
   // Filled once the model has been told of its tools.
   const calls: ToolUse[][] = [[], []];
   const replies = calls.flatMap((each) => ["Hello.", each, last]);

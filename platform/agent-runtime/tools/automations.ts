@@ -12,7 +12,9 @@ import { defineTool } from "./tool.ts";
 const createdSchema = z.lazy(() =>
   z.object({ id: z.string(), title: z.string(), authorizationRequired: z.optional(z.boolean()) }),
 );
-const titleSchema = z.lazy(() => z.object({ title: z.string() }));
+const foundSchema = z.lazy(() =>
+  z.object({ title: z.string(), runbook: z.optional(z.string()), version: z.optional(z.number()) }),
+);
 const resultSchema = z.lazy(() => z.record(z.string(), z.unknown()));
 
 const SCHEDULE = 'Five CRON fields in the time zone below, such as "0 9 * * 1-5" for every weekday at nine.';
@@ -102,12 +104,20 @@ export const changeAutomation = defineTool({
     const { action: operation, ...change } = input;
     const { automationId } = change;
     // The user agrees to what its record says, not to what the model calls it.
-    const { title } = await manage({ operation: "get", automationId }, titleSchema);
+    const found = await manage({ operation: "get", automationId }, foundSchema);
+    const { title, runbook } = found;
+    // Whoever stops it needn't read what it did.
+    const runs = operation === "enable" || operation === "reschedule";
+    const expectedVersion = runs ? found.version : undefined;
+    if (runs) await context.permits.show(async () => ({ runbook }));
     await context.permits.require(
       "action",
       context.translate(`${operation}Automation`, { title }),
       JSON.stringify(input),
     );
-    return { text: JSON.stringify(await manage({ operation, ...change }, resultSchema)), shown: title };
+    return {
+      text: JSON.stringify(await manage({ operation, ...change, expectedVersion }, resultSchema)),
+      shown: title,
+    };
   },
 });

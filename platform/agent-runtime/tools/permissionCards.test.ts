@@ -5,7 +5,7 @@ import { askedText } from "../testing/conversation.ts";
 import { ALL_CAPABILITIES, callEveryTool, UNKNOWN } from "../testing/everyTool.ts";
 
 /** The question says these in words, and people by their names. */
-const WORDED = ["MEDIUM", "ann", "automation-1", "bob", "enable", "meeting_recording", "open"];
+const WORDED = ["MEDIUM", "ann", "automation-1", "bob", "enable", "flow-1", "meeting_recording", "open"];
 
 const textsIn = (value: unknown): string[] =>
   isString(value) ? [value] : typeof value === "object" && value ? Object.values(value).flatMap(textsIn) : [];

@@ -50,6 +50,7 @@ import {
   activateVersion,
   activeVersion,
   callContract,
+  describeSteps,
   entryForm,
   pageVersions,
   publish,
@@ -198,6 +199,7 @@ export const orchestrations = controlPlaneModule({
       };
     },
     getOrchestrationEntryInputV1: (caller, _tenant, _workspace, id) => entryForm(plane, caller, id),
+    describeOrchestrationStepsV1: (caller, _tenant, _workspace, id) => describeSteps(plane, caller, id),
 
     loadPublishedOrchestrationVersionPage(caller, _tenant, _workspace, id, request) {
       requireReader(plane, caller);

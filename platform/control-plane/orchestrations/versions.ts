@@ -3,7 +3,11 @@ import type {
   PublishResult,
   PublishedOrchestrationVersion,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
-import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
+import { withMaskedSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
+import type {
+  OrchestrationEntryForm,
+  OrchestrationSteps,
+} from "@corvane/client-sdk/orchestrations/entryForm.ts";
 import { declaredOutputSchema } from "@corvane/client-sdk/orchestrations/ports.ts";
 import {
   isFilledText,
@@ -19,7 +23,7 @@ import { field } from "../storage/records.ts";
 import { requireEditor, requirePresent } from "./access.ts";
 import { announceVersion, confirmedVersion, keptVersionNumber } from "./confirmations.ts";
 import { requireUsable } from "./governance/access.ts";
-import { isAdministrator, workspacePolicy } from "./governance/policy.ts";
+import { isAdministrator, maySeeOrchestrations, workspacePolicy } from "./governance/policy.ts";
 import { ensureWebhookTrigger } from "./governance/triggers.ts";
 import { pruneVersionsOf } from "./governance/versionRetention.ts";
 import { audit, searchTextOf } from "./definitions.ts";
@@ -224,6 +228,20 @@ export function entryForm(
     fields: (config ? listIn(config, "fields") : []).flatMap(({ name, type, ...field }) =>
       isFilledText(name) ? [{ ...field, name: name.trim(), type: isString(type) ? type : "string" }] : [],
     ),
+  };
+}
+
+/** What a start would run now. Who may not look at it learns only which kinds of steps it has. */
+export function describeSteps(plane: ControlPlane, caller: WorkspaceCaller, id: string): OrchestrationSteps {
+  const { orchestration, active } = requireStartable(plane, caller, id);
+  const isOpen = maySeeOrchestrations(plane, caller);
+  return {
+    name: orchestration.name,
+    snapshotId: active.snapshotId,
+    steps: loadGraph(plane, active.snapshotId).nodes.map((node) => ({
+      componentKey: node.componentKey,
+      config: isOpen ? withMaskedSecrets(node).config : {},
+    })),
   };
 }
 

@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import { count, uuid } from "../validation/schemas.ts";
+import type { ValueRecord } from "../validation/values.ts";
 
 /** What a published orchestration asks of whoever starts it. */
 export const entryFormSchema = z.lazy(() =>
@@ -20,3 +21,10 @@ export const entryFormSchema = z.lazy(() =>
 );
 
 export type OrchestrationEntryForm = z.infer<typeof entryFormSchema>;
+
+/** What a published version does. Secrets are masked. */
+export interface OrchestrationSteps {
+  readonly name: string;
+  readonly snapshotId: string;
+  readonly steps: readonly { readonly componentKey: string; readonly config: ValueRecord }[];
+}

@@ -6,9 +6,23 @@ import { boundedString, uuid } from "../validation/schemas.ts";
 /** An agent has a digital employee work out how a task is done, and by whom. */
 export const employeeOrchestrationMethod = "corvane/session/start_employee_orchestration";
 
+/** What the orchestration would do, for the user who is asked about it. */
+export const previewEmployeeOrchestrationMethod = "corvane/session/preview_employee_orchestration";
+
+export const employeeOrchestrationPreviewSchema = z.lazy(() =>
+  z.object({
+    name: z.string(),
+    snapshotId: z.string(),
+    /** The settings of each step. */
+    contents: z.record(z.string(), z.string()),
+  }),
+);
+export type EmployeeOrchestrationPreview = z.infer<typeof employeeOrchestrationPreviewSchema>;
+
 const inputSchema = z.lazy(() =>
   z.object({
     orchestrationId: uuid,
+    snapshotId: z.optional(uuid),
     input: boundedString(20_000),
     fields: z.optional(z.record(z.string(), z.string())),
   }),

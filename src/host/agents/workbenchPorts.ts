@@ -38,7 +38,11 @@ export function provideWorkbenchPorts(host: DesktopHost, service: Lazy<DesktopAg
   );
   host.provide(
     workbenchPorts.digitalEmployeeCreator,
-    onFirstCall("createDigitalEmployeeFromWorkbench", "startEmployeeOrchestrationFromWorkbench"),
+    onFirstCall(
+      "createDigitalEmployeeFromWorkbench",
+      "previewEmployeeOrchestration",
+      "startEmployeeOrchestrationFromWorkbench",
+    ),
   );
   host.provide(
     workbenchPorts.digitalEmployeeMemoryConsolidator,

@@ -170,7 +170,9 @@ export type AgentDelegateExecutor = Pick<
 
 export type DigitalEmployeeCreator = Pick<
   DesktopAgentsService,
-  "createDigitalEmployeeFromWorkbench" | "startEmployeeOrchestrationFromWorkbench"
+  | "createDigitalEmployeeFromWorkbench"
+  | "previewEmployeeOrchestration"
+  | "startEmployeeOrchestrationFromWorkbench"
 >;
 
 export type KnowledgeTool = Pick<DesktopKnowledgeCenterService, "invoke" | "invokeOpenly">;

@@ -383,6 +383,11 @@ test("an agent sets up and manages automations for its own user only", async () 
   expect(await manage(owner.actorId, { operation: "list", query: "", page: 1 })).toMatchObject({
     automations: [{ id, schedules: [{ timezone: "Asia/Shanghai" }] }],
   });
+  const seen = await manage(owner.actorId, { operation: "get", automationId: id });
+  expect(seen).toMatchObject({ runbook: "Sum up" });
+  const { version } = seen as { version: number };
+  const enable = { operation: "enable", automationId: id, expectedVersion: version + 1 };
+  await expect(manage(owner.actorId, enable)).rejects.toThrow("AUTOMATION_VERSION_CONFLICT");
   await manage(owner.actorId, { operation: "delete", automationId: id });
   expect(store.bindings.size).toBe(0);
 });

@@ -126,8 +126,11 @@ test("a conversation starts flows once for each message, and only its member fol
   expect(await colleague.loadWorkbenchOrchestrationSummaries(workspaceId, [sessionId])).toEqual({});
 
   const { id: employeeId } = await createWorkAgent(owner.client, owner, owner.accessToken, "Ada");
-  const anchor = { orchestrationId: flow.id, sessionId, messageId: "1", input: "a task" };
+  const { accessToken } = owner;
+  const seen = await owner.client.describeOrchestrationStepsV1(...flows.own, flow.id, accessToken);
+  expect(seen).toMatchObject({ snapshotId, steps: expect.arrayContaining([expect.anything()]) });
+  const anchor = { orchestrationId: flow.id, snapshotId, sessionId, messageId: "1", input: "a task" };
   const start = () =>
-    owner.client.startEmployeeOrchestrationV1(...flows.own, employeeId, anchor, owner.accessToken);
+    owner.client.startEmployeeOrchestrationV1(...flows.own, employeeId, anchor, accessToken);
   expect(await start()).toEqual(await start());
 });

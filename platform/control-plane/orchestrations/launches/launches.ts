@@ -229,7 +229,7 @@ export const orchestrationLaunches = controlPlaneModule({
       employeeId,
       { originAssertion, ...request },
     ) => {
-      const { sessionId, messageId, orchestrationId, input, fields = {} } = request;
+      const { sessionId, messageId, orchestrationId, snapshotId: seen, input, fields = {} } = request;
       const { tenantId: _tenantId, workspaceId, actorId } = caller;
       const start = () => {
         plane.service(agentDirectory).require(caller, employeeId, "USE");
@@ -240,7 +240,7 @@ export const orchestrationLaunches = controlPlaneModule({
         const desktop =
           originAssertion && plane.service(originAssertions).consume(caller, originAssertion, intent);
         const launcher = requireLauncher(plane);
-        const { snapshotId } = launcher.entryForm(caller, orchestrationId);
+        const { snapshotId } = launcher.entryForm(caller, orchestrationId, seen);
         return launcher.start(caller, {
           orchestrationId,
           entryInput: { snapshotId, input, fields },

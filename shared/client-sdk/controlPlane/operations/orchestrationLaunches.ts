@@ -61,6 +61,8 @@ export const orchestrationLaunchOperations = {
       z.lazy(() =>
         z.strictObject({
           orchestrationId: uuid,
+          /** The version that the user has seen. */
+          snapshotId: z.optional(uuid),
           sessionId: boundedString(200, 1),
           messageId: boundedString(200, 1),
           input: boundedString(20_000),

@@ -1,7 +1,7 @@
 import * as z from "zod/mini";
 import { graphCommand } from "../../orchestrations/commandRules.ts";
 import { MAX_BATCH_COMMANDS } from "../../orchestrations/graphCommands.ts";
-import type { OrchestrationEntryForm } from "../../orchestrations/entryForm.ts";
+import type { OrchestrationEntryForm, OrchestrationSteps } from "../../orchestrations/entryForm.ts";
 import type {
   GraphBatchResult,
   OrchestrationCallContract,
@@ -165,6 +165,11 @@ export const orchestrationOperations = {
     `GET ${ORCHESTRATION}/entry-input`,
     ...orchestration,
   ).returns<OrchestrationEntryForm>(),
+  /** For who is asked to let it run. */
+  describeOrchestrationStepsV1: operation(
+    `GET ${ORCHESTRATION}/steps`,
+    ...orchestration,
+  ).returns<OrchestrationSteps>(),
 
   loadPublishedOrchestrationVersionPage: operation(
     `GET ${ORCHESTRATION}/versions`,

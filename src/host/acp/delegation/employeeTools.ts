@@ -11,12 +11,15 @@ import {
 } from "@corvane/client-sdk/workbench/delegates.ts";
 import {
   employeeOrchestrationMethod,
+  previewEmployeeOrchestrationMethod,
   parseEmployeeOrchestrationInput,
 } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import { invocationOf, type AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
+import { matchLocale } from "@corvane/localization";
 import { readProtocolIdentifier, readProtocolString, refuse } from "../readers.ts";
 import { errorAnswer, failsWith } from "../reverseRequests/failures.ts";
 import type { ReverseRequest, ToolCall } from "../reverseRequests/request.ts";
+import { readersOf } from "../reverseRequests/usersOwn.ts";
 
 /** What only the host may do for the digital employees of a turn, in the signed-in user's name. */
 
@@ -97,6 +100,7 @@ function contextWorkerId({ id, participantType, executionTargetId, squadRouting 
 
 const receiveEmployeeContextRequest: ReverseRequest = {
   method: CORVANE_PREPARE_EMPLOYEE_CONTEXT_METHOD,
+  // Where others read, without what the employee knows for some members only.
   usersOwn: { tells: "nothing", changes: false },
   refusals: {
     invalid: CONTEXT_INVALID,
@@ -120,6 +124,7 @@ const receiveEmployeeContextRequest: ReverseRequest = {
       employeeId,
       brief,
       invocationOf(delegate),
+      readersOf(call) !== "user",
     );
     const isUsable = isFilledText(renderedContext) && renderedContext.length <= MAX_EMPLOYEE_CONTEXT_LENGTH;
     return isUsable ? { renderedContext } : refuse("WORKBENCH_EMPLOYEE_CONTEXT_RESPONSE_INVALID");
@@ -128,6 +133,31 @@ const receiveEmployeeContextRequest: ReverseRequest = {
 };
 
 const ORCHESTRATION_INVALID = "WORKBENCH_EMPLOYEE_ORCHESTRATION_INVALID";
+
+const orchestratingEmployee = (call: ToolCall) =>
+  requireEmployee(
+    call,
+    ORCHESTRATION_INVALID,
+    "WORKBENCH_EMPLOYEE_ORCHESTRATION_DENIED",
+    ({ id }: Pick<AgentDelegate, "id">) => id,
+  );
+
+const receiveOrchestrationPreviewRequest: ReverseRequest = {
+  method: previewEmployeeOrchestrationMethod,
+  usersOwn: { tells: "nothing", changes: false },
+  refusals: { invalid: ORCHESTRATION_INVALID, foreign: MISMATCH, late: MISMATCH },
+  serve(call) {
+    const host = call.session.agentExecutionHost;
+    const preview = host?.digitalEmployeeCreator?.previewEmployeeOrchestration;
+    if (!host || !preview) return refuse(MISMATCH);
+    const { employeeId } = orchestratingEmployee(call);
+    const orchestrationId = readProtocolIdentifier(call.params["orchestrationId"], 36, ORCHESTRATION_INVALID);
+    const { promptLocale } = call.turn;
+    const locale = matchLocale(promptLocale ? [promptLocale] : []);
+    return preview(host.workspaceId, { employeeId, orchestrationId }, locale);
+  },
+  failure: failsWith("WORKBENCH_EMPLOYEE_ORCHESTRATION_FAILED"),
+};
 
 const receiveEmployeeOrchestrationRequest: ReverseRequest = {
   method: employeeOrchestrationMethod,
@@ -139,13 +169,7 @@ const receiveEmployeeOrchestrationRequest: ReverseRequest = {
     const host = session.agentExecutionHost;
     const start = host?.digitalEmployeeCreator?.startEmployeeOrchestrationFromWorkbench;
     if (!host || !start || turn.mode === "PLAN") return refuse(MISMATCH);
-    const ownId = ({ id }: Pick<AgentDelegate, "id">) => id;
-    const { employeeId } = requireEmployee(
-      call,
-      ORCHESTRATION_INVALID,
-      "WORKBENCH_EMPLOYEE_ORCHESTRATION_DENIED",
-      ownId,
-    );
+    const { employeeId } = orchestratingEmployee(call);
     // The turn decides these two, not the agent, so that the control plane recognises a retry.
     const source = turn.context.companionMemorySource;
     const anchor = {
@@ -188,6 +212,7 @@ const receiveDigitalEmployeeCreateRequest: ReverseRequest = {
 export const employeeTools: readonly ReverseRequest[] = [
   receiveReplyEvaluationRequest,
   receiveEmployeeContextRequest,
+  receiveOrchestrationPreviewRequest,
   receiveEmployeeOrchestrationRequest,
   receiveDigitalEmployeeCreateRequest,
 ];

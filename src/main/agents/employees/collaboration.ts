@@ -7,8 +7,14 @@ import type { InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
 import type { EmployeeOrchestrationResult } from "@corvane/client-sdk/orchestrations/launches.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
-import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
-import { employeeOrchestrationIntent } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
+import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { componentNameKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
+import { isFilledText, isString } from "@corvane/client-sdk/validation/values.ts";
+import {
+  employeeOrchestrationIntent,
+  type EmployeeOrchestrationPreview,
+} from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
+import { createTranslator, type Locale } from "@corvane/localization";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { filled } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
@@ -25,6 +31,7 @@ export type EmployeeJob = Readonly<
 export interface EmployeeOrchestrationRequest {
   readonly employeeId: string;
   readonly orchestrationId: string;
+  readonly snapshotId?: string;
   readonly sessionId: string;
   readonly messageId: string;
   readonly input: string;
@@ -76,12 +83,15 @@ export const employeeCollaboration = (
     workspaceId: string,
     employeeId: string,
     brief: string,
-    invocation?: InvocationContext,
+    invocation: InvocationContext | undefined,
+    isReadByOthers: boolean,
   ) {
     const { path, bearer } = await target(workspaceId, employeeId);
     if (brief.trim() === "") throw new Error("DESKTOP_EMPLOYEE_CONTEXT_REQUEST_INVALID");
     const request = { runId: randomUUID(), taskBrief: brief.slice(0, MAX_EMPLOYEE_BRIEF_LENGTH), invocation };
-    const response = await client.prepareWorkbenchDigitalEmployeeContextV1(...path, request, bearer);
+    const response = isReadByOthers
+      ? await client.prepareOpenDigitalEmployeeContextV1(...path, request, bearer)
+      : await client.prepareWorkbenchDigitalEmployeeContextV1(...path, request, bearer);
     requireUuid(response.snapshotId);
     const expected = z.object({
       runId: z.literal(request.runId),
@@ -111,6 +121,31 @@ export const employeeCollaboration = (
       },
       cancel: () => cancelled.abort(new Error("EMPLOYEE_REPLY_EVALUATION_STALE")),
     };
+  },
+
+  async previewEmployeeOrchestration(
+    workspaceId: string,
+    { employeeId, orchestrationId }: Pick<EmployeeOrchestrationRequest, "employeeId" | "orchestrationId">,
+    locale: Locale,
+  ): Promise<EmployeeOrchestrationPreview> {
+    const { tenantId, bearer } = await target(workspaceId, employeeId);
+    const described = await client.describeOrchestrationStepsV1(
+      tenantId,
+      workspaceId,
+      orchestrationId,
+      bearer,
+    );
+    const t = createTranslator(locale);
+    const contents = described.steps.map(({ componentKey, config }, index) => {
+      const settings = Object.entries(config).flatMap(([name, value]) =>
+        value === "" || value === null ? [] : `${name}: ${isString(value) ? value : JSON.stringify(value)}`,
+      );
+      const component = findComponent(componentKey);
+      const kind = component ? t(componentNameKey(component)) : componentKey;
+      return [`${index + 1} · ${kind}`, settings.join("\n")];
+    });
+    const { name, snapshotId } = described;
+    return { name, snapshotId, contents: Object.fromEntries(contents) };
   },
 
   /** Resolves once the run has ended. Only the start holds up the host's other work. */
