@@ -17,7 +17,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
-import { DISK_IS_FULL, whileThereIsRoom } from "./disk.mjs";
+import { whileThereIsRoom } from "./disk.mjs";
 import { during, run } from "./processes.mjs";
 import { node, root } from "./setup.mjs";
 
@@ -105,13 +105,13 @@ export async function buildIfChanged() {
   const build = path.join(builds, String(number), "dist");
   mkdirSync(build, { recursive: true });
   const program = path.join(root, "scripts", "build.ts");
-  const { result, isFull } = await during("Building the application", () =>
+  const { result, shortage } = await during("Building the application", () =>
     whileThereIsRoom((signal) => run([node, program, build], { cwd: root, signal })),
   );
-  if (result.output && !isFull) console.error(result.output.trim());
-  if (isFull || !result.ok) {
+  if (result.output && !shortage) console.error(result.output.trim());
+  if (shortage || !result.ok) {
     rmSync(path.dirname(build), { recursive: true, force: true });
-    throw new Error(isFull ? DISK_IS_FULL : "The sources can't be built.");
+    throw new Error(shortage ?? "The sources can't be built.");
   }
   writeFileSync(path.join(build, ".sources"), wanted);
   showAsNewest(build);

@@ -4,7 +4,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import { DISK_IS_FULL, freeMegabytes, whileThereIsRoom } from "./disk.mjs";
+import { freeMegabytes, whileThereIsRoom } from "./disk.mjs";
 import { during, run } from "./processes.mjs";
 
 export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
@@ -69,8 +69,8 @@ export async function requireUsablePlace() {
 }
 
 const REASONS = /** @type {const} */ ([
-  // Its cache can be on another one.
-  [/ENOSPC|EDQUOT/, "a disk that npm writes to is full. Make room and start again."],
+  // This user's share, since a disk that is full shows before.
+  [/ENOSPC|EDQUOT/, "there is no more room for you on the disk. Make some and start again."],
   [
     /ENOTFOUND|EAI_AGAIN|ECONN\w+|ETIMEDOUT|E\w+UNREACH|ERR_SOCKET_TIMEOUT|CERT/,
     "check the connection to the npm registry and start again.",
@@ -129,14 +129,15 @@ export async function installPackages() {
     "--loglevel=error",
   ];
   const title = isUpdate ? "Updating packages" : "Installing packages, which takes a few minutes";
-  const { result: problem, isFull } = await during(title, () =>
-    whileThereIsRoom((signal) => runNpm(options, signal)),
+  const cache = process.env.npm_config_cache;
+  const { result: problem, shortage } = await during(title, () =>
+    whileThereIsRoom((signal) => runNpm(options, signal), [root, ...(cache ? [cache] : [])]),
   );
-  if (isFull) {
+  if (shortage) {
     // Whoever ran out of space needs it back at once, but an application may still run on the packages.
     if (isUpdate) rmSync(installed, { force: true });
     else await rm(packages, { recursive: true, force: true });
-    throw new Error(DISK_IS_FULL);
+    throw new Error(shortage);
   }
   if (problem !== undefined || !hasPrograms(JSON.parse(lock))) {
     // npm has undone what it began.

@@ -29,6 +29,9 @@ function run(/** @type {string} */ name, /** @type {string[]} */ command, show =
 // Vitest builds, and only for tests that need it. Chosen ones may need no window either.
 await prepareOrExit({ window: chosen.length === 0, build: false });
 
+// React leaves out of its production build what tests need.
+process.env["NODE_ENV"] = "test";
+
 // Tests start hundreds of programs from source, which then share their stripped and compiled modules.
 process.env["NODE_COMPILE_CACHE"] ??= path.join(root, "node_modules", ".cache", "node");
 
