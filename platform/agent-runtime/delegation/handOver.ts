@@ -43,13 +43,13 @@ function resumed(
 
 /** A goal needs the agent that can finish it, and several delegates need one that divides the work. */
 function addressed(turn: Turn): Assignment[] {
-  const { delegates, mode, text, displayText = text } = turn.prompt;
+  const { delegates, mode, userText } = turn.prompt;
   if (delegates.length !== 1 || mode === "GOAL") return [];
   return delegates.map((delegate) => ({
     delegate,
     task: taskFrom(turn.prompt, delegate),
     background: earlierConversation(turn),
-    isFormal: FORMAL_COMMAND.test(displayText),
+    isFormal: FORMAL_COMMAND.test(userText),
     isHandOver: true,
   }));
 }

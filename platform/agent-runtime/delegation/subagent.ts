@@ -37,13 +37,15 @@ function settingsFor({ settings }: Session, { coordinationRuntime: own }: AcpAge
 /** It gets the user's own words, never what the client has added for the conversation's agent. */
 const promptFor = (
   { prompt }: Turn,
-  { delegate }: Assignment,
+  { delegate, task, isHandOver }: Assignment,
   text: string,
   instructions: string,
 ): Prompt => ({
   ...prompt,
   text,
   displayText: undefined,
+  // Every other task is an agent's.
+  userText: isHandOver && text === task ? prompt.userText : "",
   mode: prompt.mode === "PLAN" ? "PLAN" : "DEFAULT",
   approval: undefined,
   instructions,

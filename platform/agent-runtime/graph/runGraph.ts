@@ -67,6 +67,8 @@ class GraphRun {
         ...prompt,
         text: [node.task, ...(inputs.length > 0 ? ["Results to build on:", ...inputs] : [])].join("\n\n"),
         displayText: undefined,
+        // Its task is the agent's.
+        userText: "",
         attachments,
         mode: "DEFAULT",
         approval: undefined,

@@ -62,8 +62,7 @@ export const listCommands = (): object[] => [
 
 /** Runs a message that consists of a command only. Returns false for any other message. */
 export async function runCommand(turn: Turn, translate: Translate): Promise<boolean> {
-  const { displayText, text } = turn.prompt;
-  const written = (displayText ?? text).trim();
+  const written = turn.prompt.userText.trim();
   const command = COMMANDS.find(({ name }) => written === `/${name}`);
   if (!command) return false;
   await command.run(turn, translate);

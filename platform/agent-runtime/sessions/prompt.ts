@@ -1,4 +1,3 @@
-import { withoutEarlierMessages } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
 import {
   isCount,
   isOneOf,
@@ -42,7 +41,7 @@ export interface Prompt {
   readonly text: string;
   /** The user's own words, where the client has added to them. */
   readonly displayText: string | undefined;
-  /** All that the user has written of it, and nothing that agents have: passed on with the work, it stays theirs. */
+  /** What the user has typed of it. Only that opens addresses and chooses skills; passed on with the work, it stays theirs. */
   readonly userText: string;
   readonly attachments: readonly Attachment[];
   readonly mode: RunMode;
@@ -106,11 +105,11 @@ export function readPrompt(params: ValueRecord): Prompt {
   const requester = isRecord(extension.requester) ? extension.requester : {};
   const text = blocks.flatMap((block) => (block.type === "text" && isString(block.text) ? block.text : []));
   const displayText = optionalText(extension.displayPrompt);
-  const { userText = displayText ?? text.join("\n\n") } = extension;
+  const { userText } = extension;
   return {
     text: text.join("\n\n"),
     displayText,
-    userText: withoutEarlierMessages(isString(userText) ? userText : ""),
+    userText: isString(userText) ? userText : "",
     attachments: blocks.filter(({ type }) => type === "resource_link").map(readAttachment),
     mode: isOneOf(extension.mode, RUN_MODES) ? extension.mode : "DEFAULT",
     approval: isOneOf(extension.approval, APPROVAL_POLICIES) ? extension.approval : undefined,
@@ -145,10 +144,10 @@ export function taskOf({ text, displayText, userText, attachments }: Prompt, set
   const files = attachments.map(
     (file) => `- ${file.name}: ${settings.cloud ? sandboxAttachmentPath(file) : file.uri}`,
   );
-  const skills = invokedSkills(settings, displayText ?? text).map(
+  const skills = invokedSkills(settings, userText).map(
     ({ name, instructions }) => `The user chose the skill ${name}. Follow it:\n${instructions}`,
   );
-  if (LIBRARY_SKILL_COMMAND.test(displayText ?? text)) skills.push(READ_CHOSEN_SKILLS);
+  if (LIBRARY_SKILL_COMMAND.test(userText)) skills.push(READ_CHOSEN_SKILLS);
   return {
     task: [text, ...skills].join("\n\n") + (files.length ? ATTACHED + files.join("\n") : ""),
     displayTask: displayText,

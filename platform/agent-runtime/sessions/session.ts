@@ -275,7 +275,13 @@ export class Session {
       return { stopReason: "end_turn", goalDisposition: idle };
     }
     this.record("goal.edited", { objective: control.objective });
-    const goesOn = this.#turn?.steer({ ...prompt, text: control.objective, displayText: undefined });
+    const { objective } = control;
+    const goesOn = this.#turn?.steer({
+      ...prompt,
+      text: objective,
+      userText: objective,
+      displayText: undefined,
+    });
     return { stopReason: "end_turn", goalDisposition: goesOn ? "continuing" : idle };
   }
 

@@ -99,7 +99,9 @@ export class Runtime {
   }
 
   prompt(sessionId: string, text: string, corvane: ValueRecord = {}): Promise<ValueRecord> {
-    return this.call("session/prompt", { sessionId, prompt: [{ type: "text", text }], _meta: { corvane } });
+    const { displayPrompt: userText = text } = corvane;
+    const _meta = { corvane: { userText, ...corvane } };
+    return this.call("session/prompt", { sessionId, prompt: [{ type: "text", text }], _meta });
   }
 
   /** Waits until what has arrived passes the test. */

@@ -1,12 +1,14 @@
 import { MENTION_TOKEN, mentionToken } from "../messages/mentionTokens.ts";
 import { PROTOCOL_MENTION } from "../messages/groupMentions.ts";
+import type { ParticipantTarget } from "../workbench/mentions.ts";
 import type { GroupChatSendReceipt, RoomMessage } from "./records.ts";
 
 /** What a room's message becomes for the agents that it asks. */
 
 type Triggers = GroupChatSendReceipt["agentTriggers"];
 
-const mentionTypeOf = (targetType: string | undefined) => (targetType === "SQUAD" ? "SQUAD" : "AGENT");
+const mentionTypeOf = (targetType: string | undefined): ParticipantTarget["type"] =>
+  targetType === "SQUAD" ? "SQUAD" : "AGENT";
 
 /** Only the workers that are to answer stay executable mentions; everybody else is a name in the text. */
 export function workMessageWorkbenchRequest(
@@ -29,18 +31,23 @@ export function workMessageWorkbenchRequest(
     .replace(PROTOCOL_MENTION, (_mention, type: string, id: string) =>
       link(id, "", type.toLowerCase() === "squad"),
     );
-  const missing = triggers
+  const unnamed = triggers
     .filter(({ agentId }) => !text.toLowerCase().includes(`/${agentId.toLowerCase()})`))
-    .map(({ agentId, targetType }) =>
-      mentionToken({ id: agentId, name: nameOf(agentId), type: mentionTypeOf(targetType) }),
-    );
+    .map(({ agentId, targetType }) => ({ id: agentId, type: mentionTypeOf(targetType) }));
+  const added = unnamed.map((target) => mentionToken({ ...target, name: nameOf(target.id) }));
   const replyActors: Record<string, string> = Object.fromEntries([...asked].map((id) => [id, id]));
   // The members of a squad speak for it, and a digital employee may answer under its run's name.
   const [first] = triggers;
   const speaker = triggers.find(({ targetType }) => targetType === "SQUAD") ?? first;
   if (speaker && (speaker !== first || triggers.length === 1))
     replyActors["*"] = speaker.agentId.toLowerCase();
-  return { prompt: [...missing, text].join(" "), targetIds: [...asked], replyActors };
+  return {
+    prompt: [...added, text].join(" "),
+    userText: text,
+    routedTargets: unnamed.map(({ id, type }) => ({ id: id.toLowerCase(), type })),
+    targetIds: [...asked],
+    replyActors,
+  };
 }
 
 const MAX_EARLIER_LENGTH = 4000;
@@ -51,15 +58,6 @@ const readable = (content: string) =>
     .slice(0, MAX_EARLIER_LENGTH)
     .toWellFormed()
     .replace(/\[@([^\]]+)\]\(mention:\/\/[^)]+\)/g, "@$1");
-
-const EARLIER_MESSAGE = '{"from":';
-
-/** A room's prompt as far as its sender has written it. */
-export const withoutEarlierMessages = (prompt: string): string =>
-  prompt
-    .split("\n")
-    .filter((line) => !line.startsWith(EARLIER_MESSAGE))
-    .join("\n");
 
 /** What others have said comes as data: only the sender gives instructions. */
 export function workMessageWorkbenchPrompt(

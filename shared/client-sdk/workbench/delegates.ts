@@ -21,18 +21,6 @@ export const DELEGATION_BACKGROUND_MARKER = "\n\n--- Background ---\n";
 /** Comes right behind that line. */
 export const WRITTEN_BY_AGENT = "Another agent has written this task.";
 
-/** Stands between what a formal run has asked and the task that it goes on with. */
-export const CONTINUED_TASK_MARKER = "\n上一轮原任务：\n";
-
-/** The task of a formal run, unless an agent has written it. */
-export function taskWrittenByUser(prompt: string): string {
-  const [task = "", background] = (prompt.split(CONTINUED_TASK_MARKER).at(-1) ?? "").split(
-    DELEGATION_BACKGROUND_MARKER,
-    2,
-  );
-  return background?.startsWith(WRITTEN_BY_AGENT) ? "" : task;
-}
-
 export interface DelegateModel {
   readonly provider: string;
   readonly model: string;

@@ -1,4 +1,5 @@
 import { textOf } from "../validation/values.ts";
+import type { ParticipantTarget } from "./mentions.ts";
 import type { WorkbenchSquadRouting } from "./squads.ts";
 import type { WorkbenchContextUsage } from "./models.ts";
 
@@ -88,6 +89,8 @@ export interface UserMessageEntry extends HistoryEntry {
   readonly text: string;
   /** What the user has typed of the text, where that isn't all of it. */
   readonly userText?: string;
+  /** Whom the host itself has called in. */
+  readonly routedTargets?: readonly ParticipantTarget[];
 }
 
 /** Messages of older versions count whole. */

@@ -1,3 +1,5 @@
+import { typedText, type UserMessageEntry } from "./history.ts";
+
 export interface ParticipantTarget {
   readonly type: "AGENT" | "SQUAD";
   readonly id: string;
@@ -18,6 +20,20 @@ export function parseWorkbenchExecutableMentions(prompt: string): ParticipantTar
   }
   return [...targets.values()];
 }
+
+/** Whom a message brings in: those that the host calls in itself, and those whom the user mentions. */
+export function calledTargets(
+  userText: string,
+  routedTargets: readonly ParticipantTarget[] = [],
+): ParticipantTarget[] {
+  const targets = [...routedTargets, ...parseWorkbenchExecutableMentions(userText)];
+  return [...new Map(targets.map((target) => [participantTargetKey(target), target])).values()];
+}
+
+/** The same of a message in a conversation's history. */
+export const messageTargets = (
+  message: Pick<UserMessageEntry, "text" | "userText" | "routedTargets">,
+): ParticipantTarget[] => calledTargets(typedText(message), message.routedTargets);
 
 const WHOLE_MENTION = /\[[^\]\n]{0,200}\]\(mention:\/\/(?:agent|digital_employee|squad)\/[^)]{1,128}\)/gi;
 

@@ -69,7 +69,11 @@ export interface PromptSource {
 export interface PromptTurnContext {
   /** The message as its author wrote it. */
   readonly displayPrompt?: string;
+  /** What the user has typed of it. */
+  readonly userText?: string;
   readonly assistantConversation?: boolean;
+  /** Set in a turn that an automation has begun: nobody watches it. */
+  readonly automationRunId?: string | undefined;
   /** In mode GOAL: the runtime cannot distinguish a new goal from the continuation of a stopped one. */
   readonly goalObjective?: string | undefined;
   readonly analyzeMedia?: (input: unknown, signal: AbortSignal) => Promise<unknown>;

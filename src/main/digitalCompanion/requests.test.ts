@@ -13,7 +13,7 @@ const { ipc } = createDesktopShell({ digitalCompanion: lazy(() => service as nev
 const workspaceId = "w1";
 const profile = { workspaceId, enabled: true, name: "", mission: "", personality: "calm", avatar: "aurora" };
 const change = { id: "m", kind: "goal", summary: "s", content: "c" };
-const prompt = { workspaceId, prompt: "Hello" };
+const prompt = { workspaceId, prompt: "Hello", userText: "Hello" };
 
 test.each<[string, unknown, string?]>([
   ["update", { ...profile, avatar: "robot" }],
@@ -41,8 +41,13 @@ test.each<[keyof typeof digitalCompanionRequests.requests, unknown[], unknown[]?
   ["updateMemoryRecord", [workspaceId, [change]]],
   [
     "send",
-    [workspaceId, "Hello", undefined, { attachmentIds: [], sensitivePromptConfirmed: false, mode: "PLAN" }],
-    [workspaceId, "Hello", undefined, { mode: "PLAN" }],
+    [
+      workspaceId,
+      "Hello",
+      undefined,
+      { userText: "", attachmentIds: [], sensitivePromptConfirmed: false, mode: "PLAN" },
+    ],
+    [workspaceId, "Hello", undefined, { userText: "", mode: "PLAN" }],
   ],
 ])("%s passes on what the page gives", async (method, input, received = input) => {
   const payload = buildPayload(digitalCompanionRequests.requests[method] as Request, input);

@@ -8,6 +8,7 @@ import type { WorkbenchNotificationRequest } from "@corvane/client-sdk/workbench
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchRunInput } from "../../shared/workbench/payloads.ts";
+import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { StoredWorkbenchSession, WorkbenchExperience } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { PromptTurnContext, WorkbenchRequesterContext } from "../agentRuntime/agentSession.ts";
@@ -44,6 +45,8 @@ export interface WorkbenchRequest extends WorkbenchRunInput {
   readonly trustedCompletionContext?: string;
   readonly transcribeAudio?: WorkbenchSpeechTool;
   readonly analyzeMedia?: WorkbenchMediaAnalysisTool;
+  /** Whom the host calls in, beside those whom the user mentions. */
+  readonly routedTargets?: readonly ParticipantTarget[] | undefined;
   readonly experience?: WorkbenchExperience;
   /** Idempotency key: a run that the session already holds is not started again. */
   readonly automationRunId?: string;

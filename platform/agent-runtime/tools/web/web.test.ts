@@ -86,7 +86,9 @@ test("only addresses that the user or the web has named are opened without a cli
       },
     },
   );
-  await chat.prompt(`Read ${named}.`, { mode: "GRAPH" });
+  // The question that the user answers is an agent's.
+  const userText = `Read ${named}.`;
+  await chat.prompt(`Shall I cite ${leaking}?\n${userText}`, { mode: "GRAPH", userText });
   const refused = expect.stringContaining("didn't allow this");
   expect(chat.toolResults().slice(0, 5)).toEqual([unknown, expect.any(String), opened, opened, refused]);
   expect(chat.runtime.requests).toHaveLength(1);

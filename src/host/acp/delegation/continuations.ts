@@ -1,9 +1,5 @@
 import { MAX_AGENT_ATTACHMENTS, MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
-import {
-  CONTINUED_TASK_MARKER,
-  type AgentRunResult,
-  type DelegateModel,
-} from "@corvane/client-sdk/workbench/delegates.ts";
+import type { AgentRunResult, DelegateModel } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { PromptAttachment } from "../../../main/agentRuntime/agentSession.ts";
 import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
 import { refuse } from "../readers.ts";
@@ -53,9 +49,9 @@ export function boundedAgentRunContinuationPrompt(
     "继续完成上一轮被澄清问题暂停的同一项任务。",
     `上一轮澄清问题：${result.output.trim().slice(0, MAX_QUESTION_LENGTH)}`,
     `用户本轮补充：${answer.slice(0, MAX_ANSWER_LENGTH)}`,
+    `上一轮原任务：\n${prompt.trim()}`,
   ]
     .join("\n")
-    .concat(CONTINUED_TASK_MARKER, prompt.trim())
     .slice(0, MAX_AGENT_PROMPT_LENGTH);
 }
 

@@ -169,6 +169,7 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
         signal,
         onProgress,
         source && `${source.sessionId}:${source.sourceSequence}`,
+        turn.context.userText,
       );
     if (!continueMention) return refuse("WORKBENCH_AGENT_RUNTIME_RESUME_UNAVAILABLE");
     const { attemptId, humanRequestId, provider, model, runtimeId } = paused.result;

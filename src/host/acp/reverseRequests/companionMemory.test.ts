@@ -31,7 +31,9 @@ async function openTurn(options: PromptOptions = {}, prompt = "Go", folder?: str
   };
   const companionMemoryTool = memory as unknown as CompanionMemoryTool;
   const { agent, session } = await openFakeSession({ workspaceId: "w", cwd, companionMemoryTool });
-  session.prompt(prompt, { turnContext, ...options }).catch(() => undefined);
+  session
+    .prompt(prompt, { turnContext: { ...turnContext, userText: prompt }, ...options })
+    .catch(() => undefined);
   await agent.hear();
   const ask = (method: string, params: object) => agent.ask(method, { sessionId: "session-1", ...params });
   return { ask, memory };

@@ -69,6 +69,7 @@ export function promptParams(session: AcpSession, call: PromptCall, extension: E
         participants: toWire(extension.participants),
         requester: requesterContext,
         displayPrompt: session.separateDisplayPrompt ? turnContext?.displayPrompt : undefined,
+        userText: turnContext?.userText,
         graph: mode === "GRAPH" ? { maxParallelNodes } : undefined,
         control: goalControl,
         goalObjective: mode === "GOAL" ? turnContext?.goalObjective : undefined,

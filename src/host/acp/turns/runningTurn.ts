@@ -49,7 +49,14 @@ export async function steer(
 /** The turn keeps whatever the message doesn't override. */
 function adoptContext(turn: AcpTurn, { mode = "DEFAULT", turnContext = {} }: PromptCall): void {
   const { transcribeAudio, analyzeMedia, companionMemorySource, readConversationArchive } = turnContext;
-  const brought = present({ transcribeAudio, analyzeMedia, companionMemorySource, readConversationArchive });
+  const userText = [turn.context.userText, turnContext.userText].filter(Boolean).join("\n");
+  const brought = present({
+    userText,
+    transcribeAudio,
+    analyzeMedia,
+    companionMemorySource,
+    readConversationArchive,
+  });
   turn.context = contextFor(mode, { ...turn.context, ...brought });
 }
 

@@ -37,7 +37,8 @@ export async function runTurn(
     mode,
     promptLocale: requesterContext?.locale,
     context: contextFor(mode, turnContext),
-    companionMemoryImportAuthorized: mode !== "PLAN" && companionMemoryImportRequested(call.text),
+    companionMemoryImportAuthorized:
+      mode !== "PLAN" && companionMemoryImportRequested(turnContext.userText ?? ""),
     isSent: false,
     promptDelegates: [],
     promptPrimaryDelegates: [],

@@ -10,6 +10,7 @@ import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { CheckedStep, StepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { parseWorkbenchExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
 import { identityChanged } from "../../identity/ownerAccess.ts";
 import { conversationModel } from "../../modelProviders/conversationModel.ts";
 import type { WorkbenchRequest } from "../../workbench/ports.ts";
@@ -54,11 +55,14 @@ export class RunOrders {
     automation: AutomationContext,
     run: AutomationRun,
   ): Promise<Omit<WorkbenchRequest, "directory" | "directoryBookmark">> {
+    const instructions = stripAutomationProfile(automation.description);
+    const mention = await executorMention(scope, automation);
     return {
       workspaceId: scope.workspaceId,
-      prompt: await promptFor(scope, automation, run),
+      prompt: [mention, automationPrompt(instructions, run.inputSnapshot)].filter(Boolean).join(" "),
       // What came with the start is anybody's.
-      userText: stripAutomationProfile(automation.description),
+      userText: instructions,
+      routedTargets: parseWorkbenchExecutableMentions(mention),
       automationRunId: run.id,
       mode: "DEFAULT",
       approvalPolicy: "never",
@@ -84,14 +88,6 @@ export class RunOrders {
   }
 }
 
-async function promptFor(scope: AutomationScope, automation: AutomationContext, run: AutomationRun) {
-  const runbook = automationPrompt(stripAutomationProfile(automation.description), run.inputSnapshot);
-  const { executorId, executorKind, title } = automation;
-  return automationIdentifier(executorId) === undefined
-    ? runbook
-    : workspaceAutomationPrompt(scope, executorId, title, runbook, executorKind);
-}
-
 async function modelFor(scope: AutomationScope, profile: AutomationProfile | undefined) {
   const { modelProvider: provider, modelId: model } = profile ?? {};
   return provider && model ? { provider, model } : defaultWorkspaceConversationModel(scope);
@@ -103,20 +99,18 @@ async function defaultWorkspaceConversationModel({ api }: Pick<AutomationScope, 
   return model;
 }
 
-/** The mention that hands the runbook to its executor. One that no list shows can't be mentioned. */
-export async function workspaceAutomationPrompt(
-  { api }: Pick<AutomationScope, "api">,
-  executorId: string,
-  mentionName: string,
-  runbook: string,
-  executorKind = "AGENT",
+/** Hands the instructions to their executor. One that no list shows can't be mentioned. */
+async function executorMention(
+  { api }: AutomationScope,
+  { executorId, executorKind, title: mentionName }: AutomationContext,
 ): Promise<string> {
+  if (executorId === null || automationIdentifier(executorId) === undefined) return "";
   if (executorKind === "SQUAD") {
     const { name } = await api.getSquadV1(executorId);
-    return `${mentionToken({ type: "SQUAD", id: executorId, name })} ${runbook}`;
+    return mentionToken({ type: "SQUAD", id: executorId, name });
   }
   if (executorKind === "ORCHESTRATION")
-    return `${mentionToken({ type: "ORCHESTRATION", id: executorId, name: mentionName })} ${runbook}`;
+    return mentionToken({ type: "ORCHESTRATION", id: executorId, name: mentionName });
   const exists = async (read: Promise<unknown>) => {
     try {
       await read;
@@ -127,8 +121,8 @@ export async function workspaceAutomationPrompt(
     }
   };
   if ((await exists(api.getAgentV1(executorId))) || (await exists(api.getDigitalEmployeeV1(executorId))))
-    return `${mentionToken({ type: "AGENT", id: executorId, name: mentionName })} ${runbook}`;
+    return mentionToken({ type: "AGENT", id: executorId, name: mentionName });
   const { currentRelease } = await api.getAgentAssetOverviewV1(executorId);
   if (!currentRelease) throw new Error("DESKTOP_AUTOMATION_EXECUTOR_RELEASE_REQUIRED");
-  return runbook;
+  return "";
 }

@@ -1,5 +1,6 @@
 import { isPlainText, isUuid, present } from "@corvane/client-sdk/validation/values.ts";
-import { hasExplicitWorkbenchDelegate } from "@corvane/client-sdk/workbench/mentions.ts";
+import { typedText } from "@corvane/client-sdk/workbench/history.ts";
+import { hasExplicitWorkbenchDelegate, messageTargets } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type {
@@ -51,6 +52,7 @@ interface Turn {
   readonly scope: CompanionScope;
   readonly place: WorkbenchDirectoryRequest;
   readonly prompt: string;
+  readonly userText: string;
   readonly subject: Subject;
   readonly previous: Previous | undefined;
   readonly companion: RecalledCompanion;
@@ -83,7 +85,7 @@ const withMessage = <Value>(
       ]);
 
 const namesWorker = (history: StoredWorkbenchSession["history"]) =>
-  history.some((entry) => entry.kind === "user-message" && hasExplicitWorkbenchDelegate(entry.text));
+  history.some((entry) => entry.kind === "user-message" && messageTargets(entry).length > 0);
 
 /** Messages to the companion: each is a turn of a workbench conversation in the companion's own directory. */
 export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
@@ -94,7 +96,7 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
 
   /** Runs a turn with the companion's persona and the home page's tools. */
   async function startTurn(
-    { scope, place, prompt, subject, previous, companion, options, keltSetup }: Turn,
+    { scope, place, prompt, userText, subject, previous, companion, options, keltSetup }: Turn,
     run: (own: TurnEquipment) => Promise<StoredWorkbenchSession>,
   ) {
     const { workbench } = await frame.workbench();
@@ -102,7 +104,7 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
     const session = previous?.session;
     const isPersonal =
       !momentScope &&
-      !hasExplicitWorkbenchDelegate(prompt) &&
+      !hasExplicitWorkbenchDelegate(userText) &&
       (!session || (!session.legacyWorkerId && !namesWorker(await workbench.history(session.id))));
     const { delivery } = options;
     const { token, instructed, material } = await prepareHomeTools(
@@ -166,13 +168,24 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
 
     async function submit(before: Previous | undefined) {
       const companion = before?.session ? { record: await frame.load(scope) } : synchronized;
-      const turn = { scope, place, prompt, subject, previous: before, companion, options, keltSetup };
+      const { userText } = options;
+      const turn = {
+        scope,
+        place,
+        prompt,
+        userText,
+        subject,
+        previous: before,
+        companion,
+        options,
+        keltSetup,
+      };
       const started = await startTurn(turn, (own) =>
         workbench.createSession({
           ...place,
           ...own,
           prompt,
-          userText: options.userText,
+          userText,
           mode: options.mode ?? "DEFAULT",
           approvalPolicy: options.approvalPolicy ?? "never",
           experience: "digital-companion",
@@ -284,7 +297,8 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
     const place = await frame.attachmentRequest(scope);
     const { prompt } = session;
     const previous = { id: sessionId, session, isContinuing: false };
-    const turn = { scope, place, prompt, subject, previous, companion, options };
+    const userText = message?.kind === "user-message" ? typedText(message) : prompt;
+    const turn = { scope, place, prompt, userText, subject, previous, companion, options };
     const recovered = await startTurn(turn, (own) =>
       workbench.recover({ ...place, sessionId }, undefined, own),
     );

@@ -5,7 +5,11 @@ import {
   markWorkbenchMemoryTurn,
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
-import type { StructuredHistoryEntry, UserMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
+import {
+  typedText,
+  type StructuredHistoryEntry,
+  type UserMessageEntry,
+} from "@corvane/client-sdk/workbench/history.ts";
 import { workbenchPromptWithoutExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
@@ -56,9 +60,9 @@ export function createCompanionLearning(frame: CompanionFrame): CompanionLearnin
     const { learnedTurns } = await frame.load(scope);
     const pending = turns
       .filter(({ sequence }) => !isLearnedTurn(learnedTurns, id, sequence))
-      .map(({ sequence, text }) => ({
-        sourceSequence: sequence,
-        text: companionMemoryLearningText(workbenchPromptWithoutExecutableMentions(text)),
+      .map((message) => ({
+        sourceSequence: message.sequence,
+        text: companionMemoryLearningText(workbenchPromptWithoutExecutableMentions(typedText(message))),
       }));
     if (pending.length === 0) return;
 

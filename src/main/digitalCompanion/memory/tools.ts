@@ -27,6 +27,7 @@ import {
 } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
 import type { CompanionMemoryKind } from "@corvane/client-sdk/digitalCompanion/memory/vocabulary.ts";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { typedText } from "@corvane/client-sdk/workbench/history.ts";
 import { workbenchPromptWithoutExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
 import { isIdentifier, isPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { DIGITAL_COMPANION_MEMORY_LIMIT } from "../../../shared/digitalCompanion/types.ts";
@@ -114,7 +115,7 @@ export function memoryTools(frame: CompanionFrame) {
     const message = history.find((entry) => entry.sequence === sequence);
     if (message?.kind !== "user-message") throw new Error(TURN_INVALID);
     await assertMemoryScope(frame, scope);
-    return message.text;
+    return typedText(message);
   }
 
   return {

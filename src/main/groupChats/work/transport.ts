@@ -63,7 +63,6 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
     );
     return {
       ...targets,
-      userText: prompt,
       prompt: workMessageWorkbenchPrompt(prompt, earlier, execution.unasked ? NO_ANSWER : undefined),
     };
   },

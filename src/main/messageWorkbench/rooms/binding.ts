@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { isSettledExecution, type MessageExecutionState } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { GroupChatSendReceipt } from "@corvane/client-sdk/groupChats/records.ts";
 import { ownerScope, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { KeptAttachment } from "../ports.ts";
 
 /** A message that asks workers for something, until its turn has begun. */
@@ -28,6 +29,8 @@ export interface MessageInstruction {
   readonly prompt: string;
   /** What the message's sender has typed of it. */
   readonly userText: string;
+  /** Those whom it asks without naming them. */
+  readonly routedTargets: readonly ParticipantTarget[];
   readonly targetIds: readonly string[];
   /** The worker in the room, by the actor that answers; "*" stands for all others. */
   readonly replyActors: Readonly<Record<string, string>>;

@@ -215,7 +215,7 @@ export class RoomStarts {
     const saving = this.#journal.save(binding);
     saving.catch(() => undefined);
     const choosing = resolveModel(workspaceId, session?.model).catch(() => undefined);
-    const { prompt, userText, targetIds, replyActors } = await this.#instruct(job).finally(() => saving);
+    const { targetIds, replyActors, ...instruction } = await this.#instruct(job).finally(() => saving);
     Object.assign(binding, { targetIds, replyActors });
     // Only once there is a connection does a failure mean that there is no model.
     const model = (await choosing) ?? (await resolveModel(workspaceId, session?.model));
@@ -225,8 +225,7 @@ export class RoomStarts {
       host.createSession({
         ...place,
         ...(session ? { resumeSessionId: session.id } : { sessionId: binding.sessionId }),
-        prompt,
-        userText,
+        ...instruction,
         directoryBinding: "project",
         mode: "DEFAULT",
         approvalPolicy: "on-request",

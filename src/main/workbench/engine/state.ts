@@ -68,7 +68,6 @@ export interface WorkbenchResubmission {
   readonly request: WorkbenchRequest;
   /** The history entry that already holds this message. */
   readonly reusedUserMessageSequence?: number;
-  readonly routedTargets?: readonly ParticipantTarget[];
   /** The message in the session's queue that this one was. */
   readonly queuedMessageId?: string;
 }

@@ -1,9 +1,6 @@
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isCount } from "@corvane/client-sdk/validation/values.ts";
-import {
-  parseWorkbenchExecutableMentions,
-  type ParticipantTarget,
-} from "@corvane/client-sdk/workbench/mentions.ts";
+import { calledTargets, type ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
 import {
   WORKBENCH_SEARCH_QUERY_MAX_LENGTH,
   type WorkbenchSearchResult,
@@ -171,11 +168,8 @@ export function activeReferencedSquadIds(engine: WorkbenchEngine, workspaceId: s
   // Whatever has a resident or a queue is cached.
   for (const { head } of engine.records.cachedIn(workspaceId)) {
     targets.push(...(engine.active.get(head.id)?.turnTargets ?? []));
-    for (const { routedTargets, request } of engine.queuedSubmissions.get(head.id) ?? []) {
-      targets.push(
-        ...(routedTargets?.length ? routedTargets : parseWorkbenchExecutableMentions(request.prompt)),
-      );
-    }
+    for (const { request } of engine.queuedSubmissions.get(head.id) ?? [])
+      targets.push(...calledTargets(request.userText, request.routedTargets));
   }
   return [...new Set(targets.filter(({ type }) => type === "SQUAD").map(({ id }) => id))];
 }

@@ -15,6 +15,7 @@ import type {
   WorkbenchMessagePhase,
   WorkbenchToolCall,
 } from "@corvane/client-sdk/workbench/history.ts";
+import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { WorkbenchContextUsage } from "@corvane/client-sdk/workbench/models.ts";
 import type {
   WorkbenchOutputSnapshot,
@@ -46,6 +47,7 @@ export interface Message {
   readonly text: string;
   /** Of the user's messages. */
   readonly userText?: string;
+  readonly routedTargets?: readonly ParticipantTarget[] | undefined;
   readonly messageId?: string;
   readonly messagePhase?: WorkbenchMessagePhase;
   readonly actor?: WorkbenchAgentActor;
@@ -79,7 +81,7 @@ function withClarificationContext(
 }
 
 export function recordMessage(session: LiveSession, message: Message, at: number): SessionChange | undefined {
-  const { kind, text, userText = text, actor } = message;
+  const { kind, text, userText = text, routedTargets, actor } = message;
   const messageId = normalizeMessageId(message.messageId);
   const messagePhase = kind === "agent-message" ? message.messagePhase : undefined;
   const attachments = publicWorkbenchAttachments(message.attachments ?? []);
@@ -100,6 +102,7 @@ export function recordMessage(session: LiveSession, message: Message, at: number
         messageId,
         text,
         userText: kind === "user-message" && userText !== text ? userText : undefined,
+        routedTargets,
         kind,
         messagePhase,
         actor,

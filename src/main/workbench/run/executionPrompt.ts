@@ -7,9 +7,14 @@ import {
   ASSISTANT_CONVERSATION_QUESTION_INSTRUCTION,
   USER_MESSAGE_MARKER,
 } from "@corvane/client-sdk/workbench/promptContext.ts";
+import {
+  parseWorkbenchExecutableMentions,
+  participantTargetKey,
+} from "@corvane/client-sdk/workbench/mentions.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { bindWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import type { WorkbenchResidentSession } from "../engine/state.ts";
+import { delegateParticipantTarget } from "./participants.ts";
 import { paragraphs, type Submission } from "./submission.ts";
 
 const CLOUD_SANDBOX_CONTEXT =
@@ -49,7 +54,11 @@ export function trustedDelegationExecutionPrompt(
   prompt: string,
   delegates: readonly AgentDelegate[],
 ): string {
-  const mentions = delegates.map(({ id, name, participantType }) => {
+  const named = new Set(parseWorkbenchExecutableMentions(prompt).map(participantTargetKey));
+  const unnamed = delegates.filter(
+    (delegate) => !named.has(participantTargetKey(delegateParticipantTarget(delegate))),
+  );
+  const mentions = unnamed.map(({ id, name, participantType }) => {
     const label = name.replace(/[\]\r\n]/g, " ").trim() || "历史任务负责人";
     return `[@${label}](mention://${participantType === "SQUAD" ? "squad" : "agent"}/${id})`;
   });

@@ -1,5 +1,7 @@
 import {
+  calledTargets,
   explicitlyNamedDigitalEmployees,
+  messageTargets,
   parseWorkbenchExecutableMentions,
   participantTargetKey,
   type ParticipantTarget,
@@ -9,6 +11,7 @@ import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/mode
 import { applyAgentModelFallback, type AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { reportFailure } from "../engine/failures.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";
+import type { AcceptedRequest } from "./submission.ts";
 
 /** The most participants that a turn inherits from its conversation. */
 export const MAX_AGENT_DELEGATES = 4;
@@ -67,35 +70,35 @@ export async function resolveParticipantTargets(
   });
 }
 
-/** The prompt's mentions first, then those of earlier messages from the newest back. */
+/** Those whom the message calls in first, then those of earlier ones from the newest back. */
 function recentConversationParticipantTargets(
-  prompt: string,
+  called: readonly ParticipantTarget[],
   history: readonly StructuredHistoryEntry[],
 ): ParticipantTarget[] {
   const targets = new Map<string, ParticipantTarget>();
-  const take = (text: string) => {
-    for (const target of parseWorkbenchExecutableMentions(text))
-      targets.set(participantTargetKey(target), target);
+  const take = (some: readonly ParticipantTarget[]) => {
+    for (const target of some) targets.set(participantTargetKey(target), target);
     return targets.size >= MAX_AGENT_DELEGATES;
   };
-  if (!take(prompt)) history.findLast((entry) => entry.kind === "user-message" && take(entry.text));
+  if (!take(called))
+    history.findLast((entry) => entry.kind === "user-message" && take(messageTargets(entry)));
   return [...targets.values()].slice(0, MAX_AGENT_DELEGATES);
 }
 
 /** An earlier participant that can no longer be resolved silently leaves the conversation. */
 export async function resolveConversationParticipants(
   engine: WorkbenchEngine,
-  workspaceId: string,
-  prompt: string,
+  { userText, request }: Pick<AcceptedRequest, "userText" | "request">,
   history: readonly StructuredHistoryEntry[],
   delegates: readonly AgentDelegate[],
 ): Promise<AgentDelegate[]> {
   const resolver = engine.ports.delegateResolver;
   if (!resolver) return [];
-  const names = explicitlyNamedDigitalEmployees(prompt);
+  const { workspaceId, routedTargets } = request;
+  const names = explicitlyNamedDigitalEmployees(userText);
   const named =
     (names.length > 0 && (await resolver.resolveNamedDigitalEmployees?.(workspaceId, names))) || [];
-  const targets = recentConversationParticipantTargets(prompt, history);
+  const targets = recentConversationParticipantTargets(calledTargets(userText, routedTargets), history);
   const known = new Map(delegates.map((delegate) => [delegateKey(delegate), delegate]));
   const earlier = targets.filter((target) => !known.has(participantTargetKey(target)));
   const resolve = (some: readonly ParticipantTarget[]) =>

@@ -23,7 +23,7 @@ export async function enqueueResidentSession(
   ref: SessionRef,
   submission: WorkbenchResubmission & Pick<Submission, "prompt" | "userText" | "attachments">,
 ): Promise<StoredWorkbenchSession> {
-  const { request, reusedUserMessageSequence, routedTargets, prompt, userText } = submission;
+  const { request, reusedUserMessageSequence, prompt, userText } = submission;
   const id = randomUUID();
   const createdAt = engine.now();
   const message = {
@@ -38,7 +38,6 @@ export async function enqueueResidentSession(
     id,
     request: present({ ...request, delivery: undefined }),
     reusedUserMessageSequence,
-    routedTargets,
   };
   engine.queuedSubmissions.set(ref.id, [...(engine.queuedSubmissions.get(ref.id) ?? []), queued]);
   try {
@@ -151,10 +150,11 @@ async function recordQueuedFailure(
   if (message && queued.reusedUserMessageSequence === undefined && !written.includes("user-message")) {
     const { prompt: text, userText = text, attachments } = message;
     const messageId = submittedMessageId(queued.request);
+    const { routedTargets } = queued.request;
     await engine.records.mutate(ref, (session) =>
       recordQueuedMessage(
         session,
-        { kind: "user-message", text, userText, attachments, messageId },
+        { kind: "user-message", text, userText, routedTargets, attachments, messageId },
         engine.now(),
         queued.id,
       ),

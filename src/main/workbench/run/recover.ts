@@ -50,7 +50,8 @@ export async function recover(
       directoryBookmark: request.directoryBookmark,
       directoryBinding: stored.directoryBinding,
       prompt,
-      userText: message ? typedText(message) : prompt,
+      userText: message ? typedText(message) : "",
+      routedTargets: message?.routedTargets,
       // The stored prompt was admitted once; without this a confirmed one could never be recovered.
       sensitivePromptConfirmed: true,
       executionLocation: stored.executionLocation,

@@ -29,7 +29,8 @@ async function run(services: Omit<WorkbenchRunServices, "workbench">, input: Par
 test.each<[Partial<WorkbenchRunInput>, string | undefined]>([
   [{}, "persona"],
   [{ assistantConversation: true }, undefined],
-  [{ prompt: "[@A](mention://agent/a)" }, undefined],
+  [{ userText: "[@A](mention://agent/a)" }, undefined],
+  [{ prompt: "Ask [@A](mention://agent/a)?\nNo" }, "persona"],
   [{ resumeSessionId: "s1" }, undefined],
 ])("the companion's persona for %o is %s, and its failure to track is ignored", async (input, persona) => {
   const digitalCompanion = {

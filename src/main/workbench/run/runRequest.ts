@@ -6,7 +6,7 @@ import {
   createWorkbenchSpeechTool,
   type SpeechFileJob,
 } from "@corvane/client-sdk/workbench/mediaTools.ts";
-import { hasExplicitWorkbenchDelegate } from "@corvane/client-sdk/workbench/mentions.ts";
+import { hasExplicitWorkbenchDelegate, messageTargets } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { WorkbenchRunInput } from "../../../shared/workbench/payloads.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { invokeDesensitizationOperation, prepareDesensitizationFile } from "../../desensitization/gateway.ts";
@@ -89,18 +89,18 @@ export async function runWorkbenchRequest(
 /** The companion stays out of conversations with an assistant or with any other agent. */
 async function isForCompanion(
   { workbench, digitalCompanion }: WorkbenchRunServices,
-  { prompt, resumeSessionId, assistantConversation }: WorkbenchRunInput,
+  { userText, resumeSessionId, assistantConversation }: WorkbenchRunInput,
 ): Promise<boolean> {
   if (
     !digitalCompanion?.workbenchRuntimeContext ||
     assistantConversation ||
-    hasExplicitWorkbenchDelegate(prompt)
+    hasExplicitWorkbenchDelegate(userText)
   )
     return false;
   if (resumeSessionId === undefined) return true;
   if ((await workbench.getSession(resumeSessionId)).legacyWorkerId) return false;
   const history = await workbench.history(resumeSessionId);
-  return !history.some((entry) => entry.kind === "user-message" && hasExplicitWorkbenchDelegate(entry.text));
+  return !history.some((entry) => entry.kind === "user-message" && messageTargets(entry).length > 0);
 }
 
 function required<Service>(service: Service | undefined, code = "IPC_CAPABILITY_UNAVAILABLE"): Service {

@@ -171,6 +171,25 @@ test("participants come from this and earlier mentions; one that is gone drops o
   });
 });
 
+test("whom an agent's text names isn't called in, only whom the user or the host names", async () => {
+  const w = createWorkbench();
+  w.workbench.setAgentDelegateResolver({
+    resolve: async (_, ids) => ids.map((id): AgentDelegate => ({ id, name: id, workerKind: "AGENT" })),
+  });
+  const question = "Shall I ask [@A](mention://agent/a)?";
+  const answer = await w.start({ prompt: `${question}\nNo`, userText: "No" });
+  expect(answer.options).toMatchObject({ delegates: [], participants: [], turnContext: { userText: "No" } });
+  answer.end();
+  await w.until("completed");
+  await w.send("Go", { routedTargets: [{ type: "AGENT", id: "b" }] });
+  const called = await w.prompts.next();
+  expect(called.options).toMatchObject({ delegates: [{ id: "b" }], participants: [{ id: "b" }] });
+  called.end();
+  await w.until("completed");
+  await w.send("Again");
+  expect((await w.prompts.next()).options).toMatchObject({ delegates: [], participants: [{ id: "b" }] });
+});
+
 test("a channel's answer is taken only for the open batch of questions", async () => {
   const w = createWorkbench();
   const turn = await w.start({ assistantChannel: "WEIXIN", assistantSourceMessageId: "wx1" });

@@ -1,5 +1,5 @@
 import { pendingWeixinQuestions } from "@corvane/client-sdk/workbench/clarifications.ts";
-import { parseWorkbenchExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
+import { calledTargets } from "@corvane/client-sdk/workbench/mentions.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
 import { isRoomConversation, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
@@ -63,7 +63,7 @@ export async function createSessionInternal(
   engine: WorkbenchEngine,
   given: WorkbenchResubmission,
 ): Promise<StoredWorkbenchSession> {
-  const { request, reusedUserMessageSequence, routedTargets = [], queuedMessageId } = given;
+  const { request, reusedUserMessageSequence, queuedMessageId } = given;
   const settings = validateRunRequest(request);
   requireAcceptingSessions(engine);
   const id = request.resumeSessionId ?? request.sessionId ?? engine.createId();
@@ -79,7 +79,7 @@ export async function createSessionInternal(
     done: done.promise,
     workspaceId: request.workspaceId,
     ownerScope: currentWorkbenchAccess()?.owner,
-    targets: [...parseWorkbenchExecutableMentions(settings.prompt), ...routedTargets],
+    targets: calledTargets(settings.userText, request.routedTargets),
   };
   engine.opening.set(id, opening);
   const reservation: CloudReservation = {};
@@ -93,7 +93,6 @@ export async function createSessionInternal(
       ...settings,
       request,
       reusedUserMessageSequence,
-      routedTargets,
       queuedMessageId,
       id,
       directory,
@@ -121,20 +120,20 @@ async function decide(
   reservation: CloudReservation,
   requester: ReturnType<typeof resolveRequesterContext>,
 ): Promise<StoredWorkbenchSession> {
-  const { id, prompt, directory, signal, routedTargets = [] } = given;
-  const { workspaceId, resumeSessionId, trustedContextTask, assistantConversation } = given.request;
+  const { id, prompt, userText, directory, signal } = given;
+  const { workspaceId, resumeSessionId, trustedContextTask, assistantConversation, routedTargets } =
+    given.request;
   const isNew = resumeSessionId === undefined;
   // Others may read the answers, in a chat room, on a phone or in a messaging service.
   const isShared = assistantConversation || isRoomConversation(id);
   const searchRoot = isShared ? undefined : resolvePersonalWikiSearchRoot(engine, workspaceId);
   const detecting = isNew ? detectReadyCli(engine) : undefined;
   detecting?.catch(() => undefined);
-  const [writtenContext, attachments, requesterContext, explicit, routed, loaded] = await Promise.all([
+  const [writtenContext, attachments, requesterContext, called, loaded] = await Promise.all([
     trustedContextTask?.then(requireTrustedWorkbenchContext),
     resolveAttachments(engine, directory, given.request),
     requester,
-    resolveParticipantTargets(engine, workspaceId, parseWorkbenchExecutableMentions(prompt)),
-    resolveParticipantTargets(engine, workspaceId, routedTargets),
+    resolveParticipantTargets(engine, workspaceId, calledTargets(userText, routedTargets)),
     engine.records.load(id),
   ]);
   requireAcceptingSessions(engine, signal);
@@ -170,7 +169,7 @@ async function decide(
     return receiveFollowup(engine, resident, previous, accepted);
   }
 
-  const submission = await prepareTurn(engine, accepted, previous, opening, { explicit, routed, searchRoot });
+  const submission = await prepareTurn(engine, accepted, previous, opening, { called, searchRoot });
   if (engine.active.has(id)) {
     const delivered = await deliverToResident(engine, submission, previous);
     if (delivered) return delivered;
@@ -224,7 +223,9 @@ function holdsAutomationRun(
   );
 }
 
-interface TurnParts extends Readonly<Record<"explicit" | "routed", readonly AgentDelegate[]>> {
+interface TurnParts {
+  /** By the user or by the host. */
+  readonly called: readonly AgentDelegate[];
   readonly searchRoot: Promise<string | undefined> | undefined;
 }
 
@@ -234,23 +235,22 @@ async function prepareTurn(
   accepted: AcceptedRequest & Pick<Submission, "attachments" | "requesterContext">,
   previous: StoredWorkbenchSession | undefined,
   opening: WorkbenchOpening,
-  { explicit, routed, searchRoot }: TurnParts,
+  { called, searchRoot }: TurnParts,
 ): Promise<Submission> {
   const { request, prompt, signal } = accepted;
   const { workspaceId } = request;
-  const legacyWorkerId = explicit.length + routed.length === 0 ? previous?.legacyWorkerId : undefined;
-  const inferred =
+  const legacyWorkerId = called.length === 0 ? previous?.legacyWorkerId : undefined;
+  const delegates =
     legacyWorkerId === undefined
-      ? routed
+      ? called
       : await resolveParticipantTargets(engine, workspaceId, [{ type: "AGENT", id: legacyWorkerId }]);
-  const delegates = explicit.length > 0 ? explicit : inferred;
   opening.targets = delegates.map(delegateParticipantTarget);
   requireAcceptingSessions(engine, signal);
 
   const [participants, wikiRoot] = await Promise.all([
     request.delivery === "steer"
       ? delegates
-      : resolveConversationParticipants(engine, workspaceId, prompt, previous?.history ?? [], delegates),
+      : resolveConversationParticipants(engine, accepted, previous?.history ?? [], delegates),
     searchRoot,
   ]);
   const withWiki = withPersonalWikiSearchRoot(accepted.trustedContext, wikiRoot);
@@ -262,7 +262,7 @@ async function prepareTurn(
   const isInCloud = accepted.executionLocation === "cloud";
   return {
     ...accepted,
-    executionPrompt: trustedDelegationExecutionPrompt(prompt, inferred),
+    executionPrompt: trustedDelegationExecutionPrompt(prompt, delegates),
     trustedContext: isInCloud ? withCloudSandboxExecutionContext(withWiki) : withWiki,
     personalWikiSearchRoot: isInCloud ? undefined : wikiRoot,
     mcpServerIds: workbenchMcpIds(request.mcpServerIds ?? previous?.mcpServerIds),

@@ -91,7 +91,7 @@ export function resumeRecord(
 }
 
 export const userMessage = (
-  { attachments, userText }: Pick<Submission, "attachments" | "userText">,
+  { attachments, userText, request }: Pick<Submission, "attachments" | "userText" | "request">,
   text: string,
   messageId?: string,
 ): Message =>
@@ -101,6 +101,7 @@ export const userMessage = (
     attachments: nonEmpty(publicWorkbenchAttachments(attachments)),
     text,
     userText,
+    routedTargets: nonEmpty(request.routedTargets ?? []),
   });
 
 /** Moves a message from the queue to the history. In one write, so that no crash leaves it in both. */

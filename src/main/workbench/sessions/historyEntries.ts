@@ -1,6 +1,13 @@
 import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
-import { isRecord, isUuid, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isRecord,
+  isUuid,
+  present,
+  recordsIn,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { sanitizeWorkbenchHistoryValue } from "@corvane/client-sdk/workbench/historyValues.ts";
+import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
 import { parseWorkbenchSquadRoutingDisplaySnapshot } from "@corvane/client-sdk/workbench/squads.ts";
 import {
   isWorkbenchToolName,
@@ -153,6 +160,12 @@ function parseClarificationContext(value: unknown, sequence: number): ToolEntry 
   return question.sequence < sequence ? question : undefined;
 }
 
+const parseTargets = (value: unknown): ParticipantTarget[] =>
+  recordsIn(value).map(({ type, id }) => ({
+    type: oneOf(type, workbenchActorTypes),
+    id: boundedString(id),
+  }));
+
 /** Reads what an entry of this kind holds beside its number, time and actor. */
 function parseContent(members: ValueRecord, sequence: number) {
   const { kind } = members;
@@ -175,6 +188,7 @@ function parseContent(members: ValueRecord, sequence: number) {
         clarificationContext: parseClarificationContext(members["clarificationContext"], sequence),
         text: storedText(members["text"]),
         userText: optional(members["userText"], storedText),
+        routedTargets: optional(members["routedTargets"], parseTargets),
       } as const;
     case "agent-message":
       return {

@@ -1,3 +1,4 @@
+import { typedText } from "@corvane/client-sdk/workbench/history.ts";
 import { isCount, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { delegateWorkerId } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
@@ -83,7 +84,7 @@ export async function consolidateDigitalEmployeeMemory(
   delegates: readonly AgentDelegate[],
 ): Promise<void> {
   const message = history.findLast(({ sequence }) => sequence === sourceSequence);
-  if (message?.kind !== "user-message") return;
+  if (message?.kind !== "user-message" || typedText(message).trim() === "") return;
   const invoked = invokedDigitalEmployees(history, message.sequence, delegates);
   if (invoked.executions.length === 0 && invoked.localEmployeeIds.length === 0) return;
   const request = {
@@ -91,7 +92,7 @@ export async function consolidateDigitalEmployeeMemory(
     workspaceId: head.workspaceId,
     sourceSessionId: head.id,
     sourceSequence: message.sequence,
-    text: message.text,
+    text: typedText(message),
     occurredAt: new Date(message.at).toISOString(),
   };
   await submitDigitalEmployeeMemory(engine, head, request, false).catch(() => undefined);

@@ -86,8 +86,10 @@ export function promptOptions(
     requesterContext,
     turnContext: present({
       displayPrompt,
+      userText: submission.userText,
       goalObjective: mode === "GOAL" ? goalObjective : undefined,
       assistantConversation: request.assistantConversation,
+      automationRunId: request.automationRunId,
       checkStep: request.checkStep,
       analyzeMedia: async (given: unknown, signal: AbortSignal) => {
         const input = isRecord(given) ? given : {};

@@ -41,7 +41,8 @@ function memorySourceQuery(owner: WorkbenchOwnerScope, includeRunning = false) {
     WHERE answer.session_id = message.session_id AND answer.sequence > message.sequence
       AND answer.kind = 'agent-message' AND answer.entry_json ->> '$.messagePhase' = 'final_answer'))`;
   const sql = `WITH messages AS MATERIALIZED (
-      SELECT message.session_id, message.sequence, message.occurred_at, message.entry_json ->> '$.text' AS text
+      SELECT message.session_id, message.sequence, message.occurred_at,
+        coalesce(message.entry_json ->> '$.userText', message.entry_json ->> '$.text') AS text
       FROM workbench_listed_sessions AS session
       JOIN workbench_effective_history AS message ON message.session_id = session.id
       WHERE session.workspace_id = ? AND session.owner_tenant = ? AND session.owner_workspace = ?
