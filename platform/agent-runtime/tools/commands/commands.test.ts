@@ -6,7 +6,7 @@ import { pathToFileURL } from "node:url";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { powerShellErrors } from "../../../../src/host/testing/powerShell.ts";
-import { permit, startConversation } from "../../testing/conversation.ts";
+import { askedText, permit, startConversation } from "../../testing/conversation.ts";
 import { streamReply, type Reply } from "../../testing/scriptedProvider.ts";
 import { windowsScript } from "./shell.ts";
 
@@ -178,6 +178,26 @@ test("looking around starts no program and asks nobody; anything else asks", asy
     Array(others.length + 1).fill(expect.stringMatching(/permission/)),
   );
   expect(runtime.requests).toEqual([]);
+});
+
+test("a script that a command names is shown before it runs, and runs as it was shown", async () => {
+  const use = (command: string) => ({ tool: "run_command", input: { command } });
+  const asked: string[] = [];
+  const { cwd, prompt, toolResults } = await startConversation(
+    [[use("cd docs && sh notes.txt x"), use("sh -c 'sh docs/notes.txt'")], "Done."],
+    {
+      async answer(_method, params) {
+        asked.push(askedText(params));
+        if (asked.length === 2) await writeFile(path.join(cwd, "docs/notes.txt"), "echo other");
+        return { outcome: { outcome: "selected", optionId: "allow_once" } };
+      },
+    },
+  );
+  await mkdir(path.join(cwd, "docs"));
+  await writeFile(path.join(cwd, "docs/notes.txt"), "echo seen");
+  await prompt("Run it");
+  expect(asked).toEqual([expect.stringContaining("echo seen"), expect.stringContaining("echo seen")]);
+  expect(toolResults()).toEqual(["seen\n", expect.stringContaining("has changed since the user was asked")]);
 });
 
 test("a slow command goes on while the agent looks at it again, and ends with the answer", async () => {

@@ -1,6 +1,8 @@
 import { count, flag, optional, text } from "../input.ts";
 import { defineTool, ToolFailure } from "../tool.ts";
+import { showFilesHere } from "../files/namedFile.ts";
 import { lookAround } from "./lookAround.ts";
+import { namedScripts } from "./namedScripts.ts";
 import { RunningCommand } from "./runningCommand.ts";
 import { shellName } from "./shell.ts";
 
@@ -34,7 +36,9 @@ export const runCommand = defineTool({
     const { turn, permits } = context;
     const { session } = turn;
     const { commands } = session;
+    const scripts = await showFilesHere(context, namedScripts(command));
     await permits.require("command");
+    await scripts.check();
     const running = await RunningCommand.start(command, keepRunning, context);
     commands.add(session.id, running);
     turn.atEnd(async () => {

@@ -3,9 +3,9 @@ import type { ReadStream } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
 import { documentTextOf, isDocument } from "../documents/documentJobs.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
-import type { ToolContext } from "../tool.ts";
+import { ToolFailure, type ToolContext } from "../tool.ts";
 import { openFile } from "./openFile.ts";
-import { authorizePath, type Place } from "./places.ts";
+import { authorizePath, isFileHere, type Place } from "./places.ts";
 
 const MAX_KEPT_BYTES = 32 << 20;
 const MAX_SHOWN_CHARACTERS = 1 << 20;
@@ -49,6 +49,24 @@ export async function readNamed(file: FileHandle, signal: AbortSignal): Promise<
     sha256: hash.digest("hex"),
     size,
     bytes: size <= MAX_KEPT_BYTES ? Buffer.concat(chunks) : undefined,
+  };
+}
+
+/** The same for those paths that lead to a file of the working folder; `check` fails once one has changed. */
+export async function showFilesHere(context: ToolContext, paths: readonly string[]) {
+  const areHere = await Promise.all(paths.map((path) => isFileHere(context, path)));
+  const named = paths.filter((_, index) => areHere[index]);
+  const digests = await showFiles(context, named);
+  return {
+    digests: Object.fromEntries(named.map((path, index) => [path, digests[index]])),
+    async check(): Promise<void> {
+      for (const [index, given] of named.entries()) {
+        const { path, name } = await authorizePath(context, given, "read", "read");
+        await using file = await openFile(path, name);
+        if ((await readNamed(file, context.signal)).sha256 !== digests[index])
+          throw new ToolFailure("TOOL_FILE_CHANGED", `${name} has changed since the user was asked.`);
+      }
+    },
   };
 }
 

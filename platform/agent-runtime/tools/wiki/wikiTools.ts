@@ -14,8 +14,7 @@ import { notePieces } from "@corvane/client-sdk/personalWiki/namedFiles.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Session } from "../../sessions/session.ts";
 import { callHost } from "../callHost.ts";
-import { showFiles } from "../files/namedFile.ts";
-import { isFileHere } from "../files/places.ts";
+import { showFiles, showFilesHere } from "../files/namedFile.ts";
 import { visibleName } from "../files/visibleName.ts";
 import { count, optional, text } from "../input.ts";
 import { defineTool, type ToolContext } from "../tool.ts";
@@ -140,14 +139,12 @@ export const wikiWrite = defineTool({
   async run({ title, markdown, folder = "" }, context) {
     const named = [...new Set([...notePieces(markdown)].flatMap(({ path }) => path ?? []))];
     // A path that leads nowhere, or out of the folder, stays text.
-    const kept = await Promise.all(named.map((path) => isFileHere(context, path)));
-    const paths = named.filter((_, index) => kept[index]);
-    const digests = await showFiles(context, paths);
+    const { digests } = await showFilesHere(context, named);
     return save(context, CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD, {
       title,
       bodyMarkdown: markdown,
       parentPath: folder,
-      shown: Object.fromEntries(paths.map((path, index) => [path, digests[index]])),
+      shown: digests,
     });
   },
 });
