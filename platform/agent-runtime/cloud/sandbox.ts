@@ -154,17 +154,40 @@ export class Sandbox {
   }
 }
 
-/** As `showFiles` does for files of this computer. */
-export async function showSandboxFiles(context: ToolContext, paths: readonly string[]): Promise<string[]> {
+/** The files' texts, and the digests by which it shows that they are still the same. */
+async function readFiles(context: ToolContext, paths: readonly string[], isOptional: boolean) {
   const sandbox = Sandbox.of(context.turn);
   const contents: Record<string, string | number> = {};
   const digests: string[] = [];
   for (const given of paths) {
-    const name = sandbox.nameOf(given);
-    const bytes = await sandbox.read(name);
-    contents[name] = shownText(bytes, context);
-    digests.push(hash("sha256", bytes));
+    try {
+      const name = sandbox.nameOf(given);
+      const bytes = await sandbox.read(name);
+      contents[name] = shownText(bytes, context);
+      digests.push(hash("sha256", bytes));
+    } catch (failure) {
+      context.signal.throwIfAborted();
+      if (!isOptional) throw failure;
+    }
   }
+  return { contents, digests };
+}
+
+/** As `showFiles` does for files of this computer. */
+export async function showSandboxFiles(context: ToolContext, paths: readonly string[]): Promise<string[]> {
+  const { contents, digests } = await readFiles(context, paths, false);
   if (digests.length > 0) await context.permits.show(async () => ({ contents }));
   return digests;
+}
+
+/** As `showFilesHere` does. */
+export async function showSandboxScripts(context: ToolContext, paths: readonly string[]) {
+  const { contents, digests } = await readFiles(context, paths, true);
+  if (digests.length > 0) await context.permits.show(async () => ({ contents }));
+  return {
+    async check(): Promise<void> {
+      if (digests.length > 0 && (await readFiles(context, paths, true)).digests.join() !== digests.join())
+        throw new ToolFailure("TOOL_FILE_CHANGED", "A script has changed since the user was asked.");
+    },
+  };
 }

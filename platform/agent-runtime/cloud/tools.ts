@@ -6,6 +6,7 @@ import { SANDBOX_TOOLS } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { singleLine } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
+import { namedScripts } from "../tools/commands/namedScripts.ts";
 import { refuseDocument } from "../tools/documents/documentJobs.ts";
 import { editFileHeader, replacePassage } from "../tools/files/editFile.ts";
 import { listFilesHeader } from "../tools/files/listFiles.ts";
@@ -15,7 +16,7 @@ import { text } from "../tools/input.ts";
 import { generationTools, makeMedia, mediaName, savedText } from "../tools/media/mediaTools.ts";
 import { defineTool, toToolFailure, ToolFailure, type Tool } from "../tools/tool.ts";
 import { deliverFiles } from "./delivery.ts";
-import { listedName, Sandbox, sandboxFailure, textOf } from "./sandbox.ts";
+import { listedName, Sandbox, sandboxFailure, showSandboxScripts, textOf } from "./sandbox.ts";
 
 /** The tools for files and commands under their usual names, carried out by the sandbox's MCP server. */
 
@@ -93,9 +94,12 @@ const runCommand = defineTool({
     "Runs a shell command on the cloud computer, each time anew in the working folder, for less than two minutes. The user is asked first. It gets no input. In scripts, name files from the working folder.",
   fields: { command: text("The command.") },
   title: ({ command: name }, translate) => translate("run", { name }),
-  async run({ command }, { turn, permits }) {
+  async run({ command }, context) {
+    const { turn, permits } = context;
+    const scripts = await showSandboxScripts(context, namedScripts(command));
     // A sandbox may be no more than a folder on somebody's computer.
     await permits.require("command");
+    await scripts.check();
     const sandbox = Sandbox.of(turn);
     const result = await sandbox.call(SANDBOX_TOOLS.execute, { cmd: command });
     const exitCode = valueAt(result, "structuredContent", "exitCode");

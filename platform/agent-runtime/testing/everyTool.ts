@@ -87,6 +87,8 @@ export async function callEveryTool({
   const skill = { id: "1", layer: "personal", name: "tidy", description: "", version: 1 };
   const found = {
     title: "Digest",
+    ok: true,
+    output: "",
     skills: [skill],
     preview: "1",
     snapshotId: "1",

@@ -69,6 +69,15 @@ const keltApiRequest = defineTool({
   async run({ args, ...request }, context) {
     const input = args ? { ...request, provider: CLI_PROVIDER, args } : request;
     const isReading = args ? ostrelCliReadOnly({ args }) : (request.method ?? "GET") === "GET";
+    const [area = "", , id = ""] = args ?? [];
+    // Whoever reads a number doesn't know what is meant.
+    if (!isReading && /^(?:todo|workflow)$/.test(area) && /^\w[\w-]*$/.test(id)) {
+      const looking = { ...request, provider: CLI_PROVIDER, args: [area, "show", id] };
+      await context.permits.show(async () => {
+        const { text } = await callKelt(context, "kelt_api_request", looking);
+        return { contents: { [`${area} ${id}`]: text } };
+      });
+    }
     if (!isReading) await context.permits.require("action", undefined, JSON.stringify(input));
     return callKelt(context, "kelt_api_request", input);
   },

@@ -110,6 +110,11 @@ test("what an agent installs is what its user was shown, and all of it could be"
   expect(prepared.contents).toMatchObject({ "run.sh": "ls", "logo.png": 1 });
   expect(await prepared.install()).toMatchObject({ name: "tidy", layer: "personal" });
 
+  const [own] = await skills.listPersonalForWorkbench(id);
+  const disabled = await skills.setPersonalEnabledForWorkbench(id, own?.id ?? "", own?.version ?? 0, false);
+  const preview = await skills.previewPersonalForWorkbench(id, disabled.id, disabled.version);
+  expect(preview.contents).toMatchObject({ "run.sh": "ls" });
+
   const files = skillFolder("shared", "", { "run.sh": "ls" });
   const shared = await skills.importUploaded(id, "WORKSPACE", files, "FAIL");
   const published = await skills.prepareSkillHubForWorkbench(id, shared.id);

@@ -140,6 +140,16 @@ export function workbenchSkillPort(
     return { target, skill: await ownSkill(scope, skillId, version, "change") };
   }
 
+  async function readContents(scope: SkillServiceScope, skillId: string, expectedVersion: number) {
+    const { tenantId, workspaceId, bearer } = scope;
+    const { parseJson } = ports.bundles;
+    const query = { expectedVersion };
+    const files = await client.listApprovedSkillFilesV1(tenantId, workspaceId, skillId, query, bearer, {
+      parseJson,
+    });
+    return skillContents(files, ports.bundles);
+  }
+
   return {
     /** Disabled skills too, so that the agent can enable one. A bad record costs only itself. */
     async listPersonalForWorkbench(workspaceId: string): Promise<WorkbenchSkillSummary[]> {
@@ -286,6 +296,13 @@ export function workbenchSkillPort(
       return { id, layer, name };
     },
 
+    /** All that a skill would do once it is switched on. */
+    async previewPersonalForWorkbench(workspaceId: string, skillId: string, expectedVersion: number) {
+      const scope = await scopeOf(workspaceId);
+      const { name } = await ownSkill(scope, skillId, expectedVersion, "change");
+      return { name, contents: await readContents(scope, skillId, expectedVersion) };
+    },
+
     async setPersonalEnabledForWorkbench(
       workspaceId: string,
       skillId: string,
@@ -328,20 +345,13 @@ export function workbenchSkillPort(
     },
 
     async prepareSkillHubForWorkbench(workspaceId: string, entryId: string): Promise<PreparedSkill> {
-      const { tenantId, bearer } = await scopeOf(workspaceId);
+      const scope = await scopeOf(workspaceId);
+      const { tenantId, bearer } = scope;
       requireSkillIds(entryId);
       const { name, version } = await client.getSkillV1(tenantId, workspaceId, entryId, bearer);
-      const files = await client.listApprovedSkillFilesV1(
-        tenantId,
-        workspaceId,
-        entryId,
-        { expectedVersion: version },
-        bearer,
-        { parseJson: ports.bundles.parseJson },
-      );
       return {
         name,
-        contents: await skillContents(files, ports.bundles),
+        contents: await readContents(scope, entryId, version),
         install: () => this.installSkillHubForWorkbench(workspaceId, entryId, version),
       };
     },

@@ -101,8 +101,17 @@ export const skillManage = defineTool({
     translate(ACTION_MESSAGES[action], { name: name.replace(/^personal:/, "") }),
   async run({ name, action }, context) {
     const { id, version } = await findHostSkill(context, name, "personal");
-    await context.permits.require(action === "uninstall" ? "delete" : "action");
     const skill = { skillId: id, expectedVersion: version };
+    if (action === "enable") {
+      const { contents } = await callHost(
+        context,
+        CORVANE_PREVIEW_SKILL_METHOD,
+        skill,
+        workbenchSkillPreviewSchema,
+      );
+      await context.permits.show(async () => ({ contents }));
+    }
+    await context.permits.require(action === "uninstall" ? "delete" : "action");
     if (action === "uninstall")
       await callHost(context, CORVANE_UNINSTALL_PERSONAL_SKILL_METHOD, skill, namedSchema);
     else

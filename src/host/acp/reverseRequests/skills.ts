@@ -190,7 +190,11 @@ async function prepareSkill({ session, host, params, invalid, use }: SkillCall):
 const previews = new WeakMap<AcpTurn, Map<unknown, PreparedSkill>>();
 
 async function previewSkill(call: SkillCall) {
-  const { turn } = call;
+  const { turn, host, params } = call;
+  if (params["skillId"] !== undefined) {
+    const read = call.use("previewPersonalForWorkbench");
+    return forSameTurn(call, { preview: "", ...(await read(host.workspaceId, ...readSkillVersion(call))) });
+  }
   const prepared = await prepareSkill(call);
   const known = previews.get(turn) ?? new Map<unknown, PreparedSkill>();
   previews.set(turn, known);
