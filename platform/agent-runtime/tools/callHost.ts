@@ -1,6 +1,7 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { tryParse, type Schema } from "@corvane/client-sdk/validation/parse.ts";
-import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { TOOL_FAILURE_CODES } from "@corvane/client-sdk/workbench/toolFailures.ts";
 import { RequestFailure } from "../protocol/connection.ts";
 import { ToolFailure, type ToolContext } from "./tool.ts";
 
@@ -10,7 +11,8 @@ export class HostFailure extends ToolFailure {
 
   constructor({ message, details }: RequestFailure) {
     super(
-      "TOOL_FAILED",
+      // Why the host refuses a tool where it is used, the user reads as well.
+      isOneOf(message, TOOL_FAILURE_CODES) ? message : "TOOL_FAILED",
       details ? `${message}: ${details}` : message,
       failureCode(details) ?? failureCode(message),
     );

@@ -255,6 +255,31 @@ test("an agent sees no more than its member and the employee for whom it works",
   await expect(ask("00000000-0000-4000-8000-000000000000")).rejects.toThrow("accessDenied");
 });
 
+test("where others read, agents find only what is published in libraries open to everybody", async () => {
+  const { owner, addLibrary, add, ready } = await start();
+  const open = await addLibrary("Open");
+  const closed = await addLibrary("Closed", { visibility: "members" });
+  const text = "Flights are booked by the office.";
+  const published = await add(owner, open.id, "Published.md", text);
+  const board = await add(owner, closed.id, "Board.md", text);
+  const own = await add(owner, PERSONAL_LIBRARY, "Mine.md", text);
+  for (const id of [published, board, own]) await ready(owner, id);
+  const request = { query: "Who books flights?", page: 1, pageSize: 10, locale: "en-US" } as const;
+  const titles = async (retrieve: typeof owner.api.retrieveKnowledgeEvidence) =>
+    (await retrieve("", request)).items.map(({ title }) => title).toSorted();
+  expect(await titles(owner.api.retrieveKnowledgeEvidence)).toEqual(["Board", "Mine", "Published"]);
+  expect(await titles(owner.api.retrieveOpenKnowledgeEvidence)).toEqual(["Published"]);
+  const documents = await owner.api.queryOpenKnowledgeDocuments("", request);
+  expect(documents.items.map(({ document }) => document.title)).toEqual(["Published"]);
+  const libraries = await owner.api.queryOpenKnowledgeLibraries("", { ...request, query: "" });
+  expect(libraries.items.map(({ name }) => name)).toEqual(["Open"]);
+  const read = async (documentId: string) =>
+    (await owner.api.readOpenKnowledgeEvidence("", { documentId, page: 1, pageSize: 10 })).total;
+  expect(await read(published)).toBe(1);
+  await expect(read(board)).rejects.toThrow();
+  await expect(read(own)).rejects.toThrow();
+});
+
 test("an employee knows what it is linked to, and each member sees the links to what they may read", async () => {
   const { owner, addLibrary, add, ready, scope, client, addMember } = await start();
   const { tenantId, workspaceId, accessToken } = scope;

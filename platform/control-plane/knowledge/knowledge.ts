@@ -47,7 +47,8 @@ import { documentProcessor, DocumentProcessor } from "./processor.ts";
 import { changeDeleted, emptyRecycleBins, listDeleted, restoreDocument } from "./recycleBin.ts";
 import { FILE_OWNER, listHistory, listRevisions, revisionFile } from "./revisions.ts";
 import { documentReviews } from "./services.ts";
-import { referenceOf, retrieveEvidence, searchDocuments } from "./search.ts";
+import { knowledgeQueries } from "./queries.ts";
+import { searchDocuments } from "./search.ts";
 import { MAX_MEDIA_BYTES } from "./settings.ts";
 import {
   endCollaboration,
@@ -68,7 +69,7 @@ import {
   uploadFile,
 } from "./uploads.ts";
 import { documentView, libraryView } from "./views.ts";
-import { knownTo, librariesKnownTo, requireKnown } from "./workers.ts";
+import { requireKnown } from "./workers.ts";
 
 const CLEAN_UP_INTERVAL_MS = 60 * 60_000;
 
@@ -137,6 +138,8 @@ export const knowledgeCenter = controlPlaneModule({
   handlers: (plane) => {
     const show = (caller: WorkspaceCaller, document: Parameters<ReturnType<typeof documentView>>[0]) =>
       documentView(plane, caller)(document);
+    const ask = knowledgeQueries(plane, "member");
+    const askOpenly = knowledgeQueries(plane, "everybody");
 
     return {
       getKnowledgeBootstrap(caller) {
@@ -180,42 +183,24 @@ export const knowledgeCenter = controlPlaneModule({
       rateKnowledgeSearch: (caller, _tenant, _workspace, rating) => rateSearch(plane, caller, rating),
 
       queryKnowledgeLibraries: (caller, _tenant, _workspace, workerId, request) =>
-        listLibraries(plane, caller, { ...request, ids: librariesKnownTo(plane, caller, workerId) }),
-      queryKnowledgeDocuments: (
-        caller,
-        _tenant,
-        _workspace,
-        workerId,
-        { query, page, pageSize, libraryIds },
-      ) =>
-        searchDocuments(
-          plane,
-          caller,
-          { query, page, pageSize },
-          knownTo(plane, caller, workerId, libraryIds),
-        ),
-      retrieveKnowledgeEvidence: (caller, _tenant, _workspace, workerId, { query, libraryIds, ...paging }) =>
-        retrieveEvidence(plane, caller, query, paging, knownTo(plane, caller, workerId, libraryIds)),
-      readKnowledgeEvidence(caller, _tenant, _workspace, workerId, { documentId, page, pageSize }) {
-        const document = requireKnown(plane, caller, workerId, documentId);
-        const revision = document.publishedRevision ?? document.revision;
-        const passages = pageOfPassages(plane, document, revision, page, pageSize);
-        return {
-          ...passages,
-          items: passages.items.map(({ ordinal, endMs: _end, ...passage }) => ({
-            ...passage,
-            reference: referenceOf(document.id, revision, ordinal),
-            documentId: document.id,
-            title: document.title,
-            libraryName: libraries.find(plane, caller, document.libraryId)?.name ?? "",
-            revision,
-            score: 1,
-          })),
-        };
-      },
+        ask.libraries(caller, workerId, request),
+      queryKnowledgeDocuments: (caller, _tenant, _workspace, workerId, request) =>
+        ask.documents(caller, workerId, request),
+      retrieveKnowledgeEvidence: (caller, _tenant, _workspace, workerId, request) =>
+        ask.retrieve(caller, workerId, request),
+      readKnowledgeEvidence: (caller, _tenant, _workspace, workerId, request) =>
+        ask.read(caller, workerId, request),
+      queryOpenKnowledgeLibraries: (caller, _tenant, _workspace, workerId, request) =>
+        askOpenly.libraries(caller, workerId, request),
+      queryOpenKnowledgeDocuments: (caller, _tenant, _workspace, workerId, request) =>
+        askOpenly.documents(caller, workerId, request),
+      retrieveOpenKnowledgeEvidence: (caller, _tenant, _workspace, workerId, request) =>
+        askOpenly.retrieve(caller, workerId, request),
+      readOpenKnowledgeEvidence: (caller, _tenant, _workspace, workerId, request) =>
+        askOpenly.read(caller, workerId, request),
       resolveKnowledgeReference(caller, _tenant, _workspace, workerId, { reference }) {
         const [, documentId = "", revision, ordinal] = /^([\da-f-]{36})\.(\d+)\.(\d+)$/.exec(reference) ?? [];
-        const document = requireKnown(plane, caller, workerId, documentId);
+        const document = requireKnown(plane, caller, workerId, documentId, "member");
         return {
           reference,
           documentId,

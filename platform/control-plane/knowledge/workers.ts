@@ -6,7 +6,7 @@ import { fragment, type Fragment } from "../storage/fragments.ts";
 import { field, type WorkspaceScope } from "../storage/records.ts";
 import { foldersOf, withSubfolders } from "./folders.ts";
 import { requireDocument } from "./access.ts";
-import { accessDenied, documents, folders, notFound, type StoredDocument } from "./store.ts";
+import { accessDenied, documents, folders, libraries, notFound, type StoredDocument } from "./store.ts";
 
 export type KnowledgeKind = "library" | "folder" | "document";
 
@@ -57,14 +57,28 @@ function employeeOf(plane: ControlPlane, member: Member, workerId: string): stri
   return worker.workerKind === "DIGITAL_EMPLOYEE" ? worker.id : undefined;
 }
 
-/** Narrows what a member may read to what the employee has been given to know, and to these libraries. */
+/** Who reads what an agent finds. */
+export type Readers = "member" | "everybody";
+
+const openLibraries = (plane: ControlPlane, scope: WorkspaceScope): string[] =>
+  libraries.list(plane, scope).flatMap(({ id, visibility }) => (visibility === "workspace" ? [id] : []));
+
+/**
+ * Narrows what a member may read to what all readers may, to what the employee has been given to know, and to
+ * these libraries.
+ */
 export function knownTo(
   plane: ControlPlane,
   member: Member,
   workerId: string,
+  readers: Readers,
   libraryIds?: readonly string[],
 ): Fragment {
-  const asked = libraryIds ? isOneOf("libraryId", libraryIds) : fragment`1`;
+  const open =
+    readers === "everybody"
+      ? fragment`${isOneOf("libraryId", openLibraries(plane, member))} AND ${field("publishedRevision")} IS NOT NULL`
+      : fragment`1`;
+  const asked = libraryIds ? fragment`${open} AND ${isOneOf("libraryId", libraryIds)}` : open;
   const employeeId = employeeOf(plane, member, workerId);
   if (employeeId === undefined) return asked;
   const known = (kind: KnowledgeKind) => knowledgeOfEmployee(plane, member, employeeId, kind);
@@ -80,14 +94,18 @@ export function knownTo(
     ${isOneOf("libraryId", known("library"))} OR ${isOneOf("folderId", withinFolders)} OR ${isOneOf("id", known("document"))})`;
 }
 
-/** All when there is no employee. */
+/** All when there is no employee, and nobody else reads the answer. */
 export function librariesKnownTo(
   plane: ControlPlane,
   member: Member,
   workerId: string,
+  readers: Readers,
 ): readonly string[] | undefined {
   const employeeId = employeeOf(plane, member, workerId);
-  return employeeId === undefined ? undefined : knowledgeOfEmployee(plane, member, employeeId, "library");
+  const open = readers === "everybody" ? openLibraries(plane, member) : undefined;
+  if (employeeId === undefined) return open;
+  const known = knowledgeOfEmployee(plane, member, employeeId, "library");
+  return open ? known.filter((id) => open.includes(id)) : known;
 }
 
 export function requireKnown(
@@ -95,9 +113,10 @@ export function requireKnown(
   member: Member,
   workerId: string,
   documentId: string,
+  readers: Readers,
 ): StoredDocument {
   const document = requireDocument(plane, member, documentId);
-  const filter = knownTo(plane, member, workerId);
+  const filter = knownTo(plane, member, workerId, readers);
   if (documents.count(plane, member, { where: { id: documentId }, filter }) === 0) throw notFound();
   return document;
 }

@@ -140,6 +140,18 @@ export const toolFailureMessages = defineMessages({
     "このパスは通常のファイルではありません。",
     "이 경로는 일반 파일이 아닙니다.",
   ],
+  "toolFailure.TOOL_ONLY_IN_APP": [
+    "此内容只在应用内提供，不会发送到手机或消息服务。",
+    "This is told in the application only, not on phones or in messaging services.",
+    "この内容はアプリ内でのみ確認でき、スマートフォンやメッセージサービスには送信されません。",
+    "이 내용은 앱 안에서만 확인할 수 있으며 휴대전화나 메시지 서비스로 전송되지 않습니다.",
+  ],
+  "toolFailure.TOOL_OTHERS_READ": [
+    "其他人也能看到此对话，因此这里不会查看或透露你的个人内容。",
+    "Others read this conversation, so nothing of your own is looked up or told here.",
+    "この会話はほかの人も読むため、あなた個人の内容は参照も表示もされません。",
+    "다른 사람도 이 대화를 볼 수 있으므로 여기서는 개인 내용을 조회하거나 알리지 않습니다.",
+  ],
   "toolFailure.TOOL_PASSAGE_AMBIGUOUS": [
     "要修改的内容在文件中出现了多次。",
     "The text to replace occurs more than once in the file.",
@@ -181,6 +193,12 @@ export const toolFailureMessages = defineMessages({
     "The skill does not exist or is switched off.",
     "このスキルは存在しないか、オフになっています。",
     "이 스킬은 없거나 꺼져 있습니다.",
+  ],
+  "toolFailure.TOOL_UNATTENDED": [
+    "自动化运行时无人查看，因此不会更改你的个人内容。",
+    "Nobody watches an automation, so it changes nothing of your own.",
+    "自動化の実行中は誰も見ていないため、あなた個人の内容は変更されません。",
+    "자동화는 지켜보는 사람 없이 실행되므로 개인 내용을 변경하지 않습니다.",
   ],
   "toolFailure.TOOL_UNKNOWN": [
     "智能体调用了当前不可用的工具。",

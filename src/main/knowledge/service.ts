@@ -37,6 +37,16 @@ const isPreviewConfiguration = (path: string) => {
   );
 };
 
+export type KnowledgeQuestion = [
+  workspaceId: string,
+  actorId: string,
+  name: string,
+  input: object,
+  locale?: Locale,
+  workerId?: string,
+  signal?: AbortSignal,
+];
+
 /** The host's single door to the knowledge centre. Pages name resources; the token stays here. */
 export class DesktopKnowledgeCenterService {
   readonly authorize: (workspaceId: string) => Promise<KnowledgeAccess>;
@@ -111,14 +121,18 @@ export class DesktopKnowledgeCenterService {
   }
 
   /** Answers an agent in a member's conversation; with a worker, only from what that worker may see as well. */
-  async invoke(
-    workspaceId: string,
-    actorId: string,
-    name: string,
-    input: object,
-    locale?: Locale,
-    workerId?: string,
-    signal?: AbortSignal,
+  invoke(...question: KnowledgeQuestion): Promise<unknown> {
+    return this.#ask("query", ...question);
+  }
+
+  /** The same where others read the answer: only from what is published for the whole workspace. */
+  invokeOpenly(...question: KnowledgeQuestion): Promise<unknown> {
+    return this.#ask("open-query", ...question);
+  }
+
+  async #ask(
+    resource: "query" | "open-query",
+    ...[workspaceId, actorId, name, input, locale, workerId, signal]: KnowledgeQuestion
   ): Promise<unknown> {
     const access = await this.authorize(workspaceId);
     if (access.actorId !== actorId) throw accessDenied();
@@ -126,7 +140,7 @@ export class DesktopKnowledgeCenterService {
     const queries = createKnowledgeQueries(async (operation, query, querySignal) =>
       knowledgeResponse(
         await this.#send(access, {
-          path: `query/${operation}${worker}`,
+          path: `${resource}/${operation}${worker}`,
           body: JSON.stringify(query),
           headers: JSON_HEADERS,
           signal: withTimeout(querySignal),

@@ -10,7 +10,7 @@ import {
   workbenchSkillSummarySchema,
   type WorkbenchSkillSummary,
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
-import { callHost } from "../callHost.ts";
+import { callHost, HostFailure } from "../callHost.ts";
 import { ToolFailure, type ToolContext } from "../tool.ts";
 
 /** The user's and the workspace's skills. They are fetched when a tool needs them, never when a session starts. */
@@ -44,13 +44,22 @@ export const cutOffNotes = (skills: readonly HostSkill[]): string[] =>
       `[Only the first ${MAX_LISTED_SKILLS} ${layer} skills by name can be used; there may be more.]`,
   );
 
+/** The host keeps the user's own skills out of a conversation that others read. */
+function withoutPersonal(failure: unknown): z.output<typeof listSchema> {
+  if (failure instanceof HostFailure && failure.code === "TOOL_OTHERS_READ") return { skills: [] };
+  throw failure;
+}
+
 /** Personal skills come first. A sub-agent has only those assigned to it. */
 export async function listHostSkills(context: ToolContext, only?: HostSkill["layer"]): Promise<HostSkill[]> {
   const { role } = context.turn.session;
   if (role) return (role.delegate.skills ?? []).map((skill) => ({ ...skill, layer: "assigned" }));
   const lists = SKILL_LIBRARIES.filter(
     ({ layer, capability }) => (only ?? layer) === layer && context.turn.session.hasCapability(capability, 1),
-  ).map(({ method }) => callHost(context, method, {}, listSchema));
+  ).map(({ method }) => {
+    const list = callHost(context, method, {}, listSchema);
+    return only ? list : list.catch(withoutPersonal);
+  });
   return (await Promise.all(lists)).flatMap(({ skills }) => skills);
 }
 
@@ -66,6 +75,8 @@ export async function findHostSkill(
     [qualifiedName(skill), skill.name].some((name) => name.toLowerCase() === wanted),
   );
   if (found) return found;
+  // Where they are kept out, the refusal says why.
+  if (!only) await listHostSkills(context, "personal");
   const lines = [`There is no skill ${given}. Use skill_list.`, ...cutOffNotes(skills)];
   throw new ToolFailure("TOOL_SKILL_UNAVAILABLE", lines.join("\n"));
 }

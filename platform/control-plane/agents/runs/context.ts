@@ -3,6 +3,9 @@ import type { ControlPlane } from "../../module.ts";
 import { employeeContextSections } from "../services.ts";
 import type { Worker } from "../store.ts";
 
+/** In place of a member: what is for some members only is for none of them. */
+export const EVERYBODY = "";
+
 /** What the employee remembers and knows, for a task of this member. Empty when there is nothing. */
 export const recallFor = (plane: ControlPlane, employee: Worker, actorId: string, brief: string): string =>
   plane

@@ -71,6 +71,10 @@ const queryRequest = z.lazy(() =>
   }),
 );
 
+const readRequest = z.lazy(() =>
+  z.object({ documentId: uuid, page: integer(1, 10_000), pageSize: integer(1, 100) }),
+);
+
 const libraryFields = () => ({
   name: trimmed(100),
   description: trimmed(1000, false),
@@ -229,7 +233,7 @@ export const knowledgeOperations = {
     `POST ${KNOWLEDGE_BASE}/query/read`,
     ...workspace,
     "workerId",
-    body(z.lazy(() => z.object({ documentId: uuid, page: integer(1, 10_000), pageSize: integer(1, 100) }))),
+    body(readRequest),
   )
     .role("VIEWER")
     .returns<KnowledgePage<KnowledgeEvidence>>(),
@@ -241,6 +245,41 @@ export const knowledgeOperations = {
   )
     .role("VIEWER")
     .returns<KnowledgeReference>(),
+
+  // The same where others read the answers: only what is published in libraries open to the whole workspace.
+  // A parameter of the queries above would be ignored by a control plane that doesn't know it.
+  queryOpenKnowledgeLibraries: operation(
+    `POST ${KNOWLEDGE_BASE}/open-query/libraries`,
+    ...workspace,
+    "workerId",
+    body(queryRequest),
+  )
+    .role("VIEWER")
+    .returns<KnowledgePage<KnowledgeLibrary>>(),
+  queryOpenKnowledgeDocuments: operation(
+    `POST ${KNOWLEDGE_BASE}/open-query/documents`,
+    ...workspace,
+    "workerId",
+    body(queryRequest),
+  )
+    .role("VIEWER")
+    .returns<KnowledgeSearchPage>(),
+  retrieveOpenKnowledgeEvidence: operation(
+    `POST ${KNOWLEDGE_BASE}/open-query/retrieve`,
+    ...workspace,
+    "workerId",
+    body(queryRequest),
+  )
+    .role("VIEWER")
+    .returns<KnowledgePage<KnowledgeEvidence>>(),
+  readOpenKnowledgeEvidence: operation(
+    `POST ${KNOWLEDGE_BASE}/open-query/read`,
+    ...workspace,
+    "workerId",
+    body(readRequest),
+  )
+    .role("VIEWER")
+    .returns<KnowledgePage<KnowledgeEvidence>>(),
 
   listKnowledgeLibraries: operation(
     `GET ${KNOWLEDGE_BASE}/libraries`,

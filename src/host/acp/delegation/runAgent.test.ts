@@ -234,7 +234,7 @@ test("a member gets its connectors at its dispatch, and only while the squad is 
 });
 
 test("no lease outlives a failed preparation", async () => {
-  const host = { workspaceId: "workspace", cwd: "/work", ...fakeGateway("w") };
+  const host = { workspaceId: "workspace", readers: "user" as const, cwd: "/work", ...fakeGateway("w") };
   await expect(prepareCoordinationDelegates(host, [squad], [squad])).rejects.toThrow("MODEL_DENIED");
   expect(host.open).toEqual([]);
 });

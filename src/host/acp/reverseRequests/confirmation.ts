@@ -6,6 +6,7 @@ import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import type { AcpSession } from "../state.ts";
 import { askPermission } from "./permissions.ts";
 import type { ToolCall } from "./request.ts";
+import { isUnattended } from "./usersOwn.ts";
 
 /** The agent's call, which the question belongs to. */
 function callOf(
@@ -21,14 +22,13 @@ function callOf(
 
 /** Asks with a card in the conversation, wherever the member has it open. Undefined where nobody can click. */
 export function confirmIn(
-  { session, turn, signal }: ToolCall,
+  call: ToolCall,
   tool: string,
   input: ValueRecord,
   isTool = (name: string | undefined): boolean => name === tool,
 ): ConfirmAction | undefined {
-  // The companion asks for nothing else; in an automation nobody is there to click.
-  const isCompanion = session.todayHomeTurnToken !== undefined && !session.ownsTodayHomeTurn;
-  if (session.approvalPolicy === "never" && !isCompanion) return undefined;
+  if (isUnattended(call)) return undefined;
+  const { session, turn, signal } = call;
   const toolCall = callOf(session, tool, input, isTool);
   return async (card) => {
     const requested = { requestId: `host:${randomUUID()}`, toolCall, card };

@@ -7,14 +7,15 @@ import { openFakeSession } from "../testing/fakeAgent.ts";
 const delegate = { id: "Mia", participantType: "WORKER", workerKind: "DIGITAL_EMPLOYEE", name: "Mia" };
 const request = { name: "retrieve_evidence", input: { query: "flights" }, locale: "en-US", workerId: "Mia" };
 
+type Question = Parameters<NonNullable<AgentExecutionHost["knowledgeTool"]>["invoke"]>;
+
 async function openTurn() {
-  const invoke = vi.fn(
-    async (...[, , , input]: Parameters<NonNullable<AgentExecutionHost["knowledgeTool"]>["invoke"]>) => ({
-      input,
-    }),
-  );
+  const invoke = vi.fn(async (...[, , , input]: Question) => ({ input }));
   const owner = { actorId: "ann" } as AgentExecutionHost["owner"];
-  const { agent, session } = await openFakeSession({ owner, knowledgeTool: { invoke } });
+  const { agent, session } = await openFakeSession({
+    owner,
+    knowledgeTool: { invoke, invokeOpenly: vi.fn() },
+  });
   session.prompt("Go", { delegates: [delegate as unknown as AgentDelegate] }).catch(() => undefined);
   await agent.hear();
   return {

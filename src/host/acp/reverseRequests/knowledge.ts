@@ -5,6 +5,7 @@ import { supportedLocales } from "@corvane/localization/locales.ts";
 import { readProtocolIdentifier, refuse } from "../readers.ts";
 import { errorAnswer } from "./failures.ts";
 import type { ReverseRequest, ToolCall } from "./request.ts";
+import { readersOf } from "./usersOwn.ts";
 
 const FAILED = "KNOWLEDGE_QUERY_FAILED";
 
@@ -20,6 +21,7 @@ function readWorker({ turn, params: { workerId } }: ToolCall): string | undefine
 /** A question to the workspace's knowledge centre. Why one failed is not the agent's to know. */
 export const receiveKnowledgeToolRequest: ReverseRequest = {
   method: KNOWLEDGE_TOOL_METHOD,
+  // Where others read, it finds only what is published for everybody.
   usersOwn: { tells: "nothing", changes: false },
   refusals: { invalid: FAILED, foreign: FAILED, late: FAILED },
   serve(call) {
@@ -33,7 +35,8 @@ export const receiveKnowledgeToolRequest: ReverseRequest = {
     if (!isAllowed || !owner || !tool || workspaceId === undefined) return refuse("accessDenied");
     const workerId = readWorker(call);
     if (!isRecord(input)) return refuse("invalidInput");
-    return tool.invoke(workspaceId, owner.actorId, name, input, locale, workerId, signal);
+    const ask = readersOf(call) === "user" ? "invoke" : "invokeOpenly";
+    return tool[ask](workspaceId, owner.actorId, name, input, locale, workerId, signal);
   },
   failure: () => errorAnswer(FAILED),
 };

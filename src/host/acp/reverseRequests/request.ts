@@ -5,6 +5,7 @@ import { readSessionId, refuse, requireRecord } from "../readers.ts";
 import type { AcpSession, AcpTurn, RequestKind } from "../state.ts";
 import { write, writeBestEffort } from "../connection/wire.ts";
 import type { ErrorMapper } from "./failures.ts";
+import { refuseUsersOwn } from "./usersOwn.ts";
 
 /** The context of a tool call: the requesting turn is running in this session. */
 export interface ToolCall {
@@ -41,7 +42,7 @@ export interface ReverseRequest {
 /** Handles a request as the session's owner and always responds exactly once. */
 export async function handleRequest(
   session: AcpSession,
-  { kind, refusals, serve, failure: mapError }: ReverseRequest,
+  { kind, usersOwn, refusals, serve, failure: mapError }: ReverseRequest,
   id: RpcId,
   params: unknown,
 ): Promise<void> {
@@ -52,6 +53,9 @@ export async function handleRequest(
     const record = requireRecord(params, refusals.invalid);
     const { turn } = session;
     if (readSessionId(record["sessionId"]) !== session.sessionId || !turn) return refuse(refusals.foreign);
+    const own = typeof usersOwn === "function" ? await usersOwn(record) : usersOwn;
+    const refusal = refuseUsersOwn(own, { session, turn });
+    if (refusal) return write(session, { id, ...refusal });
     const result = await serve({ session, turn, params: record, signal });
     signal.throwIfAborted();
     // What was made for one turn must not reach the next.

@@ -8,13 +8,14 @@ const owner = { tenantId: "tenant", workspaceId: "workspace", actorId: "actor" }
 
 interface TurnSetUp {
   readonly approval?: "never";
+  readonly automationRunId?: string;
   /** Of a turn that the companion has opened. */
   readonly todayHomeTurnToken?: string;
 }
 
 async function openTurn(
   invokeForModel = vi.fn(async (..._call: unknown[]): Promise<unknown> => ({ ok: true })),
-  { approval, ...companion }: TurnSetUp = {},
+  { approval, automationRunId, ...companion }: TurnSetUp = {},
 ) {
   const todayHomeTool = {
     hasTurn: () => true,
@@ -24,7 +25,7 @@ async function openTurn(
     invokeForModel,
   };
   const { agent, session } = await openFakeSession({ owner, todayHomeTool, ...companion });
-  const turnContext = { displayPrompt: "Remind me at nine" };
+  const turnContext = { displayPrompt: "Remind me at nine", automationRunId };
   const options = { turnContext, ...(approval && { approval }) };
   session.prompt("Remind me at nine\n\nNotes of the client", options).catch(() => undefined);
   await agent.hear();
@@ -80,8 +81,11 @@ const asking = () =>
     answer: (await (call[5] as ConfirmAction | undefined)?.(card)) ?? "unasked",
   }));
 
-test("the companion's turns ask for a click though nothing else is asked there; the card belongs to the call", async () => {
-  const { agent, session, ask } = await openTurn(asking(), { approval: "never", todayHomeTurnToken: "home" });
+test.each([
+  ["the companion", { todayHomeTurnToken: "home" }],
+  ["a user who is never asked by agents", {}],
+])("%s is asked for a click; the card belongs to the call", async (_who, companion) => {
+  const { agent, session, ask } = await openTurn(asking(), { approval: "never", ...companion });
   const call = { sessionUpdate: "tool_call", toolCallId: "c1", title: "Process", status: "in_progress" };
   agent.update({ ...call, rawInput: process.input, _meta: { corvane: { toolName: process.name } } });
   const answered = ask(process);
@@ -92,9 +96,11 @@ test("the companion's turns ask for a click though nothing else is asked there; 
   expect(await answered).toMatchObject({ result: { answer: "allowed" } });
 });
 
-test("an automation, where nobody can click, isn't held up by a question", async () => {
-  const { ask } = await openTurn(asking(), { approval: "never" });
-  expect(await ask(process)).toMatchObject({ result: { answer: "unasked" } });
+test("an automation, where nobody can click, reads to-dos and isn't held up by a question", async () => {
+  const { ask } = await openTurn(asking(), { automationRunId: "run" });
+  expect(await ask({ ...process, name: "corvane_list_todos" })).toMatchObject({
+    result: { answer: "unasked" },
+  });
 });
 
 test("a question ends with its turn", async () => {

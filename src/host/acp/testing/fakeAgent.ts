@@ -75,7 +75,7 @@ export class FakeAgent extends EventEmitter {
 export async function openFakeSession(host?: Partial<AgentExecutionHost>, extensions?: object) {
   const agent = new FakeAgent();
   const ended = vi.fn();
-  const executionHost = host && { workspaceId: "workspace", cwd: "/work", ...host };
+  const executionHost = host && { workspaceId: "workspace", readers: "user" as const, cwd: "/work", ...host };
   const session = new AcpStdioSession(agent, ended, executionHost, options);
   const opening = session.initialize("/work");
   await agent.answer("initialize", agentCapabilities(extensions));

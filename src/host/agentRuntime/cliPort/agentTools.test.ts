@@ -1,20 +1,11 @@
 import { expect, test } from "vitest";
-import { agentExecutionHost, type AgentTools } from "./agentTools.ts";
-
-const personal = ["companionMemoryTool", "personalWikiTool", "todayHomeTool", "keltTool"] as const;
-const tools = {
-  ...Object.fromEntries(personal.map((name) => [name, {}])),
-  todayHomeTool: { setWorkbenchTurn: async () => "turn" },
-  knowledgeTool: {},
-} as unknown as AgentTools;
+import { agentExecutionHost } from "./agentTools.ts";
 
 test.each([
-  [{}, personal],
-  [{ assistantConversation: true }, ["todayHomeTool", "keltTool"]],
-  [{ roomConversation: true }, []],
-] as const)("a conversation with %j gets, of its owner's own things, %j", (kind, expected) => {
+  [{}, "user"],
+  [{ assistantConversation: true }, "phone"],
+  [{ roomConversation: true }, "room"],
+] as const)("the answers of a conversation with %j are read by: %s", (kind, readers) => {
   const request = { workspaceId: "w", cwd: "/work", verifiedCli: {}, ...kind } as never;
-  const host = agentExecutionHost(tools, request, undefined);
-  expect(personal.filter((name) => host?.[name])).toEqual(expected);
-  expect(host?.knowledgeTool).toBeDefined();
+  expect(agentExecutionHost({}, request, undefined)?.readers).toBe(readers);
 });

@@ -27,21 +27,16 @@ export function agentExecutionHost(
   request: AgenticOpenRequest,
   cloudSandbox: CloudSandboxConnection | undefined,
 ): AgentExecutionHost | undefined {
-  const { workspaceId, cwd, directoryBookmark, todayHomeTurnToken: token, roomConversation } = request;
+  const { workspaceId, cwd, directoryBookmark, todayHomeTurnToken: token } = request;
   if (workspaceId === undefined) return undefined;
   // The home page's tools serve a turn that has begun, or begin one themselves.
   const servesHome =
-    !roomConversation &&
-    (tools.todayHomeTool?.setWorkbenchTurn !== undefined ||
-      (token !== undefined && tools.todayHomeTool?.hasTurn(workspaceId, cwd, token) === true));
-  // What only its owner may know stays out of a conversation that a room or a messaging service carries.
-  const isPrivate = !roomConversation && !request.assistantConversation;
+    tools.todayHomeTool?.setWorkbenchTurn !== undefined ||
+    (token !== undefined && tools.todayHomeTool?.hasTurn(workspaceId, cwd, token) === true);
   return {
     ...tools,
-    companionMemoryTool: isPrivate ? tools.companionMemoryTool : undefined,
-    personalWikiTool: isPrivate ? tools.personalWikiTool : undefined,
-    keltTool: roomConversation ? undefined : tools.keltTool,
     workspaceId,
+    readers: request.roomConversation ? "room" : request.assistantConversation ? "phone" : "user",
     cwd,
     directoryBookmark,
     cloudSandbox,

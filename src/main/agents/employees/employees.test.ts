@@ -77,11 +77,13 @@ test("a source is recalled only for those whom its access names, and a broken on
   const { agents, id, employee, upload, join } = await startEmployee();
   const member = await join("MEMBER");
   const source = await upload(HANDBOOK, { access: { visibility: "OWNER", actorIds: [] } });
-  const context = () => member.agents.prepareDigitalEmployeeContext(id, employee, "住宿标准");
+  const context = (isReadByOthers = false) =>
+    member.agents.prepareDigitalEmployeeContext(id, employee, "住宿标准", undefined, isReadByOthers);
   expect(await context()).not.toContain("五百元");
   await expect(member.agents.listKnowledgeChunks(id, source.id)).rejects.toThrow("RUDUZOROR_ACCESS_DENIED");
   await agents.updateKnowledgeSourceAccess(id, source.id, source.version, "CUSTOM", [member.scope.actorId]);
   expect(await context()).toContain("五百元");
+  expect(await context(true)).not.toContain("五百元");
   expect(await upload("no book", { mediaType: "application/epub+zip" })).toMatchObject({
     status: "FAILED",
     failureCode: "KNOWLEDGE_SOURCE_UNREADABLE",
@@ -104,7 +106,7 @@ test("a turn yields its candidates once, and only promoted ones are remembered",
   await propose();
   const { candidates = [] } = (await owner.detail(employee)).selectedMemory ?? {};
   expect(candidates).toMatchObject([{ summary: "请记住周报一律用中文。" }]);
-  const context = () => agents.prepareDigitalEmployeeContext(id, employee, "写周报");
+  const context = () => agents.prepareDigitalEmployeeContext(id, employee, "写周报", undefined, false);
   expect(await context()).not.toContain("一律用中文");
   await agents.promoteMemory(id, candidates[0]?.id ?? "", 1);
   expect(await context()).toContain("一律用中文");

@@ -1,0 +1,49 @@
+import type { KnowledgeQueryRequest, KnowledgeReadRequest } from "@corvane/client-sdk/knowledge/records.ts";
+import type { ControlPlane, WorkspaceCaller } from "../module.ts";
+import { listLibraries } from "./libraries.ts";
+import { pageOfPassages } from "./passages.ts";
+import { referenceOf, retrieveEvidence, searchDocuments } from "./search.ts";
+import { libraries } from "./store.ts";
+import { knownTo, librariesKnownTo, requireKnown, type Readers } from "./workers.ts";
+
+/** What agents ask, for a member alone or where everybody reads the answers. */
+export const knowledgeQueries = (plane: ControlPlane, readers: Readers) => ({
+  libraries: (caller: WorkspaceCaller, workerId: string, request: KnowledgeQueryRequest) =>
+    listLibraries(plane, caller, { ...request, ids: librariesKnownTo(plane, caller, workerId, readers) }),
+
+  documents: (
+    caller: WorkspaceCaller,
+    workerId: string,
+    { query, page, pageSize, libraryIds }: KnowledgeQueryRequest,
+  ) =>
+    searchDocuments(
+      plane,
+      caller,
+      { query, page, pageSize },
+      knownTo(plane, caller, workerId, readers, libraryIds),
+    ),
+
+  retrieve: (
+    caller: WorkspaceCaller,
+    workerId: string,
+    { query, libraryIds, ...paging }: KnowledgeQueryRequest,
+  ) => retrieveEvidence(plane, caller, query, paging, knownTo(plane, caller, workerId, readers, libraryIds)),
+
+  read(caller: WorkspaceCaller, workerId: string, { documentId, page, pageSize }: KnowledgeReadRequest) {
+    const document = requireKnown(plane, caller, workerId, documentId, readers);
+    const revision = document.publishedRevision ?? document.revision;
+    const passages = pageOfPassages(plane, document, revision, page, pageSize);
+    return {
+      ...passages,
+      items: passages.items.map(({ ordinal, endMs: _end, ...passage }) => ({
+        ...passage,
+        reference: referenceOf(document.id, revision, ordinal),
+        documentId: document.id,
+        title: document.title,
+        libraryName: libraries.find(plane, caller, document.libraryId)?.name ?? "",
+        revision,
+        score: 1,
+      })),
+    };
+  },
+});
