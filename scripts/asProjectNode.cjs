@@ -6,5 +6,12 @@ Object.defineProperty(process, "version", { value: `v${optionalDependencies["nod
 // Left alone by a start that was killed, it would work in the same folder as the next one's.
 const parent = process.ppid;
 setInterval(() => {
-  if (process.ppid !== parent) process.exit(1);
+  try {
+    // Windows goes on naming a parent that is gone.
+    process.kill(parent, 0);
+    if (process.ppid === parent) return;
+  } catch {
+    // It is gone.
+  }
+  process.exit(1);
 }, 200).unref();

@@ -105,8 +105,10 @@ export async function buildIfChanged() {
   const build = path.join(builds, String(number), "dist");
   mkdirSync(build, { recursive: true });
   const program = path.join(root, "scripts", "build.ts");
+  // Tests and some users set it to what makes React slow.
+  const env = { ...process.env, NODE_ENV: "production" };
   const { result, shortage } = await during("Building the application", () =>
-    whileThereIsRoom((signal) => run([node, program, build], { cwd: root, signal })),
+    whileThereIsRoom((signal) => run([node, program, build], { cwd: root, env, signal })),
   );
   if (result.output && !shortage) console.error(result.output.trim());
   if (shortage || !result.ok) {
