@@ -24,7 +24,8 @@ const STOP_TIMEOUT_MS = 2000;
 
 const PROGRAM = "npm run node -- platform/control-plane/main.ts";
 const HELP = `${PROGRAM} --data <folder> [--port <number>]
-  serves the data in this folder. That of "npm start" is "Corvane Dev control plane", beside the application's.
+  serves the data in this folder. "npm start" uses "Corvane Dev control plane", which lies in ~/.config,
+  ~/Library/Application Support or %APPDATA%.
 ${PROGRAM} ${inviteUsage}
   gives an invitation's link.
 ${PROGRAM} ${feedbackUsage}
