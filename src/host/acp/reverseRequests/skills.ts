@@ -241,7 +241,7 @@ const receiveSkillHubSearchRequest = skillTool({
 
 const receiveSkillPreviewRequest = skillTool({
   method: CORVANE_PREVIEW_SKILL_METHOD,
-  usersOwn: { tells: "nothing", changes: false },
+  usersOwn: ({ skillId }) => ({ tells: skillId === undefined ? "nothing" : "personal", changes: false }),
   invalid: "WORKBENCH_ACP_PERSONAL_SKILL_INSTALL_INVALID",
   unavailable: INSTALL_UNAVAILABLE,
   message: "个人技能安装失败",
