@@ -14,6 +14,7 @@ import { ActionMenu } from "./overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "./overlays/DropdownMenu.tsx";
 import { FormDialog } from "./overlays/FormDialog.tsx";
 import { useConfirm } from "./overlays/useConfirm.tsx";
+import { confirmWindowLeave } from "../shell/tabs/documentTab.ts";
 
 test("an input method's Enter and Escape neither submit nor close; a real Escape returns the focus", async () => {
   const onEnter = vi.fn();
@@ -57,6 +58,24 @@ test("Escape asks before a text that was written is gone, and only then", async 
   await user.type(screen.getByLabelText("Instructions"), "{Escape}");
   await user.click(await screen.findByRole("button", { name: "Discard" }));
   await waitFor(() => expect(onClose).toHaveBeenCalledTimes(2));
+});
+
+test("what is typed into a form is asked about once before the window goes, unless it is being sent", async () => {
+  const form = (busy: boolean) => (
+    <FormDialog title="New" busy={busy} onSubmit={() => undefined} onClose={() => undefined}>
+      <Input aria-label="Name" />
+      <Textarea aria-label="Notes" />
+    </FormDialog>
+  );
+  await show(form(false));
+  expect(confirmWindowLeave()).toBeUndefined();
+  await user.type(screen.getByLabelText("Name"), "Ann");
+  await user.type(screen.getByLabelText("Notes"), "Likes tea");
+  const mayLeave = confirmWindowLeave();
+  await user.click(await screen.findByRole("button", { name: "Discard" }));
+  expect(await mayLeave).toBe(true);
+  await show(form(true));
+  expect(await confirmWindowLeave()).toBe(true);
 });
 
 test("a search waits for the input method to finish", async ({ onTestFinished }) => {

@@ -1,7 +1,7 @@
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
-import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
-import type * as z from "zod/mini";
+import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import * as z from "zod/mini";
 import { createSignal, onWindowEvent } from "./signal.ts";
 
 /**
@@ -77,6 +77,18 @@ export const useDraftKeys = (prefix: string): readonly string[] => {
 /** The key names the account and the workspace. */
 export const useDraft = <Draft extends object>(key: string, schema: DraftSchema<Draft>): Draft | undefined =>
   useSyncExternalStore(subscribe, () => readDraft(key, schema));
+
+const textSchema = z.lazy(() => z.object({ text: z.string() }));
+
+/** One text, kept until it is sent; undefined while nobody has begun it. */
+export function useTextDraft(key: string) {
+  const text = useDraft(key, textSchema)?.text;
+  const setText = useCallback(
+    (next: string | undefined) => writeDraft(key, next === undefined ? undefined : { text: next }),
+    [key],
+  );
+  return [text, setText] as const;
+}
 
 /**
  * State of a page that asks before it gives up what was typed: `keep` says what of it outlives a crash, and nothing

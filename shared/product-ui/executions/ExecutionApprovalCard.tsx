@@ -1,10 +1,12 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { approvalCard, approvalScopeLabel } from "@corvane/client-sdk/executions/approvalCard.ts";
 import { useState } from "react";
+import * as z from "zod/mini";
 import { Button } from "../components/buttons/Button.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
+import { useDraft, writeDraft } from "../data/drafts.ts";
 import { useFormat, useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { ActionCardFrame } from "../permissions/ActionCardFrame.tsx";
 
@@ -22,7 +24,13 @@ export const APPROVAL_STATUS_KEYS = {
 type Decision = "APPROVED" | "DENIED" | "REVISION_REQUESTED";
 type Scope = "ONCE" | "TASK";
 
+const reasonSchema = z.lazy(() =>
+  z.object({ text: z.string(), mode: z.optional(z.enum(["deny", "revise"])) }),
+);
+
 interface ExecutionApprovalCardProps {
+  /** Keeps the reason of a refusal until it is sent. */
+  readonly draftKey: string;
   readonly request: {
     readonly approvalId: string;
     readonly action: string;
@@ -40,6 +48,7 @@ interface ExecutionApprovalCardProps {
 
 /** Give it the approval's id as its `key`. */
 export function ExecutionApprovalCard({
+  draftKey,
   request,
   approve,
   deny,
@@ -54,8 +63,10 @@ export function ExecutionApprovalCard({
     : "work.approval.waitingForRequester";
   const [decided, setDecided] = useState<Decision>();
   const [busy, setBusy] = useState<Scope | "form" | "reauthorize">();
-  const [mode, setMode] = useState<"deny" | "revise">();
-  const [reason, setReason] = useState("");
+  const draft = useDraft(draftKey, reasonSchema);
+  const [mode, setMode] = useState(draft?.mode);
+  const reason = draft?.text ?? "";
+  const setReason = (text: string) => writeDraft(draftKey, text === "" ? undefined : { text, mode });
   const [attempted, setAttempted] = useState(false);
   const [locked, setLocked] = useState(false);
 
@@ -79,6 +90,7 @@ export function ExecutionApprovalCard({
 
   function resolve(status: Decision) {
     setDecided(status);
+    writeDraft(draftKey, undefined);
     onResolved?.(approvalId, status);
     productToast.success(t(APPROVAL_STATUS_KEYS[status]));
   }

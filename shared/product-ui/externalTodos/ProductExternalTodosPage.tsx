@@ -88,6 +88,7 @@ export function ProductExternalTodosPage(props: ProductExternalTodosPageProps) {
   const login = authorizations.find(
     (each) => each.applicationId === applicationId && each.status !== "AUTH_REQUIRED",
   );
+  const systems = applicationId === undefined ? [] : applicationCounts;
   const isOpen = selectedId !== undefined;
   const opened = useListDetail(selectedId, () => onOpen(undefined));
   const isFiltered = query !== "" || status !== "PENDING";
@@ -273,30 +274,21 @@ export function ProductExternalTodosPage(props: ProductExternalTodosPageProps) {
         }
       />
       <div className="@container/todos flex min-h-0 grow flex-col">
-        {applicationCounts.length > 0 && applicationId !== undefined ? (
-          <Tabs
-            aria-label={t("externalTodos.systems")}
-            value={applicationId}
-            onValueChange={props.onApplicationChange}
-            tabs={applicationCounts.map((each) => ({
-              value: each.applicationId,
-              label: each.systemName,
-              ...(isDisconnected(each.applicationId)
-                ? { icon: TriangleAlert }
-                : { count: each.pendingCount }),
-            }))}
-          >
-            <div className="-mt-2 flex min-h-0 grow">
-              {list}
-              {detail}
-            </div>
-          </Tabs>
-        ) : (
-          <div className="flex min-h-0 grow border-t border-line">
+        <Tabs
+          aria-label={t("externalTodos.systems")}
+          value={applicationId ?? ""}
+          onValueChange={props.onApplicationChange}
+          tabs={systems.map((each) => ({
+            value: each.applicationId,
+            label: each.systemName,
+            ...(isDisconnected(each.applicationId) ? { icon: TriangleAlert } : { count: each.pendingCount }),
+          }))}
+        >
+          <div className={cn("-mt-2 flex min-h-0 grow", systems.length === 0 && "border-t border-line")}>
             {list}
             {detail}
           </div>
-        )}
+        </Tabs>
       </div>
     </Page>
   );

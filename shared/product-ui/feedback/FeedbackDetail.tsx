@@ -17,6 +17,7 @@ import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import { StructuredText } from "../components/text/StructuredText.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import { useLeaveGuard } from "../shell/tabs/useLeaveGuard.ts";
 import { AttachmentViewer } from "./AttachmentViewer.tsx";
 import { FeedbackStatusBadge } from "./labels.tsx";
 import { HISTORY_KEY, readFeedbackFiles, SEND_ERRORS } from "./requests.ts";
@@ -31,6 +32,7 @@ interface FeedbackDetailProps {
 function CommentForm({ item, actions }: FeedbackDetailProps) {
   const t = useTranslate();
   const [content, setContent] = useState("");
+  useLeaveGuard(content.trim() !== "");
   const { files, picker, dropZone, clear } = useFeedbackFiles();
   const send = useMutation(async () => actions.comment(item.id, content, await readFeedbackFiles(files)), {
     invalidates: [HISTORY_KEY],

@@ -14,6 +14,7 @@ import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import { decorativeIcon } from "../components/icon.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { useLeaveGuard } from "../shell/tabs/useLeaveGuard.ts";
 import { CATEGORY_ICONS } from "./labels.tsx";
 import { HISTORY_KEY, readFeedbackFiles, SEND_ERRORS } from "./requests.ts";
 import type { FeedbackActions, FeedbackEnvironment } from "./types.ts";
@@ -30,6 +31,7 @@ export function FeedbackForm({ environment, submit, onSubmitted }: FeedbackFormP
   const [category, setCategory] = useState<FeedbackCategory>("BUG");
   const [title, setTitle] = useState("");
   const [message, setMessage] = useState("");
+  useLeaveGuard((title + message).trim() !== "");
   const [checked, setChecked] = useState(false);
   const { files, picker, dropZone, clear } = useFeedbackFiles();
   const { submitterName, organizationName, ...client } = environment;

@@ -1,4 +1,3 @@
-import { resolveInboxPreviewWorkItemId } from "@corvane/client-sdk/inbox/previewSelection.ts";
 import type { WorkInboxItem, WorkInboxPage } from "@corvane/client-sdk/inbox/workInbox.ts";
 import {
   WORK_INBOX_SCOPES,
@@ -25,6 +24,7 @@ import { SearchField } from "../components/forms/SearchField.tsx";
 import { Page, PageHeader, Toolbar } from "../components/layout/Page.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
 import { firstListHeight, ItemsWhenNear } from "../components/lists/WhenNear.tsx";
+import { useShownRecord } from "../components/lists/useShownRecord.ts";
 import { NumberedPagination } from "../components/lists/NumberedPagination.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
@@ -120,16 +120,13 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
   const t = useTranslate();
   const { items = [], counts, total = 0 } = page.data ?? {};
   const find = (id: string | undefined) => items.find((item) => item.id === id);
-  const filter = (change: Partial<WorkInboxQuery>) => props.onQueryChange({ ...query, page: 1, ...change });
+  const shown = useShownRecord({ chosenId: selectedWorkItemId, ids: items.map(({ id }) => id) });
+  const shownId = shown.id;
+  function filter(change: Partial<WorkInboxQuery>): void {
+    shown.release();
+    props.onQueryChange({ ...query, page: 1, ...change });
+  }
 
-  const [previousId, setPreviousId] = useState<string>();
-  const shownId = resolveInboxPreviewWorkItemId(
-    selectedWorkItemId,
-    previousId,
-    undefined,
-    items.map(({ id }) => id),
-  );
-  if (shownId !== previousId) setPreviousId(shownId);
   // An item's page takes many requests, so it waits until somebody has turned to it, or is asked something there.
   const [visitedId, setVisitedId] = useState<string>();
   const suggested = shownId === selectedWorkItemId ? undefined : find(shownId);
@@ -195,7 +192,11 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
 
   // Opening an item reads its notifications, whether by a click or by a link. A preview does not.
   const opened = find(selectedWorkItemId);
-  const markOpenedRead = useEffectEvent((_id: string | undefined) => {
+  const readId = useRef<string>(undefined);
+  const markOpenedRead = useEffectEvent((id: string | undefined) => {
+    // Coming back to the page is no second opening.
+    if (id === readId.current) return;
+    readId.current = id;
     if (opened?.unread)
       onNotificationAction({ intent: "mark-read", notificationIds: opened.notificationIds, silent: true });
   });
@@ -272,6 +273,7 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
               shownId && mobileDetailOpen && "@max-2xl/inbox:hidden",
             )}
             activeId={shownId}
+            ignoresActive={shown.tookOver}
             onQuickDetail={(id, isByKey) => {
               select(id);
               if (isByKey) detail.enter(id);
@@ -359,6 +361,7 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
           {shownId && (
             <section
               {...detail.props}
+              {...shown.workProps}
               aria-label={t("workItems.list.detail")}
               data-notification-preview={selectedWorkItemId === undefined}
               className={cn(
@@ -366,7 +369,10 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
                 !mobileDetailOpen && "@max-2xl/inbox:hidden",
               )}
               onPointerEnter={() => setVisitedId(shownId)}
-              onFocus={() => setVisitedId(shownId)}
+              onFocus={() => {
+                setVisitedId(shownId);
+                shown.workProps.onFocus();
+              }}
             >
               <Button
                 tone="ghost"

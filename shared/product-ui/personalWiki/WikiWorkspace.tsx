@@ -298,19 +298,13 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
   return (
     <OpenWikiContext value={wiki}>
       <div ref={element} data-slot="personal-wiki" className="relative flex size-full min-h-0 bg-surface">
-        {isTreeBeside ? (
-          <SplitView start={sidebar} startWidth={240}>
-            {pane}
-          </SplitView>
-        ) : (
-          <>
-            {pane}
-            {isTreeOpen && (
-              <div className="absolute inset-y-0 left-0 z-20 mt-11 flex w-64 flex-col border-r border-line bg-raised shadow-overlay">
-                {sidebar}
-              </div>
-            )}
-          </>
+        <SplitView start={isTreeBeside && sidebar} startWidth={240} narrow={!isTreeBeside && "detail"}>
+          {pane}
+        </SplitView>
+        {!isTreeBeside && isTreeOpen && (
+          <div className="absolute inset-y-0 left-0 z-20 mt-11 flex w-64 flex-col border-r border-line bg-raised shadow-overlay">
+            {sidebar}
+          </div>
         )}
       </div>
       {entries.dialog}

@@ -1,9 +1,10 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { DEVELOPMENT_DESKTOP_IDENTITY } from "../../main/shell/applicationIdentity.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { DesktopHost } from "../lifecycle/host.ts";
 import { cancellable, fakeShell, fakeWindow } from "../testing/fakeShell.ts";
 import { configureWindow } from "./configureWindow.ts";
+import { unsavedPage } from "./unsavedPage.ts";
 
 /** The main window on Windows, and whether closing it is called off. */
 function openOnWindows(tray: object | undefined) {
@@ -25,7 +26,7 @@ function openOnWindows(tray: object | undefined) {
     window.emit("close", event);
     return event.prevented;
   };
-  return { staysOpen, window };
+  return { host, staysOpen, window };
 }
 
 test("closing the window on Windows hides it, until the user's session ends", () => {
@@ -40,4 +41,20 @@ test("a window that no tray icon leads back to closes", () => {
   const { staysOpen, window } = openOnWindows(undefined);
   expect(staysOpen()).toBe(false);
   expect(window.visible).toBe(true);
+});
+
+test("a window with unsaved texts has its page ask, and closes after a yes", () => {
+  const { host, staysOpen, window } = openOnWindows(undefined);
+  const close = vi.fn<() => void>();
+  Object.assign(window, { close });
+  const page = host.use(unsavedPage);
+  page.report(true);
+  expect(staysOpen()).toBe(true);
+  expect(window.sent).toEqual([["shell:command", "window.leave"]]);
+  page.report(true);
+  expect(close).not.toHaveBeenCalled();
+  expect(staysOpen()).toBe(true);
+  page.report(false);
+  expect(close).toHaveBeenCalledOnce();
+  expect(staysOpen()).toBe(false);
 });

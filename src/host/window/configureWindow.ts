@@ -7,7 +7,7 @@ import { recordDesktopError } from "../diagnostics/log.ts";
 import { attachmentFrames, draftHtmlPreview } from "../documents/tokens.ts";
 import { syncDesktopUpdateProgress } from "../updates/progress.ts";
 import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
-import { bindMeetingPage, meetingsService, meetingWindows } from "../meetings/tokens.ts";
+import { bindMeetingPage, meetingsService } from "../meetings/tokens.ts";
 import { diagnosticsPage } from "../network/diagnostics/start.ts";
 import { installWindowsTray } from "./tray.ts";
 import { workbenchFiles } from "../workbench/files/start.ts";
@@ -19,6 +19,7 @@ import type { NavigationRules } from "./navigation.ts";
 import { installNativeShell, type NativeShellController } from "./nativeShell.ts";
 import { sendToLiveWindow } from "./sendToLiveWindow.ts";
 import { closeHiddenSurfaces } from "./surfaceWindow.ts";
+import { askBeforePageEnds, followUnsaved, unsavedPage } from "./unsavedPage.ts";
 
 export const nativeShellController = serviceToken<NativeShellController>("IPC_CAPABILITY_UNAVAILABLE");
 
@@ -54,12 +55,12 @@ function closeToTray(host: DesktopHost, window: ShellWindow): void {
   });
 }
 
-/** The main window has the microphone: where it closes for good, a recording would end with it. */
-function askBeforeRecordingEnds(host: DesktopHost, window: ShellWindow): void {
+function askBeforeClosing(host: DesktopHost, window: ShellWindow): void {
+  host.provide(unsavedPage, followUnsaved(window));
   window.on("close", (event) => {
     const onlyHides = host.shell.application.platform === "win32" && host.shell.tray !== undefined;
     if (host.quitRequested || onlyHides || !window.closeCancellable) return;
-    if (host.find(meetingWindows)?.askBeforeEnding(() => window.close())) event.preventDefault();
+    if (askBeforePageEnds(host, () => window.close())) event.preventDefault();
   });
 }
 
@@ -105,10 +106,10 @@ export const navigationRules = (host: DesktopHost): NavigationRules => ({
 });
 
 function nativeShell(host: DesktopHost, window: ShellWindow): void {
-  const reload = () => window.page.reload({ ignoreCache: true });
-  const controller = installNativeShell(host.shell, window, navigationRules(host), () => {
-    if (!host.find(meetingWindows)?.askBeforeEnding(reload)) reload();
-  });
+  function reload(): void {
+    if (!askBeforePageEnds(host, reload)) window.page.reload({ ignoreCache: true });
+  }
+  const controller = installNativeShell(host.shell, window, navigationRules(host), reload);
   host.provide(nativeShellController, controller);
 }
 
@@ -121,7 +122,7 @@ function showUpdateProgress(host: DesktopHost, window: ShellWindow): void {
 const bindings: readonly ((host: DesktopHost, window: ShellWindow) => void)[] = [
   keepBadgeClear,
   closeToTray,
-  askBeforeRecordingEnds,
+  askBeforeClosing,
   flushSessionsOnClose,
   installWindowsTray,
   dropDraftWithPage,

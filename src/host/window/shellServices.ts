@@ -8,6 +8,7 @@ import { readDesktopNotificationPermission } from "../notifications/permission.t
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
 import { nativeShellController } from "./configureWindow.ts";
+import { unsavedPage } from "./unsavedPage.ts";
 import { createWindowControl } from "./windowControl.ts";
 
 type Service<Key extends keyof DesktopShellDependencies> = NonNullable<DesktopShellDependencies[Key]>;
@@ -47,6 +48,7 @@ function createNativeShell(host: DesktopHost): Service<"nativeShell"> {
       if (route !== NO_ROUTE) host.workspaceShown();
       host.find(nativeShellController)?.setRouteContext(route);
     },
+    reportUnsaved: (hasUnsaved) => host.find(unsavedPage)?.report(hasUnsaved),
     // What is unread shows inside the application only.
     setUnreadBadge: () => application.clearBadge(),
     showNotification: (notification) => showSystemNotification(host, notification),

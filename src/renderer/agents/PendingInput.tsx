@@ -7,7 +7,7 @@ import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { ExecutionApprovalCard } from "@corvane/product-ui/executions/ExecutionApprovalCard.tsx";
 import { HumanRequestReplyForm } from "@corvane/product-ui/executions/HumanRequestReplyForm.tsx";
-import { useWorkspaceBridge } from "../data/pageContext.ts";
+import { useAccount, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 
 function Question({ requestId, workItemId }: Readonly<Record<"requestId" | "workItemId", string>>) {
   const { workItems } = useWorkspaceBridge();
@@ -44,6 +44,8 @@ interface PendingInputProps {
 /** The latest approval or question of an execution that is waiting. */
 export function PendingInput({ messages, workItemId = "" }: PendingInputProps) {
   const { workItems } = useWorkspaceBridge();
+  const { actorId } = useAccount();
+  const { id: workspaceId } = useWorkspace();
   const message = messages.findLast(({ kind }) => kind === "APPROVAL_REQUEST" || kind === "HUMAN_REQUEST");
   const question = message && readHumanRequest(message);
   const approval = message && readApprovalRequestMessage(message);
@@ -52,6 +54,7 @@ export function PendingInput({ messages, workItemId = "" }: PendingInputProps) {
     approval && (
       <ExecutionApprovalCard
         key={approval.approvalId}
+        draftKey={`refusal:${actorId}:${workspaceId}:${approval.approvalId}`}
         request={approval}
         approve={(...input) => decided(workItems.approveExecution(...input))}
         deny={(...input) => decided(workItems.denyExecution(...input))}

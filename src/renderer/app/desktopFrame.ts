@@ -14,7 +14,7 @@ import { applyAppearance, onSystemThemeChange } from "./appearance.ts";
 import { htmlLanguage } from "./documentLanguage.ts";
 import { accountOf, scopeOf, withAuth, withProfile, type FrameState } from "./frameState.ts";
 import { gateOf } from "./gates.ts";
-import { askBeforeLeaving, mayLeaveWorkspace } from "./leaveGuards.ts";
+import { askBeforeLeaving, guardWindow, mayLeaveWorkspace } from "./leaveGuards.ts";
 import { lostWorkspaceOf, rememberWorkspace } from "./lastWorkspace.ts";
 import { consumePendingDeepLinks } from "./pendingDeepLinks.ts";
 import { quietGates } from "./quietGates.ts";
@@ -59,6 +59,7 @@ export class DesktopFrame {
         if (!accountOf(this.#state.auth)) this.updateLocale(locale);
       }),
       identity.onStateChanged((state) => (state.authenticated ? this.receiveAuth(state) : this.#expire())),
+      guardWindow(shell),
       shell.onAuthRequired(() => this.#expire()),
       shell.onWindowStateChanged(({ maximized }) => this.change({ windowMaximized: maximized })),
       shell.onNotificationOpen((request) => this.change({ pendingNotificationOpen: request })),

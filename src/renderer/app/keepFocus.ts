@@ -1,4 +1,4 @@
-import { focusPage } from "@corvane/product-ui/shell/focusPage.ts";
+import { focusPage, focusQuietly } from "@corvane/product-ui/shell/focusPage.ts";
 
 /** Dialogs and menus give the focus back a moment after they have gone, and some pages place it themselves. */
 const SETTLE_MS = 50;
@@ -10,8 +10,8 @@ const TOASTS = "[data-sonner-toaster]";
 const LAYER = `[role=dialog], [role=alertdialog], [data-radix-popper-content-wrapper], ${TOASTS}`;
 const PAGE = "[data-slot=page]";
 const CANVAS = "[data-slot=product-canvas]";
-/** A row or card that shows one record, wherever it stands. */
-const RECORDS = ["data-work-row", "data-session-id", "data-chat-id"];
+/** What shows one record: a row or card, wherever it stands, or a list's detail, which shows another later. */
+const RECORDS = ["data-work-row", "data-session-id", "data-chat-id", "data-shown"];
 const CONTROL = "a[href], button, input, textarea, select, [contenteditable=true], [tabindex]";
 const COMPOSER = "[data-slot$=composer]";
 /** Where the user writes, or reads what is asked. */
@@ -72,7 +72,7 @@ function firstIn(root: Element): HTMLElement | undefined {
 
 /** The same control of the same record, which stands elsewhere now. */
 function movedControl({ row, selector, index }: NonNullable<Place["record"]>): HTMLElement | undefined {
-  if (row.isConnected) return undefined;
+  if (row.isConnected && row.matches(selector)) return undefined;
   for (const moved of document.querySelectorAll(selector)) {
     const same = controlsIn(moved)[index];
     const found = same && canFocus(same) && !same.matches(ACTS) ? same : firstIn(moved);
@@ -80,6 +80,8 @@ function movedControl({ row, selector, index }: NonNullable<Place["record"]>): H
   }
   return undefined;
 }
+
+const isGone = ({ selector }: NonNullable<Place["record"]>) => !document.querySelector(selector);
 
 /** What took the place, else what follows, else what stands before. */
 function nearestIn({ parent, before, after }: Surrounding): HTMLElement | undefined {
@@ -98,7 +100,8 @@ function nearestIn({ parent, before, after }: Surrounding): HTMLElement | undefi
 
 /**
  * The focus is never lost in this window: when the control that has it goes, is hidden or disabled, it moves on to
- * what took the control's place, or to the next one of that region. A card that moves keeps it.
+ * what took the control's place, or to the next one of that region. A card that moves keeps it. When a record has gone,
+ * the next key may still be meant for it, so the focus goes where keys change nothing.
  */
 export function keepFocus(): void {
   /** From where each dialog or menu was opened. */
@@ -106,6 +109,23 @@ export function keepFocus(): void {
   let left: Place | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isPressed = false;
+
+  function leaveRecord(record: NonNullable<Place["record"]>, surroundings: Place["surroundings"]): void {
+    const around = surroundings.find(({ parent }) => parent.isConnected && !parent.closest("[data-shown]"));
+    const region = around?.parent as HTMLElement | undefined;
+    if (region?.closest(PAGE)) focusQuietly(region);
+    else focusPage();
+    const resting = document.activeElement;
+    // A list draws what is far away a little later.
+    const until = performance.now() + BUSY_MS;
+    const follow = () => {
+      if (document.activeElement !== resting) return;
+      const moved = movedControl(record);
+      if (moved) moved.focus();
+      else if (performance.now() < until) timer = setTimeout(follow, SETTLE_MS);
+    };
+    timer = setTimeout(follow, SETTLE_MS);
+  }
 
   function moveOn({ control, surroundings, record, layer }: Place): void {
     if (canFocus(control)) return control.focus();
@@ -117,6 +137,7 @@ export function keepFocus(): void {
     if (layer && document.activeElement === layer) return;
     const moved = record && movedControl(record);
     if (moved) return moved.focus();
+    if (record && isGone(record)) return leaveRecord(record, surroundings);
     for (const surrounding of surroundings) {
       const { element } = surrounding;
       const parent = surrounding.parent as HTMLElement;

@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
-import { addLeaveGuard, askBeforeLeaving } from "./leaveGuards.ts";
+import { registerCloseGuard } from "@corvane/product-ui/shell/tabs/documentTab.ts";
+import { addLeaveGuard, askBeforeLeaving, guardWindow } from "./leaveGuards.ts";
 
 test("whoever would rather stay keeps account and workspace, whichever way they were leaving", async () => {
   const account = testSignedInState(["design", "sales"]);
@@ -32,4 +33,26 @@ test("whoever would rather stay keeps account and workspace, whichever way they 
   mayLeave = true;
   await leave();
   expect(asked.mock.calls.flat().toSorted()).toEqual(channels.toSorted());
+});
+
+test("unsaved texts of all tabs keep the account, and the window that the host asks for", async () => {
+  const reports: unknown[] = [];
+  const { desktop, push } = createTestHost({
+    "shell:report-unsaved": (payload: unknown) => void reports.push(payload),
+    "identity:logout": () => ({ authenticated: false }),
+  });
+  onTestFinished(guardWindow(desktop.shell));
+  const account = testSignedInState(["design"]);
+  const identity = askBeforeLeaving(desktop.identity, () => account);
+  const answers = [false, false, true];
+  const ask = vi.fn<() => boolean | undefined>(() => answers.shift());
+  const stops = [registerCloseGuard("a", () => undefined), registerCloseGuard("b", ask)];
+  expect(await identity.logout()).toBe(account);
+  push("shell:command", "window.leave");
+  await vi.waitFor(() => expect(reports).toEqual([{ hasUnsaved: true }, { hasUnsaved: true }]));
+  push("shell:command", "window.leave");
+  await vi.waitFor(() => expect(reports.at(-1)).toEqual({ hasUnsaved: false }));
+  expect(ask).toHaveBeenCalledTimes(3);
+  for (const stop of stops) stop();
+  expect(await identity.logout()).toEqual({ authenticated: false });
 });

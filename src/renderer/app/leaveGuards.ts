@@ -1,7 +1,12 @@
+import {
+  confirmWindowLeave,
+  hasUnsaved,
+  onUnsavedChange,
+} from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import { currentWorkspace, type DesktopAuthState } from "../../shared/identity/authState.ts";
 
-/** Resolves to whether what would end with the workspace, or with the sign-in, may end. */
+/** For what runs; what is typed is on the list of the tabs. Resolves to whether what would end with the workspace, or with the sign-in, may end. */
 type LeaveGuard = (signsOut: boolean) => Promise<boolean>;
 
 const guards = new Set<LeaveGuard>();
@@ -14,8 +19,30 @@ export function addLeaveGuard(guard: LeaveGuard): () => void {
 
 /** Asks before the window leaves its workspace, for whatever reason the user has. */
 export async function mayLeaveWorkspace(signsOut = false): Promise<boolean> {
+  if ((await confirmWindowLeave()) === false) return false;
   for (const guard of guards) if (!(await guard(signsOut))) return false;
   return true;
+}
+
+/** Has the host ask here before the window closes or loads its page anew, in whatever way. */
+export function guardWindow({
+  onCommand,
+  reportUnsaved,
+}: Pick<DesktopBridgeApi["shell"], "onCommand" | "reportUnsaved">): () => void {
+  let reported = false;
+  const report = (next: boolean) => {
+    reported = next;
+    reportUnsaved(next).catch(() => undefined);
+  };
+  const stops = [
+    // A page that is drawn anew puts its guards back at once.
+    onUnsavedChange(() => queueMicrotask(() => hasUnsaved() !== reported && report(hasUnsaved()))),
+    onCommand((command) => {
+      if (command === "window.leave")
+        void Promise.resolve(confirmWindowLeave()).then((mayLeave) => report(mayLeave === false));
+    }),
+  ];
+  return () => stops.forEach((stop) => stop());
 }
 
 type Identity = DesktopBridgeApi["identity"];
@@ -25,7 +52,9 @@ export function askBeforeLeaving(identity: Identity, state: () => DesktopAuthSta
   const guarded =
     <Values extends unknown[]>(leave: (...values: Values) => Promise<DesktopAuthState>, signsOut = false) =>
     async (...values: Values): Promise<DesktopAuthState> =>
-      guards.size === 0 || (await mayLeaveWorkspace(signsOut)) ? leave(...values) : state();
+      (guards.size === 0 && !hasUnsaved()) || (await mayLeaveWorkspace(signsOut))
+        ? leave(...values)
+        : state();
   const select = guarded(identity.selectWorkspace);
   return {
     ...identity,

@@ -1,4 +1,5 @@
 import type { ExternalTodo } from "@corvane/client-sdk/externalTodos/records.ts";
+import { act } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { screen, show, user, waitFor } from "../testing/page.tsx";
@@ -186,6 +187,23 @@ test("an operation whose response is lost is neither done nor offered again, onl
   await user.click(screen.getByRole("button", { name: "Check again" }));
   await screen.findByRole("button", { name: "Send back" });
   expect(processExternalTodo).toHaveBeenCalledOnce();
+});
+
+test("what is written about a to-do stays when the list of its system arrives", async () => {
+  const list = Promise.withResolvers<unknown>();
+  await open(`/external-todos/${todoId}`, {
+    listExternalTodos: () => list.promise,
+    getExternalTodo: () => todo(todoId),
+    getExternalTodoWorkflowDetail: () => detail,
+    listExternalTodoRejectTargets: () => [{ id: "n1", name: "Manager" }],
+  });
+  await user.type(await screen.findByLabelText("Comment"), "No receipt");
+  await user.click(screen.getByRole("button", { name: "Send back" }));
+  const chosen = await screen.findByRole("radio", { name: "To “Manager”" });
+  await user.click(chosen);
+  await act(async () => list.resolve(listing([todo(todoId)])));
+  await screen.findByRole("tab", { name: "KELT" });
+  expect(chosen.isConnected).toBe(true);
 });
 
 test("who decides on a to-do that was finished elsewhere hears that, and nothing is sent", async () => {

@@ -5,6 +5,7 @@ import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { confirmWindowLeave } from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import type { UpdateAction } from "@corvane/product-ui/updates/model.ts";
 import { useEffect } from "react";
 import { desktopUpdateErrorCode } from "../../shared/updates/errors.ts";
@@ -69,7 +70,8 @@ export function useUpdateAction({ errorText, onState }: UpdateActionOptions) {
   return useMutation(
     async (action: UpdateAction) => {
       if (action === "check") return updates.check("stable");
-      if (action === "install" && !(await consents())) return undefined;
+      if (action === "install" && !((await consents()) && (await confirmWindowLeave()) !== false))
+        return undefined;
       return updates[action === "retry" ? "download" : action]();
     },
     {

@@ -2,7 +2,7 @@ import type { DesktopNotificationOpenRequest } from "../notifications/notificati
 import { readDesktopSystemNotification, type NotificationPermissionStatus } from "../notifications/types.ts";
 import { readNumber, refusePayload } from "../ipc/payload.ts";
 import type { DesktopWindowState } from "./types.ts";
-import { argument, first, request, requestGroup, text, rawPayload } from "../ipc/contract.ts";
+import { argument, first, flag, request, requestGroup, text, rawPayload } from "../ipc/contract.ts";
 
 const MAXIMUM_UNREAD_COUNT = 100_000;
 
@@ -21,6 +21,8 @@ export const windowRequests = requestGroup("shell", {
 
 export const shellRequests = requestGroup("shell", {
   openDocumentation: request(),
+  /** Also answers "window.leave": what stays is reported once more. */
+  reportUnsaved: request(flag("hasUnsaved")),
   setRouteContext: request(text("route")),
   setUnreadBadge: request(argument("count", readUnreadCount)),
   showNotification: request(first(rawPayload(readDesktopSystemNotification))),

@@ -11,6 +11,8 @@ export const shellCommands = [
   "view.immersive",
   "app.open-home",
   "app.check-updates",
+  /** The window closes or reloads, unless what is unsaved there is to stay. */
+  "window.leave",
 ] as const;
 
 export type ShellCommand = (typeof shellCommands)[number];

@@ -203,6 +203,7 @@ export function SourceSheet({ onClose, ...props }: SourceProps & { readonly onCl
   const [tab, setTab] = useState<"chunks" | "graph" | "file">("chunks");
   return (
     <Sheet
+      isForm
       size="wide"
       title={visibleFileName(source.displayName)}
       bodyClassName="flex flex-col p-0 last-of-type:pb-0"

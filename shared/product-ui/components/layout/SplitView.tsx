@@ -13,12 +13,14 @@ interface SplitViewProps {
   readonly startWidth?: number;
   /** Given while a detail is open: where there is no room for both, it takes the list's place, with a way back. */
   readonly onBack?: (() => void) | undefined;
+  /** There is no room for both: the list stands alone, or the detail over it. */
+  readonly narrow?: "list" | "detail" | false;
   /** The detail. */
   readonly children: ReactNode;
 }
 
-/** A list beside its detail, with a draggable divider. */
-export function SplitView({ start, startWidth = 320, onBack, children }: SplitViewProps) {
+/** A list beside its detail, with a draggable divider. Both keep their place, and so their state, at every width. */
+export function SplitView({ start, startWidth = 320, onBack, narrow, children }: SplitViewProps) {
   const t = useTranslate();
   return (
     <div className="@container/split flex min-h-0 min-w-0 grow flex-col">
@@ -37,6 +39,8 @@ export function SplitView({ start, startWidth = 320, onBack, children }: SplitVi
         className={cn(
           "min-h-0 grow",
           onBack && "@max-xl/split:*:not-last:hidden! @max-xl/split:*:last:grow!",
+          // Their widths still add up to that of the view, from which the divider's place is worked out.
+          narrow && "relative *:first:grow! *:last:grow-0! *:nth-2:hidden!",
         )}
       >
         <Panel
@@ -49,7 +53,14 @@ export function SplitView({ start, startWidth = 320, onBack, children }: SplitVi
           {start}
         </Panel>
         <ResizeHandle />
-        <Panel className="flex h-full flex-col">{children}</Panel>
+        <Panel
+          className={cn(
+            "flex h-full flex-col",
+            narrow && (narrow === "detail" ? "absolute inset-0 z-2 bg-surface" : "hidden!"),
+          )}
+        >
+          {children}
+        </Panel>
       </Group>
     </div>
   );

@@ -15,6 +15,7 @@ interface TabsProps<Value extends string> {
   readonly "aria-label": string;
   readonly value: Value;
   readonly onValueChange: (value: Value) => void;
+  /** Without any, there is only the content. */
   readonly tabs: readonly TabItem<Value>[];
   readonly className?: string;
   /** The tab row is inset like a page's header; `px-0` removes that. */
@@ -39,42 +40,45 @@ export function Tabs<Value extends string>({
       onValueChange={(next) => onValueChange(next as Value)}
       className={cn("flex min-h-0 grow flex-col", className)}
     >
-      <TabsPrimitive.List
-        aria-label={label}
-        className={cn(
-          "flex shrink-0 gap-0.5 overflow-x-auto px-4 [scrollbar-width:none] [box-shadow:inset_0_-1px_var(--color-line)]",
-          listClassName,
-        )}
-      >
-        {tabs.map((tab) => (
-          <TabsPrimitive.Trigger
-            key={tab.value}
-            value={tab.value}
-            disabled={tab.disabled}
-            aria-description={tab.count?.toString()}
-            onFocus={(event) => {
-              // Arrow keys choose a tab by its focus. A question that gives it back would be asked again.
-              const { currentTarget, relatedTarget } = event;
-              if (!currentTarget.parentElement?.contains(relatedTarget)) event.preventDefault();
-            }}
-            className="flex h-9 shrink-0 items-center gap-1.5 border-b-2 border-transparent px-2 font-medium whitespace-nowrap text-muted transition-colors hover:text-ink focus-visible:-outline-offset-2 disabled:opacity-45 aria-selected:border-accent-ink aria-selected:text-ink"
-          >
-            {decorativeIcon(tab.icon)}
-            {tab.label}
-            {tab.count !== undefined && (
-              <span
-                aria-hidden="true"
-                className="rounded-full bg-fill px-1.5 text-xs text-muted tabular-nums"
-              >
-                {tab.count}
-              </span>
-            )}
-          </TabsPrimitive.Trigger>
-        ))}
-      </TabsPrimitive.List>
+      {tabs.length > 0 && (
+        <TabsPrimitive.List
+          aria-label={label}
+          className={cn(
+            "flex shrink-0 gap-0.5 overflow-x-auto px-4 [scrollbar-width:none] [box-shadow:inset_0_-1px_var(--color-line)]",
+            listClassName,
+          )}
+        >
+          {tabs.map((tab) => (
+            <TabsPrimitive.Trigger
+              key={tab.value}
+              value={tab.value}
+              disabled={tab.disabled}
+              aria-description={tab.count?.toString()}
+              onFocus={(event) => {
+                // Arrow keys choose a tab by its focus. A question that gives it back would be asked again.
+                const { currentTarget, relatedTarget } = event;
+                if (!currentTarget.parentElement?.contains(relatedTarget)) event.preventDefault();
+              }}
+              className="flex h-9 shrink-0 items-center gap-1.5 border-b-2 border-transparent px-2 font-medium whitespace-nowrap text-muted transition-colors hover:text-ink focus-visible:-outline-offset-2 disabled:opacity-45 aria-selected:border-accent-ink aria-selected:text-ink"
+            >
+              {decorativeIcon(tab.icon)}
+              {tab.label}
+              {tab.count !== undefined && (
+                <span
+                  aria-hidden="true"
+                  className="rounded-full bg-fill px-1.5 text-xs text-muted tabular-nums"
+                >
+                  {tab.count}
+                </span>
+              )}
+            </TabsPrimitive.Trigger>
+          ))}
+        </TabsPrimitive.List>
+      )}
       <TabsPrimitive.Content
         value={value}
         tabIndex={-1}
+        {...(tabs.length === 0 && { role: "presentation", "aria-labelledby": undefined })}
         className="flex min-h-0 grow flex-col pt-2 outline-none"
       >
         {children}

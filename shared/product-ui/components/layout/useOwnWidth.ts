@@ -6,7 +6,11 @@ export function useOwnWidth() {
   const [width, setWidth] = useState(1200);
   useLayoutEffect(() => {
     if (!element.current) return;
-    const observer = new ResizeObserver(([entry]) => entry && setWidth(Math.round(entry.contentRect.width)));
+    const observer = new ResizeObserver(([entry]) => {
+      const shown = Math.round(entry?.contentRect.width ?? 0);
+      // A hidden page has no width.
+      if (shown > 0) setWidth(shown);
+    });
     observer.observe(element.current);
     return () => observer.disconnect();
   }, []);

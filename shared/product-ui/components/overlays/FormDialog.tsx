@@ -1,8 +1,7 @@
-import { useState, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { Button } from "../buttons/Button.tsx";
-import { keepOpenWhileComposing } from "../forms/composition.ts";
 import { FormError } from "../forms/FormError.tsx";
 import {
   Dialog,
@@ -14,7 +13,7 @@ import {
   DialogTitle,
   type DialogContentProps,
 } from "./Dialog.tsx";
-import { useConfirm } from "./useConfirm.tsx";
+import { useTypedTexts } from "./useTypedTexts.ts";
 
 interface FormDialogProps {
   readonly title: string;
@@ -30,16 +29,10 @@ interface FormDialogProps {
   readonly children: ReactNode;
 }
 
-/** Notes what each longer text was before it is first changed. A name is soon typed again, a longer text isn't. */
-function noteTexts(form: HTMLFormElement | null, texts: Map<HTMLTextAreaElement, string>) {
-  const note = ({ target }: Event) => {
-    if (target instanceof HTMLTextAreaElement && !texts.has(target)) texts.set(target, target.value);
-  };
-  form?.addEventListener("beforeinput", note);
-  return () => form?.removeEventListener("beforeinput", note);
-}
-
-/** A short edit, open while it is mounted. A click outside does not discard what has been typed, and Escape asks first. */
+/**
+ * A short edit, open while it is mounted. A click outside does not discard what has been typed, and what else closes it
+ * or its page asks first.
+ */
 export function FormDialog({
   title,
   description,
@@ -54,27 +47,12 @@ export function FormDialog({
   children,
 }: FormDialogProps) {
   const t = useTranslate();
-  const confirm = useConfirm();
-  const [texts] = useState(() => new Map<HTMLTextAreaElement, string>());
-  const holdsText = () => [...texts].some(([{ value }, before]) => value.trim() !== "" && value !== before);
-  async function discard() {
-    const question = { title: t("skills.detail.discardTitle"), confirmLabel: t("skills.detail.discard") };
-    if (await confirm({ ...question, dangerous: true })) onClose();
-  }
+  const { follow, close } = useTypedTexts(busy, onClose);
   return (
-    <Dialog open onOpenChange={() => busy || onClose()}>
-      <DialogContent
-        size={size}
-        onInteractOutside={(event) => event.preventDefault()}
-        onEscapeKeyDown={(event) => {
-          keepOpenWhileComposing(event);
-          if (busy || event.defaultPrevented || !holdsText()) return;
-          event.preventDefault();
-          void discard();
-        }}
-      >
+    <Dialog open onOpenChange={() => busy || void close()}>
+      <DialogContent size={size} onInteractOutside={(event) => event.preventDefault()}>
         <form
-          ref={(form) => noteTexts(form, texts)}
+          ref={follow}
           className="flex min-h-0 grow flex-col"
           onSubmit={(event) => {
             event.preventDefault();

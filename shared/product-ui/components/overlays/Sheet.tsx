@@ -9,6 +9,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from "./Dialog.tsx";
+import { useTypedTexts } from "./useTypedTexts.ts";
 
 const widths = { default: "max-w-120", large: "max-w-180", wide: "max-w-250" };
 
@@ -18,6 +19,8 @@ interface SheetProps {
   readonly description?: ReactNode;
   readonly size?: keyof typeof widths;
   readonly footer?: ReactNode;
+  /** Its fields are to be saved, so what is typed there isn't dropped unasked. */
+  readonly isForm?: boolean;
   readonly bodyClassName?: string;
   readonly onClose: () => void;
   readonly children: ReactNode;
@@ -35,13 +38,15 @@ export function Sheet({
   description,
   size = "default",
   footer,
+  isForm = false,
   bodyClassName,
   onClose,
   children,
 }: SheetProps) {
+  const { follow, close } = useTypedTexts(!isForm, onClose);
   const wasEdited = useRef(false);
   return (
-    <Dialog open={open} onOpenChange={onClose}>
+    <Dialog open={open} onOpenChange={() => void close()}>
       <DialogContent
         data-variant="sheet"
         onInput={(event) => {
@@ -57,7 +62,9 @@ export function Sheet({
           <DialogTitle>{title}</DialogTitle>
           {description && <DialogDescription>{description}</DialogDescription>}
         </DialogHeader>
-        <DialogBody className={cn("py-5", bodyClassName)}>{children}</DialogBody>
+        <DialogBody ref={follow} className={cn("py-5", bodyClassName)}>
+          {children}
+        </DialogBody>
         {footer && <DialogFooter className="border-t border-line py-3">{footer}</DialogFooter>}
       </DialogContent>
     </Dialog>

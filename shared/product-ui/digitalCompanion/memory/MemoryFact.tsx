@@ -12,6 +12,7 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { takeLostFocus } from "../../components/overlays/useReturnFocus.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { SourceQuotes } from "../../components/text/SourceQuotes.tsx";
+import { useTextDraft } from "../../data/drafts.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { isWaitingEdit, useMemorySave, useMemorySource } from "./memoryPort.ts";
 
@@ -33,17 +34,22 @@ interface MemoryFactProps {
 export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryFactProps) {
   const t = useTranslate();
   const confirm = useConfirm();
-  const { request } = useMemorySource();
+  const { key, request } = useMemorySource();
   const save = useMemorySave();
-  const [draft, setDraft] = useState<string>();
-  const isCorrecting = draft !== undefined;
-  const correctButton = useRef<HTMLButtonElement>(null);
-  useEffect(() => (isCorrecting ? () => takeLostFocus(correctButton.current) : undefined), [isCorrecting]);
   /** A correction that waits for the connection, and the text that it replaces. */
   const [waiting, setWaiting] = useState<{ readonly text: string; readonly instead: string }>();
   const { id, content, pinned, source, learnedAt, profileEvidence = [] } = fact;
   const latest = waiting?.instead === content ? waiting.text : content;
-
+  const [kept, keep] = useTextDraft(`companionMemory:${key}:${id}`);
+  const [isOpened, setOpened] = useState(false);
+  const draft = kept ?? (isOpened ? latest : undefined);
+  function setDraft(text: string | undefined): void {
+    setOpened(text !== undefined);
+    keep(text === latest ? undefined : text);
+  }
+  const isCorrecting = draft !== undefined;
+  const correctButton = useRef<HTMLButtonElement>(null);
+  useEffect(() => (isCorrecting ? () => takeLostFocus(correctButton.current) : undefined), [isCorrecting]);
   const send = (
     change: { readonly edits?: CompanionMemoryEdit["edits"]; readonly forgetIds?: string[] },
     message: string,
@@ -94,7 +100,7 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
       >
         <Textarea
           aria-label={t("memoryHub.correctLabel")}
-          autoFocus
+          autoFocus={isOpened}
           rows={3}
           maxLength={MAX_CONTENT}
           value={draft}

@@ -8,6 +8,7 @@ import { Textarea } from "../../components/forms/Input.tsx";
 import { errorMessage } from "../../data/errorMessage.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { decisionErrors } from "./errors.ts";
 import { Judgments } from "./Judgments.tsx";
 import { AUTO_APPROVAL_KEY, type AutoApprovalSource } from "./source.ts";
@@ -30,6 +31,7 @@ export function Question({ question, source, onOpenTodo }: QuestionProps) {
   const t = useTranslate();
   const { requestId, todoId, judgments } = question;
   const [response, setResponse] = useState("");
+  useLeaveGuard(response.trim() !== "");
   const open = { label: t("autoApproval.openTodo"), onClick: () => onOpenTodo(todoId) };
   const answer = useMutation((words: string) => source.answerAutoApprovalQuestion(requestId, words), {
     invalidates: [[AUTO_APPROVAL_KEY], ["today", "todos"]],

@@ -105,6 +105,7 @@ export function RuleSheet({
   const title = readOnly ? "guardrails.viewRule" : isNew ? "guardrails.addRule" : "guardrails.editRule";
   return (
     <Sheet
+      isForm={!readOnly}
       title={t(title)}
       onClose={onClose}
       footer={

@@ -56,6 +56,7 @@ export function PropertiesSheet({ document, onClose }: PropertiesSheetProps) {
   );
   return (
     <Sheet
+      isForm
       title={t("knowledgeCenter.properties")}
       onClose={onClose}
       footer={

@@ -8,6 +8,7 @@ import { SplitView } from "../../components/layout/SplitView.tsx";
 import { useOwnWidth } from "../../components/layout/useOwnWidth.ts";
 import { ListRow } from "../../components/lists/ListRow.tsx";
 import { LoadMore } from "../../components/lists/LoadMore.tsx";
+import { useShownRecord } from "../../components/lists/useShownRecord.ts";
 import { VirtualList } from "../../components/lists/VirtualList.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useCursorQuery } from "../../data/useQuery.ts";
@@ -40,9 +41,15 @@ export function ReviewsTab() {
   });
   const isNarrow = width < BESIDE_FROM;
   const [isClosed, setClosed] = useState(false);
-  const activeId = named ?? (isNarrow || isClosed ? undefined : reviews.data?.[0]?.id);
+  const shown = useShownRecord({
+    chosenId: named,
+    ids: reviews.data?.map(({ id }) => id) ?? [],
+    offersFirst: !isNarrow && !isClosed,
+  });
+  const activeId = shown.id;
   const show = (id: string | undefined) => {
     setClosed(id === undefined);
+    shown.release();
     navigate(knowledgeTabRoute("reviews") + (id === undefined ? "" : `/${id}`));
   };
 
@@ -78,28 +85,24 @@ export function ReviewsTab() {
     </div>
   );
   const pane = activeId !== undefined && (
-    <ReviewPane
-      key={activeId}
-      id={activeId}
-      // The next one takes its place.
-      onDecided={() => navigate(knowledgeTabRoute("reviews"))}
-      onClose={isNarrow ? () => show(undefined) : undefined}
-    />
+    <div {...shown.workProps} className="flex min-h-0 min-w-0 grow">
+      <ReviewPane
+        key={activeId}
+        id={activeId}
+        // The next one takes its place.
+        onDecided={() => {
+          shown.release();
+          navigate(knowledgeTabRoute("reviews"));
+        }}
+        onClose={isNarrow ? () => show(undefined) : undefined}
+      />
+    </div>
   );
   return (
     <div ref={element} className="-mt-2 flex min-h-0 grow flex-col">
-      {isNarrow ? (
-        <div className="relative flex min-h-0 grow flex-col">
-          {list}
-          {pane && <div className="absolute inset-0 z-2 flex bg-surface">{pane}</div>}
-        </div>
-      ) : pane ? (
-        <SplitView startWidth={LIST_WIDTH} start={list}>
-          {pane}
-        </SplitView>
-      ) : (
-        list
-      )}
+      <SplitView startWidth={LIST_WIDTH} start={list} narrow={pane ? isNarrow && "detail" : "list"}>
+        {pane}
+      </SplitView>
     </div>
   );
 }

@@ -125,6 +125,9 @@ export function SearchTab() {
   const selection = chosen?.searchKey === searchKey ? chosen.selection : first && { id: first.id };
   const select = (next: Selection | undefined) => setChosen({ searchKey, ...(next && { selection: next }) });
 
+  /** Whoever works in a result has chosen it, also where there is room for one of both only. */
+  const keep = () => selection && chosen?.searchKey !== searchKey && select(selection);
+
   const entry = entries.find(({ document }) => document.id === selection?.id);
   const opened = useDocument(selection?.id);
   const favorite = useFavorite(opened.data);
@@ -272,16 +275,11 @@ export function SearchTab() {
         isNarrow={isNarrow}
         onLeave={() => focusRow(selection?.id)}
       />
-      {isNarrow ? (
-        <div className="relative flex min-h-0 grow flex-col">
-          {start}
-          {pane && <div className="absolute inset-0 z-2 flex bg-surface">{pane}</div>}
-        </div>
-      ) : (
-        <SplitView startWidth={LIST_WIDTH} start={start}>
+      <SplitView startWidth={LIST_WIDTH} start={start} narrow={isNarrow && (pane ? "detail" : "list")}>
+        <div className="flex min-h-0 min-w-0 grow flex-col" onFocus={keep} onPointerDown={keep}>
           {pane ?? <EmptyState icon={FileText} title={t("knowledgeCenter.choose")} />}
-        </SplitView>
-      )}
+        </div>
+      </SplitView>
     </div>
   );
 }

@@ -277,6 +277,7 @@ export function ProviderSheet({ target, onClose, onConnected }: ProviderSheetPro
   ] as const;
   return (
     <Sheet
+      isForm={isDirty}
       size="large"
       title={useProviderName(target)}
       description={t(`models.capabilityHint.${capability}`)}

@@ -166,6 +166,7 @@ export function SpeechSheet({ target, onClose, onConnected }: ProviderSheetProps
   );
   return (
     <Sheet
+      isForm
       size="large"
       title={useProviderName(target)}
       description={t("models.capabilityHint.SPEECH")}

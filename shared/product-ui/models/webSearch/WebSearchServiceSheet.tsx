@@ -72,6 +72,7 @@ export function WebSearchServiceSheet({
 
   return (
     <Sheet
+      isForm
       title={name || t("models.custom.title")}
       description={t("settings.webSearch.keyLocation")}
       footer={

@@ -14,6 +14,7 @@ import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { MOMENT_POSTS_KEY, momentDetailKey } from "../keys.ts";
 import type { MomentsSource } from "./port.ts";
 
@@ -65,6 +66,7 @@ export function MomentComments({ post, source, isWriting, onWritingChange }: Mom
   const t = useTranslate();
   const { id, commentCount } = post;
   const [text, setText] = useState("");
+  useLeaveGuard(text.trim() !== "");
   const [replyTo, setReplyTo] = useState<string>();
   const [pageSize, setPageSize] = useState(0);
   const attempt = useRef({ text: "", clientRequestId: "" });

@@ -19,6 +19,7 @@ import { errorMessage, type ErrorTexts } from "../../data/errorMessage.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { useTodayHome } from "../context.ts";
 import { MOMENT_POSTS_KEY, momentDetailKey, MOMENTS_KEY } from "../keys.ts";
 import type { MomentsSource } from "./port.ts";
@@ -49,6 +50,7 @@ function CompanionTask({ post, source, onClose }: MomentTaskProps) {
   const t = useTranslate();
   const locale = useLocale();
   const [text, setText] = useState("");
+  useLeaveGuard(text.trim() !== "");
   const draft = useRef({ prompt: "", clientRequestId: "" });
   const start = useMutation(
     async () => {
@@ -171,6 +173,7 @@ function WorkItemTask({
   const { id } = post;
   const [title, setTitle] = useState("");
   const [text, setText] = useState("");
+  useLeaveGuard(text.trim() !== "");
   const [executorId, setExecutorId] = useState<string>();
   const [targetId, setTargetId] = useState<string>();
   const [attachmentIds, setAttachmentIds] = useState<readonly string[]>([]);

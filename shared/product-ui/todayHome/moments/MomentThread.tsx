@@ -15,6 +15,7 @@ import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { momentDetailKey } from "../keys.ts";
 import type { MomentsSource } from "./port.ts";
 
@@ -93,6 +94,7 @@ export function MomentCorrection({
   const format = useFormat();
   const [nextId, setNextId] = useState<string>();
   const [reason, setReason] = useState("");
+  useLeaveGuard(reason.trim() !== "");
   const [clientRequestId] = useState(createUuidV7);
   const later = useQuery({
     key: momentDetailKey(post.id, "later"),

@@ -1,12 +1,14 @@
 import type { WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
 import type { HumanDecision } from "@corvane/client-sdk/workItems/vocabulary.ts";
-import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { useTextDraft } from "../../data/drafts.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
+import { itemDraftKey } from "./drafts.ts";
+import { useDetailScope } from "./scope.ts";
 
 interface HumanDecisionCardProps {
   readonly decision: WorkItemHumanDecision;
@@ -20,8 +22,10 @@ export function HumanDecisionCard({
   onDecide,
 }: HumanDecisionCardProps) {
   const t = useTranslate();
-  const [text, setText] = useState("");
-  const decide = useMutation((decision: HumanDecision) => onDecide(decision, text));
+  const [text = "", setText] = useTextDraft(itemDraftKey(useDetailScope(), "decision"));
+  const decide = useMutation((decision: HumanDecision) => onDecide(decision, text), {
+    onSuccess: () => setText(undefined),
+  });
   if (status !== "PENDING") {
     const approved = status === "APPROVED";
     return (

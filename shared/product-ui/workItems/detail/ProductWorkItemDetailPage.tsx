@@ -91,8 +91,10 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
   useEffect(() => collaboration && live.collaboration.merge(collaboration), [live, collaboration]);
   useEffect(() => live.runs.merge(resources.executions), [live, resources.executions]);
   useEffect(() => {
-    if (autoFocus || document.activeElement !== document.body) takeLostFocus(root.current);
-  }, [autoFocus]);
+    // Letters are shortcuts here, so an item that came by itself takes nothing that was typed for another.
+    const isAwaited = document.activeElement?.matches(`[data-shown="${CSS.escape(id)}"], [role=dialog]`);
+    if (autoFocus || isAwaited) takeLostFocus(root.current);
+  }, [autoFocus, id]);
 
   const canComment = allowedActions.includes("COMMENT");
   const location = item.executionLocationPreference;

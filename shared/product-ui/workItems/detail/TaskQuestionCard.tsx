@@ -1,9 +1,11 @@
-import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { useTextDraft } from "../../data/drafts.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { itemDraftKey } from "./drafts.ts";
+import { useDetailScope } from "./scope.ts";
 
 const MAX_ANSWER = 5000;
 
@@ -14,10 +16,11 @@ export function TaskQuestionCard({
   readonly onAnswer: (response: string) => Promise<unknown>;
 }) {
   const t = useTranslate();
-  const [text, setText] = useState("");
+  const [text = "", setText] = useTextDraft(itemDraftKey(useDetailScope(), "answer"));
   const answer = useMutation(() => onAnswer(text.trim()), {
     errors: { fallback: "work.humanRequest.submitFailed" },
     successMessage: t("work.humanRequest.submitted"),
+    onSuccess: () => setText(undefined),
   });
   const submit = () => text.trim() !== "" && answer.mutate();
   return (

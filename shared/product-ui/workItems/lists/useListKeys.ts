@@ -22,6 +22,8 @@ function besideOf(links: readonly HTMLElement[], from: HTMLElement, side: number
 export interface ListKeys {
   /** The item that is shown beside the list. */
   readonly activeId?: string | undefined;
+  /** Nobody has turned to that item yet, so that letters don't change it. */
+  readonly ignoresActive?: boolean;
   /** The focus has moved to this item. */
   readonly onMove?: ((id: string) => void) | undefined;
   readonly onEscape?: (() => void) | undefined;
@@ -55,6 +57,8 @@ export function useListKeys(area: RefObject<HTMLElement | null>, keys: ListKeys)
       ? undefined
       : (focused ?? links.find(({ dataset }) => dataset["workItem"] === keys.activeId));
     if (current || leavesSearch) lastPosition.current = current ? links.indexOf(current) : 0;
+    // Where a row has just gone from under the focus, the next letter was still meant for that row.
+    const meant = focused ?? (inside || keys.ignoresActive ? undefined : current);
     const moveTo = (link: HTMLElement | undefined) => {
       link?.focus();
       if (link) keys.onMove?.(link.dataset["workItem"] ?? "");
@@ -63,9 +67,9 @@ export function useListKeys(area: RefObject<HTMLElement | null>, keys: ListKeys)
     if (step)
       moveTo(current ? links[lastPosition.current + step] : (links[lastPosition.current] ?? links[0]));
     else if (side && current) moveTo(besideOf(links, current, side));
-    else if (field && current)
-      current.closest("[data-work-row], tr")?.querySelector<HTMLElement>(`[data-field="${field}"]`)?.click();
-    else if (shortcut && current) shortcut(current.dataset["workItem"] ?? "");
+    else if (field && meant)
+      meant.closest("[data-work-row], tr")?.querySelector<HTMLElement>(`[data-field="${field}"]`)?.click();
+    else if (shortcut && meant) shortcut(meant.dataset["workItem"] ?? "");
     else if (key === "/") search?.focus();
     else if (key === "escape" && keys.onEscape) {
       keys.onEscape();

@@ -127,6 +127,7 @@ test("an approval is locked until it is authorized again, and sending it back ne
   const [deny, reauthorizeApproval] = [vi.fn(async () => {}), vi.fn(async () => {})];
   await show(
     <ExecutionApprovalCard
+      draftKey="refusal:a"
       request={{ approvalId: "a", action: "run_command", target: "ls" }}
       {...{ approve, deny, reauthorizeApproval }}
     />,
@@ -183,7 +184,7 @@ test("a reply resumes its draft, returns to an unanswered question and survives 
   await user.type(screen.getByRole("textbox"), "2026{Enter}");
   await click("Send answer");
   await click("Send answer");
-  expect(resolve.mock.calls).toEqual(Array(2).fill(["r", "Year?\n2026\n\nRegion?\nSouth"]));
+  expect(resolve.mock.calls).toEqual(Array(2).fill(["r", "Year?\n2026\n\nRegion?\nSouth", "2026\nSouth"]));
   expect(screen.queryByRole("textbox")).toBeNull();
 });
 
@@ -247,7 +248,7 @@ test("what was typed outlives its page, until it is given up", async () => {
 });
 
 test.each([
-  ["deleted", ["WORK_ITEM_NOT_FOUND"]],
+  ["deleted", Array.from({ length: 9 }, () => "WORK_ITEM_NOT_FOUND")],
   ["closed", []],
 ])("what was typed about a task that is %s by now can still be taken along", async (id, failures) => {
   localStorage.setItem(

@@ -208,6 +208,34 @@ test("a first task that asks something shows its page, and so the question, at o
   await screen.findByText(uuid(1));
 });
 
+test("a task that came by itself stays while somebody works in it, and no key reaches the one that follows", async () => {
+  let listed = inboxPage([uuid(2000)]);
+  const archive = vi.fn<() => object>(() => ({ unreadCount: 0 }));
+  await open("/inbox", <InboxPage />, { inbox: { listWork: () => listed, archive } });
+  const page = listed;
+  const list = async (...numbers: number[]) => {
+    listed = { ...page, items: page.items.filter(({ id }) => numbers.some((each) => uuid(each) === id)) };
+    await act(async () =>
+      notifyDesktopWorkItemsChanged({
+        workspaceSlug: account.workspaces[0]?.slug ?? "",
+        createdWorkItemId: "1",
+      }),
+    );
+    await waitFor(() => expect(screen.getAllByRole("link")).toHaveLength(numbers.length));
+  };
+  const pane = screen.getByRole("region", { name: "Task details" });
+  await screen.findByRole("article", { name: "Task T-1" });
+  await list(2);
+  await within(pane).findByRole("article", { name: "Task T-2" });
+  await user.keyboard("e");
+  expect(archive).not.toHaveBeenCalled();
+
+  await user.click(within(pane).getByText("T-2"));
+  await within(pane).findByText(uuid(2));
+  await list(1);
+  within(pane).getByText(uuid(2));
+});
+
 test("a linked item is read silently, and selected rows are archived in requests of at most 200", async () => {
   const requests: string[] = [];
   const record = (name: string) => (_: string, ids: readonly string[]) => ({

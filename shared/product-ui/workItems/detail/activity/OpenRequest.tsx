@@ -9,6 +9,7 @@ import { SkeletonRows } from "../../../components/feedback/Skeleton.tsx";
 import { useQuery } from "../../../data/useQuery.ts";
 import { ExecutionApprovalCard } from "../../../executions/ExecutionApprovalCard.tsx";
 import { HumanRequestReplyForm } from "../../../executions/HumanRequestReplyForm.tsx";
+import { itemDraftKey } from "../drafts.ts";
 import { useWorkItemPorts } from "../ports.ts";
 import { useDetailScope } from "../scope.ts";
 import type { Run } from "./executionFeed.ts";
@@ -17,7 +18,8 @@ type ApprovalRequest = NonNullable<ReturnType<typeof readApprovalRequestMessage>
 
 function Approval({ run, request }: { readonly run: Run; readonly request: ApprovalRequest }) {
   const { approval, approve, deny, reauthorizeApproval } = useWorkItemPorts().executions;
-  const { viewerId, runs } = useDetailScope();
+  const scope = useDetailScope();
+  const { viewerId, runs } = scope;
   // A message that came as an event is the same for everybody, so it doesn't say who may decide.
   const { data } = useQuery({
     key: ["executionApprovals", request.approvalId],
@@ -26,6 +28,7 @@ function Approval({ run, request }: { readonly run: Run; readonly request: Appro
   const viewerCanRespond = data?.viewerCanRespond ?? run.requesterId === viewerId;
   return (
     <ExecutionApprovalCard
+      draftKey={itemDraftKey(scope, `refusal:${request.approvalId}`)}
       request={{ ...request, viewerCanRespond }}
       {...{ approve, deny, reauthorizeApproval }}
       onResolved={runs.refresh}
