@@ -1,6 +1,7 @@
 import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import { defaultLocale, isSupportedLocale, type Locale } from "@corvane/localization/locales.ts";
 import type { AgenticCliDetection, ReadyAgenticCli } from "@corvane/client-sdk/workbench/agent.ts";
+import { isRoomConversation } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
 import type { WorkbenchRequesterContext } from "../../agentRuntime/agentSession.ts";
 import { canReadWorkbenchSession } from "../../identity/ownerAccess.ts";
@@ -81,16 +82,17 @@ export async function resolveAttachments(
   return attachments;
 }
 
-/** Resolved for each turn and never stored. */
+/** Resolved for each turn and never stored. What the user says of themselves isn't for a whole room. */
 export async function resolveRequesterContext(
   engine: WorkbenchEngine,
   workspaceId: string,
+  sessionId: string,
 ): Promise<WorkbenchRequesterContext | undefined> {
   const given = await engine.ports.requesterContextResolver?.resolve(workspaceId);
   if (!given) return undefined;
   const context = {
     displayName: requesterContextText(given.displayName, 100, false),
-    aboutMe: requesterContextText(given.aboutMe, 2000, true),
+    aboutMe: isRoomConversation(sessionId) ? "" : requesterContextText(given.aboutMe, 2000, true),
     enterpriseContext: requesterContextText(given.enterpriseContext, 8000, true),
     locale: requesterContextText(given.locale ?? "", 64, false) || undefined,
   };

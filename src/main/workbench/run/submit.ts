@@ -85,7 +85,7 @@ export async function createSessionInternal(
   const reservation: CloudReservation = {};
   try {
     // Asks the control plane, while the directory is checked.
-    const requesterContext = resolveRequesterContext(engine, request.workspaceId);
+    const requesterContext = resolveRequesterContext(engine, request.workspaceId, id);
     requesterContext.catch(() => undefined);
     const directory = await authorizeRequestDirectory(engine, request);
     requireAcceptingSessions(engine, signal);
