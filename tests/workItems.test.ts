@@ -32,7 +32,7 @@ journey("a mentioned agent works on this desktop, asks, and answers with its fil
     `corvaneDesktop.workItems.saveExecutionHumanRequestDraft(...${ids}, { year: "20" }, undefined, 0)`,
   );
   expect(draft).toEqual({ answers: { year: "20" }, version: 1 });
-  await invoke("resolveExecutionHumanRequest", id, requestId, "2026");
+  await invoke("resolveExecutionHumanRequest", id, requestId, "2026", "2026");
   await untilState(attemptId, "SUCCEEDED");
 
   const answer = (await invoke<WorkCollaborationSnapshot>("loadCollaboration", id)).comments.items[1]

@@ -83,9 +83,13 @@ export function isConversationBusy(plane: ControlPlane, owner: WorkbenchOwnerSco
 export function earlierMessages(plane: ControlPlane, owner: WorkbenchOwnerScope) {
   const found = findSession(plane, owner, cloudAssistantSessionId(owner));
   if (!found) return [];
-  return plane.sql.all`SELECT role, text FROM cloud_session_entries
+  return plane.sql.all`SELECT role, text, iif(json_valid(details), details ->> '$.userText', NULL) AS typed
+    FROM cloud_session_entries
     WHERE session = ${found.key} AND role IN ('USER', 'ASSISTANT') AND text <> ''
     ORDER BY sequence DESC LIMIT ${MAX_EARLIER_MESSAGES}`
-    .map((row) => ({ role: row["role"] as string, text: row["text"] as string }))
+    .map((row) => {
+      const [role, text] = [String(row["role"]), String(row["text"])];
+      return { role, text, typed: String(row["typed"] ?? text) };
+    })
     .toReversed();
 }

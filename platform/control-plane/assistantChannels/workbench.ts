@@ -21,7 +21,7 @@ import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/h
 import { createTranslator, type Locale } from "@corvane/localization";
 import { listHumanRequests } from "../executions/humanRequests.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
-import { executionQueue, type WorkerProfile } from "../executions/services.ts";
+import { executionQueue, type HumanAnswer, type WorkerProfile } from "../executions/services.ts";
 import { contentPath } from "../files/contentStore.ts";
 import { findFile, receiveFile } from "../files/fileStore.ts";
 import type { ControlPlane } from "../module.ts";
@@ -266,6 +266,7 @@ export class CloudMessageWorkbench {
     ]
       .filter(Boolean)
       .join("\n");
+    const userText = stored.message.text;
     const history = earlierMessages(plane, owner);
     const earlier = history.map((each) =>
       JSON.stringify({ from: each.role === "USER" ? "member" : "you", text: each.text.slice(0, 4000) }),
@@ -283,9 +284,9 @@ export class CloudMessageWorkbench {
         {
           worker: ASSISTANT,
           prompt,
-          userText: [...history.filter(({ role }) => role === "USER"), { text }]
-            .map((each) => each.text)
-            .join("\n"),
+          userText: [...history.flatMap(({ role, typed }) => (role === "USER" ? typed : [])), userText].join(
+            "\n",
+          ),
           source: { type: ASSISTANT_SOURCE, id: String(stored.id) },
           runtimeId: SANDBOX_RUNTIME_ID,
           inputFileIds: fileIds,
@@ -294,7 +295,8 @@ export class CloudMessageWorkbench {
       plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${execution.id}
         WHERE id = ${stored.id}`;
       const attachments = this.#attachments(fileIds);
-      appendToConversation(plane, owner, locale, [{ kind: "user-message", text, attachments }], "running");
+      const message = { kind: "user-message", text, userText, attachments } as const;
+      appendToConversation(plane, owner, locale, [message], "running");
     });
   }
 
@@ -338,15 +340,17 @@ export class CloudMessageWorkbench {
       this.#setState(asked, "DONE");
       plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${attemptId}
         WHERE id = ${next.id}`;
-      appendToConversation(plane, owner, locale, [{ kind: "user-message", text, attachments }], "running");
-      this.#answer(attemptId ?? "", text, fileIds);
+      const userText = answer === written ? written : "";
+      const message = { kind: "user-message", text, userText, attachments } as const;
+      appendToConversation(plane, owner, locale, [message], "running");
+      this.#answer(attemptId ?? "", { response: text, userText }, fileIds);
     });
   }
 
-  #answer(attemptId: string, text: string, fileIds: readonly string[]): void {
+  #answer(attemptId: string, answer: HumanAnswer, fileIds: readonly string[]): void {
     for (const fileId of fileIds)
       this.#plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${attemptId}, ${fileId})`;
-    this.#plane.service(executionQueue).answer(attemptId, text);
+    this.#plane.service(executionQueue).answer(attemptId, answer);
   }
 
   /** The member has answered in the workbench. */
@@ -376,7 +380,7 @@ export class CloudMessageWorkbench {
         [{ kind: "user-message", text, attachments }],
         "running",
       );
-      this.#answer(asked.attemptId ?? "", text, fileIds);
+      this.#answer(asked.attemptId ?? "", { response: text }, fileIds);
       return session;
     });
   }

@@ -581,7 +581,7 @@ function outcomeOf(plane: ControlPlane, run: StoredRun, executions: readonly Exe
 
 /** Its requester may be away for days, and the next run would wait for this one. */
 function answerForAbsent(plane: ControlPlane, run: StoredRun, attemptId: string): void {
-  const questions = plane.service(executionQueue).answer(attemptId, NOBODY_ANSWERS);
+  const questions = plane.service(executionQueue).answer(attemptId, { response: NOBODY_ANSWERS });
   if (questions <= MAX_QUESTIONS) return;
   plane.transaction(() => {
     const { executor } = loadDefinition(plane, run);

@@ -117,14 +117,14 @@ export const executionRequests = controlPlaneModule({
           .flatMap(({ record }) => listHumanRequests(plane, record.id))
           .map((request) => answerable(caller, tenantId, request)),
 
-      resolveExecutionHumanRequestV1: (caller, tenantId, id, { response }) =>
+      resolveExecutionHumanRequestV1: (caller, tenantId, id, { response, userText }) =>
         plane.transaction(() => {
           const execution = requirePending(plane, caller, tenantId, id);
           const { record } = execution;
           for (const file of listFiles(plane, record, { type: REPLY_OWNER, id })) {
             plane.sql.run`INSERT INTO execution_inputs VALUES (${record.id}, ${file.id})`;
           }
-          answer(plane, execution, response);
+          answer(plane, execution, { response, userText });
         }),
 
       getExecutionHumanRequestDraftV1: (caller, tenantId, id) => {

@@ -2,6 +2,7 @@ import type { HumanRequestDraft, HumanRequestRecord } from "@corvane/client-sdk/
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { appendMessages } from "./messages.ts";
+import type { HumanAnswer } from "./services.ts";
 import { enterState, isoTime, recordOf, type Execution } from "./store.ts";
 
 /** The execution holds no lease while it waits, so it can wait long. */
@@ -45,12 +46,12 @@ export function askHuman(
 export function closeHumanRequest(
   plane: ControlPlane,
   execution: Execution,
-  answer: Pick<HumanRequestRecord, "status" | "response">,
+  { userText, ...answer }: Pick<HumanRequestRecord, "status"> & Partial<HumanAnswer>,
 ): void {
   const pending = listHumanRequests(plane, execution.record.id).find(({ status }) => status === "PENDING");
   if (!pending) return;
   const { requestId, kind } = pending;
-  const closed = JSON.stringify({ ...pending, ...answer, resolvedAt: isoTime(plane.now()) });
+  const closed = JSON.stringify({ ...pending, ...answer, userText, resolvedAt: isoTime(plane.now()) });
   plane.sql.run`UPDATE execution_human_requests SET record = ${closed}, draft = NULL WHERE id = ${requestId}`;
   const content = JSON.stringify({ requestId, kind, ...answer });
   appendMessages(plane, execution, [{ kind: "HUMAN_RESOLVED", content }]);

@@ -132,8 +132,8 @@ function describeWork(plane: ControlPlane, { record, control }: Execution) {
       resources.flatMap(({ runtimeEnvironment = {} }) => Object.entries(runtimeEnvironment)),
     ),
     hasStepRules: hasStepRules(plane, record.workspaceId),
-    answers: listHumanRequests(plane, record.id).flatMap(({ prompt: asked, response }) =>
-      response === undefined ? [] : [{ prompt: asked, response }],
+    answers: listHumanRequests(plane, record.id).flatMap(({ prompt: asked, response, userText: typed }) =>
+      response === undefined ? [] : [{ prompt: asked, response, userText: typed }],
     ),
     resume: control.resume,
   };

@@ -171,10 +171,10 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
         else if (state === "PAUSED") requeue(plane, execution);
       }),
 
-    answer(attemptId, response) {
+    answer(attemptId, given) {
       change(attemptId, (execution) => {
         if (["AWAITING_INPUT", "AWAITING_INTERVENTION"].includes(execution.record.state))
-          answer(plane, execution, response);
+          answer(plane, execution, given);
       });
       return listHumanRequests(plane, attemptId).length;
     },

@@ -89,6 +89,12 @@ export interface ExecutionFilter {
   readonly createdSince?: number;
 }
 
+export interface HumanAnswer {
+  readonly response: string;
+  /** What a person has typed of it. */
+  readonly userText?: string | undefined;
+}
+
 /** Only `enqueue` checks rights. Every method joins the caller's transaction. */
 export interface ExecutionQueue {
   enqueue(requester: Requester, task: ExecutionTask): ExecutionRecord;
@@ -104,7 +110,7 @@ export interface ExecutionQueue {
   pause(attemptId: string): ExecutionRecord;
   resume(attemptId: string): ExecutionRecord;
   /** Answers in its requester's place; returns how often the execution has asked by now. */
-  answer(attemptId: string, response: string): number;
+  answer(attemptId: string, answer: HumanAnswer): number;
   /** A new attempt at the task of a finished one. */
   retry(requester: Requester, attemptId: string, runtimeId?: string): ExecutionRecord;
   /** It waits for an answer or an approval that its requester can give. */

@@ -12,7 +12,7 @@ import { fragment } from "../storage/fragments.ts";
 import { closeApproval, decideApproval } from "./approvals.ts";
 import { closeHumanRequest } from "./humanRequests.ts";
 import { appendMessages } from "./messages.ts";
-import { OUTPUT_OWNER } from "./services.ts";
+import { OUTPUT_OWNER, type HumanAnswer } from "./services.ts";
 import {
   enterState,
   IS_UNFINISHED,
@@ -75,10 +75,10 @@ function settleFollowers(plane: ControlPlane, { id }: Execution["record"], hasSu
 }
 
 /** Goes on with the response to what it has asked. */
-export function answer(plane: ControlPlane, execution: Execution, response: string): void {
+export function answer(plane: ControlPlane, execution: Execution, given: HumanAnswer): void {
   const { control } = execution;
-  control.resume &&= { ...control.resume, response };
-  closeHumanRequest(plane, execution, { status: "RESOLVED", response });
+  control.resume &&= { ...control.resume, ...given };
+  closeHumanRequest(plane, execution, { status: "RESOLVED", ...given });
   requeue(plane, execution);
 }
 

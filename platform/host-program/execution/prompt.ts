@@ -36,9 +36,8 @@ const taskText = ({ prompt, answers }: ExecutionAssignment): string =>
     ...answers.map(({ prompt: asked, response }) => `You asked: ${asked}\nThe answer: ${response}`),
   ].join("\n\n");
 
-/** What agents have written comes with the prompt, but is no message of the requester's. */
 const userTextOf = ({ userText = "", answers }: ExecutionAssignment): string =>
-  [userText, ...answers.map(({ response }) => response)].join("\n");
+  [userText, ...answers.flatMap((answer) => answer.userText ?? [])].join("\n");
 
 /** The parameters of `session/prompt`, without the session. */
 export function promptFor(
@@ -63,7 +62,7 @@ export function promptFor(
         turnId: leaseId,
         approval: approvalPolicy,
         checksSteps: true,
-        userText: isResumed ? resume?.response : userTextOf(assignment),
+        userText: isResumed ? resume?.userText : userTextOf(assignment),
         requester: { locale, displayName: requesterName },
         instructions: instructionsOf(assignment, repository),
       },

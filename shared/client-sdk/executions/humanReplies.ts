@@ -37,3 +37,7 @@ export const composeHumanResponse = (questions: readonly HumanQuestion[], answer
   questions
     .map((each) => (questions.length > 1 ? `${each.question}\n` : "") + answerText(each, answers))
     .join("\n\n");
+
+/** What the user has typed of the response: questions and options are the agent's. */
+export const typedAnswers = (questions: readonly HumanQuestion[], answers: HumanAnswers): string =>
+  questions.flatMap((each) => answerTo(each, answers).custom.trim() || []).join("\n");

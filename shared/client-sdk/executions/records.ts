@@ -168,6 +168,8 @@ export interface HumanRequestRecord {
   readonly prompt: string;
   readonly questions: readonly HumanQuestion[];
   readonly response?: string;
+  /** What its sender has typed of the response; nothing where that isn't known. */
+  readonly userText?: string;
   readonly createdAt: string;
   readonly expiresAt: string;
   readonly resolvedAt?: string;

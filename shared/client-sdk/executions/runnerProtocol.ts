@@ -77,9 +77,19 @@ export interface ExecutionAssignment extends Required<ExecutionResources> {
   readonly hasStepRules?: boolean | undefined;
   readonly inputs: readonly ExecutionInput[];
   /** What the requester has answered so far, oldest first. */
-  readonly answers: readonly { readonly prompt: string; readonly response: string }[];
+  readonly answers: readonly {
+    readonly prompt: string;
+    readonly response: string;
+    readonly userText?: string | undefined;
+  }[];
   /** The agent session to go on with, and the answer that it waits for, if any. */
-  readonly resume?: { readonly sessionId: string; readonly response?: string | undefined } | undefined;
+  readonly resume?:
+    | {
+        readonly sessionId: string;
+        readonly response?: string | undefined;
+        readonly userText?: string | undefined;
+      }
+    | undefined;
 }
 
 export interface LeaseDirectives {

@@ -5,6 +5,7 @@ import {
   composeHumanResponse,
   MAX_HUMAN_RESPONSE_LENGTH,
   replyQuestions,
+  typedAnswers,
   type HumanAnswer,
 } from "@corvane/client-sdk/executions/humanReplies.ts";
 import type { InterventionPrompt } from "@corvane/client-sdk/executions/intervention.ts";
@@ -31,7 +32,7 @@ interface HumanRequestReplyFormProps extends ReplyDraftPort {
   /** Stands in for the prompt of a request that has no questions. */
   readonly intervention?: InterventionPrompt | undefined;
   readonly attachments?: HumanReplyAttachmentPort | undefined;
-  readonly resolveHumanRequest: (requestId: string, response: string) => Promise<unknown>;
+  readonly resolveHumanRequest: (requestId: string, response: string, userText: string) => Promise<unknown>;
 }
 
 function ReplyForm({
@@ -85,7 +86,7 @@ function ReplyForm({
     if (unanswered >= 0) return go(unanswered);
     if (isTooLong) return;
     const send = async () => {
-      await resolveHumanRequest(requestId, response);
+      await resolveHumanRequest(requestId, response, typedAnswers(questions, answers));
       setSent(response);
       productToast.success(t("work.humanRequest.submitted"));
     };

@@ -52,6 +52,8 @@ export interface AgentRunReply {
   readonly attemptId: string;
   readonly humanRequestId: string;
   readonly response: string;
+  /** What the user has typed of it. */
+  readonly userText?: string | undefined;
 }
 
 /** With what ran the attempt. */

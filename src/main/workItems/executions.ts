@@ -258,9 +258,13 @@ export function workItemHumanRequests(core: WorkItemsCore) {
       workItemId: string,
       requestId: string,
       response: string,
+      userText: string,
     ) {
       const { tenantId, bearer } = await requireRequest(workspaceId, workItemId, requestId);
-      const body = { response: requestText(response, 5000, "DESKTOP_WORK_HUMAN_RESPONSE_INVALID") };
+      const body = {
+        response: requestText(response, 5000, "DESKTOP_WORK_HUMAN_RESPONSE_INVALID"),
+        userText,
+      };
       await client.resolveExecutionHumanRequestV1(tenantId, requestId, body, bearer);
     },
   };

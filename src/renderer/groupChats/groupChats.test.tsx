@@ -204,6 +204,7 @@ test("what was begun for the room goes there, and an answer to the agent that as
       action: "answer",
       sourceMessageId: "a-1",
       text: "Customers",
+      userText: "Customers",
       attachmentIds: [],
     }),
   );

@@ -162,7 +162,7 @@ export const workItemsRequests = requestGroup("workItems", {
     orNone(text("activeQuestionId")),
     version,
   ).returns<WorkItemHumanRequestDraft>(),
-  resolveExecutionHumanRequest: request(...humanRequest, text("response")),
+  resolveExecutionHumanRequest: request(...humanRequest, text("response"), text("userText")),
 
   loadCollaboration: request(
     ...item,

@@ -166,7 +166,15 @@ export const executionRequestOperations = {
   resolveExecutionHumanRequestV1: operation(
     `POST ${HUMAN_REQUEST}:resolve`,
     ...request,
-    body(z.lazy(() => z.object({ response: z.string().check(z.trim(), z.minLength(1), z.maxLength(5000)) }))),
+    body(
+      z.lazy(() =>
+        z.object({
+          response: z.string().check(z.trim(), z.minLength(1), z.maxLength(5000)),
+          /** What its sender has typed of it. */
+          userText: z.optional(boundedString(5000)),
+        }),
+      ),
+    ),
   ),
   getExecutionHumanRequestDraftV1: operation(
     `GET ${HUMAN_REQUEST}/draft`,

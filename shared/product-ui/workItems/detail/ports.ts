@@ -88,7 +88,7 @@ export interface ExecutionPort extends ReplyDraftPort {
   readonly approve: (approvalId: string, scope: "ONCE" | "TASK") => Promise<void>;
   readonly deny: (approvalId: string, reason: string, mode?: "REVISION") => Promise<void>;
   readonly humanRequest: (requestId: string) => Promise<WorkItemHumanRequest>;
-  readonly resolveHumanRequest: (requestId: string, response: string) => Promise<void>;
+  readonly resolveHumanRequest: (requestId: string, response: string, userText: string) => Promise<void>;
   readonly humanReplyAttachments: HumanReplyAttachmentPort;
   /** Without a notice, anything may have changed. */
   readonly subscribe: (

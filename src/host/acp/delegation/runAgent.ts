@@ -144,7 +144,8 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
     // Continuations end with the session, as on a restart, but the attempt goes on waiting.
     const humanRequestId = readOptionalProtocolIdentifier(params["humanRequestId"], 128, INVALID);
     if (humanRequestId === undefined || !rejoinMention) return refuse(RESUME_INVALID);
-    const reply = { attemptId: resumeAttemptId, humanRequestId, response: message };
+    const { userText } = turn.context;
+    const reply = { attemptId: resumeAttemptId, humanRequestId, response: message, userText };
     const result = await projectRun(call, host, delegate, (onProgress) =>
       rejoinMention(host.workspaceId, delegate, reply, signal, onProgress),
     );
@@ -173,7 +174,16 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
       );
     if (!continueMention) return refuse("WORKBENCH_AGENT_RUNTIME_RESUME_UNAVAILABLE");
     const { attemptId, humanRequestId, provider, model, runtimeId } = paused.result;
-    const resumption = { attemptId, humanRequestId, provider, model, runtimeId, response: message };
+    const { userText } = turn.context;
+    const resumption = {
+      attemptId,
+      humanRequestId,
+      provider,
+      model,
+      runtimeId,
+      response: message,
+      userText,
+    };
     return continueMention(host.workspaceId, delegate, resumption, signal, onProgress).catch(
       (failure: unknown) => {
         if (!rejoinMention || failureCode(failure) !== "DESKTOP_AGENT_HUMAN_REQUEST_INVALID") throw failure;

@@ -188,7 +188,13 @@ export function mentionRuns(
     if (request.requestId !== humanRequestId || request.attemptId !== attemptId) throw requestInvalid();
     return {
       status: request.status,
-      send: () => client.resolveExecutionHumanRequestV1(tenantId, humanRequestId, { response }, bearer),
+      send: () =>
+        client.resolveExecutionHumanRequestV1(
+          tenantId,
+          humanRequestId,
+          { response, userText: reply.userText },
+          bearer,
+        ),
     };
   }
 

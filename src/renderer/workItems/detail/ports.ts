@@ -49,8 +49,8 @@ export function executionPort(page: PortContext): ExecutionPort {
     humanRequest: (id) => controller.loadExecutionHumanRequest(...item, id),
     loadDraft: (id) => controller.loadExecutionHumanRequestDraft(...item, id),
     saveDraft: (...values) => controller.saveExecutionHumanRequestDraft(...item, ...values),
-    resolveHumanRequest: (id, response) =>
-      decide("human-request", id, () => controller.resolveExecutionHumanRequest(...item, id, response)),
+    resolveHumanRequest: (id, ...answer) =>
+      decide("human-request", id, () => controller.resolveExecutionHumanRequest(...item, id, ...answer)),
     humanReplyAttachments: desktopHumanReplyAttachments(controller, ...item),
     subscribe(notify, onState) {
       const reloadAll = () => {
