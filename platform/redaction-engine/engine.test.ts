@@ -225,6 +225,33 @@ test("a replacement that says what was found elsewhere isn't used, unless that i
   expect(text).toBe("[内容] 138001380019 [电话] [电话]");
 });
 
+test("texts keep their characters, whatever encoding they come in", async () => {
+  const encode = (text: string, encoding: string) =>
+    execFileSync(python, [
+      "-c",
+      "import sys; sys.stdout.buffer.write(sys.argv[1].encode(sys.argv[2]))",
+      text,
+      encoding,
+    ]);
+  const tables = {
+    cp1252: "Name;Straße\nJürgen Müller;Königsallee 5\n",
+    gb18030: "姓名,电话\n李娜,\n",
+    cp950: "姓名,電話\n陳淑芬,\n",
+    cp932: "氏名,電話番号\n佐藤 さくら,\n",
+    cp949: "이름,전화번호\n김민준,\n",
+    "utf-8": "姓名,电话\n李娜,\n",
+    "utf-8-sig": "姓名,电话\n李娜,\n",
+  };
+  for (const [encoding, table] of Object.entries(tables)) {
+    const { text } = await redact("a.csv", encode(table + PHONE, encoding));
+    // Without the mark, Excel would take UTF-8 for something else.
+    expect(text).toBe(`${encoding === "utf-8" ? "" : "\ufeff"}${table}[电话]`);
+  }
+  const page = `<?xml version="1.0" encoding="gb2312"?><meta content="text/html; charset=gb2312"><p>电话`;
+  const { text } = await redact("a.html", encode(page + PHONE, "gb18030"));
+  expect(text).toBe(`${page.replaceAll("gb2312", "utf-8")}[电话]`);
+});
+
 test("JSON and markup keep their form, and hide nothing behind escapes and tags", async () => {
   const json = await redact("a.json", `{"n": ${PHONE}, "s": "\\u0031380013\\u0038000", "k": 5}`);
   expect(JSON.parse(json.text ?? "")).toEqual({ n: "[电话]", s: "[电话]", k: 5 });
@@ -249,11 +276,12 @@ test("a page's texts are those that a browser shows, however its lines are broke
 
 test("pictures written into a page are looked into, and one that can't be read is counted", async () => {
   const inBase64 = (type: string, text: string) => `<img src="data:image/${type};base64,${btoa(text)}">`;
-  const page = inBase64("svg+xml", `<svg><text>${PHONE}</text></svg>`) + inBase64("heic", "unknown");
+  const page =
+    inBase64("svg+xml", `<svg><text>${PHONE}</text></svg>`) + inBase64("heic", "\0\0\0\x18ftypheic");
   const { text, receipt } = await redact("a.html", page);
   const [drawing = "", unread = ""] = text?.match(/(?<=base64,)[^"]+/g) ?? [];
   expect(Buffer.from(drawing, "base64").toString()).toBe("<svg><text>[电话]</text></svg>");
-  expect(atob(unread)).toBe("unknown");
+  expect(atob(unread)).toContain("heic");
   expect(receipt).toMatchObject({ skippedCount: 1, warnings: ["document-coverage-unverified"] });
 });
 
@@ -288,6 +316,63 @@ test("a document loses findings in split runs, comments, links, deleted text, em
   expect(textOf(inner["xl/sharedStrings.xml"])).toBe(
     "<sst><si><r><t>[电话]</t></r><r><t></t></r></si></sst>",
   );
+});
+
+/** A record of Windows' vector pictures: a text that goes on where the last one ended, and each letter 10 wide. */
+function drawnText(x: number, text: string): Buffer {
+  const [start, widths] = [76, 76 + 2 * text.length + ((2 * text.length) % 4)];
+  const record = Buffer.alloc(widths + 4 * text.length);
+  const numbers = [
+    [0, 84],
+    [4, record.length],
+    [36, x],
+    [44, text.length],
+    [48, start],
+    [72, widths],
+  ];
+  for (const [at = 0, value = 0] of numbers) record.writeUInt32LE(value, at);
+  record.write(text, start, "utf16le");
+  for (let index = 0; index < text.length; index++) record.writeUInt32LE(10, widths + 4 * index);
+  return record;
+}
+
+test("what is embedded is read by its content; what can't be read stays whole, and what can't be changed is taken out", async () => {
+  const header = Buffer.alloc(88);
+  header.writeUInt32LE(1, 0);
+  header.writeUInt32LE(88, 4);
+  header.write(" EMF", 40);
+  // Its bytes would read as a phone number.
+  const video = Buffer.concat([Buffer.from("\0\0\0\x18ftypmp42"), Buffer.from(` ${PHONE} `)]);
+  const written = async (parts: Record<string, string | Uint8Array>) =>
+    redact("a.docx", await packageOf({ "word/document.xml": "<w:document/>", ...parts }));
+  const { parts, receipt } = await written({
+    "word/embeddings/text.bin": await writeZip([
+      { name: "mimetype", content: "application/vnd.oasis.opendocument.text" },
+      { name: "content.xml", content: `<text:p>138<text:span>00138000</text:span></text:p>` },
+    ]),
+    "word/embeddings/table.csv": Buffer.concat([
+      Buffer.from([0xd0, 0xd5, 0xc3, 0xfb, 0x2c, 0xb5, 0xe7, 0xbb, 0xb0]),
+      Buffer.from(`\n${PHONE}`),
+    ]),
+    "word/media/drawing.emf": Buffer.concat([header, drawnText(0, "13800"), drawnText(50, "138000")]),
+    "word/media/video.mp4": video,
+    "word/fonts/font1.odttf": video,
+  });
+  const inner = unzip(parts["word/embeddings/text.bin"] ?? new Uint8Array());
+  expect(textOf(inner["content.xml"])).toBe("<text:p>[电话]<text:span></text:span></text:p>");
+  expect(textOf(parts["word/embeddings/table.csv"])).toBe("姓名,电话\n[电话]");
+  expect(parts["word/media/drawing.emf"]).toHaveLength(0);
+  expect(textOf(parts["word/media/video.mp4"])).toBe(video.toString());
+  expect(textOf(parts["word/fonts/font1.odttf"])).toBe(video.toString());
+  expect(receipt).toMatchObject({ matchedCount: 3, recognitionCoverage: "needs-review" });
+  const withFont = await written({ "word/fonts/font1.odttf": video });
+  expect(withFont.receipt.outcome).toBe("no-match");
+  const withVideo = await written({ "word/media/video.mp4": video });
+  expect(withVideo.receipt).toMatchObject({
+    matchedCount: 0,
+    skippedCount: 1,
+    recognitionCoverage: "needs-review",
+  });
 });
 
 test("a workbook loses findings in numbers, hidden sheets and formulas, and results computed from them", async () => {

@@ -40,6 +40,13 @@ def apply_edits(text, edits):
     return "".join(parts)
 
 
+class Unchangeable:
+    """A document that can be read, but not written."""
+
+    def write(self, _edits):
+        raise EngineError("EMBEDDED_OBJECT_UNSUPPORTED")
+
+
 class Report:
     """What a copy's reader should know beside the replacements."""
 
@@ -65,6 +72,6 @@ class Budget:
         self._left = MAX_UNPACKED_BYTES
 
     def take(self, size):
-        self._left -= size
-        if self._left < 0:
+        if size > self._left:
             raise EngineError("DOCUMENT_TOO_LARGE")
+        self._left -= size

@@ -5,20 +5,34 @@ import json
 import os
 import posixpath
 import re
+import tempfile
 
 from .conversion import convert
 from .documents import Budget, Edit, Fragment, Report, apply_edits
-from .embedded import TextWithPictures
 from .errors import EngineError
-from .markup import MarkupDocument
-from .office import PICTURES, OfficeDocument
-from .pictures import PictureDocument
-from .recognition import NAME_TYPES, Finding, merge
-from .rules import any_of
-from .text_files import JsonDocument, TextDocument, decode
+from .findings import find_all, finds_more
+from .formats import PACKAGES, open_file, open_part
+from .office import OfficeDocument
+from .pictures import PICTURES
 
 _CONVERTED = {".doc": ".docx", ".xls": ".xlsx", ".ppt": ".pptx"}
-_PACKAGES = (".docx", ".xlsx", ".pptx", ".docm", ".xlsm", ".pptm")
+_MAX_DEPTH = 4
+# Each takes seconds.
+_MAX_CONVERSIONS = 10
+# What goes with a document nevertheless, and is said to be unread.
+_UNREADABLE = (
+    "CONVERSION_FAILED",
+    "CONVERSION_UNAVAILABLE",
+    "DOCUMENT_ENCRYPTED",
+    "DOCUMENT_TOO_LARGE",
+    "EMBEDDED_OBJECT_UNSUPPORTED",
+    "FILE_INVALID",
+    "IMAGE_TOO_LARGE",
+    "MULTIFRAME_IMAGE_UNSUPPORTED",
+    "STRUCTURED_TEXT_INVALID",
+    "TEXT_ENCODING_UNSUPPORTED",
+    "XML_UNSUPPORTED",
+)
 _MAX_BYTES = 25 * 1024 * 1024
 _MAX_DETAILS = 50_000
 _MAX_DETAIL_BYTES = 15 * 1024 * 1024
@@ -47,6 +61,8 @@ class Context:
         # Tells whether a text holds anything that must be gone, as soon as that is known.
         self.holds_finding = None
         self._reader = None
+        self._depth = 0
+        self.conversions = _MAX_CONVERSIONS
 
     def text_reader(self):
         self._reader = self._reader or self._engine.text_reader()
@@ -60,106 +76,41 @@ class Context:
         self.report.skipped += 1
         self.report.warnings.add("document-coverage-unverified")
 
-    def open_picture(self, content, suffix, location):
-        """A picture inside a document, which may hold some that nothing here can read."""
+    def open_part(self, content, suffix, location):
+        """What is embedded in a document. Gives nothing for what has no text, or none that can be read."""
+        self._depth += 1
         try:
-            return PictureDocument(content, suffix, {**location, "part": "image"}, self)
+            if self._depth > _MAX_DEPTH:
+                raise EngineError("DOCUMENT_TOO_LARGE")
+            return open_part(content, suffix, location, self)
         except EngineError as error:
-            if error.reason not in ("FILE_INVALID", "IMAGE_TOO_LARGE", "MULTIFRAME_IMAGE_UNSUPPORTED"):
+            if error.reason not in _UNREADABLE:
                 raise
             self.leave_unread()
             return None
+        finally:
+            self._depth -= 1
 
+    def convert(self, content, suffix):
+        """A document of an older program, as one that can be read."""
+        if self.conversions == 0:
+            raise EngineError("CONVERSION_UNAVAILABLE")
+        self.conversions -= 1
+        with tempfile.TemporaryDirectory(prefix="embedded-") as folder:
+            path = os.path.join(folder, f"embedded{suffix}")
+            with open(path, "wb") as file:
+                file.write(content)
+            return convert(path, _CONVERTED[suffix][1:], self._engine)
 
-def _open(content, suffix, context):
-    if suffix == ".pdf":
-        from .pdf import PdfDocument
-
-        return PdfDocument(content, context)
-    if suffix in PICTURES:
-        return PictureDocument(content, suffix, {"part": "image", "index": 1}, context)
-    if suffix in _PACKAGES:
-        return OfficeDocument(content, suffix, context)
-    text = decode(content)
-    if "data:image/" in text:
-        return TextWithPictures(text, lambda rest: _open_text(rest, suffix), context)
-    return _open_text(text, suffix)
-
-
-def _open_text(text, suffix):
-    if suffix in (".json", ".jsonl"):
-        return JsonDocument(text, suffix)
-    if suffix in (".xml", ".html", ".htm", ".vue"):
-        return MarkupDocument(text, is_html=suffix != ".xml")
-    return TextDocument(text, suffix)
-
-
-_LETTER = "[0-9A-Za-z]"
-# No number inside a longer one.
-_START = rf"(?:(?<!{_LETTER})|(?!{_LETTER}))"
-_END = rf"(?:(?!{_LETTER})|(?<!{_LETTER}))"
-_GRAM = 6
-
-
-def _is_apart(text, start, end):
-    """Whether what stands there is no part of a longer number or word."""
-    return not any(0 < at < len(text) and re.fullmatch(f"{_LETTER}{{2}}", text[at - 1 : at + 1]) for at in (start, end))
-
-
-class Found:
-    """The values that were found in a file, which must be gone from everywhere in it."""
-
-    def __init__(self, by_value):
-        # Recognised by their surroundings, these may be missed elsewhere.
-        names = [value for value, finding in by_value.items() if finding.type in NAME_TYPES]
-        self.names = re.compile(f"{_START}(?:{any_of(names)}){_END}") if names else None
-        # By how they begin: the lengths of the others, of which there may be tens of thousands.
-        self._lengths = {}
-        self._values = set()
-        for value, finding in by_value.items():
-            if finding.type not in NAME_TYPES and len(value) >= _GRAM:
-                self._values.add(value)
-                self._lengths.setdefault(value[:_GRAM], set()).add(len(value))
-
-    def is_in(self, text):
-        if self.names and self.names.search(text):
-            return True
-        lengths = self._lengths
-        if not lengths:
-            return False
-        # The text's own pieces are looked up, since many values begin alike.
-        return any(
-            text[start : start + length] in self._values and _is_apart(text, start, start + length)
-            for start in range(len(text) - _GRAM + 1)
-            if (gram := text[start : start + _GRAM]) in lengths
-            for length in lengths[gram]
-        )
-
-
-def _find_all(fragments, recognizer):
-    found = recognizer.find_all([(fragment.text, fragment.cells) for fragment in fragments])
-    by_value = {}
-    for fragment, findings in zip(fragments, found):
-        for finding in findings:
-            value = fragment.text[finding.start : finding.end]
-            if len(value.strip()) > 1:
-                by_value.setdefault(value, finding)
-    values = Found(by_value)
-    if values.names:
-        for index, fragment in enumerate(fragments):
-            known = {(finding.start, finding.end) for finding in found[index]}
-            more = [
-                by_value[match[0]]._replace(start=match.start(), end=match.end(), review=True)
-                for match in values.names.finditer(fragment.text)
-                if match.span() not in known
-            ]
-            if more:
-                found[index] = merge([*found[index], *more])
-    for index, fragment in enumerate(fragments):
-        if fragment.type and (strategy := recognizer.strategy(fragment.type)):
-            # Elsewhere, such a word may mean something else.
-            found[index] = [Finding(0, len(fragment.text), fragment.type, strategy)]
-    return found, values
+    def write_part(self, document, edits):
+        """What can't be changed is taken out. The document around it still refers to it, and shows its picture."""
+        try:
+            return document.write(edits)
+        except EngineError as error:
+            if error.reason not in ("EMBEDDED_OBJECT_UNSUPPORTED", "OUTPUT_VERIFICATION_FAILED"):
+                raise
+            self.leave_unread()
+            return b""
 
 
 class Redactor:
@@ -184,11 +135,11 @@ class Redactor:
             content = convert(entry["input"], suffix[1:], self._engine)
             context.report.warnings.add("office-format-converted")
 
-        document = _open(content, suffix, context)
+        document = open_file(content, suffix, context)
         name = Fragment(posixpath.splitext(entry["fileName"])[0], _NAME, "metadata")
         fragments = [*document.fragments, name]
         self._engine.progress("recognize")
-        found, values = _find_all(fragments, self._recognizer)
+        found, values = find_all(fragments, self._recognizer)
         context.holds_finding = values.is_in
         self._engine.progress("generate")
         edits, details = self._replace(fragments, found, values, context.report)
@@ -206,7 +157,8 @@ class Redactor:
                 "warnings": ["office-format-converted"] if suffix != source_suffix else [],
             }
         file_name = _name_copy(name.text, edits.pop(len(fragments) - 1, ()), suffix)
-        copy = document.write(edits) if edits else content
+        is_text = suffix not in (".pdf", *PICTURES, *PACKAGES)
+        copy = document.write(edits) if edits or is_text else content
         self._engine.progress("verifying")
         if edits:
             self._verify(copy, suffix, values)
@@ -221,24 +173,27 @@ class Redactor:
                 continue
             changes = []
             for finding in findings:
-                value = fragment.text[finding.start : finding.end]
-                text = self._replacer.replace(value, finding, values.is_in)
+                text = self._replacer.replace(finding.whole, finding, values.is_in) if finding.whole else ""
                 changes.append(Edit(finding.start, finding.end, text))
-                details.append((value, text, finding.review, fragment.location))
+                if finding.whole:
+                    details.append((finding.whole, text, finding.review, fragment.location))
             edits[index] = changes
             if fragment.kind in kinds:
-                report.adjust(kinds[fragment.kind], len(findings))
+                report.adjust(kinds[fragment.kind], sum(finding.whole != "" for finding in findings))
         return edits, details
 
     def _verify(self, copy, suffix, values):
-        """Reads the copy again: nothing that was found may be in it."""
+        """Reads the copy again: nothing that was found may be in it, nor anything else that would be found now."""
         if suffix in PICTURES:
             return
         context = Context(self._engine, self._recognizer, self._request)
         context.reads_pictures = False
+        context.conversions = 0
         context.progress = lambda *_, **__: None
-        document = _open(copy, suffix, context)
+        document = open_file(copy, suffix, context)
         is_left = any(values.is_in(fragment.text) for fragment in document.fragments)
+        if suffix == ".pdf" or isinstance(document, OfficeDocument):
+            is_left = is_left or finds_more(document.fragments, self._recognizer, self._replacer.texts)
         if is_left or (isinstance(document, OfficeDocument) and document.shows(values.is_in)):
             raise EngineError("OUTPUT_VERIFICATION_FAILED")
 

@@ -5,6 +5,7 @@ import re
 
 from .documents import Fragment
 from .errors import EngineError
+from .lines import MAY_END
 
 _TOKEN = re.compile(
     # One that is never closed goes on to the end, so that it is read once.
@@ -31,13 +32,12 @@ _HTML_BLOCKS = frozenset(
 # Everywhere else, a browser shows any run of these as one space.
 _PREFORMATTED = frozenset("pre textarea".split())
 _SPACES = re.compile(r"[ \t\r\n\f]+")
-# Styles set elements apart that would form one word without them.
-_WHOLE_END = re.compile(r"(?:\d{7}|@[\w.-]+\.\w+)\Z")
-_WHOLE_START = re.compile(r"\+?\d{7}|[\w.+-]+@")
 # Their content is no markup.
 _PROGRAM = re.compile(r"<(script|style)\b", re.IGNORECASE)
-# Paragraphs, shared strings, text written in a cell, and comments of a sheet.
-_OFFICE_GROUPS = frozenset("p si is text".split())
+# Paragraphs, shared strings, text written in a cell, and comments of a sheet; headings of OpenDocument, texts of Visio.
+_OFFICE_GROUPS = frozenset("p si is text h Text".split())
+# OpenDocument has a paragraph's text in these.
+_RUNS = frozenset("p h span a".split())
 _TABLES = frozenset("tbl table".split())
 _CELLS = frozenset("tc td th".split())
 _HTML_BREAKS = frozenset("br hr".split())
@@ -178,15 +178,16 @@ class Markup:
                 return
             # Deleted text and field codes stand between the words that they interrupt.
             if not is_html:
-                group.setdefault(stack[-1].name, []).append(node)
+                group.setdefault("" if of in _RUNS else of, []).append(node)
                 return
             nodes = group.setdefault("", [])
             if not any(element.name in _PREFORMATTED for element in stack):
                 node.text = _SPACES.sub(" ", node.text)
                 if nodes and nodes[-1].text[-1:].isspace():
                     node.text = node.text.removeprefix(" ")
-            if nodes and _WHOLE_START.match(node.text) and _WHOLE_END.search(nodes[-1].text):
-                nodes.append(Node(None, None, "\n"))
+            if nodes and not nodes[-1].text[-1:].isspace() and not node.text[:1].isspace():
+                # Styles may set elements apart that form one word without them.
+                nodes.append(Node(None, None, MAY_END))
             nodes.append(node)
 
         while match := _TOKEN.search(source, position):

@@ -4,6 +4,7 @@ import html
 import re
 
 from .documents import Fragment
+from .encoding import encoding_of
 from .markup import Markup
 
 # What programs write where nobody has given a name.
@@ -61,12 +62,7 @@ def read_xmp(packet):
 
 
 def _decode(content):
-    for encoding in ("utf-8", "gb18030"):
-        try:
-            return content.decode(encoding)
-        except UnicodeDecodeError:
-            continue
-    return content.decode("latin-1")
+    return content.decode(encoding_of(content), "replace")
 
 
 def _read_exif(exif):

@@ -17,7 +17,9 @@ _LOW_CONFIDENCE = 60
 _DOUBTFUL_SHARE = 0.03
 _CERTAIN = 80
 _GUESSED = 40
-_TELLING = re.compile(r"\d{6}|@")
+_TELLING = re.compile(r"\d{6}|@|\d\.\d\d\b")
+# What Tesseract takes a ¥ for.
+_YEN = re.compile(r"[半关兰羊Y](?=\d[\d,]*\.\d\d(?!\d))")
 # With fewer, the text may run another way.
 _FEW_CHARACTERS = 12
 _SMALL_SIDE, _LARGE_SIDE = 1600, 5000
@@ -30,6 +32,9 @@ _BEST_LETTERS, _LARGE_LETTERS = 32, 46
 _CHINESE, _ENGLISH = "chi_sim", "eng"
 _LATIN_SHARE = 0.1
 _SMALLEST_LETTERS = 8
+_RULE_LENGTH, _RULE_WIDTH = 70, 7
+# What a sign is taken for that stands before an amount, and a rule between the cells of a table.
+_MISREAD = ((re.compile(r"[半羊Yf#:;!](?=\d{1,3}(?:,\d{3})*\.\d\d(?!\d))"), "¥"), (re.compile(r"(?<=\d{10})[^\w\s-](?=\d{10})"), "\t"))
 _HTML = "{http://www.w3.org/1999/xhtml}"
 
 
@@ -88,6 +93,36 @@ def _skew(picture):
     best = max(range(-_MAX_SKEW, _MAX_SKEW + 1), key=contrast)
     best = max((best + step / 4 for step in range(-3, 4)), key=contrast)
     return best if abs(best) >= 0.5 and contrast(best) > 1.15 * straight else 0
+
+
+def _runs(ink, length):
+    """Keeps the parts of each column's ink that are at least so long."""
+    import numpy
+
+    if len(ink) < length:
+        return numpy.zeros_like(ink)
+    sums = numpy.cumsum(numpy.pad(ink, ((1, 0), (0, 0))), axis=0, dtype=numpy.int32)
+    starts = sums[length:] - sums[:-length] == length
+    covered = numpy.cumsum(numpy.pad(starts, ((1, length - 1), (0, 0))), axis=0, dtype=numpy.int32)
+    return covered[1:] - numpy.pad(covered, ((length, 0), (0, 0)))[: len(ink)] > 0
+
+
+def _without_rules(gray):
+    """A table's lines look like letters, or join its cells."""
+    import numpy
+    from PIL import Image, ImageFilter
+
+    picture = numpy.array(gray)
+    ink = numpy.array(gray.filter(ImageFilter.BoxBlur(12))).astype(numpy.int16) - picture > 24
+    for pixels, marks in ((picture, ink), (picture.T, ink.T)):
+        rules = _runs(marks, _RULE_LENGTH)
+        # The strokes of large letters are thicker.
+        rules &= ~_runs(rules.T, _RULE_WIDTH).T
+        for side in (-1, 1):
+            rules |= numpy.roll(rules, side, axis=1)
+        beside = numpy.maximum(numpy.roll(pixels, _RULE_WIDTH, axis=1), numpy.roll(pixels, -_RULE_WIDTH, axis=1))
+        pixels[rules] = beside[rules]
+    return Image.fromarray(picture)
 
 
 class _Line:
@@ -237,6 +272,8 @@ class Reading:
             for word in element.iter(f"{_HTML}span"):
                 if word.get("class") == "ocrx_word":
                     self._take_word(line, word)
+            for signs, meant in _MISREAD:
+                line.text = signs.sub(meant, line.text)
             if line.text.strip():
                 angle = re.search(r"textangle (\d+)", element.get("title"))
                 angles += [int(angle[1]) if angle else 0] * len(line.text)
@@ -244,6 +281,7 @@ class Reading:
         self.turned = -_median(angles) % 360 if angles else 0
 
     def _add(self, line):
+        line.text = _YEN.sub("¥", line.text)
         # Rules between the rows of a table look like a very small 一, and leaves like signs that nobody has written.
         if line.band()[1] >= _SMALLEST_LETTERS and (line.confidence >= _GUESSED or _TELLING.search(line.text)):
             self.text += "\n" if self.text else ""
@@ -375,7 +413,7 @@ class TextReader:
         gray = _turn(picture, view.degrees, view.scale)[0].convert("L")
         # Tesseract takes the lighter part for paper.
         light = ImageOps.invert(gray) if _median(gray.resize((64, 64)).tobytes()) < 110 else gray
-        light.save(content, "PNG", compress_level=1)
+        _without_rules(light).save(content, "PNG", compress_level=1)
         command = [self._program, "stdin", "stdout", "-l", language, "--psm", "12" if finds_direction else "11"]
         # The last tells letters from paper by what is around them, as photos are lit unevenly.
         for setting in ("tessedit_create_hocr=1", "hocr_char_boxes=1", "thresholding_method=2"):

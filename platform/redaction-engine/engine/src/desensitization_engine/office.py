@@ -5,53 +5,21 @@ import itertools
 import posixpath
 import re
 import urllib.parse
-import zipfile
 
+from .archive import suffix_of, write_archive
 from .documents import Edit, Fragment, apply_edits
 from .errors import EngineError
 from .markup import Markup, attribute
 from .office_parts import FORMULAS, Part, People, follow_renamed_sheets
-from .spreadsheet import Sheet, settle_formulas
+from .spreadsheet import SharedStrings, Sheet, settle_formulas
 
-_MAIN_PARTS = {".doc": "word/document.xml", ".xls": "xl/workbook.xml", ".ppt": "ppt/presentation.xml"}
-_MAX_ENTRIES = 10_000
-_MAX_DEPTH = 3
-PICTURES = (".png", ".jpg", ".jpeg", ".bmp", ".tif", ".tiff", ".webp", ".gif")
-_PACKAGES = (".docx", ".xlsx", ".pptx", ".docm", ".xlsm", ".pptm")
+# By the letters with which the suffixes of their documents begin.
+MAIN_PARTS = {".doc": "word/document.xml", ".xls": "xl/workbook.xml", ".ppt": "ppt/presentation.xml"}
 _SHEET = re.compile(r"xl/worksheets/[^/]+\.xml")
 _SHEET_NAME_FORBIDDEN = re.compile(r"[\[\]:*?/\\']")
 _SYMBOL = re.compile(r"\W")
 _HEADINGS = ("tableColumn@name", "cacheField@name")
-_COMPOUND_FILE = b"\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1"
-
-
-def _suffix(name):
-    # Also of "_rels/.rels", which is all suffix.
-    _, dot, suffix = posixpath.basename(name).rpartition(".")
-    return dot + suffix.lower() if dot else ""
-
-
-def _read_package(content, budget):
-    """The parts by name; refuses what unpacks to too much, before it is unpacked."""
-    if content.startswith(_COMPOUND_FILE):
-        raise EngineError("DOCUMENT_ENCRYPTED")
-    try:
-        with zipfile.ZipFile(io.BytesIO(content)) as package:
-            entries = package.infolist()
-            if len(entries) > _MAX_ENTRIES:
-                raise EngineError("DOCUMENT_TOO_LARGE")
-            if any(entry.flag_bits & 1 for entry in entries):
-                raise EngineError("DOCUMENT_ENCRYPTED")
-            names = [entry.filename.lower() for entry in entries]
-            if len(set(names)) < len(names):
-                raise EngineError("FILE_INVALID")
-            budget.take(sum(entry.file_size for entry in entries))
-            return {entry.filename: package.read(entry) for entry in entries if not entry.is_dir()}
-    except (zipfile.BadZipFile, NotImplementedError, EOFError, OSError, ValueError, RuntimeError):
-        raise EngineError("FILE_INVALID") from None
-    except Exception as error:
-        # zlib has an exception of its own.
-        raise error if isinstance(error, EngineError) else EngineError("FILE_INVALID") from None
+_PROGRAMS = re.compile(r"vbaProject\.bin\Z|printerSettings")
 
 
 def _decode_xml(content):
@@ -75,12 +43,10 @@ def _strings_of(content):
             yield match[0].decode(encoding, "replace")
 
 
-class _Binary:
-    """An embedded object, a macro or a printer's settings: kept only if nothing is found in it."""
+class _Program:
+    """Macros or a printer's settings: kept only if nothing is found in them."""
 
     def __init__(self, name, content, location):
-        if content.startswith(_COMPOUND_FILE) and b"PK\x03\x04" in content:
-            raise EngineError("EMBEDDED_OBJECT_UNSUPPORTED")
         if name.endswith("vbaProject.bin"):
             content = b"\n".join(_macro_streams(content))
         text = "\n".join(_strings_of(content))
@@ -136,21 +102,19 @@ def _decompress_macro(data, start):
 
 
 class OfficeDocument:
-    def __init__(self, content, suffix, context, depth=0):
-        if depth > _MAX_DEPTH:
-            raise EngineError("DOCUMENT_TOO_LARGE")
+    def __init__(self, parts, suffix, context):
         self._context = context
-        self._parts = _read_package(content, context.budget)
-        self._suffix = suffix
-        main = _MAIN_PARTS[suffix[:4]]
+        self._parts = parts
+        main = MAIN_PARTS[suffix[:4]]
         if main not in self._parts or "[Content_Types].xml" not in self._parts:
             raise EngineError("FILE_INVALID")
-        self._strings = {}
+        shared = (_decode_xml(self._parts.get(f"xl/{name}.xml", b"")) for name in ("sharedStrings", "styles"))
+        self._strings = SharedStrings(*shared)
         self._people = People() if context.cleans_authors else None
         self._sheet_parts = self._read_sheets() if main == "xl/workbook.xml" else {}
         # Sheets first: they tell where shared strings are shown.
         names = sorted(self._parts, key=lambda name: (_SHEET.fullmatch(name) is None, len(name), name))
-        self._members = [(name, member) for name in names if (member := self._open(name, depth))]
+        self._members = [(name, member) for name in names if (member := self._open(name))]
         self.fragments = []
         self._offsets = {}
         for name, member in self._members:
@@ -174,8 +138,8 @@ class OfficeDocument:
             sheets[part] = (index, attribute(tag, "name") or "", attribute(tag, "state") not in (None, "visible"))
         return sheets
 
-    def _open(self, name, depth):
-        content, suffix = self._parts[name], _suffix(name)
+    def _open(self, name):
+        content, suffix = self._parts[name], suffix_of(name)
         location, kind = self._place(name)
         # The small picture of the first page goes with any change.
         if name.startswith(("[Content_Types].xml", "docProps/thumbnail")) or not content:
@@ -188,15 +152,9 @@ class OfficeDocument:
             if suffix == ".rels":
                 _read_addresses(markup)
             return markup
-        if suffix in PICTURES:
-            return self._context.open_picture(content, suffix, location)
-        if suffix in _PACKAGES:
-            return OfficeDocument(content, suffix, self._context, depth + 1)
-        if suffix in (".doc", ".xls", ".ppt", ".zip", ".pdf", ".rtf"):
-            raise EngineError("EMBEDDED_OBJECT_UNSUPPORTED")
-        if suffix in (".emf", ".wmf", ".wdp"):
-            self._context.leave_unread()
-        return _Binary(name, content, location)
+        if _PROGRAMS.search(name):
+            return _Program(name, content, location)
+        return self._context.open_part(content, suffix, location)
 
     @staticmethod
     def _place(name):
@@ -251,11 +209,11 @@ class OfficeDocument:
         dropped = []
         for name, member in self._members:
             changes = own[name]
-            if isinstance(member, _Binary):
+            if isinstance(member, _Program):
                 if changes and "vbaProject" in name:
                     dropped += [part for part in self._parts if "vbaProject" in part or "vbaData" in part]
+                    self._context.leave_unread()
                 elif changes:
-                    # The document refers to it, and shows its picture.
                     self._parts[name] = b""
             elif isinstance(member, Markup):
                 if not isinstance(member, Sheet):
@@ -266,13 +224,13 @@ class OfficeDocument:
             elif not changes:
                 continue
             else:
-                self._parts[name] = member.write(changes)
+                self._parts[name] = self._context.write_part(member, changes)
         if edits:
             # A small picture of the first page, and signatures that no longer hold.
             dropped += [name for name in self._parts if name.startswith(("docProps/thumbnail", "_xmlsignatures/"))]
         for name in dropped:
             self._drop(name)
-        return self._pack()
+        return write_archive(self._parts)
 
     def _settle_workbook(self, own, edits):
         sheets = [(name, member) for name, member in self._members if isinstance(member, Sheet)]
@@ -379,14 +337,6 @@ class OfficeDocument:
         types = self._parts["[Content_Types].xml"]
         pattern = rb'<Override\b[^<>]*\bPartName="/' + re.escape(name.encode()) + rb'"[^<>]*?(?:/>|></Override>)'
         self._parts["[Content_Types].xml"] = re.sub(pattern, b"", types)
-
-    def _pack(self):
-        output = io.BytesIO()
-        with zipfile.ZipFile(output, "w", zipfile.ZIP_DEFLATED, compresslevel=6) as package:
-            # Readers expect the content types first.
-            for name in sorted(self._parts, key=lambda name: name != "[Content_Types].xml"):
-                package.writestr(zipfile.ZipInfo(name), self._parts[name], zipfile.ZIP_DEFLATED)
-        return output.getvalue()
 
     def shows(self, is_in):
         """Whether a search through the package could meet a text, other than in what only programs go by."""

@@ -5,6 +5,7 @@ import re
 import urllib.parse
 
 from .documents import apply_edits
+from .encoding import encoding_of
 from .errors import EngineError
 from .markup import Markup, Node, patches_of
 from .notes import notes_of, read_xmp
@@ -16,7 +17,7 @@ _ESCAPED = {b"n": b"\n", b"r": b"\r", b"t": b"\t", b"b": b"\b", b"f": b"\f"}
 # After these names stand digests, colours, codes and what programs go by.
 _NO_TEXT = frozenset(
     "ID CheckSum Indexed DeviceRGB DeviceGray DeviceCMYK DA Registry Ordering Lang CharSet Panose NM M CreationDate "
-    "ModDate O U OE UE Perms Cert ByteRange Style OutputConditionIdentifier RegistryName".split()
+    "ModDate O U OE UE Perms Cert ByteRange Style OutputConditionIdentifier RegistryName FontFamily".split()
 )
 # These may stand in a stream of their own.
 _LONG_TEXT = frozenset("JS RC RV V DV".split())
@@ -32,13 +33,8 @@ def _decode(content):
             return content[len(mark) :].decode(encoding, "replace")
     if re.search(rb"[\x00-\x08\x0e-\x1f]", content):
         return ""
-    # Older Chinese programs write their own encoding, which the format doesn't know.
-    for encoding in ("utf-8", "gb18030") if re.search(rb"[\x81-\xfe]{2}", content) else ():
-        try:
-            return content.decode(encoding)
-        except UnicodeDecodeError:
-            continue
-    return content.decode("latin-1")
+    # Older programs write their own encoding, which the format doesn't know.
+    return content.decode(encoding_of(content), "replace")
 
 
 def _text_of(match):

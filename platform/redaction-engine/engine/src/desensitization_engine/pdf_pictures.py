@@ -13,6 +13,8 @@ _MAX_ATTEMPTS = 3
 _SHEET_SCALE = 200 / 72
 # As many shapes without any text may be letters that were turned into outlines.
 _DRAWN_TEXT = 40
+# More may be a text whose font doesn't tell which characters it draws, as printers' programs write it.
+_MAX_UNKNOWN = 5
 
 
 class Sheet:
@@ -194,7 +196,10 @@ class PagePictures:
                 self._paint(int(entry[key][1].split()[0]), places, is_mask=True)
 
     def is_drawn(self, page, text_length):
-        """Whether most of a page's text may be shapes."""
+        """Whether much of a page's text may be nothing but shapes."""
+        characters = (sign for span in page.get_texttrace() for sign, *_ in span["chars"])
+        if sum(sign == 0xFFFD or sign < 0x20 for sign in characters) > _MAX_UNKNOWN:
+            return True
         shapes = sum(kind == "fill-path" for kind, _ in page.get_bboxlog())
         return shapes >= max(_DRAWN_TEXT, 4 * text_length)
 

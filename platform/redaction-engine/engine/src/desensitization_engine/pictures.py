@@ -19,6 +19,7 @@ _MARKER, _END = re.compile(rb"\xff[^\x00\xff\xd0-\xd7]", re.DOTALL), 0xD9
 FORMATS = {
     ".png": "PNG", ".bmp": "BMP", ".webp": "WEBP", ".tif": "TIFF", ".tiff": "TIFF", ".jpg": "JPEG", ".jpeg": "JPEG", ".gif": "GIF",
 }
+PICTURES = tuple(FORMATS)
 
 
 def _held_in(text, holds_finding):

@@ -1,5 +1,6 @@
 """Plain text and JSON."""
 
+import codecs
 import json
 import re
 
@@ -9,25 +10,11 @@ from .errors import EngineError
 _LOCATION = {"part": "document", "index": 1}
 
 
-def decode(content):
-    """Text in any of the encodings that files here come in."""
-    if content.startswith((b"\xff\xfe", b"\xfe\xff")):
-        encodings = ["utf-16"]
-    else:
-        encodings = ["utf-8-sig", "gb18030"]
-    for encoding in encodings:
-        try:
-            text = content.decode(encoding)
-        except UnicodeDecodeError:
-            continue
-        if "\0" not in text:
-            return text
-    raise EngineError("TEXT_ENCODING_UNSUPPORTED")
-
-
 class TextDocument:
-    def __init__(self, text, suffix):
+    def __init__(self, text, suffix, encoding="utf-8"):
         self._is_table = suffix in (".csv", ".tsv")
+        # Without it, spreadsheet programs would take a table for one in the computer's own encoding.
+        self._mark = codecs.BOM_UTF8 if self._is_table and encoding != "utf-8" else b""
         self.fragments = [Fragment(text, _LOCATION)]
 
     def write(self, edits):
@@ -35,7 +22,7 @@ class TextDocument:
             for edit in edits.get(0, ()):
                 # A replacement must not begin another column or row.
                 edit.text = re.sub(r'[",;\t\r\n]', " ", edit.text)
-        return apply_edits(self.fragments[0].text, edits.get(0, ())).encode("utf-8", "replace")
+        return self._mark + apply_edits(self.fragments[0].text, edits.get(0, ())).encode("utf-8", "replace")
 
 
 _TOKEN = re.compile(r'"(?:[^"\\]|\\.)*+"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?')
