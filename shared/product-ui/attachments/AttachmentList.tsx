@@ -8,7 +8,7 @@ import X from "lucide-react/icons/x";
 import type { ReactNode } from "react";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { cn } from "../components/cn.ts";
-import { redactionText, type FileRedaction } from "../desensitization/fileState.ts";
+import { isRedacted, redactionText, type FileRedaction } from "../desensitization/fileState.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { useResources } from "../preview/resourceScope.tsx";
 import { FileChip, FolderChip } from "./FileChip.tsx";
@@ -84,7 +84,7 @@ export function AttachmentList<Attachment extends ListedAttachment>({
             file={file}
             name={relativePath ?? name}
             detail={redactionText(redaction, t) ?? (size === undefined ? undefined : format.bytes(size))}
-            redacted={redaction?.state === "ready"}
+            redacted={isRedacted(redaction)}
             missing={isMissing}
           >
             {chooseButton(name, [group.attachment])}

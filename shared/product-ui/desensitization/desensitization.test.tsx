@@ -7,7 +7,7 @@ import { screen, show, user } from "../../../src/renderer/testing/page.tsx";
 import { createSignal } from "../data/signal.ts";
 import { desensitizationReadinessCode, type ShownStatus } from "./activation.ts";
 import { DesensitizationToggle } from "./DesensitizationToggle.tsx";
-import { redactionText } from "./fileState.ts";
+import { isRedacted, redactionText } from "./fileState.ts";
 import { ProductFileDesensitizationProgress } from "./panel/ProductFileDesensitizationProgress.tsx";
 import { DesensitizationPortContext, type DesensitizationPort } from "./port.ts";
 
@@ -144,4 +144,8 @@ test("a file that can't be read whole says so where it waits to be sent", () => 
     text({ checkCount: 1 }),
     text({ checkCount: 1, notices: ["image", "coverage"] }),
   ]).toEqual(["0 replaced", "0 replaced · Please check", "0 replaced · Partly unread"]);
+  expect([isRedacted({ state: "ready" }), isRedacted({ state: "ready", notices: ["coverage"] })]).toEqual([
+    true,
+    false,
+  ]);
 });

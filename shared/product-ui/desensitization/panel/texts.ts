@@ -25,8 +25,8 @@ export function jobProgress(
 
 /** How one file left, or why it did not. */
 export function outcomeText(file: ResultFileSummary, job: DesensitizationFileJob, t: Translate): string {
-  // What to check is listed below.
-  const redacted = redactionText({ ...file, checkCount: 0, notices: [] }, t);
+  // What else to check is listed below.
+  const redacted = redactionText({ ...file, checkCount: 0 }, t);
   if (redacted) return redacted;
   if (job.stage === "cancelled") return t("desensitization.file.stage.cancelled");
   const reason = file.errorCode ?? job.errorCode;
