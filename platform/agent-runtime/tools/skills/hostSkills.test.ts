@@ -1,0 +1,41 @@
+import {
+  CORVANE_LIST_PERSONAL_SKILLS_METHOD,
+  CORVANE_LIST_WORKSPACE_SKILLS_METHOD,
+} from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { expect, test } from "vitest";
+import { RequestFailure } from "../../protocol/connection.ts";
+import { startConversation } from "../../testing/conversation.ts";
+
+test("where others read, the workspace's skills are listed, and the user's own say why they aren't", async () => {
+  const details = "Others read this conversation.";
+  const minutes = {
+    id: "0193f6d2-0000-7000-8000-00000000000b",
+    layer: "workspace",
+    name: "minutes",
+    description: "Writes minutes",
+    version: 1,
+  };
+  const { cwd, runtime, settings, toolResults } = await startConversation(
+    [
+      { tool: "skill_list", input: {} },
+      { tool: "skill_read", input: { name: "personal:diary" } },
+      "That's only for you.",
+    ],
+    {
+      answer(method) {
+        if (method === CORVANE_LIST_WORKSPACE_SKILLS_METHOD) return { skills: [minutes] };
+        if (method === CORVANE_LIST_PERSONAL_SKILLS_METHOD)
+          throw new RequestFailure(-32_000, "TOOL_OTHERS_READ", { details });
+        return {};
+      },
+    },
+  );
+  const corvane = { personalSkillLibrary: { version: 5 }, workspaceSkillLibrary: { version: 1 } };
+  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane } } });
+  await runtime.prompt(await runtime.open(cwd, settings), "Use my diary skill");
+  expect(toolResults()).toEqual([
+    expect.stringContaining("workspace:minutes: Writes minutes"),
+    `Failed: TOOL_OTHERS_READ: ${details}`,
+  ]);
+  expect(JSON.stringify(runtime.updates)).toContain('"errorCode":"TOOL_OTHERS_READ"');
+});
