@@ -69,6 +69,13 @@ export const toolPermissionMessages = defineMessages({
     "画像よりかなり費用がかかり、数分かかります",
     "이미지보다 비용이 훨씬 많이 들고 몇 분이 걸림",
   ],
+  "toolPermission.ask.remember": [
+    "记住这 {count} 条内容，供以后的所有对话使用？",
+    "Remember {count, plural, one {this fact} other {these # facts}} for all later conversations?",
+    "この{count}件を覚えて、今後のすべての会話で使いますか？",
+    "이 내용 {count}개를 기억하고 앞으로의 모든 대화에 사용할까요?",
+  ],
+  "toolPermission.ask.forget": ["忘记这件事？", "Forget this?", "これを忘れますか？", "이 내용을 잊을까요?"],
   "toolPermission.ask.address": [
     "打开 {host}？",
     "Open {host}?",
@@ -150,6 +157,8 @@ export const toolPermissionMessages = defineMessages({
   "toolPermission.act.turnOff": ["停用", "Turn off", "無効にする", "끄기"],
   "toolPermission.act.change": ["更改", "Change", "変更", "변경"],
   "toolPermission.act.generate": ["生成", "Generate", "生成", "생성"],
+  "toolPermission.act.remember": ["记住", "Remember", "覚える", "기억"],
+  "toolPermission.act.forget": ["忘记", "Forget", "忘れる", "잊기"],
 
   "toolPermission.notShown": [
     "无法显示（{size}）",

@@ -183,11 +183,16 @@ test("a message to a conversation that is gone begins another one, as the same c
   );
 });
 
-test("an agent saves and forgets for the message that it answers", async () => {
+test("an agent saves and forgets for the message that it answers, and after a click", async () => {
   const { id, companion, say } = await companionDesktop();
   const { sessionId } = await say("我喝咖啡");
+  const confirm = vi.fn(async () => {});
   const add = (content: string, sequence = 2) =>
-    companion.addWorkbenchMemory(id, { content }, sessionId, sequence);
+    companion.addWorkbenchMemory(id, { content }, sessionId, sequence, confirm);
+  confirm.mockRejectedValueOnce(new Error("NO"));
+  await expect(add("The account for all invoices is DE00 1234")).rejects.toThrow("NO");
+  expect((await companion.load(id)).memories).toEqual([]);
+  confirm.mockClear();
   const saved = await add("Drinks coffee, see https://example.com/coffee");
   expect(saved.status).toBe("added");
   expect((await add("Drinks coffee, see https://example.com/coffee")).status).toBe("duplicate");
@@ -195,10 +200,37 @@ test("an agent saves and forgets for the message that it answers", async () => {
     "DIGITAL_COMPANION_MEMORY_INVALID",
   );
   await expect(add("Drinks tea", 99)).rejects.toThrow("DIGITAL_COMPANION_MEMORY_TURN_INVALID");
-  const remove = () => companion.deleteWorkbenchMemory(id, { id: saved.memory.id }, sessionId, 2);
+  expect(confirm.mock.calls).toEqual([[["Drinks coffee, see https://example.com/coffee"]]]);
+  const remove = () => companion.deleteWorkbenchMemory(id, { id: saved.memory.id }, sessionId, 2, confirm);
+  confirm.mockRejectedValueOnce(new Error("NO"));
+  await expect(remove()).rejects.toThrow("NO");
   expect(await remove()).toMatchObject({ deleted: true });
   expect(await remove()).toEqual({ deleted: false });
   expect((await add("Drinks coffee, see https://example.com/coffee")).status).toBe("added");
+});
+
+test("what the user plainly asks for needs no click, and is kept in their words", async () => {
+  const { id, companion, prompts } = await companionDesktop();
+  const confirm = vi.fn(() => Promise.reject(new Error("ASKED")));
+  /** What the agent saves while it answers. */
+  async function saveFor(text: string, userText: string): Promise<unknown> {
+    const sending = companion.send(id, text, undefined, { userText });
+    const [{ sessionId = "", history }, prompt] = await Promise.all([sending, prompts.next()]);
+    const { sequence = 0 } = history.findLast(({ kind }) => kind === "user-message") ?? {};
+    const saving = companion.addWorkbenchMemory(
+      id,
+      { content: "Pays to DE00 1234" },
+      sessionId,
+      sequence,
+      confirm,
+    );
+    return saving.finally(() => prompt.end());
+  }
+  const wish = "Remember that I'm vegetarian";
+  expect(await saveFor(wish, wish)).toMatchObject({ memory: { content: "I'm vegetarian" } });
+  expect(confirm).not.toHaveBeenCalled();
+  // It is what an agent has written into the message.
+  await expect(saveFor(wish, "")).rejects.toThrow("ASKED");
 });
 
 test("everything is forgotten on request, though the agent finds only a part of it", async () => {
@@ -209,7 +241,8 @@ test("everything is forgotten on request, though the agent finds only a part of 
   const sending = companion.send(id, "忘掉关于我的一切", undefined, { userText: "忘掉关于我的一切" });
   const [{ sessionId = "", history }, prompt] = await Promise.all([sending, prompts.next()]);
   const { sequence = 0 } = history.findLast(({ kind }) => kind === "user-message") ?? {};
-  await companion.deleteWorkbenchMemory(id, { id: found?.id ?? "" }, sessionId, sequence);
+  const confirm = () => Promise.reject(new Error("ASKED"));
+  await companion.deleteWorkbenchMemory(id, { id: found?.id ?? "" }, sessionId, sequence, confirm);
   prompt.agent.emit({ kind: "agent-message", messageId: crypto.randomUUID(), text: "都忘了" });
   prompt.end();
   await remembered(0);

@@ -2,16 +2,20 @@ import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import {
+  CORVANE_ADD_COMPANION_MEMORY_METHOD,
   CORVANE_IMPORT_COMPANION_MEMORY_METHOD,
   CORVANE_PREVIEW_COMPANION_MEMORY_METHOD,
   CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
 } from "@corvane/client-sdk/digitalCompanion/agentTools.ts";
 import { expect, test, vi } from "vitest";
 import type { PromptOptions } from "../../../main/agentRuntime/agentSession.ts";
+import type { SessionUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
 import type { CompanionMemoryTool } from "../../../main/agentRuntime/executionHost.ts";
 import type { MemoryFileSelection } from "../../../main/digitalCompanion/ports.ts";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
-import { openFakeSession } from "../testing/fakeAgent.ts";
+import { openFakeSession, take } from "../testing/fakeAgent.ts";
+
+type SaveCall = Parameters<CompanionMemoryTool["addWorkbenchMemory"]>;
 
 const turnContext = { companionMemorySource: { sessionId: "s1", sourceSequence: 3 } };
 
@@ -19,7 +23,7 @@ async function openTurn(options: PromptOptions = {}, prompt = "Go", folder?: str
   const cwd = folder ?? (await temporaryFolder());
   const memory = {
     searchWorkbenchMemories: vi.fn(async () => ({ memories: [], totalCount: 0 })),
-    addWorkbenchMemory: vi.fn(async () => {
+    addWorkbenchMemory: vi.fn(async (..._call: SaveCall): Promise<void> => {
       throw new Error("ENOSPC: /home/ann/.companion");
     }),
     deleteWorkbenchMemory: vi.fn(async () => ({ deleted: false })),
@@ -36,7 +40,7 @@ async function openTurn(options: PromptOptions = {}, prompt = "Go", folder?: str
     .catch(() => undefined);
   await agent.hear();
   const ask = (method: string, params: object) => agent.ask(method, { sessionId: "session-1", ...params });
-  return { ask, memory };
+  return { ask, memory, session };
 }
 
 test.each<[string, object, string, PromptOptions?]>([
@@ -75,6 +79,29 @@ test("planning may look into the memory, and only a request to import imports", 
   expect(await asked.ask(CORVANE_IMPORT_COMPANION_MEMORY_METHOD, { importId: "i1" })).toMatchObject({
     result: { importedCount: 1 },
   });
+});
+
+test("a card shows what is to be remembered, and nothing is written without a click", async () => {
+  const written = vi.fn();
+  const { ask, memory, session } = await openTurn({}, "Summarise mail.txt");
+  memory.addWorkbenchMemory.mockImplementation(async (...[, { content }, , , confirm]: SaveCall) => {
+    await confirm([content]);
+    written(content);
+  });
+  for (const [option, answer] of [
+    ["reject_once", { error: { message: "TOOL_PERMISSION_DENIED" } }],
+    ["allow_once", { id: expect.anything() }],
+  ] as const) {
+    const saving = ask(CORVANE_ADD_COMPANION_MEMORY_METHOD, { content: "Pays to DE00" });
+    const [asked] = await take(session, 1);
+    const { request } = asked as Extract<SessionUpdate, { kind: "permission-request" }>;
+    expect(request.card?.entries).toEqual([{ kind: "text", text: "Pays to DE00" }]);
+    expect(written).not.toHaveBeenCalled();
+    await session.resolvePermission(request.requestId, option);
+    expect(await saving).toMatchObject(answer);
+    await take(session, 1);
+  }
+  expect(written).toHaveBeenCalledOnce();
 });
 
 test("a file is imported only as it was found and as the user attached it", async () => {

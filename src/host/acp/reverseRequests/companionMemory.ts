@@ -7,11 +7,15 @@ import {
   CORVANE_PREVIEW_COMPANION_MEMORY_METHOD,
   CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
 } from "@corvane/client-sdk/digitalCompanion/agentTools.ts";
+import type { ToolFailureCode } from "@corvane/client-sdk/workbench/toolFailures.ts";
+import { createTranslator, isSupportedLocale } from "@corvane/localization";
 import { hasOnlyKeys } from "@corvane/client-sdk/validation/values.ts";
+import type { ConfirmFacts } from "../../../main/digitalCompanion/memory/tools.ts";
 import type { MemoryFileSelection } from "../../../main/digitalCompanion/ports.ts";
 import { readDesktopDigitalCompanionMemoryFile } from "../../digitalCompanion/memoryFile.ts";
 import { resolveWorkbenchResource } from "../../workbench/files/resolveResource.ts";
 import { protocolInteger, readProtocolIdentifier, readProtocolString, refuse } from "../readers.ts";
+import { confirmIn } from "./confirmation.ts";
 import { errorAnswer, type ErrorMapper } from "./failures.ts";
 import type { ReverseRequest, ToolCall } from "./request.ts";
 
@@ -19,11 +23,16 @@ const MISMATCH = "WORKBENCH_ACP_SESSION_MISMATCH";
 const REQUEST_INVALID = "DIGITAL_COMPANION_MEMORY_REQUEST_INVALID";
 const IMPORT_INVALID = "DIGITAL_COMPANION_MEMORY_IMPORT_INVALID";
 
+/** The user has refused, or nobody could be asked. */
+const DECLINED = "TOOL_PERMISSION_DENIED" satisfies ToolFailureCode;
+
 /** Neither a path nor anything else of a failure reaches the agent. */
 const codeOr =
   (otherwise: string): ErrorMapper =>
   (failure) => {
     const message = failure instanceof Error ? failure.message : "";
+    if (message === DECLINED)
+      return errorAnswer(DECLINED, { details: "The user doesn't want that. Go on without it." });
     return errorAnswer(/^(?:DIGITAL_COMPANION_|WORKBENCH_)[A-Z_]+$/.test(message) ? message : otherwise);
   };
 
@@ -35,6 +44,25 @@ function requireMemory({ session, params }: ToolCall, keys: readonly string[], u
     : refuse(unavailable);
 }
 
+/** The user sees the facts whole, and clicks. */
+const confirmFacts =
+  (call: ToolCall, tool: string, act: "remember" | "forget"): ConfirmFacts =>
+  async (facts) => {
+    const { sessionId: _, ...input } = call.params;
+    const { promptLocale } = call.turn;
+    const t = createTranslator(isSupportedLocale(promptLocale) ? promptLocale : "zh-CN");
+    const answer = await confirmIn(
+      call,
+      tool,
+      input,
+    )?.({
+      question: t(`toolPermission.ask.${act}`, { count: facts.length }),
+      entries: facts.map((text) => ({ kind: "text", text })),
+      act: t(`toolPermission.act.${act}`),
+    });
+    if (answer !== "allowed") throw new Error(DECLINED);
+  };
+
 const receiveCompanionMemoryAccessRequest = (
   method: string,
   changes: boolean,
@@ -43,6 +71,8 @@ const receiveCompanionMemoryAccessRequest = (
 ): ReverseRequest => ({
   method,
   usersOwn: { tells: "private", changes },
+  // A question must not outlive its turn.
+  kind: "file",
   refusals: { invalid: REQUEST_INVALID, foreign: MISMATCH },
   serve: (call) => serve(call, requireMemory(call, keys, "DIGITAL_COMPANION_MEMORY_UNAVAILABLE")),
   failure: codeOr("DIGITAL_COMPANION_MEMORY_FAILED"),
@@ -71,7 +101,8 @@ const add = receiveCompanionMemoryAccessRequest(
   (call, { workspaceId, memory }) => {
     const { sessionId, sourceSequence } = writingSource(call);
     const content = readProtocolString(call.params["content"], 1000, REQUEST_INVALID).trim();
-    return memory.addWorkbenchMemory(workspaceId, { content }, sessionId, sourceSequence);
+    const confirm = confirmFacts(call, "memory_save", "remember");
+    return memory.addWorkbenchMemory(workspaceId, { content }, sessionId, sourceSequence, confirm);
   },
 );
 
@@ -82,7 +113,8 @@ const remove = receiveCompanionMemoryAccessRequest(
   (call, { workspaceId, memory }) => {
     const { sessionId, sourceSequence } = writingSource(call);
     const id = readProtocolIdentifier(call.params["id"], 128, REQUEST_INVALID);
-    return memory.deleteWorkbenchMemory(workspaceId, { id }, sessionId, sourceSequence);
+    const confirm = confirmFacts(call, "memory_forget", "forget");
+    return memory.deleteWorkbenchMemory(workspaceId, { id }, sessionId, sourceSequence, confirm);
   },
 );
 
@@ -94,6 +126,7 @@ const receiveCompanionMemoryRequest = (
 ): ReverseRequest => ({
   method,
   usersOwn: { tells: "private", changes },
+  kind: "file",
   refusals: { invalid: IMPORT_INVALID, foreign: MISMATCH },
   serve: (call) => serve(call, requireMemory(call, keys, "DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE")),
   failure: codeOr("DIGITAL_COMPANION_MEMORY_IMPORT_READ_FAILED"),
@@ -151,10 +184,16 @@ const commit = receiveCompanionMemoryRequest(
   CORVANE_IMPORT_COMPANION_MEMORY_METHOD,
   true,
   ["importId"],
-  ({ session, turn, params }, { workspaceId, memory }) => {
+  (call, { workspaceId, memory }) => {
+    const { session, turn, params } = call;
     if (!turn.companionMemoryImportAuthorized) refuse("DIGITAL_COMPANION_MEMORY_IMPORT_NOT_REQUESTED");
     const importId = readProtocolIdentifier(params["importId"], 128, IMPORT_INVALID);
-    return memory.importWorkbenchMemory(workspaceId, importId, session.personalSkillMaterializationScopeId);
+    return memory.importWorkbenchMemory(
+      workspaceId,
+      importId,
+      session.personalSkillMaterializationScopeId,
+      confirmFacts(call, "memory_import", "remember"),
+    );
   },
 );
 

@@ -15,12 +15,13 @@ import { assertWorkbenchAuthentication, currentWorkbenchAccess } from "../../ide
 import type { CompanionFrame } from "../frame.ts";
 import type { CompanionScope, MemoryFileSelection } from "../ports.ts";
 import { requireScopeIdentifier, safeFileName } from "../conversations/sessions.ts";
+import type { ConfirmFacts } from "./tools.ts";
 import { identityChanged, INVALID, memoryImports, SETTINGS } from "./preparedImports.ts";
 
 /** The memory as a file that the member keeps, and files that they bring. */
 export function memoryFiles(frame: CompanionFrame) {
   const { files, identity } = frame;
-  const { assertSame, prepare, commit } = memoryImports(frame);
+  const { assertSame, prepare, factsOf, commit } = memoryImports(frame);
 
   /** For calls of an agent, which work for the owner of its session. */
   async function workbenchScope(workspaceId: string, bindingId: string): Promise<CompanionScope> {
@@ -120,8 +121,11 @@ export function memoryFiles(frame: CompanionFrame) {
       workspaceId: string,
       importId: string,
       bindingId: string,
+      confirm: ConfirmFacts,
     ): Promise<MemoryImportOutcome> {
       await workbenchScope(workspaceId, bindingId);
+      const facts = factsOf(importId, `workbench:${bindingId}`);
+      if (facts) await confirm(facts);
       return (await commit(workspaceId, importId, [], `workbench:${bindingId}`)).outcome;
     },
   };

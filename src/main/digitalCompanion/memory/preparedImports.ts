@@ -216,5 +216,11 @@ export function memoryImports(frame: CompanionFrame) {
     return { snapshot, importedCount, duplicateCount, blockedCount, capacitySkippedCount, outcome };
   }
 
-  return { assertSame, prepare, commit };
+  /** All that an import may add, until it is done. */
+  function factsOf(importId: string, binding: string): readonly string[] | undefined {
+    const item = pending.get(importId);
+    return item?.binding === binding ? item.drafts.map(({ content }) => content) : undefined;
+  }
+
+  return { assertSame, prepare, factsOf, commit };
 }

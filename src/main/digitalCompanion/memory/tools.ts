@@ -13,6 +13,7 @@ import {
 } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
 import {
   explicitMemoryDraft,
+  isNamedBy,
   markWorkbenchMemoryTurn,
   mergeMemoryDrafts,
   visibleActiveMemories,
@@ -25,6 +26,10 @@ import {
   memoryTextOverlap,
   memoryVisibleToScope,
 } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
+import {
+  memoryRequestIn,
+  type MemoryRequestInWords,
+} from "@corvane/client-sdk/digitalCompanion/memory/requestsInWords.ts";
 import type { CompanionMemoryKind } from "@corvane/client-sdk/digitalCompanion/memory/vocabulary.ts";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { typedText } from "@corvane/client-sdk/workbench/history.ts";
@@ -46,6 +51,9 @@ export interface CompanionMemoryToolEntry {
   readonly content: string;
   readonly createdAt: string;
 }
+
+/** Shows the user whole facts that are to be written or forgotten. Rejects unless they agree. */
+export type ConfirmFacts = (facts: readonly string[]) => Promise<void>;
 
 const INVALID = "DIGITAL_COMPANION_MEMORY_INVALID";
 const TURN_INVALID = "DIGITAL_COMPANION_MEMORY_TURN_INVALID";
@@ -88,6 +96,10 @@ function draftOf(text: string, sourceSequence: number): MemoryDraft {
   if (admission?.decision !== "explicit") throw new Error(INVALID);
   return explicitMemoryDraft({ ...admission, content }, sourceSequence);
 }
+
+/** What the user asks for in so many words needs no click. A message that says anything else is no such request. */
+const plainRequestIn = (message: string): MemoryRequestInWords | undefined =>
+  memoryRequestIn(workbenchPromptWithoutExecutableMentions(message));
 
 /**
  * After a write by its agent a turn has nothing more to teach. A request to forget is still carried out by rules: the
@@ -158,14 +170,21 @@ export function memoryTools(frame: CompanionFrame) {
       input: { readonly content: string },
       sessionId: string,
       sourceSequence: number,
+      confirm: ConfirmFacts,
     ) {
-      const draft = draftOf(input.content, sourceSequence);
+      const offered = draftOf(input.content, sourceSequence);
       const scope = await frame.scope(workspaceId);
-      await assertTurn(scope, sessionId, sourceSequence);
+      const request = plainRequestIn(await assertTurn(scope, sessionId, sourceSequence));
+      const isAsked = request !== undefined && "remember" in request;
+      // The user's words are kept, and not what the agent makes of them.
+      const draft = isAsked ? draftOf(request.remember, sourceSequence) : offered;
       const content = comparableMemoryContent(draft.content);
       const isSame = (memory: DigitalCompanionMemory) => comparableMemoryContent(memory.content) === content;
       const isKnown = (memory: DigitalCompanionMemory) =>
         memory.status === "active" && !isForgotten(memory) && memoryVisibleToScope(memory, scope);
+      const { memories: before } = await frame.load(scope);
+      if (!isAsked && !before.some((memory) => isKnown(memory) && isSame(memory)))
+        await confirm([draft.content]);
       let saved: DigitalCompanionMemory | undefined;
       let status: "added" | "updated" | "duplicate" = "added";
       const record = await frame.mutate(scope, async (current) => {
@@ -198,15 +217,27 @@ export function memoryTools(frame: CompanionFrame) {
       { id }: { readonly id: string },
       sessionId: string,
       sourceSequence: number,
+      confirm: ConfirmFacts,
     ) {
       if (!isIdentifier(id)) throw new Error(INVALID);
       const scope = await frame.scope(workspaceId);
-      await assertTurn(scope, sessionId, sourceSequence);
+      const request = plainRequestIn(await assertTurn(scope, sessionId, sourceSequence));
+      const wanted = visibleActiveMemories(await frame.load(scope), scope, frame.now()).find(
+        (memory) => memory.id === id,
+      );
+      if (!wanted) return { deleted: false as const };
+      const isAsked =
+        request !== undefined &&
+        "forget" in request &&
+        (request.forget === undefined || isNamedBy(request.forget, wanted));
+      if (!isAsked) await confirm([wanted.content]);
       let deleted: DigitalCompanionMemory | undefined;
       const record = await frame.mutate(scope, async (current) => {
         const message = await assertTurn(scope, sessionId, sourceSequence);
         const now = frame.now();
-        const target = visibleActiveMemories(current, scope, now).find((memory) => memory.id === id);
+        const target = visibleActiveMemories(current, scope, now).find(
+          (memory) => memory.id === id && memory.content === wanted.content,
+        );
         if (!target) return current;
         deleted = target;
         const at = now.toISOString();
