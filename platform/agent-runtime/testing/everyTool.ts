@@ -11,6 +11,9 @@ import type { Reply, ToolUse } from "./scriptedProvider.ts";
 export const UNKNOWN = "read by no tool";
 const longText = (name: string) => `${name} ${"and so on ".repeat(40)}\nuntil ${name} ends`;
 
+/** What is in `page.html`, which calls name and none changes. */
+export const PAGE = "<p>Hello</p>";
+
 /** Where just any text would fail before the tool asks. */
 const FITTING = new Map<string, unknown>([
   ["args", ["todo", "comment", "5", longText("args")]],
@@ -26,10 +29,11 @@ const FITTING = new Map<string, unknown>([
   ["path", "notes.html"],
   ["risk", "MEDIUM"],
   ["schedule", "*/7 9 * * 1-5"],
-  ["send_work_message.files", ["notes.html"]],
+  ["send_work_message.files", ["page.html"]],
   ["skill_manage.name", "tidy"],
-  ["source", "notes.html"],
+  ["source", "page.html"],
   ["target", "meeting_recording"],
+  ["wiki_import.path", "page.html"],
   ["write_document.path", "notes.docx"],
   ["url", `http://localhost:9/?d=${"x".repeat(3000)}`],
 ]);
@@ -93,7 +97,7 @@ export async function callEveryTool({
     preview: "1",
     snapshotId: "1",
     name: "tidy",
-    contents: {},
+    contents: { "page.html": PAGE },
   };
   // Filled once the model has been told of its tools.
   const calls: ToolUse[][] = [[], []];
@@ -102,7 +106,7 @@ export async function callEveryTool({
     answer: (method, params) => answer?.(method, params) ?? { ...found, outcome },
     environment: { CORVANE_DOCUMENT_PRINT_ENDPOINT: "http://localhost:9" },
   });
-  for (const name of ["notes.html", "old.html"]) await writeFile(path.join(cwd, name), "<p>Hello</p>");
+  for (const name of ["notes.html", "old.html", "page.html"]) await writeFile(path.join(cwd, name), PAGE);
   await runtime.call("initialize", { clientCapabilities: { _meta: { corvane: capabilities } } });
   const session = await runtime.open(cwd, {
     ...settings,

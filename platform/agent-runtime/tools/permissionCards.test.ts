@@ -2,7 +2,7 @@ import path from "node:path";
 import { isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { askedText } from "../testing/conversation.ts";
-import { ALL_CAPABILITIES, callEveryTool, UNKNOWN } from "../testing/everyTool.ts";
+import { ALL_CAPABILITIES, callEveryTool, PAGE, UNKNOWN } from "../testing/everyTool.ts";
 
 /** The question says these in words, and people by their names. */
 const WORDED = ["MEDIUM", "ann", "automation-1", "bob", "enable", "flow-1", "meeting_recording", "open"];
@@ -46,6 +46,8 @@ test("whatever a tool uses stands on the card that asks for it", async () => {
     const card = askedText(params);
     const lines = textsIn(input).flatMap((text) => text.split("\n"));
     missing.push(...lines.filter((line) => !card.includes(line)).map((line) => `${name}: ${line}`));
+    if (JSON.stringify(input).includes("page.html") && !card.includes(PAGE))
+      missing.push(`${name} doesn't show what is in a file that it names`);
     if (card.includes(String(extra))) missing.push(`${name} shows what it doesn't use`);
     return [name];
   });

@@ -14,7 +14,6 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { ActionCardFrame } from "../../permissions/ActionCardFrame.tsx";
 import type { GovernanceApi } from "../api.ts";
-import { resourceLabel } from "./RuleSheet.tsx";
 import { GUARDRAILS_KEY } from "./Rules.tsx";
 
 interface ApprovalsProps {
@@ -73,7 +72,7 @@ export function Approvals({ api, approvals }: ApprovalsProps) {
               slot="governance-approval"
               isListed
               card={reviewedApprovalCard(approval, t, locale)}
-              origin={[resourceLabel(t, approval.resourceId)]}
+              origin={[]}
               aside={t("guardrails.approvalUntil", { time: format.time(approval.expiresAt) })}
               act={{
                 label: t("guardrails.selectApproval"),

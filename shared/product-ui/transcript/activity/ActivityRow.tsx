@@ -3,6 +3,7 @@ import { useState, type ReactNode } from "react";
 import { cn } from "../../components/cn.ts";
 import { Spinner } from "../../components/feedback/Spinner.tsx";
 import { decorativeIcon, type Icon } from "../../components/icon.tsx";
+import { isolatedWords } from "../../components/text/isolatedWords.tsx";
 
 interface ActivityRowProps {
   readonly icon: Icon;
@@ -37,7 +38,7 @@ export function ActivityRow({
   const summary = (
     <>
       {busy ? <Spinner className="size-3.5 text-accent-ink" /> : decorativeIcon(icon, "size-3.5")}
-      <span className="truncate">{label}</span>
+      <span className="truncate">{typeof label === "string" ? isolatedWords(label) : label}</span>
       {meta && <span className="shrink-0 text-xs tabular-nums">{meta}</span>}
     </>
   );
