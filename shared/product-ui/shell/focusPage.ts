@@ -3,7 +3,12 @@ export function focusQuietly(element: HTMLElement): void {
   if (!element.hasAttribute("tabindex")) {
     // Only for the moment, or each click beside a control would focus the whole region.
     element.tabIndex = -1;
-    element.addEventListener("blur", () => element.removeAttribute("tabindex"), { once: true });
+    element.style.outline = "none";
+    const restore = () => {
+      element.removeAttribute("tabindex");
+      element.style.outline = "";
+    };
+    element.addEventListener("blur", restore, { once: true });
   }
   element.focus({ preventScroll: true });
 }
