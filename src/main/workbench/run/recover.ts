@@ -10,6 +10,7 @@ import { sameWorkbenchModel } from "../records/changeFeed.ts";
 import { latestWorkbenchTurnUserMessage, nonEmpty } from "../records/history.ts";
 import { closeResidentSession } from "../turns/residents.ts";
 import { resumeScopeDenied } from "./cloud.ts";
+import { automationRunOf } from "./submission.ts";
 
 /** What a service of the host adds to each turn, and no session stores. */
 export type TurnEquipment = Pick<
@@ -45,6 +46,8 @@ export async function recover(
       ...equipment,
       experience: stored.experience,
       assistantConversation: request.assistantConversation,
+      // Whoever lets it run again hasn't seen what it works on.
+      automationRunId: automationRunOf(message?.messageId),
       workspaceId,
       directory,
       directoryBookmark: request.directoryBookmark,

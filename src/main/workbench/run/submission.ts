@@ -82,8 +82,14 @@ export interface Submission extends AcceptedRequest {
   readonly personalWikiSearchRoot: string | undefined;
 }
 
+const AUTOMATION_MESSAGE = "automation-run:";
+
+/** The run that a stored message came from. */
+export const automationRunOf = (messageId: string | undefined): string | undefined =>
+  messageId?.startsWith(AUTOMATION_MESSAGE) ? messageId.slice(AUTOMATION_MESSAGE.length) : undefined;
+
 export const submittedMessageId = ({
   automationRunId,
   assistantSourceMessageId,
 }: WorkbenchRequest): string | undefined =>
-  automationRunId === undefined ? assistantSourceMessageId : `automation-run:${automationRunId}`;
+  automationRunId === undefined ? assistantSourceMessageId : `${AUTOMATION_MESSAGE}${automationRunId}`;

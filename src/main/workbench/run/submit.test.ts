@@ -137,6 +137,19 @@ test.each([
   },
 );
 
+test("an automation's turn that is run again is still the automation's", async () => {
+  const w = createWorkbench();
+  vi.spyOn(w.cli, "open").mockRejectedValueOnce(new Error("spawn failed"));
+  await expect(w.submit({ sessionId: "s1", automationRunId: "r1" })).rejects.toThrow("spawn failed");
+  await asOwner(() => w.workbench.recover({ ...place, sessionId: "s1" }));
+  const turn = await w.prompts.next();
+  expect(turn.options.turnContext?.automationRunId).toBe("r1");
+  turn.end();
+  await w.until("completed");
+  await w.send("Thanks");
+  expect((await w.prompts.next()).options.turnContext?.automationRunId).toBeUndefined();
+});
+
 test("a message sent the moment a turn's end is announced starts the next turn", async () => {
   const w = createWorkbench();
   const turn = await w.start();

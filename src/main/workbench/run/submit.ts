@@ -150,7 +150,8 @@ async function decide(
     attachments,
     requesterContext,
   };
-  if (stored && holdsAutomationRun(engine, stored, accepted.request)) return stored;
+  const isRepeated = given.reusedUserMessageSequence !== undefined;
+  if (stored && !isRepeated && holdsAutomationRun(engine, stored, accepted.request)) return stored;
   let previous = stored;
   if (stored?.remoteRecord) previous = continueRemoteRecord(engine, stored, accepted);
   else if (stored && !isNew) previous = await verifyCloudOwnership(engine, stored, reservation);
