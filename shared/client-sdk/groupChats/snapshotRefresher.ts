@@ -8,29 +8,40 @@ export interface SnapshotRefresherOptions<Snapshot> {
   readonly idleMs: number;
 }
 
-/** Reads a list again when it has changed, and now and then besides. One read runs at a time. */
+/** While started, reads a list again when it has changed, and now and then besides. One read runs at a time. */
 export class SnapshotRefresher<Snapshot> {
   readonly #options: SnapshotRefresherOptions<Snapshot>;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #reading: Promise<void> | undefined;
   #isStale = false;
-  #isDisposed = false;
+  #isStarted = false;
 
   constructor(options: SnapshotRefresherOptions<Snapshot>) {
     this.#options = options;
+  }
+
+  /** May follow a `stop`. */
+  start(): void {
+    this.#isStarted = true;
+    this.refresh().catch(() => undefined);
+  }
+
+  stop(): void {
+    this.#isStarted = false;
+    clearTimeout(this.#timer);
   }
 
   /** Settles with a read that began after the call. */
   async refresh(): Promise<void> {
     const running = this.#reading;
     if (running) await running.catch(() => undefined);
-    if (this.#isDisposed) return;
+    if (!this.#isStarted) return;
     await (this.#reading ?? this.#read());
   }
 
   invalidate(): void {
     this.#isStale = true;
-    if (!this.#reading && this.#options.visible()) this.#read().catch(() => undefined);
+    if (this.#isStarted && !this.#reading && this.#options.visible()) this.#read().catch(() => undefined);
   }
 
   /** What happened while there was no connection is read once there is one. */
@@ -43,18 +54,13 @@ export class SnapshotRefresher<Snapshot> {
     else clearTimeout(this.#timer);
   }
 
-  dispose(): void {
-    this.#isDisposed = true;
-    clearTimeout(this.#timer);
-  }
-
   #read(): Promise<void> {
     clearTimeout(this.#timer);
     this.#isStale = false;
     const { load, apply } = this.#options;
     const reading = load()
       .then((snapshot) => {
-        if (!this.#isDisposed) apply(snapshot);
+        if (this.#isStarted) apply(snapshot);
       })
       .finally(() => {
         this.#reading = undefined;
@@ -66,7 +72,7 @@ export class SnapshotRefresher<Snapshot> {
 
   #wait(): void {
     const { visible, active, fallbackMs, idleMs } = this.#options;
-    if (this.#isDisposed || !visible()) return;
+    if (!this.#isStarted || !visible()) return;
     const delay = this.#isStale || active() ? fallbackMs : idleMs;
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => void this.#read().catch(() => undefined), delay);

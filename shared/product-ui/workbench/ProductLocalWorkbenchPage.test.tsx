@@ -113,8 +113,12 @@ async function chooseFromMenu(row: HTMLElement, name: string) {
 test("a recording can be transcribed before it is sent, and the agent gets that text", async () => {
   const recording = { ...attachment, id: crypto.randomUUID(), name: "call.mp3", mediaType: "audio/mpeg" };
   const start = vi.fn(async () => ({ id: "job", status: "RUNNING" as const }));
+  const said = { id: "job", status: "SUCCEEDED" as const, text: "We ship on Friday." };
   const read = vi.fn(async () => ({ id: "job", status: "FAILED" as const, errorCode: "SPEECH_FILE_FAILED" }));
-  const retry = async () => ({ id: "job", status: "SUCCEEDED" as const, text: "We ship on Friday." });
+  const retry = async () => {
+    read.mockResolvedValue(said as never);
+    return said;
+  };
   const { run } = await setUp([], {
     stageAttachments: async () => [recording, attachment],
     speechFiles: { start, read, retry },

@@ -29,7 +29,7 @@ beforeEach(async () => {
   frame = new DesktopFrame(host.desktop);
   await vi.waitFor(() => expect(frame.state().auth).toBeDefined());
   while (gateOf(frame.state()).shows !== "shell") frame.passGate(gateOf(frame.state()).key);
-  await show(<DesktopApp frame={frame} />);
+  await show(<DesktopApp frame={frame} />, { isOutsideTabs: true });
 });
 afterEach(() => frame.dispose());
 

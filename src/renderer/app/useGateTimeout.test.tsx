@@ -30,7 +30,7 @@ test.each([
     });
     const frame = new DesktopFrame(desktop);
     onTestFinished(() => frame.dispose());
-    await show(<DesktopApp frame={frame} />);
+    await show(<DesktopApp frame={frame} />, { isOutsideTabs: true });
     while (!stalled) await act(() => vi.advanceTimersByTimeAsync(0));
 
     await act(() => vi.advanceTimersByTimeAsync(2900));

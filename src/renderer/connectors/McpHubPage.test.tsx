@@ -85,8 +85,12 @@ test("a failed discovery says why and can be retried; a tool's policy is saved w
 test("a card waits for the authorisation, announces it, and disconnects", async () => {
   const wecom = { providerId: "wecom-mcp", connectionId: docs.id, pollAfterMs: 0 };
   const polled = Promise.withResolvers<ManagedConnectionView[]>();
+  const connected: ManagedConnectionView[] = [{ ...wecom, state: "connected" }];
+  let known: ManagedConnectionView[] = [];
   const responses = {
-    list: [],
+    get list() {
+      return known;
+    },
     start: [
       {
         ...wecom,
@@ -109,7 +113,8 @@ test("a card waits for the authorisation, announces it, and disconnects", async 
   await expect.poll(() => connect.disabled).toBe(false);
   await user.click(connect);
   await card.findByRole("link", { name: "Open the authorization page" });
-  polled.resolve([{ ...wecom, state: "connected" }]);
+  known = connected;
+  polled.resolve(connected);
   await screen.findByText("WeCom authorization complete");
   await user.click(card.getByRole("button", { name: "Disconnect" }));
   await user.click(
@@ -120,16 +125,18 @@ test("a card waits for the authorisation, announces it, and disconnects", async 
 
 test("a member enters a key of their own for an employee, and deletes it", async () => {
   const binding = { ...docs, serverId: docs.id, keys: ["AUTHORIZATION"], canManage: false };
-  const send = vi.fn(async ({ action }: EmployeeMcpRequest) => [
-    { ...binding, credentialMode: "PERSONAL" as const, hasOwnKeys: action === "saveKeys" },
-  ]);
+  let hasOwnKeys = false;
+  const send = vi.fn(async ({ action }: EmployeeMcpRequest) => {
+    if (action !== "list") hasOwnKeys = action === "saveKeys";
+    return [{ ...binding, credentialMode: "PERSONAL" as const, hasOwnKeys }];
+  });
   await show(<EmployeeConnectorKeys actions={employeeMcpActions(send)} />);
   await user.click(await screen.findByRole("button", { name: "Enter my key" }));
   await user.type(await screen.findByLabelText("Token"), "mine");
   await press("Save");
   await user.click(await screen.findByRole("button", { name: "Delete my key" }));
   await screen.findByRole("button", { name: "Enter my key" });
-  expect(send.mock.calls.slice(1).flat()).toEqual([
+  expect(send.mock.calls.flat().filter(({ action }) => action !== "list")).toEqual([
     { action: "saveKeys", serverId: docs.id, values: { AUTHORIZATION: "mine" } },
     { action: "clearKeys", serverId: docs.id },
   ]);

@@ -54,13 +54,15 @@ const open = (change: object) =>
   });
 
 test("rules that a colleague has changed meanwhile are not overwritten, and the edit stays", async () => {
-  const listPolicies = vi.fn(async () => [policy(2)]).mockResolvedValueOnce([policy(1)]);
+  let saved = 1;
+  const listPolicies = async () => [policy(saved)];
   const configurePolicy = vi.fn(async () => policy(3));
   await open({ listPolicies, configurePolicy });
   await user.click(await screen.findByRole("button", { name: /Ask first/ }));
   await screen.findByText(/You are the only administrator/);
   await user.type(screen.getByRole("textbox", { name: "Name" }), " always");
   await user.click(screen.getByRole("button", { name: "Done" }));
+  saved = 2;
   await user.click(await screen.findByRole("button", { name: "Save" }));
   await screen.findByText(/Another administrator has saved/);
   screen.getByText("Ask first always");
@@ -109,10 +111,12 @@ test("several approvals share one decision, and a failed load shows no empty lis
 
 test("members may be allowed to choose a computer", async () => {
   const rollout = { version: 3 };
-  const loadExecutionLocation = vi
-    .fn(async () => ({ mode: "MEMBER_SELECTABLE", rollout }))
-    .mockResolvedValueOnce({ mode: "REQUESTER_RUNTIME_CV_AGENT_ONLY", rollout });
-  const updateCrossComputerExecution = vi.fn(async () => ({}));
+  let mode = "REQUESTER_RUNTIME_CV_AGENT_ONLY";
+  const loadExecutionLocation = async () => ({ mode, rollout });
+  const updateCrossComputerExecution = vi.fn(async () => {
+    mode = "MEMBER_SELECTABLE";
+    return {};
+  });
   await open({ loadExecutionLocation, updateCrossComputerExecution });
   const name = "Run on other people's computers";
   await user.click(await screen.findByRole("switch", { name, description: /Members choose/ }));

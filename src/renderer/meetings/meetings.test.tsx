@@ -246,7 +246,7 @@ test("an earlier run's recording is offered first, and the window's commands are
         </>,
       )}
     </MeetingsProvider>,
-    { bridge },
+    { bridge, isOutsideTabs: true },
   );
   await screen.findByText("Your last recording was interrupted");
   await user.click(await screen.findByRole("button", { name: /渠道评审/ }));

@@ -62,7 +62,7 @@ async function open(preset?: QuickCreatePreset, identity = snapshot("READY"), ag
     productSettings: { getPersonalPreferences: () => new Promise(() => {}), desensitization: {} as never },
   });
   const { at, navigation } = fakeShell();
-  await show(at("/inbox", <DesktopQuickCreate />), { bridge });
+  await show(at("/inbox", <DesktopQuickCreate />), { bridge, isOutsideTabs: true });
   act(() => requestProductQuickCreate(preset));
   const assignee = preset?.worker?.name ?? agents[0]?.name ?? "Select";
   await screen.findByRole("button", { name: `Assignee: ${assignee}` });

@@ -43,7 +43,7 @@ async function openWindow(row: string, pages: PageDomain["pages"], { slots = {},
       registry={createRegistry([{ pages, slots }])}
     />
   );
-  await show(shell, { bridge: host.desktop, account });
+  await show(shell, { bridge: host.desktop, account, isOutsideTabs: true });
   return { host, saved: () => describeTabs(snapshot, "route") };
 }
 

@@ -1,6 +1,7 @@
 /** Renders pages for tests. Query them with Testing Library's `screen`, or with the shortcuts below. */
 import type { Locale } from "@corvane/localization";
 import { ProductToaster, productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { ProductDocumentTab } from "@corvane/product-ui/shell/tabs/ProductDocumentTab.tsx";
 import { act, cleanup, configure, fireEvent, render, type RenderResult } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import type { ReactNode } from "react";
@@ -21,6 +22,8 @@ interface PageOptions {
   readonly locale?: Locale;
   /** Adds a toaster, for a page that has none of its own. */
   readonly toasts?: boolean;
+  /** The window itself, or what stands beside its tabs: nothing hides it. */
+  readonly isOutsideTabs?: boolean;
 }
 
 // The default of one second does not hold on a loaded machine.
@@ -29,7 +32,11 @@ configure({ asyncUtilTimeout: WAIT_LIMIT_MS });
 /** How long a closed toast waits before it removes itself, whether or not its page is still there. */
 const TOAST_EXIT_MS = 200;
 
+const replaceNoRoute = async () => false;
+
 let view: RenderResult | undefined;
+/** The page as last shown, in a tab that is on screen or not. */
+let draw: ((isOnScreen: boolean) => ReactNode) | undefined;
 let hasToast = false;
 
 beforeEach(() => void vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true));
@@ -40,6 +47,7 @@ afterEach(async () => {
   cleanup();
   productToast.dismiss();
   view = undefined;
+  draw = undefined;
   vi.unstubAllGlobals();
 });
 
@@ -47,9 +55,23 @@ afterAll(async () => {
   if (hasToast) await new Promise((resolve) => void setTimeout(resolve, TOAST_EXIT_MS * 2));
 });
 
-export const user = userEvent.setup({ delay: null });
+/** Shows another tab and comes back, which ends the page's effects and begins them again. */
+export async function lookAway(): Promise<void> {
+  for (const isOnScreen of [false, true]) await act(async () => view?.rerender(draw?.(isOnScreen)));
+}
 
-/** Renders in English inside the page providers. A second call in a test re-renders the same page. */
+const input = userEvent.setup({ delay: null });
+
+/** Looks at another tab before each click, after which every page has to be as it was, and work. */
+export const user: typeof input = {
+  ...input,
+  async click(element) {
+    await lookAway();
+    await input.click(element);
+  },
+};
+
+/** Renders in English, in a tab inside the page providers. A second call in a test re-renders the same page. */
 export function show(
   page: ReactNode,
   {
@@ -57,16 +79,24 @@ export function show(
     account = testSignedInState(["design"]),
     locale = "en-US",
     toasts = false,
+    isOutsideTabs = false,
   }: PageOptions = {},
 ): Promise<void> {
   // Realtime subscriptions reach the bridge through the global.
   if (!globalThis.corvaneDesktop) vi.stubGlobal("corvaneDesktop", bridge);
-  const tree = (
+  draw = (isOnScreen) => (
     <PageProviders bridge={bridge} account={account} locale={locale}>
-      {page}
+      {isOutsideTabs ? (
+        page
+      ) : (
+        <ProductDocumentTab id="page" active={isOnScreen} retained={false} onReplaceRoute={replaceNoRoute}>
+          {page}
+        </ProductDocumentTab>
+      )}
       {toasts && <ProductToaster />}
     </PageProviders>
   );
+  const tree = draw(true);
   return act(async () => {
     if (view) view.rerender(tree);
     else view = render(tree);

@@ -42,7 +42,7 @@ test("a notification opens its moment, which is read then and leads to its sourc
   const { navigation } = await openHome(route, { productSettings: moments } as never);
   await user.click(await screen.findByRole("button", { name: "T-1 Report" }));
   expect(navigation.navigate).toHaveBeenCalledWith(`/issues/${itemId}`);
-  await waitFor(() => expect(moments.markTodayMomentRead).toHaveBeenCalledOnce());
+  await waitFor(() => expect(moments.markTodayMomentRead).toHaveBeenCalledWith("design", postId));
   screen.getByRole("button", { name: "All moments" });
 });
 

@@ -39,7 +39,7 @@ async function open(
       <UpdateNotices />
     </>
   );
-  await show(at("/settings?tab=updates", page), { bridge, toasts: true });
+  await show(at("/settings?tab=updates", page), { bridge, toasts: true, isOutsideTabs: true });
   return { navigation, push: (state: DesktopUpdateState) => emit(bridge.updates.onChanged, snapshot(state)) };
 }
 

@@ -125,12 +125,11 @@ test("a stage goes on once its tasks are done, with a name for what is entered",
   await press(/^Complete: /);
   await type("Note", "Done");
   const [operation] = document.operations;
-  valueFlows.getInstance.mockReturnValue({
-    ...instance,
-    version: 6,
-    operationLog: [
-      { id: ID, operationId: operation?.id, note: "Done", instanceVersion: 6, completedAt: now },
-    ],
+  const operationLog = [
+    { id: ID, operationId: operation?.id, note: "Done", instanceVersion: 6, completedAt: now },
+  ];
+  valueFlows.completeOperation.mockImplementation(() => {
+    valueFlows.getInstance.mockReturnValue({ ...instance, version: 6, operationLog });
   });
   await press("Complete");
   await waitFor(async () => expect(await next()).toHaveProperty("disabled", false));

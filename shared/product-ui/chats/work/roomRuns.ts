@@ -128,16 +128,17 @@ export class RoomRuns {
     );
   };
 
-  /** Follows the room until the returned function is called. */
+  /** Follows the room until the returned function is called, any number of times. */
   start(): () => void {
     const refresher = this.#refresher;
     const onVisibility = () => refresher.visibility();
     document.addEventListener("visibilitychange", onVisibility);
-    refresher.refresh().catch(() => undefined);
+    refresher.start();
     return () => {
       document.removeEventListener("visibilitychange", onVisibility);
       clearTimeout(this.#nextRead);
-      refresher.dispose();
+      this.#nextRead = undefined;
+      refresher.stop();
     };
   }
 

@@ -8,6 +8,7 @@ import { menuItemClass, menuSurfaceClass } from "../overlays/menuClasses.ts";
 import { ChoiceRow, type Choice } from "./choice.tsx";
 import { useFieldControl } from "./Field.tsx";
 import { controlClass } from "./Input.tsx";
+import { TabOverlay } from "../overlays/TabOverlay.tsx";
 
 export interface PickerProps {
   /** Required outside a `Field` or `SettingsRow`. */
@@ -71,39 +72,41 @@ export function Select<Value extends string>({
         <ChevronDown aria-hidden="true" className="size-4 shrink-0 text-muted" />
       </SelectPrimitive.Trigger>
       {isUsed && (
-        <SelectPrimitive.Portal>
-          <SelectPrimitive.Content
-            data-slot="select-content"
-            position="popper"
-            sideOffset={4}
-            collisionPadding={8}
-            className={cn(
-              menuSurfaceClass,
-              "max-h-[min(20rem,var(--radix-select-content-available-height))] max-w-120 min-w-(--radix-select-trigger-width)",
-            )}
-          >
-            <SelectPrimitive.Viewport>
-              {choices.map((choice) => (
-                <SelectPrimitive.Item
-                  key={choice.value}
-                  value={encode(choice.value)}
-                  textValue={choice.label}
-                  disabled={choice.disabled}
-                  className={cn(menuItemClass, "pr-8")}
-                >
-                  <SelectPrimitive.ItemText asChild>
-                    <span className="flex min-w-0 grow items-center gap-2">
-                      <ChoiceRow choice={choice} />
-                    </span>
-                  </SelectPrimitive.ItemText>
-                  <SelectPrimitive.ItemIndicator className="absolute right-2.5">
-                    <Check aria-hidden="true" className="size-3.5 text-accent-ink" />
-                  </SelectPrimitive.ItemIndicator>
-                </SelectPrimitive.Item>
-              ))}
-            </SelectPrimitive.Viewport>
-          </SelectPrimitive.Content>
-        </SelectPrimitive.Portal>
+        <TabOverlay>
+          <SelectPrimitive.Portal>
+            <SelectPrimitive.Content
+              data-slot="select-content"
+              position="popper"
+              sideOffset={4}
+              collisionPadding={8}
+              className={cn(
+                menuSurfaceClass,
+                "max-h-[min(20rem,var(--radix-select-content-available-height))] max-w-120 min-w-(--radix-select-trigger-width)",
+              )}
+            >
+              <SelectPrimitive.Viewport>
+                {choices.map((choice) => (
+                  <SelectPrimitive.Item
+                    key={choice.value}
+                    value={encode(choice.value)}
+                    textValue={choice.label}
+                    disabled={choice.disabled}
+                    className={cn(menuItemClass, "pr-8")}
+                  >
+                    <SelectPrimitive.ItemText asChild>
+                      <span className="flex min-w-0 grow items-center gap-2">
+                        <ChoiceRow choice={choice} />
+                      </span>
+                    </SelectPrimitive.ItemText>
+                    <SelectPrimitive.ItemIndicator className="absolute right-2.5">
+                      <Check aria-hidden="true" className="size-3.5 text-accent-ink" />
+                    </SelectPrimitive.ItemIndicator>
+                  </SelectPrimitive.Item>
+                ))}
+              </SelectPrimitive.Viewport>
+            </SelectPrimitive.Content>
+          </SelectPrimitive.Portal>
+        </TabOverlay>
       )}
     </SelectPrimitive.Root>
   );

@@ -7,6 +7,7 @@ import { cn } from "../cn.ts";
 import { FormError } from "../forms/FormError.tsx";
 import { dialogOverlayClass, dialogSurfaceClass } from "./Dialog.tsx";
 import { useReturnFocus } from "./useReturnFocus.ts";
+import { TabOverlay } from "./TabOverlay.tsx";
 
 export interface ConfirmTexts {
   /** Names what is affected: "Delete “Weekly report”?" */
@@ -53,24 +54,26 @@ export function ConfirmDialog({
   const t = useTranslate();
   return (
     <AlertDialog.Root open={open} onOpenChange={(next) => next || busy || onCancel()}>
-      <AlertDialog.Portal>
-        <AlertDialog.Overlay data-slot="alert-dialog-overlay" className={dialogOverlayClass} />
-        <Surface>
-          <AlertDialog.Title className="text-lg font-semibold">{title}</AlertDialog.Title>
-          <AlertDialog.Description asChild>
-            <div className="mt-2 whitespace-pre-line text-muted empty:hidden">{description}</div>
-          </AlertDialog.Description>
-          <FormError text={error} className="mt-3" />
-          <Actions>
-            <AlertDialog.Cancel asChild>
-              <Button disabled={busy}>{cancelLabel ?? t("common.cancel")}</Button>
-            </AlertDialog.Cancel>
-            <Button tone={dangerous ? "danger" : "primary"} busy={busy} onClick={onConfirm}>
-              {confirmLabel ?? t("common.confirm")}
-            </Button>
-          </Actions>
-        </Surface>
-      </AlertDialog.Portal>
+      <TabOverlay>
+        <AlertDialog.Portal>
+          <AlertDialog.Overlay data-slot="alert-dialog-overlay" className={dialogOverlayClass} />
+          <Surface>
+            <AlertDialog.Title className="text-lg font-semibold">{title}</AlertDialog.Title>
+            <AlertDialog.Description asChild>
+              <div className="mt-2 whitespace-pre-line text-muted empty:hidden">{description}</div>
+            </AlertDialog.Description>
+            <FormError text={error} className="mt-3" />
+            <Actions>
+              <AlertDialog.Cancel asChild>
+                <Button disabled={busy}>{cancelLabel ?? t("common.cancel")}</Button>
+              </AlertDialog.Cancel>
+              <Button tone={dangerous ? "danger" : "primary"} busy={busy} onClick={onConfirm}>
+                {confirmLabel ?? t("common.confirm")}
+              </Button>
+            </Actions>
+          </Surface>
+        </AlertDialog.Portal>
+      </TabOverlay>
     </AlertDialog.Root>
   );
 }

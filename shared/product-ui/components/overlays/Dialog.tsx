@@ -6,6 +6,7 @@ import { Button } from "../buttons/Button.tsx";
 import { cn } from "../cn.ts";
 import { keepOpenWhileComposing } from "../forms/composition.ts";
 import { useReturnFocus } from "./useReturnFocus.ts";
+import { TabOverlay } from "./TabOverlay.tsx";
 
 export const Dialog = DialogPrimitive.Root;
 
@@ -67,10 +68,12 @@ function Surface({
 /** Holds a `DialogHeader`, a scrolling `DialogBody` and a `DialogFooter`. */
 export function DialogContent(props: DialogContentProps) {
   return (
-    <DialogPrimitive.Portal>
-      <DialogPrimitive.Overlay data-slot="dialog-overlay" className={dialogOverlayClass} />
-      <Surface {...props} />
-    </DialogPrimitive.Portal>
+    <TabOverlay>
+      <DialogPrimitive.Portal>
+        <DialogPrimitive.Overlay data-slot="dialog-overlay" className={dialogOverlayClass} />
+        <Surface {...props} />
+      </DialogPrimitive.Portal>
+    </TabOverlay>
   );
 }
 

@@ -7,6 +7,7 @@ import { Button, type ButtonProps } from "../buttons/Button.tsx";
 import { cn } from "../cn.ts";
 import { decorativeIcon, type Icon } from "../icon.tsx";
 import { menuItemClass, menuSurfaceClass } from "./menuClasses.ts";
+import { TabOverlay } from "./TabOverlay.tsx";
 
 export const DropdownMenuRadioGroup = Menu.RadioGroup;
 export const DropdownMenuSub = Menu.Sub;
@@ -79,29 +80,33 @@ const contentClass = cn(menuSurfaceClass, "max-h-(--radix-dropdown-menu-content-
 
 export function DropdownMenuContent({ className, ...rest }: Menu.DropdownMenuContentProps) {
   return (
-    <Menu.Portal>
-      <Menu.Content
-        data-slot="dropdown-menu-content"
-        sideOffset={4}
-        collisionPadding={8}
-        className={cn(contentClass, className)}
-        {...rest}
-      />
-    </Menu.Portal>
+    <TabOverlay>
+      <Menu.Portal>
+        <Menu.Content
+          data-slot="dropdown-menu-content"
+          sideOffset={4}
+          collisionPadding={8}
+          className={cn(contentClass, className)}
+          {...rest}
+        />
+      </Menu.Portal>
+    </TabOverlay>
   );
 }
 
 export function DropdownMenuSubContent({ className, ...rest }: Menu.DropdownMenuSubContentProps) {
   return (
-    <Menu.Portal>
-      <Menu.SubContent
-        data-slot="dropdown-menu-sub-content"
-        sideOffset={6}
-        collisionPadding={8}
-        className={cn(contentClass, className)}
-        {...rest}
-      />
-    </Menu.Portal>
+    <TabOverlay>
+      <Menu.Portal>
+        <Menu.SubContent
+          data-slot="dropdown-menu-sub-content"
+          sideOffset={6}
+          collisionPadding={8}
+          className={cn(contentClass, className)}
+          {...rest}
+        />
+      </Menu.Portal>
+    </TabOverlay>
   );
 }
 

@@ -2,6 +2,7 @@ import * as PopoverPrimitive from "radix-ui/popover";
 import { cn } from "../cn.ts";
 import { keepOpenWhileComposing } from "../forms/composition.ts";
 import { menuSurfaceClass } from "./menuClasses.ts";
+import { TabOverlay } from "./TabOverlay.tsx";
 
 export const Popover = PopoverPrimitive.Root;
 export const PopoverAnchor = PopoverPrimitive.Anchor;
@@ -13,20 +14,22 @@ export const PopoverTrigger = (props: PopoverPrimitive.PopoverTriggerProps) => (
 
 export function PopoverContent({ className, ...rest }: PopoverPrimitive.PopoverContentProps) {
   return (
-    <PopoverPrimitive.Portal>
-      <PopoverPrimitive.Content
-        data-slot="popover-content"
-        align="start"
-        sideOffset={4}
-        collisionPadding={8}
-        onEscapeKeyDown={keepOpenWhileComposing}
-        className={cn(
-          menuSurfaceClass,
-          "max-h-(--radix-popover-content-available-height) w-72 p-3",
-          className,
-        )}
-        {...rest}
-      />
-    </PopoverPrimitive.Portal>
+    <TabOverlay>
+      <PopoverPrimitive.Portal>
+        <PopoverPrimitive.Content
+          data-slot="popover-content"
+          align="start"
+          sideOffset={4}
+          collisionPadding={8}
+          onEscapeKeyDown={keepOpenWhileComposing}
+          className={cn(
+            menuSurfaceClass,
+            "max-h-(--radix-popover-content-available-height) w-72 p-3",
+            className,
+          )}
+          {...rest}
+        />
+      </PopoverPrimitive.Portal>
+    </TabOverlay>
   );
 }

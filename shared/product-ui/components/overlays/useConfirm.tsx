@@ -1,4 +1,5 @@
 import { createContext, use, useCallback, useEffect, useRef, useState, type ReactNode } from "react";
+import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ConfirmDialog, type ConfirmTexts } from "./ConfirmDialog.tsx";
 
@@ -25,15 +26,32 @@ export function useConfirmDeletion(): (title: string) => Promise<boolean> {
     });
 }
 
-/** A question that is replaced by another, or outlives its provider, counts as declined. */
-export function ConfirmProvider({ children }: { readonly children: ReactNode }) {
+interface ConfirmProviderProps {
+  /** Whether the tab that it belongs to is on screen. */
+  readonly isOnScreen?: boolean;
+  /** Puts the question beside the page, so that both are hidden, and shown again, as one. */
+  readonly around?: (content: ReactNode) => ReactNode;
+  readonly children: ReactNode;
+}
+
+/**
+ * A question that is replaced by another, or outlives its provider, counts as declined. Each tab has a provider of its
+ * own, inside the window's, which asks what tabs ask while they are hidden.
+ */
+export function ConfirmProvider({
+  isOnScreen = true,
+  around = (content) => content,
+  children,
+}: ConfirmProviderProps) {
+  const ofWindow = use(ConfirmContext);
   const [texts, setTexts] = useState<ConfirmTexts>();
   const resolveOpen = useRef<(confirmed: boolean) => void>(undefined);
-  const confirm = useCallback<Confirm>((next) => {
+  const confirm = useStableCallback<Parameters<Confirm>, Promise<boolean>>((next) => {
+    if (!isOnScreen && ofWindow) return ofWindow(next);
     resolveOpen.current?.(false);
     setTexts(next);
     return new Promise((resolve) => (resolveOpen.current = resolve));
-  }, []);
+  });
   const settle = useCallback((confirmed: boolean) => {
     resolveOpen.current?.(confirmed);
     setTexts(undefined);
@@ -42,9 +60,13 @@ export function ConfirmProvider({ children }: { readonly children: ReactNode }) 
 
   return (
     <ConfirmContext value={confirm}>
-      {children}
-      {texts && (
-        <ConfirmDialog open {...texts} onConfirm={() => settle(true)} onCancel={() => settle(false)} />
+      {around(
+        <>
+          {children}
+          {texts && (
+            <ConfirmDialog open {...texts} onConfirm={() => settle(true)} onCancel={() => settle(false)} />
+          )}
+        </>,
       )}
     </ConfirmContext>
   );

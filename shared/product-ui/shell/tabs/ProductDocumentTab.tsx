@@ -1,4 +1,5 @@
 import { Activity, useMemo, useState, type ReactNode } from "react";
+import { ConfirmProvider } from "../../components/overlays/useConfirm.tsx";
 import {
   DocumentTabContext,
   DocumentTabVisibleContext,
@@ -46,7 +47,12 @@ export function ProductDocumentTab({
   return (
     <DocumentTabContext value={tab}>
       <DocumentTabVisibleContext value={active}>
-        <Activity mode={running ? "visible" : "hidden"}>{children}</Activity>
+        <ConfirmProvider
+          isOnScreen={active}
+          around={(content) => <Activity mode={running ? "visible" : "hidden"}>{content}</Activity>}
+        >
+          {children}
+        </ConfirmProvider>
       </DocumentTabVisibleContext>
     </DocumentTabContext>
   );

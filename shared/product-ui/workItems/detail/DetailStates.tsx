@@ -12,6 +12,7 @@ import { Dialog, dialogOverlayClass, dialogSurfaceClass } from "../../components
 import { useReturnFocus } from "../../components/overlays/useReturnFocus.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { HeaderBar, type FrameActions } from "./HeaderBar.tsx";
+import { TabOverlay } from "../../components/overlays/TabOverlay.tsx";
 
 export const DETAIL_GRID =
   "mx-auto grid w-full max-w-276 grid-cols-1 gap-x-10 px-5 @4xl:grid-cols-[minmax(0,1fr)_16rem] @4xl:px-8";
@@ -82,25 +83,27 @@ export function ProductWorkItemDetailDrawer({
   const t = useTranslate();
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogPrimitive.Portal>
-        <DialogPrimitive.Overlay className={dialogOverlayClass} />
-        <DialogPrimitive.Content
-          aria-describedby={undefined}
-          className={cn(
-            dialogSurfaceClass,
-            "mr-0 h-full max-h-none max-w-180 rounded-none border-y-0 border-r-0 bg-surface animate-slide-in",
-          )}
-          onCloseAutoFocus={useReturnFocus()}
-          onEscapeKeyDown={(event) => {
-            keepOpenWhileComposing(event);
-            // There it ends the edit.
-            if ((event.target as Element).closest("[data-editing]")) event.preventDefault();
-          }}
-        >
-          <DialogPrimitive.Title className="sr-only">{t("work.detail.related")}</DialogPrimitive.Title>
-          {children}
-        </DialogPrimitive.Content>
-      </DialogPrimitive.Portal>
+      <TabOverlay>
+        <DialogPrimitive.Portal>
+          <DialogPrimitive.Overlay className={dialogOverlayClass} />
+          <DialogPrimitive.Content
+            aria-describedby={undefined}
+            className={cn(
+              dialogSurfaceClass,
+              "mr-0 h-full max-h-none max-w-180 rounded-none border-y-0 border-r-0 bg-surface animate-slide-in",
+            )}
+            onCloseAutoFocus={useReturnFocus()}
+            onEscapeKeyDown={(event) => {
+              keepOpenWhileComposing(event);
+              // There it ends the edit.
+              if ((event.target as Element).closest("[data-editing]")) event.preventDefault();
+            }}
+          >
+            <DialogPrimitive.Title className="sr-only">{t("work.detail.related")}</DialogPrimitive.Title>
+            {children}
+          </DialogPrimitive.Content>
+        </DialogPrimitive.Portal>
+      </TabOverlay>
     </Dialog>
   );
 }
