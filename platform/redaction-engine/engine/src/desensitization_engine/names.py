@@ -41,6 +41,8 @@ def _address_end(text, start):
 
 _ADDRESS = rf"(?:{_ADDRESS_PARTS.pattern}){{2}}"
 _MODEL = "words.marshal"
+# Of nearly all words.
+_LONGEST_WORD = 4
 
 
 def _load_jieba():
@@ -100,6 +102,15 @@ class NameRecognizer:
         for index, start, end in self._labels.find_among(fragments):
             found[index].append((start, end, "person"))
         return found
+
+    def is_apart(self, text, start, end):
+        """Whether no word of the dictionary goes over an end of what stands there."""
+        position = max(0, start - _LONGEST_WORD)
+        for word in self._words.tokenizer.cut(text[position : end + _LONGEST_WORD], HMM=False):
+            if any(position < at < position + len(word) for at in (start, end)):
+                return False
+            position += len(word)
+        return True
 
     def _find_in_line(self, line, offset):
         words, starts, tags, position = [], [], [], 0

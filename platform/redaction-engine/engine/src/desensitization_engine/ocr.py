@@ -11,6 +11,7 @@ import time
 from xml.etree import ElementTree
 
 from .errors import EngineError
+from .lines import CELL_END
 
 _TIMEOUT_SECONDS = 180
 _LOW_CONFIDENCE = 60
@@ -19,7 +20,7 @@ _CERTAIN = 80
 _GUESSED = 40
 _TELLING = re.compile(r"\d{6}|@|\d\.\d\d\b")
 # What Tesseract takes a ¥ for.
-_YEN = re.compile(r"[半关兰羊Y](?=\d[\d,]*\.\d\d(?!\d))")
+_YEN = re.compile(r"(?<![^\s])[\u4e00-\u9fffY](?=\d[\d,]*\.\d\d(?![\d.]))")
 # With fewer, the text may run another way.
 _FEW_CHARACTERS = 12
 _SMALL_SIDE, _LARGE_SIDE = 1600, 5000
@@ -332,11 +333,13 @@ class Reading:
         self.seen += len(characters)
         if confidence >= _CERTAIN:
             self.certain += len(characters)
-        # Chinese is cut into single characters.
-        if line.text and line.text[-1].isascii() and characters[0][0].isascii():
+        if line.text:
             (_, top, left, bottom), (right, *_) = line.boxes[-1], characters[0][1]
-            line.text += " "
-            line.boxes.append((left, top, right, bottom))
+            # Chinese is cut into single characters.
+            is_word = line.text[-1].isascii() and characters[0][0].isascii()
+            space = CELL_END if right - left > 1.5 * (bottom - top) else " " if is_word else ""
+            line.text += space
+            line.boxes += [(left, top, right, bottom)] if space else []
         line.text += "".join(sign for sign, _ in characters)
         line.boxes += [box for _, box in characters]
 
@@ -349,7 +352,8 @@ class Reading:
                 if first >= last:
                     continue
                 if line.view not in turned:
-                    turned[line.view] = _turn(picture, line.view.degrees, line.view.scale)
+                    upright, matrix = _turn(picture, line.view.degrees, line.view.scale)
+                    turned[line.view] = _without_rules(upright.convert("L")), matrix
                 upright, matrix = turned[line.view]
                 left, top, right, bottom = line.box(upright, first, last)
                 corners = ((left, top), (right, top), (right, bottom), (left, bottom))

@@ -6,6 +6,7 @@ import urllib.parse
 from .documents import Fragment
 from .markup import TELLING, Markup
 from .notes import is_somebody, name_program
+from .patterns import SHOWS_CURRENCY
 
 # On any element, or on those that are named.
 _TEXTS = {
@@ -67,6 +68,7 @@ class Part(Markup):
     def __init__(self, source, location, kind="body", people=None):
         self._people = people
         self._named = []
+        self._shows_amounts = False
         super().__init__(source, location, kind)
 
     def add(self, nodes, location=None, kind=None):
@@ -89,6 +91,13 @@ class Part(Markup):
     def takes_text(self, stack, node):
         if self._kind == "metadata" and node.of == "Application":
             node.text = name_program(node.text)
+        if node.of == "formatCode":
+            self._shows_amounts = SHOWS_CURRENCY.search(node.text) is not None
+        if node.of == "v" and any(element.name == "numCache" for element in stack):
+            # Charts take only numbers, or this.
+            node.escape = lambda _: "#N/A"
+            self.add([node]).type = "amount" if self._shows_amounts else None
+            return True
         return self._takes_name(node, node.of)
 
     def takes_attribute(self, node):

@@ -3,16 +3,34 @@
 import bisect
 import datetime
 import re
+import unicodedata
 
-_FULL_WIDTH = {code: code - 0xFEE0 for code in range(0xFF01, 0xFF5F)} | {0x3000: 0x20}
+# Fonts have one glyph for a character and for the radical that looks like it, and PDFs name either. From U+2E80 on:
+_RADICALS = (
+    "⺀厂乛乚乙亻冂⺇刀刂卜㔾小小兀尣尢⺑巳幺彑⺕忄心扌攵⺚旡日月歺母民氵氺灬爫爫丬牛犭王⺫目示礻⺯糹纟罓罒㓁冗⺶羊⺸⺹耂"
+    "肀聿肉⺾艹艹艹虎衤覀西见角⻇讠贝⻊车辶辶辶邑钅長镸长门⻕阝雨青韦页风飞食⻞飠饣⻡马骨鬼鱼鸟卤麦黄黾斉齐歯齿竜龙龜亀龟"
+)
+_LOOK_ALIKES = dict(enumerate(_RADICALS, 0x2E80)) | {
+    code: unicodedata.normalize("NFKC", chr(code)) for code in (*range(0x2F00, 0x2FD6), *range(0xF900, 0xFAFF))
+}
+_FULL_WIDTH = {code: chr(code - 0xFEE0) for code in range(0xFF01, 0xFF5F)} | {0x3000: " "} | _LOOK_ALIKES
 
 # Between the groups of a number. Characters without a width are used to hide one.
-_GAP = r"[-\u2010-\u2015 \u00a0\u200b-\u200d\u2060\ufeff]?"
+_ANY_GAP = r"[-\u2010-\u2015 \u00a0\u200b-\u200d\u2060\ufeff]"
+_GAP = f"{_ANY_GAP}?"
+
+
+_LETTERS = {code: character for code, character in _FULL_WIDTH.items() if character.isalnum()}
 
 
 def to_half_width(text):
     """Of the same length, so that positions stay."""
     return text if text.isascii() else text.translate(_FULL_WIDTH)
+
+
+def to_usual_letters(text):
+    """Of the same length, too, and with all other signs as they are, as an expression may name them."""
+    return text if text.isascii() else text.translate(_LETTERS)
 
 
 # Looked ahead, so that a number can follow others in a row.
@@ -49,7 +67,13 @@ def find_id_cards(text):
         yield match.span()
 
 
-_BANK_CARD = re.compile(rf"(?<!\d)(?<!\d\.)[2-6]\d{{3}}(?:{_GAP}\d{{4}}){{2,3}}(?:{_GAP}\d{{1,4}})?(?![\d.]\d|\d)")
+_ISSUER = r"(?:2[2-7]|[3-6]\d)"
+_CARD_DIGITS = re.compile(rf"(?<!\d)(?<!\d\.){_ISSUER}\d{{11,17}}(?!\.?\d)")
+# A card's groups with their neighbours. A phone's may stand before them.
+_GROUPS = re.compile(
+    rf"(?<!\d)(?<!\d\.)(?:1[3-9]\d(?:{_ANY_GAP}\d{{4}}){{2}}{_ANY_GAP})?(\d{{4}}(?:{_ANY_GAP}\d{{4}}(?!\d)){{2,}}(?:{_ANY_GAP}\d{{1,3}}(?!\d))?)(?!\.\d)"
+)
+_GROUPS_OF_TABLES = 6
 
 
 def _passes_luhn(digits):
@@ -60,13 +84,33 @@ def _passes_luhn(digits):
     return total % 10 == 0
 
 
+def _card_length(groups):
+    """How many of these groups are a card, which its last digit tells."""
+    if not re.match(_ISSUER, groups[0]):
+        return 0
+    for count in (5, 4):
+        digits = "".join(groups[:count])
+        if len(groups) >= count and 13 <= len(digits) <= 19 and _passes_luhn(digits):
+            return count
+    # Few other numbers look like UnionPay's, and a mistyped one still says too much.
+    return 4 if groups[0].startswith("62") and len(groups) > 3 and len(groups[3]) == 4 else 0
+
+
 def find_bank_cards(text):
-    for match in _BANK_CARD.finditer(text):
-        digits = re.sub(r"\D", "", match[0])
-        # Few other numbers look like UnionPay's, and a mistyped one still says too much.
-        is_union_pay = digits.startswith("62") and 16 <= len(digits) <= 19
-        if is_union_pay or (13 <= len(digits) <= 19 and _passes_luhn(digits)):
+    for match in _CARD_DIGITS.finditer(text):
+        if (match[0].startswith("62") and len(match[0]) >= 16) or _passes_luhn(match[0]):
             yield match.span()
+    for row in _GROUPS.finditer(text):
+        groups = re.findall(r"\d+", row[1])
+        if sum(len(group) == 4 for group in groups) >= _GROUPS_OF_TABLES:
+            continue
+        index = 0
+        while index < len(groups):
+            count = _card_length(groups[index:])
+            if count:
+                start = row.start(1) + 5 * index
+                yield start, start + sum(map(len, groups[index : index + count])) + count - 1
+            index += count or 1
 
 
 _PHONE = re.compile(
@@ -91,6 +135,8 @@ _IP = re.compile(
 )
 _UNIT = r"(?:万亿|[十百千]?[万亿]|[百千]|k|K|m|M|million|billion)?"
 _CURRENCY = r"(?:元|圆|块钱|美元|美金|港元|港币|欧元|日元|英镑|韩元|人民币|円|원|RMB|CNY|USD|EUR|HKD|JPY|GBP|KRW)"
+# In a number's format, "[$-804]" names only a language.
+SHOWS_CURRENCY = re.compile(rf"\[\$[^\]-]|(?<!\[)[¥￥$€£₩]|{_CURRENCY}")
 _AMOUNT = re.compile(
     rf"(?:(?:RMB|CNY|USD|EUR|HKD|JPY|GBP|KRW|人民币) ?|[¥￥$€£₩]) ?\d[\d,]*(?:\.\d+)? ?{_UNIT}{_CURRENCY}?"
     rf"|(?<![\d.,])\d[\d,]*(?:\.\d+)? ?{_UNIT} ?{_CURRENCY}(?![A-Za-z])"

@@ -10,7 +10,7 @@ from .errors import EngineError
 from .notes import fragments_of, name_program
 from .pdf_objects import drop_private_parts, empty_properties, properties_of, read_forms, read_notes, read_objects
 from .pdf_pictures import PagePictures, Sheet
-from .pdf_text import read_blocks, replace_text, unseen_origins, with_own_places, write_lines
+from .pdf_text import read_cells, replace_text, unseen_origins, with_own_places, write_lines
 
 _MAX_PAGES = 500
 _MAX_VERSIONS = 10
@@ -116,7 +116,12 @@ class PdfDocument:
 
     def _add(self, text, location, place=None, kind="body", type=None):
         if text.strip():
-            self.fragments.append(Fragment(text, location, kind, type=type))
+            fragment = Fragment(text, location, kind, type=type)
+            if place and place[0] == "text" and len(text.strip()) == 1:
+                # Forms have a cell for each character.
+                x, y = next(each.origin for each in place[2] if each and not each.is_blank)
+                fragment.cells = [(place[1], x, round(y))]
+            self.fragments.append(fragment)
             self._places.append(place)
 
     def _read_objects(self):
@@ -141,7 +146,7 @@ class PdfDocument:
 
     def _read_page(self, page):
         said = ""
-        for text, characters in read_blocks(self._fitz, page.load()):
+        for text, characters in read_cells(self._fitz, page.load()):
             self._add(text, page.location, ("text", page, characters))
             said += _plain(text)
         page.text_length = len(said)
@@ -156,7 +161,7 @@ class PdfDocument:
     def _text_of_notes(self, page, xrefs):
         """What comments and fields show."""
         with page.with_notes_only(xrefs) as sheet:
-            return "\n".join(text for text, _ in read_blocks(self._fitz, sheet))
+            return "\n".join(text for text, _ in read_cells(self._fitz, sheet))
 
     def _read_pictures(self, page):
         sheet = page.load()

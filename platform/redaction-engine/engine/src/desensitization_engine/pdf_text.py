@@ -32,24 +32,57 @@ class Character:
         return (round(self.origin[0]), round(self.origin[1])) in origins
 
 
-def read_blocks(fitz, page):
-    """Gives each block's text and characters, also outside the part of the page that is shown."""
+class _Run:
+    """A stretch of a line, which is one of a cell or a paragraph."""
+
+    def __init__(self, line):
+        self.direction = right, down = line["dir"]
+        self.characters = [(sign, span) for span in line["spans"] for sign in span["chars"]]
+        self.size = max((span["size"] for span in line["spans"]), default=0)
+        corners = [(x, y) for sign, _ in self.characters for x in sign["bbox"][::2] for y in sign["bbox"][1::2]]
+        along = [x * right + y * down for x, y in corners] or [0]
+        self.start, self.end = min(along), max(along)
+        x, y = self.characters[0][0]["origin"] if self.characters else (0, 0)
+        self.height = y * right - x * down
+
+    def link(self, before, first):
+        """What stands between this and the one before, if both are of the cell that begins with `first`."""
+        if self.direction != before.direction:
+            return None
+        down = self.height - before.height
+        if abs(down) < self.size / 2:
+            gap = self.start - before.end
+            return None if abs(gap) > self.size else " " if gap > self.size / 8 else ""
+        is_below = 0 < down < 3 * max(self.size, before.size)
+        return "\n" if is_below and self.start < max(first.end, before.end) and self.end > min(first.start, before.start) else None
+
+
+def read_cells(fitz, page):
+    """Gives the text and the characters of each paragraph or cell, also outside the part of the page that is shown."""
     textpage = page.get_textpage(clip=fitz.INFINITE_RECT(), flags=fitz.TEXT_PRESERVE_WHITESPACE)
     for block in textpage.extractRAWDICT()["blocks"]:
-        text, characters = [], []
-        for line in block.get("lines", ()):
-            signs = [(sign, span) for span in line["spans"] for sign in span["chars"]]
-            if text and signs and text[-1].isascii() and signs[0][0]["c"].isascii() and not text[-1].isdigit():
-                text.append(" ")
+        text, characters, first, last = [], [], None, None
+        for run in map(_Run, block.get("lines", ())):
+            link = run.link(last, first) if last else None
+            if link is None and text:
+                yield _without_spread_digits(text, characters)
+                text, characters = [], []
+            if link:
+                text.append(link)
                 characters.append(None)
-            for sign, span in signs:
+            first, last = (run if link is None else first), run
+            for sign, span in run.characters:
                 text.append(sign["c"])
-                characters.append(Character(sign, span, line["dir"]))
-        joined = "".join(text)
-        # Forms give each digit a box of its own.
-        spaces = {at for run in _SPREAD_DIGITS.finditer(joined) for at in range(run.start() + 1, run.end(), 2)}
-        kept = [index for index in range(len(text)) if index not in spaces]
-        yield "".join(text[index] for index in kept), [characters[index] for index in kept]
+                characters.append(Character(sign, span, run.direction))
+        yield _without_spread_digits(text, characters)
+
+
+def _without_spread_digits(text, characters):
+    """Forms give each digit a box of its own."""
+    joined = "".join(text)
+    spaces = {at for run in _SPREAD_DIGITS.finditer(joined) for at in range(run.start() + 1, run.end(), 2)}
+    kept = [index for index in range(len(text)) if index not in spaces]
+    return "".join(text[index] for index in kept), [characters[index] for index in kept]
 
 
 def unseen_origins(page):
@@ -129,7 +162,7 @@ def with_own_places(content):
 def replace_text(fitz, page, changes, unseen):
     """`changes` are pairs of characters and the text that stands there instead."""
     runs = {}
-    for _, characters in read_blocks(fitz, page):
+    for _, characters in read_cells(fitz, page):
         for character in filter(None, characters):
             run = runs.setdefault(id(character.span), character)
             # One box for all, as they reach equally far into other lines.

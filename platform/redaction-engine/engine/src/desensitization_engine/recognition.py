@@ -4,6 +4,7 @@ import re
 import time
 from typing import NamedTuple
 
+from .lines import Joined
 from .patterns import PATTERNS, to_half_width
 from .rules import RuleSet
 
@@ -20,6 +21,8 @@ class Finding(NamedTuple):
     replacement: str | None = None
     # Found only because the same text was recognised elsewhere.
     review: bool = False
+    # What it says; nothing in all but the first of the lines or cells over which it goes.
+    whole: str = ""
 
 
 def merge(findings):
@@ -51,6 +54,10 @@ class Recognizer:
         """Nothing for a type that is switched off."""
         return self._strategies.get(name)
 
+    def is_apart(self, text, start, end):
+        """Whether what stands there may be a name of its own, and is no part of other words."""
+        return text[start:end].isascii() or self._load_names is None or self._load_names().is_apart(text, start, end)
+
     def _find_names(self, fragments):
         names = self._load_names()
         started = time.perf_counter()
@@ -61,32 +68,41 @@ class Recognizer:
         return found
 
     def find(self, text):
-        return self.find_all([(text, ())])[0]
+        return self.find_all([(Joined(text), ())])[0]
 
     def find_all(self, fragments):
-        """Gives the findings of each of many texts, which come with their cells in tables."""
-        plain = [(to_half_width(text), cells) for text, cells in fragments]
+        """Gives the findings of each of many joined texts, which come with their cells in tables."""
+        plain = [(text.plain, cells) for text, cells in fragments]
         has_names = self._load_names and any(_MAY_NAME.search(text) for text, _ in plain)
         names = self._find_names(plain) if has_names else [()] * len(plain)
-        return [self._find(text, half_width, found) for (text, _), (half_width, _), found in zip(fragments, plain, names)]
+        return [self._find(text, found) for (text, _), found in zip(fragments, names)]
 
-    def _find(self, text, plain, names):
-        found = [
-            Finding(
-                start,
-                end,
-                rule.get("type") or "custom",
-                self._strategy if rule.get("strategy") in (None, "inherit") else rule["strategy"],
-                rule.get("replacement"),
-            )
-            for start, end, rule in self._rules.find(text)
-        ]
+    def _find(self, text, names):
+        found = self.find_forms(text)
+        for start, end, name in names:
+            strategy = self._strategies.get(name)
+            place = text.place(start, end)
+            if strategy and text.is_whole(*place):
+                found.append(Finding(*place, name, strategy))
+        return merge(found)
+
+    def find_forms(self, text):
+        """Gives numbers and whatever rules say, which are sought in each line and cell, and in what they form together."""
+        apart = text.apart
+        # What is the same is only translated once.
+        found = [*self._find_forms(apart, text.plain if apart == text.text else to_half_width(apart))]
+        if text.is_changed:
+            for finding in self._find_forms(text.text, text.plain):
+                start, end = text.place(finding.start, finding.end)
+                found.append(finding._replace(start=start, end=end))
+        return found
+
+    def _find_forms(self, text, plain):
+        for start, end, rule in self._rules.find(text):
+            strategy = self._strategy if rule.get("strategy") in (None, "inherit") else rule["strategy"]
+            yield Finding(start, end, rule.get("type") or "custom", strategy, rule.get("replacement"))
         for name, recognize in PATTERNS.items():
             strategy = self._strategies.get(name)
             if strategy:
-                found += [Finding(start, end, name, strategy) for start, end in recognize(plain)]
-        for start, end, name in names:
-            strategy = self._strategies.get(name)
-            if strategy:
-                found.append(Finding(start, end, name, strategy))
-        return merge(found)
+                for start, end in recognize(plain):
+                    yield Finding(start, end, name, strategy)

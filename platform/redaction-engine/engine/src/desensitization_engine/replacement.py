@@ -53,6 +53,11 @@ class Replacer:
             self._last[kind] = max(self._last.get(kind, 0), index)
 
     @property
+    def texts(self):
+        """All that stands in place of something."""
+        return {text for text in self._known.values() if text}
+
+    @property
     def state(self):
         return [{"type": kind, "digest": digest, "index": index} for (kind, digest), index in self._indexes.items()]
 

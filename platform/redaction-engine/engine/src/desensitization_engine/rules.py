@@ -7,6 +7,7 @@ import signal
 import threading
 
 from .errors import EngineError
+from .patterns import to_half_width, to_usual_letters
 
 _TEST_SECONDS = 1.0
 _SECONDS = 10.0
@@ -62,7 +63,8 @@ def any_of(texts):
 def _compile(rule):
     try:
         with time_limit(_TEST_SECONDS):
-            return re.compile(rule["pattern"])
+            # Lines and cells are looked at together, and each is a text of its own.
+            return re.compile(to_usual_letters(rule["pattern"]), re.MULTILINE)
     except (re.error, OverflowError, RecursionError, KeyError, TypeError):
         raise EngineError("RULE_REGEX_INVALID") from None
 
@@ -85,23 +87,28 @@ def validate_rules(rules):
                     pass
 
 
+def _as_compared(text):
+    return to_half_width(text).lower()
+
+
 class RuleSet:
     def __init__(self, rules):
         enabled = [rule for rule in rules if rule.get("enabled") is not False]
         self._words = {}
         for rule in enabled:
             if rule.get("kind") != "regex":
-                self._words.setdefault(rule["pattern"].lower(), rule)
+                self._words.setdefault(_as_compared(rule["pattern"]), rule)
         self._any_word = re.compile(any_of(self._words), re.IGNORECASE) if self._words else None
         self._expressions = [(_compile(rule), rule) for rule in enabled if rule.get("kind") == "regex"]
 
     def find(self, text):
         """Gives (start, end, rule)."""
         if self._any_word:
-            for match in self._any_word.finditer(text):
-                rule = self._words.get(match[0].lower())
+            for match in self._any_word.finditer(to_half_width(text)):
+                rule = self._words.get(_as_compared(match[0]))
                 if rule:
                     yield (*match.span(), rule)
+        text = to_usual_letters(text) if self._expressions else text
         for expression, rule in self._expressions:
             with time_limit(_SECONDS + len(text) * _SECONDS_PER_CHARACTER):
                 spans = [match.span() for match in expression.finditer(text)]

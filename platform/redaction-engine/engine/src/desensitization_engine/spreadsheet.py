@@ -1,10 +1,12 @@
 """The cells of a workbook, and the values that its formulas leave behind."""
 
 import bisect
+import html
 import re
 
-from .markup import attribute, escape
+from .markup import Node, attribute, escape
 from .office_parts import Part
+from .patterns import SHOWS_CURRENCY
 
 _REFERENCE = re.compile(
     r"(?:(?:'((?:[^']|'')+)'|([\w.\u0080-\uffff]+))!)?"
@@ -15,6 +17,30 @@ _TEXT = re.compile(r'"(?:[^"]|"")*"')
 _LAST_ROW = 1_048_576
 # A longer chain of formulas is cleared as a whole.
 _MAX_ROUNDS = 20
+
+
+_STRING = re.compile(r"<(?:\w+:)?si\b(?:[^>]*/>|[^>]*>(.*?)</(?:\w+:)?si>)", re.DOTALL)
+_NUMBER_FORMATS = r"<(?:\w+:)?numFmt\b[^>]*>"
+_CELL_STYLES = re.compile(r"<(?:\w+:)?cellXfs\b.*?</(?:\w+:)?cellXfs>", re.DOTALL)
+# These have no format of their own in the file.
+_USUAL_CURRENCY_FORMATS = frozenset("5 6 7 8 42 44".split())
+
+
+class SharedStrings(dict):
+    """The first cell that shows each string that cells share, and what else they have in common."""
+
+    def __init__(self, strings, styles):
+        super().__init__()
+        # In forms, each cell of a row has a character of its own, which stands in many of them.
+        texts = (re.sub("<[^>]*>", "", match[1] or "") for match in _STRING.finditer(strings))
+        characters = ((str(number), html.unescape(text).strip()) for number, text in enumerate(texts))
+        self.characters = {number: text for number, text in characters if len(text) == 1}
+        formats = {attribute(tag, "numFmtId"): attribute(tag, "formatCode") or "" for tag in re.findall(_NUMBER_FORMATS, styles)}
+        currencies = {number for number, code in formats.items() if SHOWS_CURRENCY.search(code)}
+        currencies |= _USUAL_CURRENCY_FORMATS - formats.keys()
+        cells = _CELL_STYLES.search(styles)
+        tags = re.findall(r"<(?:\w+:)?xf\b[^>]*>", cells[0]) if cells else ()
+        self.amount_styles = {str(number) for number, tag in enumerate(tags) if attribute(tag, "numFmtId") in currencies}
 
 
 def _column(letters):
@@ -34,7 +60,7 @@ class _Cell:
 
 
 class Sheet(Part):
-    """`strings` gets the first cell that shows each shared string."""
+    """`strings` are shared by all sheets."""
 
     def __init__(self, source, index, name, is_hidden, strings, people):
         self.name = name
@@ -76,7 +102,9 @@ class Sheet(Part):
         if name not in ("v", "f") or not cell:
             return super().takes_text(stack, node)
         kind = attribute(cell.element.tag, "t")
-        if name == "v" and kind == "s":
+        if name == "v" and kind == "s" and node.text in self._strings.characters:
+            node = Node(node.start, node.end, self._strings.characters[node.text], of="v")
+        elif name == "v" and kind == "s":
             shown = self._strings.setdefault(node.text, self.location(cell.name) | {"_hidden": self._is_hidden, "_cells": {}})
             for sheet, column, row in self._cells_of(cell):
                 shown["_cells"].setdefault((sheet, column), row)
@@ -88,6 +116,8 @@ class Sheet(Part):
             cell.formula, cell.formula_fragment = node, fragment
         else:
             cell.value, cell.value_fragment = node, fragment
+            if kind in (None, "n") and attribute(cell.element.tag, "s") in self._strings.amount_styles:
+                fragment.type = "amount"
             if cell.formula_tag is None:
                 self._values[id(fragment)] = cell
         return True

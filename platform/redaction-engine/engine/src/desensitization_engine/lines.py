@@ -1,0 +1,156 @@
+"""
+What a reader sees as one piece. Formats only say where lines and cells end: full lines go on in the next one, and
+what stands alone in a cell has nothing to do with its neighbours.
+"""
+
+import bisect
+import re
+
+from .patterns import to_half_width
+
+# Between elements that a browser shows apart or as one word, depending on their styles.
+MAY_END = "\x1f"
+CELL_END = "\t"
+
+_HAN = r"\u2e80-\u2fdf\u3400-\u9fff\uf900-\ufaff"
+# Sentences and lists end at a line's end, and words and numbers go on behind it.
+_LINE_END = re.compile(r"(?:(?<=[\w@+/-])|(?<=\.)(?=\s+[a-z0-9])) ?\r?\n( *)(?=[\w@.+-])")
+_FIRST_WORD = re.compile(r"[!-~]+|.")
+_COLUMNS = re.compile(r"\S(?:  +|[ \u3000]*[\t|][ \u3000]*)\S")
+_PART_OF_MAIL = re.compile(r"[\w.+-]@[A-Za-z0-9-]+\Z")
+_LONGEST_PART_OF_MAIL = 64
+# As logs and lists have.
+_ENTRY = re.compile(r"[\[(]?\d+[-:./)]|[-*•] ")
+_LONGEST_LINE = 250
+# In columns as narrow as a name or a number, lines are entries, unless a number is cut off.
+_NARROW, _SHORTEST_PART = 24, 7
+# Usual names and words of two characters, which are set as wide as those of three or four, and others set alike.
+_SPACED = re.compile(
+    rf"(?<![{_HAN}])[{_HAN}](?P<gap>[^\S\t\n\r\x1f]{{1,4}})[{_HAN}](?:(?P=gap)[{_HAN}])*(?![{_HAN}])(?!(?P=gap)[{_HAN}](?![{_HAN}]))"
+)
+_CHARACTER_CELLS = re.compile(r"(?<![^\t\n])[^\s\x1f]\t[^\s\x1f](?:\t[^\s\x1f])*(?![^\t\n])")
+
+
+def _width(text):
+    """Chinese characters are as wide as two others."""
+    return (len(text) + len(text.encode("utf-8", "replace"))) // 2
+
+
+def _goes_on(text, end_of_line):
+    """Whether a line ends there only for want of room."""
+    start, end = end_of_line.span()
+    if _PART_OF_MAIL.search(text, max(0, start - _LONGEST_PART_OF_MAIL), start):
+        return True
+    first = text.rfind("\n", max(0, start - _LONGEST_LINE), start) + 1
+    last = text.find("\n", end, end + _LONGEST_LINE)
+    last = len(text) if last < 0 else last
+    if (first == 0 and start > _LONGEST_LINE) or last - end > _LONGEST_LINE:
+        return False
+    line, following = text[first:start], text[end:last]
+    if _ENTRY.match(following) and _ENTRY.match(line):
+        return False
+    if _COLUMNS.search(line) or _COLUMNS.search(following) or len(line) - len(line.lstrip(" ")) != len(end_of_line[1]):
+        return False
+    width, next_width = _width(line), _width(following)
+    if width < _NARROW:
+        return line[-1].isdigit() and following[0].isdigit() and _SHORTEST_PART <= width > next_width
+    before = text[text.rfind("\n", max(0, first - _LONGEST_LINE), max(0, first - 1)) + 1 : max(0, first - 1)]
+    widest = max(next_width, _width(before) if len(before) < _LONGEST_LINE else 0)
+    # Letters and digits are of different widths.
+    slack = width // (6 if line[-1].isdigit() and following[0].isdigit() else 12)
+    return width + _width(_FIRST_WORD.match(following)[0]) + slack >= widest
+
+
+def _between(text, start, end):
+    """What stands in place of a line's end."""
+    before, after = text[start - 1 : start], text[end : end + 1]
+    if before.isascii() and after.isascii():
+        if before.isalpha() and after.isalpha():
+            return "" if _PART_OF_MAIL.search(text, max(0, start - _LONGEST_PART_OF_MAIL), start) else " "
+        # In groups of four, as cards are written.
+        if re.search(r"\d[ -]\d{4}\Z", text[max(0, start - 6) : start]) and re.match(r"\d{4}(?!\d)", text[end : end + 5]):
+            return " "
+    return ""
+
+
+class Joined:
+    """A text as it is read, which knows where each part of it stands in the original."""
+
+    def __init__(self, text):
+        self.original = text
+        cuts = []
+        if "\n" in text:
+            cuts += [(*match.span(), _between(text, *match.span())) for match in _LINE_END.finditer(text) if _goes_on(text, match)]
+        if MAY_END in text:
+            cuts += [(match.start(), match.end(), "") for match in re.finditer(MAY_END, text)]
+        if CELL_END in text:
+            cuts += [(at, at + 1, "") for row in _CHARACTER_CELLS.finditer(text) for at in range(row.start() + 1, row.end(), 2)]
+        # Where single characters stand in a row.
+        rows = [] if text.isascii() else [match.span() for match in _SPACED.finditer(text)]
+        for start, end in rows:
+            cuts += [(start + gap.start(), start + gap.end(), "") for gap in re.finditer(r"\s+", text[start:end])]
+        self.is_changed = bool(cuts)
+        if not cuts:
+            self.text, self.plain = text, to_half_width(text)
+            return
+        parts, position, length = [], 0, 0
+        # By where each part begins here: how much further on it stands in the original.
+        self._starts, self._shifts = [0], [0]
+        for start, end, instead in sorted(cuts):
+            if start < position:
+                continue
+            parts += (text[position:start], instead)
+            length += start - position + len(instead)
+            position = end
+            self._starts.append(length)
+            self._shifts.append(end - length)
+        parts.append(text[position:])
+        self.text = "".join(parts)
+        self.plain = to_half_width(self.text)
+        self._rows = rows
+
+    @property
+    def apart(self):
+        """With each line and cell in a line of its own. As long as the original."""
+        return self.original.replace(CELL_END, "\n").replace(MAY_END, "\n")
+
+    def _place(self, position):
+        index = bisect.bisect_right(self._starts, position) - 1
+        return position + self._shifts[index]
+
+    def place(self, start, end):
+        """Where that stands in the original."""
+        return (self._place(start), self._place(end - 1) + 1) if self.is_changed else (start, end)
+
+    def is_whole(self, start, end):
+        """Whether a place in the original holds rows of single characters only as a whole, since others aren't words."""
+        if not self.is_changed or not self._rows:
+            return True
+        index = max(0, bisect.bisect_right(self._rows, (start, start)) - 1)
+        for first, last in self._rows[index:]:
+            if first >= end:
+                break
+            if last > start and not (start <= first and last <= end):
+                return False
+        return True
+
+
+_INSIDE = re.compile(r" ?\r?\n *|\x1f|\t")
+
+
+def in_one(value):
+    """What was found, without the ends of lines and cells inside it, and names without their spaces."""
+    if _INSIDE.search(value):
+        value = _INSIDE.sub(lambda match: _between(value, *match.span()), value)
+    return value if value.isascii() else _SPACED.sub(lambda match: re.sub(r"\s+", "", match[0]), value)
+
+
+def lines_of(text, start, end):
+    """The parts of a place that stand in lines and cells of their own."""
+    position = start
+    for match in _INSIDE.finditer(text, start, end):
+        if match.start() > position:
+            yield position, match.start()
+        position = match.end()
+    if position < end:
+        yield position, end
