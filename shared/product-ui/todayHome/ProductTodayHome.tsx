@@ -1,6 +1,7 @@
 import { TODAY_HOME_SECTIONS, type TodayHomeSection } from "@corvane/client-sdk/todayHome/sections.ts";
 import Columns2 from "lucide-react/icons/columns-2";
 import {
+  Activity,
   Suspense,
   useCallback,
   useEffect,
@@ -301,14 +302,15 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
             </div>
           )}
         </div>
-        {hasColumn && (
+        {/* What is half written there outlives a narrower window. */}
+        <Activity mode={hasColumn ? "visible" : "hidden"}>
           <CompanionColumn
             controls={attach}
             readContext={readContext}
             expanded={expanded}
             onExpandedChange={setExpanded}
           />
-        )}
+        </Activity>
         {props.automaticMessageFlight && isShown && (
           <FlyingMessage key={props.automaticMessageFlight.id} {...props.automaticMessageFlight} />
         )}

@@ -42,7 +42,10 @@ import { readingErrors, todoErrors, useDecision, type Decision } from "./useDeci
 import { WorkflowFormView } from "./WorkflowForm.tsx";
 import { WorkflowHistory } from "./WorkflowHistory.tsx";
 
-const draftSchema = z.lazy(() => z.object({ opinion: boundedString(2000) }));
+const draftSchema = z.lazy(() =>
+  z.object({ opinion: boundedString(2000), edits: z.optional(z.record(z.string(), z.string())) }),
+);
+const NO_EDITS: Readonly<Record<string, string>> = {};
 
 const MAX_BUTTONS = 3;
 /** The first one stands at the right end, where people look for the way on. */
@@ -289,10 +292,11 @@ export function ApprovalDrawer({
   // "Next" has gone with the to-do before.
   useEffect(() => takeLostFocus(root.current), []);
   const [tab, setTab] = useState<"form" | "history">("form");
-  const [edits, setEdits] = useState<Readonly<Record<string, string>>>({});
   const draftKey = `externalTodo:${source.key}:${id}`;
-  const opinion = useDraft(draftKey, draftSchema)?.opinion ?? "";
-  const setOpinion = (text: string) => writeDraft(draftKey, text === "" ? undefined : { opinion: text });
+  const { opinion, edits = NO_EDITS } = useDraft(draftKey, draftSchema) ?? { opinion: "" };
+  const isEdited = Object.keys(edits).length > 0;
+  const setOpinion = (text: string) =>
+    writeDraft(draftKey, text === "" && !isEdited ? undefined : { opinion: text, edits });
   const decision = useDecision({
     todo,
     detail: detail.data,
@@ -301,8 +305,7 @@ export function ApprovalDrawer({
     opinion,
     edits,
     onSent(isOver) {
-      setOpinion("");
-      setEdits({});
+      writeDraft(draftKey, undefined);
       if (!isOver) productToast.success(t("externalTodos.sent"));
       onDecided();
     },
@@ -382,7 +385,12 @@ export function ApprovalDrawer({
                       <WorkflowFormView
                         form={form}
                         edits={edits}
-                        onEdit={canEdit ? (key, value) => setEdits({ ...edits, [key]: value }) : undefined}
+                        onEdit={
+                          canEdit
+                            ? (key, value) =>
+                                writeDraft(draftKey, { opinion, edits: { ...edits, [key]: value } })
+                            : undefined
+                        }
                       />
                     ) : (
                       <p className="text-muted">
