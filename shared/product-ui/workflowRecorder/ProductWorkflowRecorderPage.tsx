@@ -8,6 +8,7 @@ import { ListHeader } from "../components/layout/Page.tsx";
 import { SplitView } from "../components/layout/SplitView.tsx";
 import { ListRow } from "../components/lists/ListRow.tsx";
 import { writeDraft } from "../data/drafts.ts";
+import { useShownRecord } from "../components/lists/useShownRecord.ts";
 import { useInvalidate } from "../data/invalidation.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useStableCallback } from "../data/useStableCallback.ts";
@@ -55,7 +56,9 @@ export function ProductWorkflowRecorderPage({
   const [pollMs, setPollMs] = useState<number | false>(false);
   const recordings = useQuery({ key: [RECORDER, "list"], load: actions.list, pollMs });
   const all = recordings.data ?? [];
-  const selected = all.find(({ id }) => id === selectedId) ?? all[0];
+  const ids = all.map(({ id }) => id);
+  const shown = useShownRecord({ chosenId: ids.find((id) => id === selectedId), ids });
+  const selected = all.find(({ id }) => id === shown.id) ?? all[0];
 
   const nextPollMs = all.some(isMoving) && LIVE_POLL_MS;
   if (nextPollMs !== pollMs) setPollMs(nextPollMs);
