@@ -56,7 +56,10 @@ report("page start to the home's data, against 1.2 times the inbox", home, "ms",
 const context = { version: 2, section: "today", cards: [], timeZone: "Asia/Shanghai" };
 const model = { provider: "CUSTOM", model: OFFLINE_ASSISTANT_MODEL };
 const read = () => app.invoke<DigitalCompanionConversation>("digitalCompanion.conversationPage", id);
-await app.invoke("digitalCompanion.send", id, "这里有什么？", model, { homeContext: context });
+await app.invoke("digitalCompanion.send", id, "这里有什么？", model, {
+  userText: "这里有什么？",
+  homeContext: context,
+});
 while (["starting", "running", "recovering"].includes((await read()).state ?? "")) await delay(100);
 const sessionId = (await read()).sessionId ?? "";
 await app.quit();

@@ -63,8 +63,9 @@ journey(
     const replies: Reply[] = [{ tool: "memory_save", input: { content: "周报都用表格写" } }, "记住了。"];
     using provider = await startScriptedProvider(() => replies.shift() ?? "好的。");
     await connectProvider(app, provider);
-    const prompt = "以后周报都用表格写";
-    await app.invoke<DigitalCompanionConversation>("digitalCompanion.send", id, prompt, SCRIPTED_MODEL);
+    const prompt = "记住以后周报都用表格写";
+    const options = { userText: prompt };
+    await app.invoke("digitalCompanion.send", id, prompt, SCRIPTED_MODEL, options);
     await vi.waitUntil(async () => {
       const { state } = await app.invoke<DigitalCompanionConversation>("digitalCompanion.conversation", id);
       return state === "completed";

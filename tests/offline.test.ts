@@ -37,7 +37,9 @@ test("without a connection a turn can be stopped, conversations and notes are th
   const { id: workspaceId } = app.workspace;
   const companionState = async () =>
     (await app.invoke<{ state?: string }>("digitalCompanion.conversation", workspaceId)).state;
-  await app.invoke("digitalCompanion.send", workspaceId, "Good morning", SCRIPTED_MODEL);
+  await app.invoke("digitalCompanion.send", workspaceId, "Good morning", SCRIPTED_MODEL, {
+    userText: "Good morning",
+  });
   await expect.poll(companionState).toBe("completed");
   const companion = await app.invoke<DigitalCompanionSnapshot>("digitalCompanion.load", workspaceId);
   const { name, mission, personality, avatar } = companion;

@@ -41,6 +41,7 @@ journey("nothing that was said in a deleted workspace stays on this computer", a
   await untilState(id, "completed");
   const homeContext = { version: 2, section: "partner", timeZone: "Asia/Shanghai", cards: [] };
   await app.invoke("digitalCompanion.send", workspace.id, `请记住：我喜欢${WORD}`, SCRIPTED_MODEL, {
+    userText: `请记住：我喜欢${WORD}`,
     homeContext,
   });
   await until("the companion has answered", async () => {

@@ -42,7 +42,8 @@ journey("a moment leads to work by the companion, and to a work item that an age
   const action = await invoke<TodayMomentsWorkAction>("createTodayMomentsWorkAction", post.id, draft);
   const selected = { kind: "moment", id: post.id, intent: "work", actionId: action.id };
   const homeContext = { version: 2, section: "moments", cards: [], selected };
-  const send = () => app.invoke("digitalCompanion.send", id, prompt, SCRIPTED_MODEL, { homeContext });
+  const send = () =>
+    app.invoke("digitalCompanion.send", id, prompt, SCRIPTED_MODEL, { userText: prompt, homeContext });
   await send();
   const ended = await until("the work is reported", async () => {
     const query = { page: 1, pageSize: 10 };

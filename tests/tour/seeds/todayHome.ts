@@ -56,8 +56,9 @@ export async function seedTodayHome(app: SignedInApplication): Promise<void> {
   await seedTodayBrief(app);
   await seedConversations(app);
 
-  const send = { responseStyle: "concise", homeContext: HOME_CONTEXT };
-  await app.invoke("digitalCompanion.send", id, "明天九点提醒我开周会", MODEL, send);
+  const userText = "明天九点提醒我开周会";
+  const send = { userText, responseStyle: "concise", homeContext: HOME_CONTEXT };
+  await app.invoke("digitalCompanion.send", id, userText, MODEL, send);
   const state = async () =>
     (await app.invoke<DigitalCompanionConversation>("digitalCompanion.conversationPage", id)).state;
   while (["starting", "running", "recovering"].includes((await state()) ?? ""))

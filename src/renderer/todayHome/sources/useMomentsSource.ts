@@ -162,7 +162,7 @@ export function useMomentsSource(): MomentsSource {
         const label = notificationDisplayText(body).slice(0, 160).toWellFormed();
         const selected = { kind: "moment", id: postId, label, intent: "work", actionId };
         await digitalCompanion.send(prompt, { provider, model } as WorkbenchModelSelection, {
-          userText: "",
+          userText: prompt,
           homeContext: { version: 2, section: "moments", locale, cards: [], selected },
         });
       },
