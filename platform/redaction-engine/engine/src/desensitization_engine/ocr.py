@@ -209,6 +209,13 @@ def _is_same_place(one, other):
     return min(right, end) > max(left, start) and across > min(bottom - top, lower - upper) / 2
 
 
+def _is_below(line, other):
+    """Whether it can be the next line of the same passage, whose first one may be indented."""
+    (left, top, _, bottom), (start, upper, _, _) = line.place(), other.place()
+    height = bottom - top
+    return abs(left - start) < 3 * height and 0 < top - upper < 3 * height
+
+
 def _misfit(path, at, width, height):
     if not path:
         return 0
@@ -285,7 +292,9 @@ class Reading:
         line.text = _YEN.sub("¥", line.text)
         # Rules between the rows of a table look like a very small 一, and leaves like signs that nobody has written.
         if line.band()[1] >= _SMALLEST_LETTERS and (line.confidence >= _GUESSED or _TELLING.search(line.text)):
-            self.text += "\n" if self.text else ""
+            if self._lines:
+                # What stands elsewhere doesn't go on in it.
+                self.text += "\n" if _is_below(line, self._lines[-1]) else f"\n{CELL_END}"
             line.start = len(self.text)
             self._doubtful += line.doubtful
             self.text += line.text
@@ -336,8 +345,9 @@ class Reading:
         if line.text:
             (_, top, left, bottom), (right, *_) = line.boxes[-1], characters[0][1]
             # Chinese is cut into single characters.
-            is_word = line.text[-1].isascii() and characters[0][0].isascii()
-            space = CELL_END if right - left > 1.5 * (bottom - top) else " " if is_word else ""
+            is_ascii = line.text[-1].isascii(), characters[0][0].isascii()
+            gap = (right - left) / max(bottom - top, 1)
+            space = CELL_END if gap > 1.5 else " " if all(is_ascii) or (any(is_ascii) and gap > 0.5) else ""
             line.text += space
             line.boxes += [(left, top, right, bottom)] if space else []
         line.text += "".join(sign for sign, _ in characters)
