@@ -274,6 +274,66 @@ test("a page's texts are those that a browser shows, however its lines are broke
   );
 });
 
+test("what a reader sees as one piece is found as one, however lines, cells and characters are written", async () => {
+  const labels = { phone: "P", idCard: "I", bankCard: "B", email: "E", custom: "C" };
+  const wide = "甲方应按合同约定的时间向乙方支付全部款项，联系人的";
+  const digits = (number: string) => Array.from(number, (digit) => `<td>${digit}</td>`).join("");
+  const cases: readonly (readonly [name: string, content: string, expected: string, rules?: object[]])[] = [
+    ["a.txt", `${wide}电话1380013\n8000，双方应当另行书面确认。`, `${wide}电话[P]\n，双方应当另行书面确认。`],
+    ["b.txt", `${PHONE}\n13900139000\n4521\n3324\n9012\n1112`, "[P]\n[P]\n4521\n3324\n9012\n1112"],
+    ["c.txt", "4111 1111 1111 1111 123\n6222021234567890 2024-12-03", "[B] 123\n[B] 2024-12-03"],
+    ["d.txt", "4111 1111 1111 1111 2345 6789 1234", "4111 1111 1111 1111 2345 6789 1234"],
+    [
+      "e.txt",
+      "⻰⽂计划，Ｘ１计划",
+      "[X]计划，[X]计划",
+      [rule("龙文"), rule("x\\d", { kind: "regex", pattern: "X\\d" })],
+    ],
+    ["f.csv", "a,项目\nb,项目甲", "a,[X]\nb,项目甲", [rule("^项目$", { kind: "regex" })]],
+    [
+      "a.html",
+      `<span>2024-01-02</span><span>${PHONE}</span><span>7</span>`,
+      "<span>2024-01-02</span><span>[P]</span><span>7</span>",
+    ],
+    [
+      "b.html",
+      `<table><tr><td>证件</td>${digits("110101199003074514")}</tr><tr>${digits("12")}</tr></table>`,
+      `<table><tr><td>证件</td><td>[I]</td>${"<td></td>".repeat(17)}</tr><tr>${digits("12")}</tr></table>`,
+    ],
+  ];
+  for (const [name, content, expected, rules = []] of cases) {
+    const { text } = await redact(name, content, { labels, rules });
+    expect(text ?? content, name).toBe(expected);
+  }
+});
+
+test("amounts and single digits in cells are found as a workbook shows them, also in its charts", async () => {
+  const cells = Array.from(
+    PHONE,
+    (digit, index) => `<c r="${String.fromCharCode(65 + index)}2" t="s"><v>${digit}</v></c>`,
+  );
+  const { part } = await redact(
+    "a.xlsx",
+    await packageOf({
+      "xl/workbook.xml": `<workbook xmlns:r="r"><sheets><sheet name="One" r:id="r1"/></sheets></workbook>`,
+      "xl/_rels/workbook.xml.rels": `<Relationships><Relationship Id="r1" Target="worksheets/sheet1.xml"/></Relationships>`,
+      "xl/styles.xml": `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[$¥-804]#,##0"/><numFmt numFmtId="165" formatCode="[$-804]0"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="164"/><xf numFmtId="165"/></cellXfs></styleSheet>`,
+      "xl/sharedStrings.xml": `<sst>${Array.from("0123456789", (digit) => `<si><t>${digit}</t></si>`).join("")}</sst>`,
+      "xl/worksheets/sheet1.xml": `<worksheet><sheetData><row r="1"><c r="A1" s="1"><v>5200</v></c><c r="B1" s="2"><v>5201</v></c></row><row r="2">${cells.join("")}</row></sheetData></worksheet>`,
+      "xl/charts/chart1.xml": `<c:chart><c:numCache><c:formatCode>"¥"0</c:formatCode><c:pt><c:v>5200</c:v></c:pt></c:numCache><c:numCache><c:formatCode>0</c:formatCode><c:pt><c:v>5201</c:v></c:pt></c:numCache></c:chart>`,
+    }),
+    { labels: { amount: "A", phone: "P" } },
+  );
+  const sheet = part("xl/worksheets/sheet1.xml");
+  expect(sheet.match(/(?<=<v>)[^<]*/g)).toEqual([
+    "[A]",
+    "5201",
+    "[P]",
+    ...Array.from({ length: 10 }, () => ""),
+  ]);
+  expect(part("xl/charts/chart1.xml").match(/(?<=<c:v>)[^<]*/g)).toEqual(["#N/A", "5201"]);
+});
+
 test("pictures written into a page are looked into, and one that can't be read is counted", async () => {
   const inBase64 = (type: string, text: string) => `<img src="data:image/${type};base64,${btoa(text)}">`;
   const page =

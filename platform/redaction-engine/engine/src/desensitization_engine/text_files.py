@@ -6,6 +6,7 @@ import re
 
 from .documents import Fragment, apply_edits
 from .errors import EngineError
+from .lines import CELL_END
 
 _LOCATION = {"part": "document", "index": 1}
 
@@ -15,14 +16,21 @@ class TextDocument:
         self._is_table = suffix in (".csv", ".tsv")
         # Without it, spreadsheet programs would take a table for one in the computer's own encoding.
         self._mark = codecs.BOM_UTF8 if self._is_table and encoding != "utf-8" else b""
-        self.fragments = [Fragment(text, _LOCATION)]
+        self._source = text
+        self.fragments = [Fragment(_with_cells(text) if self._is_table else text, _LOCATION)]
 
     def write(self, edits):
         if self._is_table:
             for edit in edits.get(0, ()):
                 # A replacement must not begin another column or row.
                 edit.text = re.sub(r'[",;\t\r\n]', " ", edit.text)
-        return self._mark + apply_edits(self.fragments[0].text, edits.get(0, ())).encode("utf-8", "replace")
+        return self._mark + apply_edits(self._source, edits.get(0, ())).encode("utf-8", "replace")
+
+
+def _with_cells(table):
+    """Of the same length, with the ends of cells marked."""
+    separator = max(",;", key=table.partition("\n")[0].count)
+    return re.sub(rf'"(?:[^"]|"")*+"|{separator}', lambda match: CELL_END if match[0] == separator else match[0], table)
 
 
 _TOKEN = re.compile(r'"(?:[^"\\]|\\.)*+"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?')
