@@ -15,6 +15,7 @@ import { useNow } from "../../components/text/useNow.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useCursorQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { useTodayHome } from "../context.ts";
 import type { TodayWorkSource } from "../types.ts";
 import type { TodayDiarySource } from "./port.ts";
@@ -56,6 +57,7 @@ interface EditorProps {
 function Editor({ source, date, initial, version, onClose }: EditorProps) {
   const t = useTranslate();
   const [content, setContent] = useState(initial);
+  useLeaveGuard(content !== initial);
   const save = useMutation(() => source.store.save(date, content, version), {
     invalidates: [DIARY_KEY],
     errors: { fallback: "todayDiary.saveFailed" },
