@@ -16,7 +16,10 @@ _NAME = re.compile(r"</?([^\s/>]+)")
 _ATTRIBUTE = re.compile(r"([^\s=/>\"']+)\s*=\s*(?:\"([^\"]*)\"|'([^']*)'|([^\s\"'>]+))")
 # An attribute that may say something about anybody, whatever it is for.
 TELLING = re.compile(r"[^\x00-\x7f]|@|%[0-9A-Fa-f]{2}|&#|\d{11}|\d[- ]\d{3}|[A-Za-z]{2} [A-Z][a-z]")
-_NEVER_TELLING = frozenset("typeface eastAsia ascii hAnsi cs font script xmlns d style class".split())
+_NEVER_TELLING = frozenset(
+    "typeface eastAsia ascii hAnsi cs font font-family font-name font-name-asian font-name-complex font-family-asian "
+    "font-family-complex script xmlns d style class".split()
+)
 # What programs go by, in web pages and data; all other attributes are texts.
 _FOR_PROGRAMS = frozenset(
     "id idref for type rel role lang dir target method enctype charset http-equiv media width height align valign "
@@ -144,6 +147,8 @@ class Markup:
 
     def is_text(self, element, name, value, tag):
         """Whether an attribute may be a text for people, and not only a word that programs go by."""
+        if element == "font-face":
+            return False
         if TELLING.search(value):
             return True
         is_for_programs = name in _FOR_PROGRAMS or (self._is_html and name == "name")
