@@ -24,7 +24,8 @@ _TITLES = re.compile("先生|女士|小姐|太太|老师|医生|律师|教授|�
 _NEVER_IN_NAMES = re.compile("[的了是不在谁这那我你他]")
 # Words that look like names and that jieba doesn't know, such as what is done every week.
 _NO_PERSON = re.compile(
-    "周(?:[一二三四五六日天会考测练更结薪报刊度期数纪]|会议|计划|总结|年庆)|康养|文创|文旅|花呗|管培|连麦|单聊|余票|高配|水单|申通|金仓|金山|兰花|毛利|周转|班群|项授权"
+    "周(?:[一二三四五六日天会考测练更结薪报刊度期数纪休]|会议|计划|总结|年庆)|康养|文创|文旅|花呗|管培|连麦|单聊|余票|高配|水单|申通|金仓|金山|兰花|毛利|周转|班群|项授权"
+    "|张数|元整|盖章|索引|蓝白|红黄蓝|白班|年假"
 )
 _HAN_NAME = re.compile(r"[\u3400-\u9fff]{2,}(?:[·•][\u3400-\u9fff]+)*")
 # A longer text is read in pieces, and one with many equal lines reads each of them once.
