@@ -3,6 +3,7 @@ import { connectionWord } from "@corvane/client-sdk/toolCalls/names.ts";
 import { isRecord, isString, toPlainText, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { McpFailure, problemOf, type McpProblem } from "@corvane/mcp/channel.ts";
 import type { ToolCallResult } from "@corvane/mcp/tools.ts";
+import { showFilesHere } from "../tools/files/namedFile.ts";
 import { ToolFailure, type Tool, type ToolContext, type ToolResult } from "../tools/tool.ts";
 import type { McpConnection, ServerTool } from "./connection.ts";
 
@@ -87,6 +88,16 @@ function toResult(
   return { text, images };
 }
 
+/** What may be paths among the values of a call. */
+const pathsIn = (value: unknown): string[] =>
+  isString(value)
+    ? /^[^\n]{1,1024}$/.test(value)
+      ? [value]
+      : []
+    : isRecord(value) || Array.isArray(value)
+      ? Object.values(value).flatMap(pathsIn)
+      : [];
+
 function connectorTool(connection: McpConnection, prefix: string, tool: ServerTool): Tool {
   const { name: serverName, _meta } = connection.server;
   // Some providers reject the `$schema` key, or an object without `properties`.
@@ -110,11 +121,14 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
         async run(context) {
           // A server's claim that a tool only reads is no reason not to ask.
           const isApproved = _meta?.["corvane/autoApprove"]?.includes(tool.name);
+          const isAsked = !isApproved && !context.turn.session.settings.cloud;
+          const files = isAsked ? await showFilesHere(context, [...new Set(pathsIn(input))]) : undefined;
           await context.permits.require(
             isApproved ? "change" : "connector",
             title,
             `${serverName} ${tool.name}`,
           );
+          await files?.check();
           // Another call of this step may have ended the server.
           const wasSent = !connection.isClosed;
           const result = await connection.call(tool.name, input, context.signal).catch((failure: unknown) => {

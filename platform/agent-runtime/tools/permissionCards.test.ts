@@ -64,7 +64,13 @@ test.each([
     offered: ALL_CAPABILITIES,
     isBackground: false,
     // The user's own and easily undone, and what the host decides about itself.
-    changes: ["generate_media", "delete_companion_memory", "today_home_tool", "kelt_tool"],
+    changes: [
+      "generate_media",
+      "add_companion_memory",
+      "delete_companion_memory",
+      "today_home_tool",
+      "kelt_tool",
+    ],
   },
   {
     place: "a background run",

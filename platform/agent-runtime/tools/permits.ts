@@ -1,4 +1,5 @@
-import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { NAMED_CONTENTS } from "@corvane/client-sdk/toolCalls/actionCard.ts";
+import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { CHECK_STEP_METHOD, readStepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { permissionToolCall, toolUpdate, type ToolKind } from "../protocol/updates.ts";
 import { extensionOf } from "../sessions/prompt.ts";
@@ -23,6 +24,11 @@ export class RefusedTurn extends ToolFailure {
   }
 }
 
+interface NamedFacts extends ValueRecord {
+  /** What is in a file, or its size if that can't be shown. */
+  readonly contents?: Readonly<Record<string, string | number>>;
+}
+
 export interface Step {
   readonly id: string;
   readonly name: string;
@@ -39,7 +45,7 @@ export class Permits {
   readonly #step: Step;
   /** Somebody has agreed to the step as its title and input describe it. */
   #isReviewed = false;
-  #readNamed: (() => Promise<object>) | undefined;
+  #readNamed: (() => Promise<NamedFacts>) | undefined;
 
   constructor(turn: Turn, translate: Translate, step: Step) {
     this.#turn = turn;
@@ -56,8 +62,8 @@ export class Permits {
    * For a step that names something by its path, link or id: `read` tells what that is, and stands on every card
    * from now on. The step must use exactly what was read.
    */
-  async show(read: () => Promise<object>): Promise<void> {
-    let facts: Promise<object> | undefined;
+  async show(read: () => Promise<NamedFacts>): Promise<void> {
+    let facts: Promise<NamedFacts> | undefined;
     this.#readNamed = () => (facts ??= read());
     await this.check();
   }
@@ -121,8 +127,9 @@ export class Permits {
   }
 
   async #describe(title: string, facts: object | undefined): Promise<object> {
-    const named = await this.#readNamed?.();
-    const isPlain = !facts && !named;
+    const { contents, ...others } = (await this.#readNamed?.()) ?? {};
+    const named = { ...others, ...(contents && { [NAMED_CONTENTS]: contents }) };
+    const isPlain = !facts && !this.#readNamed;
     const input = isPlain ? this.#step.input : { ...(this.#step.input as object), ...named, ...facts };
     return permissionToolCall(this.#step.id, title, { ...this.#step, input });
   }

@@ -1,6 +1,9 @@
 import { visibleText } from "../text/visibleText.ts";
 import type { DiffLine } from "./fileChanges.ts";
 
+/** Under this key a call that asks has what is in the files that it names. No tool's own field is called so. */
+export const NAMED_CONTENTS = "corvane/contents";
+
 /** One part of what happens after a yes, whole. */
 export type ActionEntry =
   | { readonly kind: "command"; readonly text: string }

@@ -9,7 +9,7 @@ import { readJsonRecord } from "../text/embeddedJson.ts";
 import { escapePattern } from "../text/patterns.ts";
 import { visibleText } from "../text/visibleText.ts";
 import { isOneOf, isRecord, isString, isTextList, type ValueRecord } from "../validation/values.ts";
-import type { ActionCard, ActionEntry } from "./actionCard.ts";
+import { NAMED_CONTENTS, type ActionCard, type ActionEntry } from "./actionCard.ts";
 import { changedFields, toolCallDiff } from "./fileChanges.ts";
 import { readToolProtocol, type ToolCallHeader } from "./names.ts";
 import { shellCommandText } from "./shellCommands.ts";
@@ -157,7 +157,7 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
   const asked = isName(worded) ? worded : t("toolPermission.ask.step");
 
   function entriesOf(name: string, value: unknown): ActionEntry[] {
-    if (isOwn && name === "contents" && isRecord(value)) return contentEntries(value, t, locale);
+    if (name === NAMED_CONTENTS && isRecord(value)) return contentEntries(value, t, locale);
     const text = valueText(value, t);
     if (isOwn && isString(value)) {
       if (name === "command") return [{ kind: "command", text }];
