@@ -50,17 +50,22 @@ function useScrolling(history: TranscriptHistory, { focus, pendingSubmission }: 
   const [scroller] = useState(() => new TranscriptScroller(history, setFollowing));
   const [revealed, setRevealed] = useState<TranscriptProps["focus"]>();
   const sentAt = pendingSubmission?.at;
+  /** What has been scrolled to: a hidden page comes back where it was left. */
+  const reached = useRef<{ focus?: TranscriptProps["focus"]; sentAt?: number | undefined }>({});
   useEffect(() => {
     let active = true;
-    if (focus?.sequence !== undefined)
+    if (focus?.sequence !== undefined && reached.current.focus !== focus)
       void history.reveal(focus.sequence).then(() => active && setRevealed(focus));
     return () => void (active = false);
   }, [history, focus]);
   useLayoutEffect(() => {
-    if (revealed?.sequence !== undefined) scroller.focus(revealed.sequence);
+    if (revealed?.sequence === undefined || reached.current.focus === revealed) return;
+    reached.current.focus = revealed;
+    scroller.focus(revealed.sequence);
   }, [scroller, revealed]);
   useLayoutEffect(() => {
-    if (sentAt === undefined) return;
+    if (sentAt === undefined || reached.current.sentAt === sentAt) return;
+    reached.current.sentAt = sentAt;
     scroller.follow();
     void history.reveal();
   }, [history, scroller, sentAt]);

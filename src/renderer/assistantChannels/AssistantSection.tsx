@@ -10,7 +10,7 @@ import type {
 } from "@corvane/product-ui/workbench/types.ts";
 import Cloud from "lucide-react/icons/cloud";
 import Monitor from "lucide-react/icons/monitor";
-import { useCallback, useEffect, useRef } from "react";
+import { useCallback, useRef } from "react";
 import type { WorkbenchControls } from "@corvane/product-ui/workbench/types.ts";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import {
@@ -18,6 +18,7 @@ import {
   type AssistantConversation,
   type AssistantConversations,
 } from "./useAssistantConversations.ts";
+import { useOncePer } from "@corvane/product-ui/data/useOncePer.ts";
 
 export interface AssistantSearchRequest {
   readonly request: number;
@@ -48,9 +49,9 @@ function Conversation(props: ConversationProps) {
   const t = useTranslate();
   const controls = useRef<WorkbenchControls>(null);
   const found = searchRequest?.result.assistantHost === host ? searchRequest : undefined;
-  useEffect(() => {
-    if (found?.result.sequence !== undefined) controls.current?.reveal(found.result.sequence);
-  }, [found]);
+  useOncePer(found, ({ result: { sequence } }) => {
+    if (sequence !== undefined) controls.current?.reveal(sequence);
+  });
   const location = host === "LOCAL" ? "local" : "cloud";
   return (
     <ProductLocalWorkbenchPage

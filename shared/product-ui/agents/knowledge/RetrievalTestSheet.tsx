@@ -3,7 +3,7 @@ import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import Download from "lucide-react/icons/download";
 import FileSpreadsheet from "lucide-react/icons/file-spreadsheet";
 import ScanSearch from "lucide-react/icons/scan-search";
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { pickFiles } from "../../attachments/pickFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
@@ -103,15 +103,17 @@ function BatchTest({ retrieve }: { readonly retrieve: Retrieve }) {
   const [workbook, setWorkbook] = useState("");
   const [rows, setRows] = useState<readonly BatchResult[]>([]);
   const stop = useRef<AbortController>(undefined);
-  useEffect(() => () => stop.current?.abort(), []);
+  const bar = useRef<HTMLDivElement>(null);
   const batch = useMutation(
     async (file: File) => {
+      const shown = bar.current;
       const questions = await readQuestionWorkbook(file);
       const { signal } = (stop.current = new AbortController());
       setWorkbook(file.name);
       setRows(questions.map((question) => ({ ...question, status: "WAITING" })));
       for (const [index, question] of questions.entries()) {
-        if (signal.aborted) break;
+        // It goes on under another tab, but not once it is closed.
+        if (signal.aborted || !shown?.isConnected) break;
         setRows((current) => current.with(index, { ...question, status: "RUNNING" }));
         const result = await retrieve(question.text).catch(() => undefined);
         setRows((current) =>
@@ -129,7 +131,7 @@ function BatchTest({ retrieve }: { readonly retrieve: Retrieve }) {
     );
   return (
     <>
-      <div className="mb-3 flex items-center gap-2">
+      <div ref={bar} className="mb-3 flex items-center gap-2">
         <Button
           tone="primary"
           icon={FileSpreadsheet}

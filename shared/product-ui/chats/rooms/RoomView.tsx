@@ -11,7 +11,7 @@ import PinOff from "lucide-react/icons/pin-off";
 import Search from "lucide-react/icons/search";
 import Trash2 from "lucide-react/icons/trash-2";
 import Users from "lucide-react/icons/users";
-import { useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { useRef, useState, useSyncExternalStore } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
@@ -31,6 +31,7 @@ import { RoomDetails } from "./RoomDetails.tsx";
 import { RoomDialog } from "./RoomDialog.tsx";
 import { CHAT_LISTS, useRoomsScreen } from "./screen.ts";
 import { useRoomTimeline } from "./useRoomTimeline.ts";
+import { useOncePer } from "../../data/useOncePer.ts";
 
 export interface RoomViewProps {
   /** Give each room its own `key`. */
@@ -54,9 +55,7 @@ export function RoomView({ roomId, beforeSequence, focusedSequence }: RoomViewPr
   const [goal, setGoal] = useState<CollaborationGoal>();
   const confirmDeletion = useConfirmDeletion();
   const isLoaded = view !== undefined;
-  useEffect(() => {
-    if (isLoaded && focusedSequence !== undefined) conversation.current?.reveal(focusedSequence);
-  }, [isLoaded, focusedSequence]);
+  useOncePer(isLoaded ? focusedSequence : undefined, (sequence) => conversation.current?.reveal(sequence));
 
   const refresh = () => void timeline.refresh();
   const rooms = [CHAT_LISTS];

@@ -55,7 +55,7 @@ export function useRoomTimeline(roomId: string, beforeSequence?: number): RoomTi
   // Another room gets a timeline of its own, so that a late response can't show the wrong one.
   // oxlint-disable-next-line react/exhaustive-deps
   const timeline = useMemo(() => new ChatTimeline(load), [roomId, load]);
-  useEffect(() => void timeline.open(beforeSequence), [timeline, beforeSequence]);
+  useEffect(() => void timeline.enter(beforeSequence), [timeline, beforeSequence]);
   useEffect(
     () =>
       followRoom(roomId, {

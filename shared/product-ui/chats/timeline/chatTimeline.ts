@@ -80,6 +80,7 @@ export class ChatTimeline<View = unknown> {
     unread: undefined,
   };
   #reads: Promise<void> = Promise.resolve();
+  #enteredBefore: number | undefined;
   #queuedRefresh: "end" | "whole" | undefined;
   readonly #paging = new Set<string>();
   /** Read and not shown yet: what stands before a sequence. */
@@ -111,6 +112,13 @@ export class ChatTimeline<View = unknown> {
       const before = first + CONTEXT;
       return { ...windowOf(await this.#load(before), before, first), unread };
     });
+  }
+
+  /** Opens it, or, when it has been hidden meanwhile, brings up to date what it showed. */
+  enter(beforeSequence?: number): Promise<void> {
+    const isBack = this.#current.loaded && this.#enteredBefore === beforeSequence;
+    this.#enteredBefore = beforeSequence;
+    return isBack ? this.refresh(true) : this.open(beforeSequence);
   }
 
   /** Reads the end of what is shown again, or all of it when older messages may have changed. */

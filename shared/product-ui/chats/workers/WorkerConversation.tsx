@@ -63,7 +63,7 @@ export function useWorkerTimeline(conversationId: string, beforeSequence?: numbe
   );
   // oxlint-disable-next-line react/exhaustive-deps -- another conversation gets a timeline of its own
   const timeline = useMemo(() => new ChatTimeline(load), [conversationId, load]);
-  useEffect(() => void timeline.open(beforeSequence), [timeline, beforeSequence]);
+  useEffect(() => void timeline.enter(beforeSequence), [timeline, beforeSequence]);
   useEffect(() => followConversations(() => void timeline.refresh()), [followConversations, timeline]);
   useEffect(
     () =>

@@ -12,6 +12,7 @@ import {
   type MiniMapProps,
   type Node,
   type ReactFlowProps,
+  type Viewport,
 } from "@xyflow/react";
 import "@xyflow/react/dist/base.css";
 import MapIcon from "lucide-react/icons/map";
@@ -50,22 +51,33 @@ function ZoomDetail() {
   return <span ref={marker} hidden />;
 }
 
-/** Another window size leaves the graph in the middle. A panel beside the canvas moves nothing under the pointer. */
-function KeepCentred() {
+/**
+ * The graph stays where it was left, also when another tab was shown: React Flow then begins anew where it first stood.
+ * Another window size leaves it in the middle. A panel beside the canvas moves nothing under the pointer.
+ */
+function KeepPlace() {
   const { viewportStore } = useReactFlowStoreApi();
   const { getViewport, setViewport } = useReactFlow();
+  const [last] = useState({
+    canvasWidth: 0,
+    windowWidth: innerWidth,
+    viewport: undefined as Viewport | undefined,
+  });
   useEffect(() => {
-    let canvasWidth = viewportStore.getState().width;
-    let windowWidth = innerWidth;
-    return viewportStore.subscribe(({ width }) => {
+    const follow = ({ width }: { readonly width: number }) => {
+      const { canvasWidth, windowWidth } = last;
+      last.viewport = getViewport();
       // A hidden tab has none.
       if (!width || width === canvasWidth) return;
       const by = canvasWidth && innerWidth !== windowWidth ? (width - canvasWidth) / 2 : 0;
-      [canvasWidth, windowWidth] = [width, innerWidth];
-      const { x, ...rest } = getViewport();
+      [last.canvasWidth, last.windowWidth] = [width, innerWidth];
+      const { x, ...rest } = last.viewport;
       if (by) void setViewport({ x: x + by, ...rest });
-    });
-  }, [viewportStore, getViewport, setViewport]);
+    };
+    if (last.viewport) void setViewport(last.viewport);
+    else last.canvasWidth = viewportStore.getState().width;
+    return viewportStore.subscribe(follow);
+  }, [last, viewportStore, getViewport, setViewport]);
   return undefined;
 }
 
@@ -191,7 +203,7 @@ export function GraphCanvas<NodeType extends Node = Node, EdgeType extends Edge 
         <Background gap={24} size={2} />
       </div>
       <ZoomDetail />
-      <KeepCentred />
+      <KeepPlace />
       <Controls
         map={
           map && (

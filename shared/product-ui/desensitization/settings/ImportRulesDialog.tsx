@@ -7,7 +7,7 @@ import {
 } from "@corvane/client-sdk/desensitization/ruleMutations.ts";
 import { ImportFileError } from "@corvane/client-sdk/memberships/imports.ts";
 import FileSpreadsheet from "lucide-react/icons/file-spreadsheet";
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { pickFiles } from "../../attachments/pickFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
@@ -82,7 +82,10 @@ export function ImportRulesDialog({
   const [checked, setChecked] = useState<Checked>();
   const [busy, setBusy] = useState<"checking" | "paging" | "importing">();
   const [error, setError] = useState<string>();
-  useEffect(() => () => void (generation.current += 1), []);
+  const close = () => {
+    generation.current += 1;
+    onClose();
+  };
 
   async function step(kind: typeof busy, work: (isCurrent: () => boolean) => Promise<void>) {
     const own = (generation.current += 1);
@@ -191,7 +194,7 @@ export function ImportRulesDialog({
   const changes = checked ? checked.preview.added + checked.preview.updated : 0;
   const canImport = changes > 0 && checked?.preview.conflicts === 0 && busy === undefined;
   return (
-    <Dialog open onOpenChange={() => busy === "importing" || onClose()}>
+    <Dialog open onOpenChange={() => busy === "importing" || close()}>
       <DialogContent size="wide" className="h-160" onInteractOutside={(event) => event.preventDefault()}>
         <DialogHeader>
           <DialogTitle>{t("desensitization.import.title")}</DialogTitle>
@@ -277,7 +280,7 @@ export function ImportRulesDialog({
           )}
         </DialogBody>
         <DialogFooter>
-          <Button disabled={busy === "importing"} onClick={onClose}>
+          <Button disabled={busy === "importing"} onClick={close}>
             {t("common.cancel")}
           </Button>
           {checked && (

@@ -1,9 +1,10 @@
 import type { KnowledgeDocument } from "@corvane/client-sdk/knowledge/records.ts";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Player } from "../../components/media/Player.tsx";
 import { usePlayback } from "../../components/media/playback.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { PassageText } from "./PassageText.tsx";
+import { useOncePer } from "../../data/useOncePer.ts";
 
 interface RecordingProps {
   readonly document: KnowledgeDocument;
@@ -44,10 +45,7 @@ export function Recording({ document, url, isFilm, revision, passage, words, sta
     screen.current?.append(media);
     return () => media.remove();
   }, [media, isFilm]);
-  const play = useEffectEvent(({ atMs }: PlayStart) => playback.play(atMs));
-  useEffect(() => {
-    if (start) play(start);
-  }, [start]);
+  useOncePer(start, ({ atMs }) => playback.play(atMs));
 
   const { speechStatus = "ready", processing } = document;
   return (

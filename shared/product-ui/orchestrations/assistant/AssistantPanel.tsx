@@ -11,7 +11,7 @@ import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import { isMessageKey } from "@corvane/localization/translator.ts";
 import SquarePen from "lucide-react/icons/square-pen";
 import X from "lucide-react/icons/x";
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
@@ -21,6 +21,7 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useStore } from "../../data/store.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { PanelHeader } from "../editor/panel/SidePanel.tsx";
 import type { GraphSession } from "../editor/session/session.ts";
@@ -32,6 +33,7 @@ import { Proposal } from "./Proposal.tsx";
 import { Questions } from "./Questions.tsx";
 import { Scenarios } from "./Scenarios.tsx";
 import type { BuildAssistant } from "./useBuildAssistant.ts";
+import { useOncePer } from "../../data/useOncePer.ts";
 
 /** What keeps the assistant from working at all, with the way out of it. */
 function Obstacle({ workspace }: { readonly workspace: AssistantWorkspace }) {
@@ -215,6 +217,7 @@ export function AssistantPanel({ assistant, session, resources }: AssistantPanel
   const { conversation, setOpen, selectedNodeIds } = assistant;
   const { turns, isLoading, error, storageError } = useConversation(conversation);
   const [text, setText] = useState("");
+  useLeaveGuard(text.trim() !== "");
   const field = useRef<HTMLTextAreaElement>(null);
   const end = useRef<HTMLDivElement>(null);
   const workspace = useQuery({
@@ -222,9 +225,7 @@ export function AssistantPanel({ assistant, session, resources }: AssistantPanel
     load: () => api.assistantWorkspace({ type: "HISTORY" }, locale),
   });
   const last = turns.at(-1);
-  useLayoutEffect(() => {
-    end.current?.scrollIntoView({ block: "end" });
-  }, [last?.id, last?.status, isLoading]);
+  useOncePer(`${last?.id} ${last?.status} ${isLoading}`, () => end.current?.scrollIntoView({ block: "end" }));
   useEffect(() => field.current?.focus({ preventScroll: true }), [isLoading]);
   const hasObstacle = workspace.data !== undefined && !(workspace.data.isEnabled && workspace.data.hasModel);
   const isChange = last?.status === "ready" || last?.status === "planned";

@@ -1,7 +1,7 @@
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { useReactFlow } from "@xyflow/react";
 import X from "lucide-react/icons/x";
-import { use, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { use, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { isComposing } from "../../components/forms/composition.ts";
 import { useShowAll } from "../../components/graphs/GraphCanvas.tsx";
@@ -31,6 +31,7 @@ import { PanelHeader, SidePanel } from "./panel/SidePanel.tsx";
 import { useTidy } from "./tidy.ts";
 import { SelectionBar, Toolbar } from "./Toolbar.tsx";
 import { nodeName } from "./validation/labels.ts";
+import { useOncePer } from "../../data/useOncePer.ts";
 
 const MOVE_MS = 200;
 /** It lies over the canvas. */
@@ -114,9 +115,7 @@ export function EditorWorkspace({
   const palette = useStore(view, (state) => state.palette);
   const isInspecting = useStore(view, (state) => state.isInspecting);
   const focusRequest = useStore(view, (state) => state.focusRequest);
-  useEffect(() => {
-    if (panelRequest) view.set({ isInspecting: false });
-  }, [view, panelRequest]);
+  useOncePer(panelRequest, () => view.set({ isInspecting: false }));
   const isWaiting = useStore(session.store, (state) => state.isHistoryPending);
   const isEmpty = useStore(session.store, (state) => state.definition.nodes.length === 0);
   const selected = useStore(canvas.store, (state) => state.selectedNodeIds);
@@ -166,10 +165,15 @@ export function EditorWorkspace({
 
   // The panel takes room from the canvas, perhaps where the node was.
   const keepSelectedInSight = useEffectEvent(() => keepInSight(selectedId === undefined ? [] : [selectedId]));
-  useLayoutEffect(() => keepSelectedInSight(), [hasPanel, selectedId]);
+  const keptInSight = useRef<string>(undefined);
+  useLayoutEffect(() => {
+    const shown = `${selectedId} ${hasPanel}`;
+    // Who comes back from another tab finds the canvas as it was.
+    if (keptInSight.current !== shown) keepSelectedInSight();
+    keptInSight.current = shown;
+  }, [hasPanel, selectedId]);
 
-  useEffect(() => {
-    if (focusRequest === 0) return;
+  useOncePer(focusRequest || undefined, () => {
     const content = panelContent.current;
     const { focusField } = view.get();
     if (focusField !== undefined) view.set({ focusField: undefined });
@@ -184,7 +188,7 @@ export function EditorWorkspace({
     const field = beside ?? first ?? (isOpening.current && content?.querySelector("summary"));
     isOpening.current = false;
     if (field instanceof HTMLElement) field.focus();
-  }, [view, focusRequest]);
+  });
 
   const addFrom = ({ left, bottom }: Pick<DOMRect, "left" | "bottom">) => {
     const node = nodeById(selectedId);

@@ -13,7 +13,7 @@ import History from "lucide-react/icons/history";
 import LoaderCircle from "lucide-react/icons/loader-circle";
 import Play from "lucide-react/icons/play";
 import Zap from "lucide-react/icons/zap";
-import { useCallback, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { cn } from "../../components/cn.ts";
@@ -129,8 +129,12 @@ function useSharedSession({ definition, summary }: OrchestrationDetailData): Gra
     void opened.session.then(setSession);
     return opened.close;
   }, [actorId, workspaceId, orchestrationId]);
+  const followed = useRef<GraphSession>(undefined);
   useEffect(() => {
     if (!session) return undefined;
+    // While another tab was shown, nothing was announced.
+    if (followed.current === session) void session.catchUp();
+    followed.current = session;
     let announced: number | undefined;
     const catchUp = () => {
       void session.catchUp(announced);

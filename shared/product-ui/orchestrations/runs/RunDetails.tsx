@@ -105,10 +105,7 @@ export function RunDetails({ runId, onClose }: { readonly runId: string; readonl
   const { navigate, api } = useOrchestrationsScreen();
   // Debugging is for the editor.
   const monitor = useRunMonitor(() => Promise.resolve());
-  useEffect(() => {
-    monitor.follow(runId);
-    return () => monitor.leave();
-  }, [monitor, runId]);
+  useEffect(() => monitor.follow(runId), [monitor, runId]);
   const display = useQuery({
     key: ["orchestrationRuns", "display"],
     load: () => api.loadExecutionDetailDisplay(locale),

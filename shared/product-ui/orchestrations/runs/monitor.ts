@@ -71,7 +71,8 @@ export class RunMonitor {
     mockOutputs: {},
   });
   readonly #ports: RunMonitorPorts;
-  #unfollow = () => {};
+  #unfollow: (() => void) | undefined;
+  #isWatched = true;
   /** As it came, which keeps it known to the cache behind `load`. */
   #loaded: OrchestrationRunDebugView | undefined;
   #isLoading = false;
@@ -92,9 +93,23 @@ export class RunMonitor {
     void this.refresh();
   }
 
+  /** Keeps the run current until the result is called, any number of times. What it shows stays. */
+  watch(): () => void {
+    const { runId } = this.store.get();
+    const isBack = !this.#isWatched;
+    this.#isWatched = true;
+    if (isBack && runId !== undefined) {
+      this.#subscribe(runId);
+      void this.refresh();
+    }
+    return () => {
+      this.#isWatched = false;
+      this.#unsubscribe();
+    };
+  }
+
   leave(): void {
-    this.#unfollow();
-    this.#unfollow = () => {};
+    this.#unsubscribe();
     this.store.set({
       runId: undefined,
       view: undefined,
@@ -160,7 +175,13 @@ export class RunMonitor {
     });
   }
 
+  #unsubscribe(): void {
+    this.#unfollow?.();
+    this.#unfollow = undefined;
+  }
+
   #subscribe(runId: string): void {
+    if (this.#unfollow || !this.#isWatched) return;
     let stopPolling: (() => void) | undefined;
     const endPolling = () => {
       stopPolling?.();
@@ -197,11 +218,9 @@ export class RunMonitor {
     );
     const edgeIds = new Set(view.run.checkpoint.traversedEdgeIds);
     this.store.set({ view, nodes, edgeIds, failure: undefined });
-    // Nothing of it changes any more.
-    if (isFinishedRunStatus(view.run.status)) {
-      this.#unfollow();
-      this.#unfollow = () => {};
-    }
+    // Nothing of it changes any more, unless it is tried again.
+    if (isFinishedRunStatus(view.run.status)) this.#unsubscribe();
+    else this.#subscribe(view.run.id);
   }
 }
 

@@ -1,10 +1,10 @@
 import { readOrchestrationRunDebugSnapshot } from "@corvane/client-sdk/orchestrations/runReadCache.ts";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useLocale } from "../../i18n/useTranslate.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { RunMonitor, type RunMonitorPorts } from "./monitor.ts";
 
-/** Follows one run at a time, for as long as the component is there. */
+/** Follows one run at a time. A hidden page keeps what it shows of it. */
 export function useRunMonitor(configure: RunMonitorPorts["configure"]): RunMonitor {
   const locale = useLocale();
   const { api, workspaceId, subscribeRuns } = useOrchestrationsScreen();
@@ -25,5 +25,6 @@ export function useRunMonitor(configure: RunMonitorPorts["configure"]): RunMonit
         configure,
       }),
   );
+  useEffect(() => monitor.watch(), [monitor]);
   return monitor;
 }

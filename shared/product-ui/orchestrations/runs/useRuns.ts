@@ -60,17 +60,22 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
   const monitor = useRunMonitor((runId, policy) =>
     api.updateDebugPolicy(orchestrationId, runId, { ...policy }, locale),
   );
+  /** What the page began with. Another run may have been chosen since, or none. */
+  const opened = useRef<string>(undefined);
   useEffect(() => {
+    const key = JSON.stringify([orchestrationId, initialRunId]);
+    if (opened.current === key) return;
+    opened.current = key;
+    monitor.leave();
     if (initialRunId) monitor.follow(initialRunId);
     else
       void api.loadProductRunPage(orchestrationId, 1, 10, undefined, undefined, locale).then(
         ({ items: [latest] }) => {
-          const isFree = monitor.store.get().runId === undefined;
+          const isFree = opened.current === key && monitor.store.get().runId === undefined;
           if (latest && isFree && !isFinishedRunStatus(latest.status)) monitor.follow(latest.id);
         },
         () => undefined,
       );
-    return () => monitor.leave();
   }, [monitor, initialRunId, api, orchestrationId, locale]);
 
   const [question, setQuestion] = useState<RunQuestion>();

@@ -8,7 +8,7 @@ import Plug from "lucide-react/icons/plug";
 import Puzzle from "lucide-react/icons/puzzle";
 import RefreshCw from "lucide-react/icons/refresh-cw";
 import Tags from "lucide-react/icons/tags";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -30,6 +30,7 @@ import { AddSkillActions } from "./AddSkillActions.tsx";
 import { CategoriesDialog } from "./CategoriesDialog.tsx";
 import { skillColumns } from "./columns.tsx";
 import { builtinSkillRows, filterSkillRows } from "./rows.ts";
+import { useOncePer } from "../../data/useOncePer.ts";
 
 export const SKILL_LAYERS = ["personal", "workspace", "builtin"] as const;
 export const SKILL_PAGE_SIZE = 20;
@@ -88,10 +89,10 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
     createScrollMemory({ scrollTop: 0, scrollLeft: 0, ...initialPlace.listState }),
   );
   const isLoaded = model !== undefined;
-  useEffect(() => {
-    // Only the row that a link points to is marked.
-    if (isLoaded) root.current?.querySelector("tr[aria-current]")?.scrollIntoView({ block: "center" });
-  }, [isLoaded]);
+  // Only the row that a link points to is marked.
+  useOncePer(isLoaded || undefined, () =>
+    root.current?.querySelector("tr[aria-current]")?.scrollIntoView({ block: "center" }),
+  );
 
   function open(id: string, inNewTab?: boolean) {
     const listState = { ...scrollMemory.read(), query: view.search, categoryId };

@@ -1,7 +1,7 @@
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { OrchestrationsApi } from "../../context.ts";
 import { classifyFailure } from "./failures.ts";
-import { openSessions, type OpenSession } from "./openSessions.ts";
+import { openSessions, restingSessions, type OpenSession } from "./openSessions.ts";
 import { GraphSession, type GraphSessionPorts, type LatestDefinition } from "./session.ts";
 import { openEditsStorage, type EditsStorage, type SessionOwner } from "./storedEdits.ts";
 
@@ -29,13 +29,16 @@ function sessionPorts(api: OrchestrationsApi, orchestrationId: string, locale: L
 
 /** Until everything has been sent, or can't be. */
 async function closeWhenSettled(key: string, opened: OpenSession): Promise<void> {
-  const { store, queue } = await opened.session;
+  const session = await opened.session;
+  const { store, queue } = session;
   const isOver = () => {
     if (opened.users > 0 || openSessions.get(key) !== opened) return true;
     const { status } = store.get();
     if (status !== "blocked" && (status !== "idle" || queue.hasPendingChanges)) return false;
     queue.pause();
     openSessions.delete(key);
+    for (const [old, resting] of restingSessions) if (!resting.deref()) restingSessions.delete(old);
+    restingSessions.set(key, new WeakRef(session));
     return true;
   };
   await queue.flush();
@@ -64,7 +67,8 @@ export function openGraphSession(owner: SessionOwner, { api, locale, latest, sto
       storage: storage ?? (await openEditsStorage(api, owner)),
     });
   };
-  const known = openSessions.get(key);
+  const resting = restingSessions.get(key)?.deref();
+  const known = openSessions.get(key) ?? (resting && { session: Promise.resolve(resting), users: 0 });
   const opened = known ?? { session: create(), users: 0 };
   openSessions.set(key, opened);
   opened.users += 1;

@@ -30,6 +30,7 @@ import {
 } from "./document.ts";
 import { caretRect } from "./placement.ts";
 import { VariablePicker } from "./VariablePicker.tsx";
+import { useOncePer } from "../../../data/useOncePer.ts";
 
 const TRIGGER = "{{";
 /** Nothing that somebody may want to edit by hand. */
@@ -139,10 +140,7 @@ export function VariableText({
     setCompletions(undefined);
     setMenu({ field, anchor: caretRect(field), caret });
   };
-  const openRequested = useEffectEvent(() => openMenu());
-  useEffect(() => {
-    if (menuRequest > 0) openRequested();
-  }, [menuRequest]);
+  useOncePer(menuRequest || undefined, () => openMenu());
 
   /** Puts a text at an offset, in place of what was typed just before it. */
   function insertAt(offset: number, text: string, replaced: number) {

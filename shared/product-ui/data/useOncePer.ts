@@ -1,0 +1,15 @@
+import { useEffect, useEffectEvent, useRef } from "react";
+
+/**
+ * An effect that runs once for each new value: a hidden page's effects end, and begin again when it is shown, which
+ * must not repeat what was asked for before.
+ */
+export function useOncePer<Value>(value: Value, act: (value: NonNullable<Value>) => void): void {
+  const done = useRef<Value>(undefined);
+  const run = useEffectEvent(act);
+  useEffect(() => {
+    if (Object.is(done.current, value)) return;
+    done.current = value;
+    if (value !== undefined && value !== null) run(value);
+  }, [value]);
+}
