@@ -46,7 +46,7 @@ const SECRETS = [
 const SENTENCE = `张伟和王小明在北京星河科技有限公司工作，地址是北京市海淀区中关村大街27号，电话13800138000，邮箱zhangwei@example.com。`;
 
 // A picture; a PDF with text, a comment, a bookmark and the picture; scans that are stored turned or lie askew;
-// PDFs that hold findings where no page shows them; and a photo that says who took it where.
+// PDFs that hold findings where no page shows them, or whose letters have no characters; and a photo that says who took it where.
 python(
   `
 import io, sys
@@ -97,6 +97,14 @@ hidden.update_object(parent, f"<</FT/Tx/T(b)/V(13800138000)/Kids[{page.first_wid
 hidden.xref_set_key(page.first_widget.xref, "Parent", f"{parent} 0 R")
 hidden.xref_set_key(root, "StructTreeRoot", "<</Type/StructTreeRoot/K<</S/Figure/Alt(zhangwei@example.com)>>>>")
 hidden.save(f"{folder}/hidden.pdf")
+plain = fitz.open()
+page = plain.new_page()
+page.insert_font(fontname="wide", fontfile=font)
+page.insert_text((50, 100), text.split("，")[0], fontname="wide")
+for number in range(1, plain.xref_length()):
+    if plain.xref_get_key(number, "ToUnicode")[0] != "null":
+        plain.xref_set_key(number, "ToUnicode", "null")
+plain.save(f"{folder}/plain.pdf")
 notes = Image.Exif()
 notes[0x013B], notes[0x0112] = "wangxm", 6
 notes[0x8825] = {1: "N", 2: (31.0, 13.0, 49.0), 3: "E", 4: (121.0, 28.0, 25.0)}
@@ -151,7 +159,7 @@ const embedded = `data:image/png;base64,${readFileSync(inFolder("a.png"), "base6
 writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p><img src="${embedded}">`);
 
 const names = [
-  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf hidden.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png".split(
+  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf plain.pdf hidden.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png".split(
     " ",
   ),
   ...[0, 90, 180, 270].map((turn) => `scan${turn}.pdf`),
