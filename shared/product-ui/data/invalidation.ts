@@ -1,5 +1,5 @@
 import { hashKey, QueryClientContext, useQueryClient, type QueryClient } from "@tanstack/react-query";
-import { use, useCallback, useEffect, useEffectEvent } from "react";
+import { use, useCallback, useEffect, useEffectEvent, useRef } from "react";
 
 /** The domain first, then everything that the load depends on: `["agents", "list", filter]`. */
 export type QueryKey = readonly [domain: string, ...inputs: unknown[]];
@@ -45,9 +45,17 @@ export function usePushInvalidation(
   const subscribe = useEffectEvent((_keyHash: string) =>
     (sources ?? []).map((source) => source(() => void reloadWhenIdle(client, key))),
   );
+  const markMissed = useEffectEvent(
+    () => void client.invalidateQueries({ queryKey: key, exact: true, refetchType: "none" }),
+  );
   const keyHash = hashKey(key);
+  const followed = useRef<string>(undefined);
   useEffect(() => {
+    const isBack = followed.current === keyHash;
+    followed.current = enabled ? keyHash : undefined;
     if (!enabled) return;
+    // While the page was hidden, nobody told it of changes.
+    if (isBack) markMissed();
     const subscriptions = subscribe(keyHash);
     return () => subscriptions.forEach((unsubscribe) => unsubscribe());
   }, [keyHash, enabled]);

@@ -72,7 +72,11 @@ export function useQuery<Data>(
   const { data, error, isPending, isFetching } = useCachedQuery({
     ...useCacheOptions(options),
     queryFn: async (): Promise<{ value: Data }> => ({ value: await load() }),
-    ...(initialData !== undefined && { initialData: { value: initialData }, refetchOnMount: false }),
+    ...(initialData !== undefined && {
+      initialData: { value: initialData },
+      // Unless something has changed while the page was hidden.
+      refetchOnMount: ({ state }) => state.isInvalidated,
+    }),
   });
   const [read, setRead] = useState(data);
   const keeps = keepPrevious === "offline";

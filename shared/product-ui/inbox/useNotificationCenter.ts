@@ -3,7 +3,7 @@ import type {
   NotificationPageQuery,
   NotificationSource,
 } from "@corvane/client-sdk/inbox/types.ts";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import type { InvalidationSource } from "../data/invalidation.ts";
 import { useMutation } from "../data/useMutation.ts";
@@ -70,13 +70,17 @@ export function useNotificationCenter(actions: NotificationActions, soughtId?: s
     keepPrevious: true,
   });
   const find = useEffectEvent((id: string, signal: AbortSignal) => locate(actions, id, signal));
+  /** The list stays where its reader has turned to since. */
+  const foundId = useRef<string>(undefined);
   useEffect(() => {
-    if (!soughtId) return undefined;
+    if (!soughtId || foundId.current === soughtId) return undefined;
     const controller = new AbortController();
     const { signal } = controller;
     find(soughtId, signal).then(
       (found) => {
-        if (!found || signal.aborted) return;
+        if (signal.aborted) return;
+        foundId.current = soughtId;
+        if (!found) return;
         const { view, position } = found;
         setFilter(({ pageSize }) => ({
           view,

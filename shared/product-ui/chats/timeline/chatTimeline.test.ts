@@ -42,6 +42,16 @@ test("a long room opens at its first unread message, and never holds more than a
   expect(await timeline.locate("m49850")).toBe(49_850);
 });
 
+test("a room that was hidden is still where its reader was", async () => {
+  const { stored, timeline, shown } = openRoom(250);
+  await timeline.enter();
+  for (let step = 0; step < 5; step += 1) await timeline.loadOlder();
+  const [first] = shown();
+  stored.set(251, message(251));
+  await timeline.enter();
+  expect(shown()).toEqual([first, 251, expect.any(Number), true, false]);
+});
+
 test("a refresh keeps unchanged messages, takes changes and drops what was deleted", async () => {
   const { stored, timeline, load, shown } = openRoom(250);
   await timeline.open();

@@ -58,12 +58,12 @@ function ZoomDetail() {
 function KeepPlace() {
   const { viewportStore } = useReactFlowStoreApi();
   const { getViewport, setViewport } = useReactFlow();
-  const [last] = useState({
-    canvasWidth: 0,
-    windowWidth: innerWidth,
-    viewport: undefined as Viewport | undefined,
-  });
+  const lastPlace = useRef<{ canvasWidth: number; windowWidth: number; viewport?: Viewport }>(undefined);
   useEffect(() => {
+    const last = (lastPlace.current ??= {
+      canvasWidth: viewportStore.getState().width,
+      windowWidth: innerWidth,
+    });
     const follow = ({ width }: { readonly width: number }) => {
       const { canvasWidth, windowWidth } = last;
       last.viewport = getViewport();
@@ -75,9 +75,8 @@ function KeepPlace() {
       if (by) void setViewport({ x: x + by, ...rest });
     };
     if (last.viewport) void setViewport(last.viewport);
-    else last.canvasWidth = viewportStore.getState().width;
     return viewportStore.subscribe(follow);
-  }, [last, viewportStore, getViewport, setViewport]);
+  }, [viewportStore, getViewport, setViewport]);
   return undefined;
 }
 

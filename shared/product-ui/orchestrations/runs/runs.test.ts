@@ -110,6 +110,33 @@ test("what changes during a read is read again, and another run's late answer is
   expect(knownOutputs(monitor.store.get(), ["a", "b"])).toEqual({ a: { out: "pinned" } });
 });
 
+test("a hidden page keeps its run, and follows it again when it is shown", async () => {
+  const run = { id: "one", status: "RUNNING", checkpoint: { traversedEdgeIds: [] } };
+  const load = vi.fn(async () => ({ runId: "one", run: { ...run }, nodes: [] }) as never);
+  const followed = new Set<() => void>();
+  const monitor = new RunMonitor({
+    load,
+    subscribe(_scope, onChange) {
+      const changed = () => onChange(false);
+      followed.add(changed);
+      return () => void followed.delete(changed);
+    },
+    loadEvents: () => new Promise(() => undefined),
+    configure: async () => undefined,
+  });
+  const hide = monitor.watch();
+  monitor.follow("one");
+  await vi.waitFor(() => expect(monitor.store.get().view?.run.status).toBe("RUNNING"));
+  hide();
+  expect(followed.size).toBe(0);
+  expect(monitor.store.get().view?.runId).toBe("one");
+
+  run.status = "PAUSED";
+  monitor.watch();
+  await vi.waitFor(() => expect(monitor.store.get().view?.run.status).toBe("PAUSED"));
+  expect(followed.size).toBe(1);
+});
+
 test("a step's files are listed once, without those that it has delivered", () => {
   const change = (path: string) => ({ id: path, path, change: "created" as const });
   const output = (sourcePath: string, name = sourcePath) => ({ id: sourcePath, name, sourcePath });

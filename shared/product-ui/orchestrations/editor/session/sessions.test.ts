@@ -99,3 +99,21 @@ test("edits wait while another workspace is the current one, and nothing is sent
   expect(plane.definition.nodes).toHaveLength(2);
   expect(kept.size).toBe(0);
 });
+
+test("a hidden page's session is the one that it, or another page, goes on with", async () => {
+  const { plane, source } = desktop();
+  const page = openGraphSession(owner, source);
+  const session = await page.session;
+  page.close();
+  await vi.advanceTimersByTimeAsync(1000);
+  plane.edit(update("a", { prompt: "theirs" }));
+
+  const again = openGraphSession(owner, source);
+  expect(await again.session).toBe(session);
+  await session.catchUp();
+  expect(session.definition.nodes[0]?.config["prompt"]).toBe("theirs");
+  session.edit(add("b"));
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(plane.definition.nodes).toHaveLength(2);
+  again.close();
+});
