@@ -23,7 +23,7 @@ export type Member = Pick<WorkspaceCaller, "tenantId" | "workspaceId" | "actorId
  * A workspace's agents and digital employees, for other domains.
  *
  *     const worker = plane.service(agentDirectory).profile(caller, agentId);
- *     plane.service(executionQueue).enqueue(caller, { worker, prompt, source });
+ *     plane.service(executionQueue).enqueue(caller, { worker, prompt, userText, source });
  */
 export interface AgentDirectory {
   /** Checks no permission, and finds archived workers too: `allowedActions` says what the member may do. */

@@ -19,7 +19,7 @@ import type { Fragment } from "../storage/fragments.ts";
  *     const desktop = plane.service(originAssertions).consume(caller, body.originAssertion, digest);
  *     plane.service(executionQueue).enqueue(caller, {
  *       worker: plane.service(executionWorkers).profile(caller, agentId),
- *       prompt, source: { type: "WORK_ITEM_COMMENT", id }, workItemId, runtimeId: desktop.logicalRuntimeId,
+ *       prompt, userText, source: { type: "WORK_ITEM_COMMENT", id }, workItemId, runtimeId: desktop.logicalRuntimeId,
  *     });
  *
  * Learn of its progress with `executionObservers`.
@@ -67,6 +67,8 @@ export interface ExecutionTask {
   readonly after?: string | undefined;
   /** Higher first. */
   readonly priority?: number;
+  /** Its requester doesn't wait for it: without its model it fails, instead of asking to be continued. */
+  readonly isUnwatched?: boolean;
   /** For each stretch of work, without the waits for people. Half an hour by default. */
   readonly timeoutMs?: number;
   /** Two hours by default. */
