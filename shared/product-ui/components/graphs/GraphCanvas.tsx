@@ -19,7 +19,16 @@ import MapIcon from "lucide-react/icons/map";
 import Maximize from "lucide-react/icons/maximize";
 import Minus from "lucide-react/icons/minus";
 import Plus from "lucide-react/icons/plus";
-import { useEffect, useId, useLayoutEffect, useRef, useState, type ReactNode } from "react";
+import {
+  useEffect,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ReactNode,
+  type Ref,
+} from "react";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { IconButton } from "../buttons/IconButton.tsx";
 import { cn } from "../cn.ts";
@@ -51,32 +60,44 @@ function ZoomDetail() {
   return <span ref={marker} hidden />;
 }
 
+interface Place {
+  canvasWidth: number;
+  windowWidth: number;
+  viewport?: Viewport;
+}
+
+/** Begins to hold the place, once the canvas itself has begun; the result ends it. */
+type HoldPlace = () => () => void;
+
 /**
  * The graph stays where it was left, also when another tab was shown: React Flow then begins anew where it first stood.
  * Another window size leaves it in the middle. A panel beside the canvas moves nothing under the pointer.
  */
-function KeepPlace() {
+function KeepPlace({ ref }: { readonly ref: Ref<HoldPlace> }) {
   const { viewportStore } = useReactFlowStoreApi();
   const { getViewport, setViewport } = useReactFlow();
-  const lastPlace = useRef<{ canvasWidth: number; windowWidth: number; viewport?: Viewport }>(undefined);
-  useEffect(() => {
-    const last = (lastPlace.current ??= {
-      canvasWidth: viewportStore.getState().width,
-      windowWidth: innerWidth,
-    });
-    const follow = ({ width }: { readonly width: number }) => {
-      const { canvasWidth, windowWidth } = last;
-      last.viewport = getViewport();
-      // A hidden tab has none.
-      if (!width || width === canvasWidth) return;
-      const by = canvasWidth && innerWidth !== windowWidth ? (width - canvasWidth) / 2 : 0;
-      [last.canvasWidth, last.windowWidth] = [width, innerWidth];
-      const { x, ...rest } = last.viewport;
-      if (by) void setViewport({ x: x + by, ...rest });
-    };
-    if (last.viewport) void setViewport(last.viewport);
-    return viewportStore.subscribe(follow);
-  }, [viewportStore, getViewport, setViewport]);
+  const place = useRef<Place>(undefined);
+  useImperativeHandle(
+    ref,
+    () => () => {
+      const last = (place.current ??= {
+        canvasWidth: viewportStore.getState().width,
+        windowWidth: innerWidth,
+      });
+      if (last.viewport) void setViewport(last.viewport);
+      return viewportStore.subscribe(({ width }) => {
+        const { canvasWidth, windowWidth } = last;
+        last.viewport = getViewport();
+        // A hidden tab has none.
+        if (!width || width === canvasWidth) return;
+        const by = canvasWidth && innerWidth !== windowWidth ? (width - canvasWidth) / 2 : 0;
+        [last.canvasWidth, last.windowWidth] = [width, innerWidth];
+        const { x, ...rest } = last.viewport;
+        if (by) void setViewport({ x: x + by, ...rest });
+      });
+    },
+    [viewportStore, getViewport, setViewport],
+  );
   return undefined;
 }
 
@@ -186,6 +207,9 @@ export function GraphCanvas<NodeType extends Node = Node, EdgeType extends Edge 
   children,
   ...flow
 }: GraphCanvasProps<NodeType, EdgeType>) {
+  const holdPlace = useRef<HoldPlace>(null);
+  // Here, since effects run after those of the canvas only around it.
+  useEffect(() => holdPlace.current?.(), []);
   return (
     <ReactFlow<NodeType, EdgeType>
       data-slot="graph-canvas"
@@ -202,7 +226,7 @@ export function GraphCanvas<NodeType extends Node = Node, EdgeType extends Edge 
         <Background gap={24} size={2} />
       </div>
       <ZoomDetail />
-      <KeepPlace />
+      <KeepPlace ref={holdPlace} />
       <Controls
         map={
           map && (

@@ -35,3 +35,14 @@ export function releaseDialogPointerEvents(): () => void {
     }
   };
 }
+
+/**
+ * Dialogs that appear together, with their tab, hide each other from screen readers. Whoever opened one above another
+ * is in the last.
+ */
+export function uncoverTopDialog(): void {
+  const shown = [...document.querySelectorAll<HTMLElement>(OPEN_DIALOGS)].filter(
+    ({ style }) => style.display !== "none",
+  );
+  shown.at(-1)?.removeAttribute("aria-hidden");
+}

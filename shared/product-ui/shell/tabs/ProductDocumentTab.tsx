@@ -1,4 +1,5 @@
-import { Activity, useMemo, useState, type ReactNode } from "react";
+import { Activity, useEffect, useMemo, useState, type ReactNode } from "react";
+import { uncoverTopDialog } from "../../components/overlays/pointerEvents.ts";
 import { ConfirmProvider } from "../../components/overlays/useConfirm.tsx";
 import {
   DocumentTabContext,
@@ -40,6 +41,10 @@ export function ProductDocumentTab({
     }),
     [id, onReplaceRoute],
   );
+  // After the effects of all that the tab shows.
+  useEffect(() => {
+    if (active) uncoverTopDialog();
+  }, [active]);
   if (active && !visited) setVisited(true);
   if (!visited) return undefined;
   // A guard is an effect, and has to outlast a switch to another tab.
