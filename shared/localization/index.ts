@@ -5,6 +5,7 @@ export {
   hasPinyinIndex,
   initialsNeeded,
   nameMatchesQuery,
+  nameMatchRank,
   PINYIN_INITIALS,
   toInitialCode,
   toNameSearchKey,

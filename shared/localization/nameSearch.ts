@@ -66,15 +66,15 @@ export function toInitialCode(code: number): number {
   return initial === 1 ? code : initial;
 }
 
-function holdsInitials(text: string, query: string): boolean {
+function indexOfInitials(text: string, query: string): number {
   const isLike = (at: number, index: number) =>
     text[at] === query[index] || initialCode(text.charCodeAt(at)) === query.charCodeAt(index);
   for (let start = 0; start <= text.length - query.length; start += 1) {
     let length = 0;
     while (length < query.length && isLike(start + length, length)) length += 1;
-    if (length === query.length) return true;
+    if (length === query.length) return start;
   }
-  return false;
+  return -1;
 }
 
 /** How many letters it takes for initials to be more than chance in a text of this length. */
@@ -84,9 +84,13 @@ export function initialsNeeded(length: number): number {
   return letters;
 }
 
-const holdsPiece = (text: string, piece: string): boolean =>
-  text.includes(piece) ||
-  (/[a-z]/.test(piece) && piece.length >= initialsNeeded(text.length) && holdsInitials(text, piece));
+function indexOfPiece(text: string, piece: string): number {
+  const found = text.indexOf(piece);
+  const canBeInitials = found < 0 && /[a-z]/.test(piece) && piece.length >= initialsNeeded(text.length);
+  return canBeInitials ? indexOfInitials(text, piece) : found;
+}
+
+const holdsPiece = (text: string, piece: string): boolean => indexOfPiece(text, piece) >= 0;
 
 /** The words of a query that is more than one, each once. */
 export function wordsOfQuery(query: string): readonly string[] {
@@ -103,4 +107,10 @@ export function nameMatchesQuery(text: string, query: string): boolean {
   if (holdsPiece(text, query)) return true;
   const words = wordsOfQuery(query);
   return words.length > 0 && words.every((word) => holdsPiece(text, word));
+}
+
+/** How well a name fits a query, both in lower case: 0 for the whole name, 1 for its beginning, 2 within, 3 not. */
+export function nameMatchRank(name: string, query: string): 0 | 1 | 2 | 3 {
+  if (indexOfPiece(name, query) === 0) return name.length === query.length ? 0 : 1;
+  return nameMatchesQuery(name, query) ? 2 : 3;
 }

@@ -5,6 +5,7 @@ const found = (text: string) => [...extractPersonalWikiMarkdownLinks(text)];
 
 test.each([
   ["[[Plan]] [[Plan|the plan]] [[Plan#Goals]] [[ Plan ]]", ["Plan", "Plan", "Plan", "Plan"]],
+  ["[[Plan\\|the plan]] [[Why?]] [[Dr. Smith]]", ["Plan", "Why?", "Dr. Smith"]],
   ["[[]] [[|alias]] [[#heading]] [[a]b]] [[c]]", ["c"]],
   ["[[a [[b]]", ["a [[b"]],
   ["[[open [x](a.md)", ["a.md"]],

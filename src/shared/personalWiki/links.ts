@@ -1,3 +1,5 @@
+import { wikiLinks } from "@corvane/client-sdk/personalWiki/links.ts";
+
 /** Finds the next match at or after ever later positions, without searching any stretch twice. */
 function finder(content: string, pattern: RegExp): (from: number) => number {
   let [searched, found] = [0, -1];
@@ -15,28 +17,8 @@ function finder(content: string, pattern: RegExp): (from: number) => number {
  * `[label](target "title")`, those in code included. Reads the text once, whatever it holds.
  */
 export function* extractPersonalWikiMarkdownLinks(content: string): Generator<string> {
-  yield* wikiLinks(content);
+  for (const { target } of wikiLinks(content)) yield target;
   yield* inlineLinks(content);
-}
-
-function* wikiLinks(content: string): Generator<string> {
-  const targetEnd = /[\]|#]/g;
-  for (let cursor = content.indexOf("[["); cursor !== -1; cursor = content.indexOf("[[", cursor)) {
-    const start = cursor + 2;
-    targetEnd.lastIndex = start;
-    const end = targetEnd.exec(content)?.index;
-    if (end === undefined) return;
-    if (end === start) {
-      cursor = end + 1;
-      continue;
-    }
-    const close = content.indexOf("]", end);
-    if (close === -1) return;
-    const target = content.slice(start, end).trim();
-    const isClosed = content[close + 1] === "]";
-    if (isClosed && target !== "") yield target;
-    cursor = close + (isClosed ? 2 : 1);
-  }
 }
 
 function* inlineLinks(content: string): Generator<string> {

@@ -11,6 +11,8 @@ export interface PersonalWikiEntry {
   readonly parentPath: string;
   readonly path: string;
   readonly size: number;
+  /** What a link to it is written with, where the query told of the note that links. */
+  readonly link?: string;
 }
 
 export const PERSONAL_WIKI_PAGE_SIZES = [10, 20, 50, 100] as const;
@@ -18,7 +20,8 @@ export const PERSONAL_WIKI_PAGE_SIZES = [10, 20, 50, 100] as const;
 /** What pages may ask; the host adds the user's locale. */
 export interface PersonalWikiQuery {
   /**
-   * - "entries": a directory's children, or with `search` whatever matches in the whole repository
+   * - "entries": a directory's children, or with `search` whatever matches in the whole repository;
+   *   with `target`, the files that a link can mean that is being typed in the document at `path`
    * - "entry": one entry as it is on disk now, with its number of backlinks
    * - "resolve": the entry that `target` means when it is written in the document at `path`
    * - "graph": documents and the links between them; in a large repository those around `path`

@@ -22,7 +22,7 @@ export const noteDraftsKey = (draftScope: string, repositoryId: string): string 
   `wiki:${draftScope}:${repositoryId}:`;
 
 interface NotePage extends Pick<NotePort, "save" | "readChanged"> {
-  readonly findNames: (query: string, sourcePath: string) => Promise<readonly WikiName[]>;
+  readonly findNames: (query: string, document: WikiDocument) => Promise<readonly WikiName[]>;
   readonly onFollow: (target: string, document: WikiDocument) => void;
 }
 
@@ -86,7 +86,7 @@ export function useNoteSessions({
         savesByItself: !isExternal,
       };
       const links = {
-        findNames: (query: string) => note.page.findNames(query, document.path),
+        findNames: (query: string) => note.page.findNames(query, document),
         onFollow: (target: string) => note.page.onFollow(target, document),
       };
       const session = new NoteSession(

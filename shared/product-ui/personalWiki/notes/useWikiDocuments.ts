@@ -4,7 +4,6 @@ import type { WikiName } from "../../components/text/editor/wikiLinks.ts";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { isMailLink } from "../../components/text/MailAddress.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { isMarkdownPath, parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import type { OpenWiki } from "../context.ts";
 import { isWikiPreviewableFile, wikiEntryTitle, wikiFolderText, wikiPathTitle } from "../entries.ts";
 import type { PersonalWikiPageProps } from "../screen.ts";
@@ -20,22 +19,6 @@ import {
   showInTab,
   type WikiDocumentTab,
 } from "./tabs.ts";
-
-/** Names that begin with what was typed come first; a name that several notes have is written with its folder. */
-function wikiNames(entries: readonly PersonalWikiEntry[], typed: string): readonly WikiName[] {
-  const files = entries.filter(({ kind }) => kind !== "DIRECTORY");
-  const isPrefix = ({ name }: PersonalWikiEntry) =>
-    Number(!name.toLowerCase().startsWith(typed.trim().toLowerCase()));
-  const titles = files.map(wikiEntryTitle);
-  return files
-    .toSorted((one, other) => isPrefix(one) - isPrefix(other))
-    .map((entry) => {
-      const name = wikiEntryTitle(entry);
-      const isAmbiguous = titles.filter((title) => title === name).length > 1;
-      const path = isMarkdownPath(entry.path) ? entry.path.replace(/\.[^.]+$/, "") : entry.path;
-      return { name, folder: wikiFolderText(entry.path), target: isAmbiguous ? path : name };
-    });
-}
 
 /** The open documents: their tabs, the way back and forward, and the links between them. */
 export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | undefined) {
@@ -67,12 +50,14 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
       if (!entry) return null;
       return entry.modifiedAt === document.modifiedAt ? undefined : props.onReadDocument(document);
     },
-    findNames: async (typed, sourcePath) => {
-      if (!wiki) return [];
-      const path = parentOfWikiPath(sourcePath);
-      const search = typed.trim();
-      const answer = await wiki.query({ kind: "entries", pageSize: 50, ...(search ? { search } : { path }) });
-      return wikiNames(answer.entries, typed);
+    async findNames(typed, document) {
+      // Links of a file outside the wiki don't lead into it.
+      if (!wiki || isExternalDocument(document)) return [];
+      const query = { kind: "entries", path: document.path, target: typed.trim(), pageSize: 50 } as const;
+      return (await wiki.query(query)).entries.flatMap((entry): readonly WikiName[] => {
+        const { path, link } = entry;
+        return link ? [{ name: wikiEntryTitle(entry), folder: wikiFolderText(path), target: link }] : [];
+      });
     },
     onFollow: (target, document) => void followLink(target, document),
   });

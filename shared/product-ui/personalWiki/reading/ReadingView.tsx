@@ -78,7 +78,7 @@ function Image({
   readonly alt?: string | undefined;
   readonly title?: string | undefined;
 }) {
-  const { path } = use(SourceContext);
+  const { path, onFollow } = use(SourceContext);
   const [locale, wiki] = [useLocale(), useOpenWiki()];
   const target = wikiTarget(src);
   if (/^data:image\/(?:png|jpeg|gif|webp);/i.test(src))
@@ -91,6 +91,7 @@ function Image({
       sourcePath={path}
       locale={locale}
       loader={wiki.loadPreview}
+      onFollow={onFollow}
     />
   );
 }

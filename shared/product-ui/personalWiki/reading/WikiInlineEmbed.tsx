@@ -46,12 +46,15 @@ interface WikiInlineEmbedProps {
   readonly sourcePath: string;
   readonly locale: Locale;
   readonly loader: OpenWiki["loadPreview"];
+  /** Opens what a note can't show between its lines, such as another note. */
+  readonly onFollow: (target: string) => void;
 }
 
 /** A file of the wiki between a note's lines. It follows renames and new files. */
-export function WikiInlineEmbed({ reference, sourcePath, locale, loader }: WikiInlineEmbedProps) {
+export function WikiInlineEmbed(props: WikiInlineEmbedProps) {
+  const { reference, sourcePath, locale, loader, onFollow } = props;
   const wiki = useOpenWiki();
-  const { target } = reference;
+  const { target, displayName } = reference;
   const resolved = useQuery({
     key: ["personalWiki", wiki?.repositoryId, "resolve", sourcePath, target, wiki?.revision],
     enabled: wiki !== undefined,
@@ -59,7 +62,12 @@ export function WikiInlineEmbed({ reference, sourcePath, locale, loader }: WikiI
     load: async () => (await wiki?.query({ kind: "resolve", path: sourcePath, target, locale }))?.entries[0],
   });
   const entry = resolved.data;
-  if (!entry || !isWikiEmbeddableFile(entry))
-    return <span className="text-muted">{reference.displayName}</span>;
+  if (!entry) return <span className="text-muted">{displayName}</span>;
+  if (!isWikiEmbeddableFile(entry))
+    return (
+      <button type="button" data-link title={entry.path} onClick={() => onFollow(target)}>
+        {displayName}
+      </button>
+    );
   return <InlineFile entry={entry} loadPreview={loader} reference={reference} />;
 }

@@ -15,6 +15,7 @@ test.each([
 test.each([
   ["[[Plan 2027|the plan]]", "[the plan](wiki-link:Plan%202027)"],
   ["![[a/b (1).png|300]]", '![a/b (1).png](wiki-link:a%2Fb%20(1).png "300")'],
+  ["| [[Plan\\|the plan]] [[Why?#Then]] |", "| [the plan](wiki-link:Plan) [Why?#Then](wiki-link:Why%3F) |"],
   ["`[[code]]` [[Ünï]]", "`[[code]]` [Ünï](wiki-link:%C3%9Cn%C3%AF)"],
   ["[[1]](a.md)", "[[1]](a.md)"],
 ])("links: %s", (text, expected) => expect(readableWikiMarkdown(text)).toBe(expected));

@@ -1,3 +1,4 @@
+import { wikiLinks } from "@corvane/client-sdk/personalWiki/links.ts";
 import { markdownInlineLinkEnds } from "../../components/text/inlineLinks.ts";
 import type { MarkdownBlock } from "../../components/text/markdownBlocks.ts";
 
@@ -36,15 +37,14 @@ function wikiLinksIn(text: string): string {
   if (!text.includes("[[")) return text;
   const ends = markdownInlineLinkEnds(text);
   let [result, done] = ["", 0];
-  for (const match of text.matchAll(/(!?)\[\[([^[\]\n]+)\]\]/g)) {
-    const [whole, mark, inner = ""] = match;
+  for (const { start, end, target, label, text: shown } of wikiLinks(text)) {
     // `[[1]](a.md)` is an ordinary link whose label has brackets.
-    if (match.index < done || ends[match.index + whole.length - 1]) continue;
-    const [target = "", label] = inner.split("|", 2);
-    const name = escapeLabel((mark ? target : (label ?? target)).trim());
-    const width = mark && label && /^\d+/.test(label) ? ` "${Number.parseInt(label, 10)}"` : "";
-    result += `${text.slice(done, match.index)}${mark}[${name}](${LINK_SCHEME}${encodeURIComponent(target.trim())}${width})`;
-    done = match.index + whole.length;
+    if (ends[end - 1]) continue;
+    const mark = text[start - 1] === "!" ? "!" : "";
+    const width = mark && /^\s*\d/.test(label ?? "") ? ` "${Number.parseInt(label ?? "", 10)}"` : "";
+    const name = escapeLabel(mark ? target : shown);
+    result += `${text.slice(done, start)}[${name}](${LINK_SCHEME}${encodeURIComponent(target)}${width})`;
+    done = end;
   }
   return result + text.slice(done);
 }

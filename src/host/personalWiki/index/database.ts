@@ -5,7 +5,7 @@ import { nameMatchesQuery } from "@corvane/localization/index.ts";
 import { hasCode } from "../../files/durable.ts";
 
 /** A cache of the folder: a file of another layout is made anew. */
-const LAYOUT = 1;
+const LAYOUT = 2;
 
 const SCHEMA = `
   CREATE TABLE meta (key TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID, STRICT;
@@ -24,6 +24,7 @@ const SCHEMA = `
   ) WITHOUT ROWID, STRICT;
   CREATE INDEX entries_parent ON entries (parentPath, kind <> 'DIRECTORY', nameKey, path);
   CREATE INDEX entries_key ON entries (pathKey, path) WHERE kind <> 'DIRECTORY';
+  CREATE INDEX entries_name ON entries (nameKey) WHERE kind <> 'DIRECTORY';
   CREATE INDEX entries_stem ON entries (stem) WHERE kind <> 'DIRECTORY';
   CREATE INDEX entries_kind ON entries (kind);
   CREATE INDEX entries_directories ON entries (nameKey, path) WHERE kind = 'DIRECTORY';

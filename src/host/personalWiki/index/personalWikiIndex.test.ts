@@ -90,6 +90,70 @@ test("lists, searches and resolves; what lies outside or isn't text is left out 
     await expect(wiki.ask({ kind: "entries", path })).rejects.toThrow("PATH_SCOPE_DENIED");
 });
 
+/** From a note in `here`; what each link means stands beside it. */
+const MEANT: readonly (readonly [string, string | undefined])[] = [
+  ["Dr. Smith", "people/Dr. Smith.md"],
+  ["Node.js", "topics/Node.js.md"],
+  ["Report", "topics/Report.md"],
+  ["Report.pdf", "topics/Report.pdf"],
+  ["Plan", "Plan.md"],
+  ["Who?", "people/Who?.md"],
+  ["b/Note", "a/b/Note.md"],
+  ["Note", "c/Note.md"],
+  ["gone/Only", "topics/Only.md"],
+  ["case", "topics/case.md"],
+  ["Case", "topics/Case.md"],
+  ["Scan", "topics/Scan.png"],
+  ["Scan.md?x=1#y", undefined],
+  ["Only.md?x=1#y", "topics/Only.md"],
+  ["C# notes", "topics/C# notes.md"],
+  ["100%25", "topics/100%.md"],
+  ["beside", "here/beside.md"],
+  ["README", "README.md"],
+  ["Only.txt", undefined],
+];
+
+test("a link opens the note that it names from any folder, and completion writes such links", async () => {
+  const files = new Set(MEANT.flatMap(([, file]) => file ?? []));
+  for (const file of ["archive/Plan.md", "people/Dr.md", "z/beside.md", "here/a%20b.md", "here/Re: x.md"])
+    files.add(file);
+  for (const folder of ["d1", "d2"]) files.add(`${folder}/README.md`);
+  const wiki = await openWiki({
+    ...Object.fromEntries(Array.from(files, (file) => [file, ""])),
+    "here/links.md": "[[Plan\\|the plan]] [[Dr. Smith#Work|him]] [[Node.js]]",
+  });
+  await wiki.ready();
+  const found = MEANT.map(async ([link]) => [link, await wiki.target("here/links.md", link)]);
+  expect(await Promise.all(found)).toEqual(MEANT);
+  const linked = ["Plan.md", "people/Dr. Smith.md", "topics/Node.js.md", "archive/Plan.md"];
+  expect(await Promise.all(linked.map(wiki.backlinks))).toEqual([1, 1, 1, 0]);
+
+  for (const file of files) {
+    const name = path.basename(file).replace(/\.md$/, "");
+    const query = { kind: "entries", path: "here/links.md", target: name, pageSize: 100 } as const;
+    const entry = (await wiki.ask(query)).entries.find((each) => each.path === file);
+    expect([file, await wiki.target("here/links.md", entry?.link ?? "")]).toEqual([file, file]);
+  }
+});
+
+test("whoever types a note's name sees that note first", async () => {
+  const many = Array.from({ length: 120 }, (_, at) => [`Meeting/2027 ${at}/Meeting ${at}.md`, ""] as const);
+  const wiki = await openWiki({
+    ...Object.fromEntries(many),
+    "z/Meeting.md": "",
+    "z/A Meeting.md": "",
+    "z/2027.md": "",
+    "z/项目计划.md": "",
+    "z/新项目计划.md": "",
+  });
+  await wiki.ready();
+  expect((await wiki.names({ search: "meeting" })).slice(0, 2)).toEqual(["z/Meeting.md", "Meeting"]);
+  expect((await wiki.names({ search: "xmjh" })).slice(0, 2)).toEqual(["z/项目计划.md", "z/新项目计划.md"]);
+  expect((await wiki.names({ search: "z/meet" }))[0]).toBe("z/Meeting.md");
+  const typed = await wiki.ask({ kind: "entries", path: "z/Meeting.md", target: "2027", pageSize: 50 });
+  expect(typed.entries[0]).toMatchObject({ path: "z/2027.md", link: "2027" });
+});
+
 test("changes by other programs show, and links follow the names that come and go", async () => {
   const wiki = await openWiki({ "a.md": "[[target]]", "b/c.md": "" });
   await wiki.ready();

@@ -31,7 +31,7 @@ import { hasCode } from "../../files/durable.ts";
 import { decodePersonalWikiMarkdown, isTemporaryWikiName } from "../markdownFiles.ts";
 import { openIndexDatabase } from "./database.ts";
 import { FolderWatch } from "./folderWatch.ts";
-import { changedNameOf, keyOf, linkedPaths, linkTarget, stemKeyOf } from "./names.ts";
+import { changedNameOf, keyOf, LinkResolver, linkTarget, stemKeyOf, type FindFiles } from "./names.ts";
 
 export const PATH_DENIED = "DESKTOP_PERSONAL_WIKI_PATH_SCOPE_DENIED";
 const MAX_PATH_LENGTH = 16_384;
@@ -83,6 +83,14 @@ export class PersonalWikiIndex {
   readonly #statements = new Map<string, StatementSync>();
   readonly #ignoredPath: string | undefined;
   readonly #watch: FolderWatch;
+  readonly #links = new LinkResolver(
+    (column, key, limit = -1) =>
+      this.all(
+        `SELECT path, pathKey FROM entries WHERE ${column} = ? AND kind <> 'DIRECTORY' LIMIT ?`,
+        key,
+        limit,
+      ) as unknown as ReturnType<FindFiles>,
+  );
   readonly #reconciling: NodeJS.Timeout;
   /** Paths to look at again, and whether all folders below are listed too. */
   readonly #queue = new Map<string, boolean>();
@@ -201,22 +209,7 @@ export class PersonalWikiIndex {
 
   /** The file that a link in the document at `source` means. */
   resolveLink(raw: string, source: string): string | undefined {
-    const { texts, cut } = linkTarget(raw);
-    for (const text of texts) {
-      for (const key of linkedPaths(text, source)) {
-        const found = this.get(
-          "SELECT path FROM entries WHERE pathKey = ? AND kind <> 'DIRECTORY' ORDER BY path LIMIT 1",
-          key,
-        );
-        if (found) return found["path"] as string;
-      }
-    }
-    if (cut === "") return undefined;
-    const [only, another] = this.all(
-      "SELECT path FROM entries WHERE stem = ? AND kind <> 'DIRECTORY' LIMIT 2",
-      stemKeyOf(nameOfWikiPath(cut)),
-    );
-    return another ? undefined : (only?.["path"] as string | undefined);
+    return this.#links.resolve(raw, source);
   }
 
   async close(): Promise<void> {
@@ -310,6 +303,7 @@ export class PersonalWikiIndex {
     } catch (failure) {
       if (this.database.isTransaction) this.database.exec("ROLLBACK");
       this.#entries = this.#countEntries();
+      this.#links.forget();
       throw failure;
     }
   }
@@ -416,6 +410,7 @@ export class PersonalWikiIndex {
 
   /** Links that could mean this name are resolved again, and no others. */
   #nameChanged(pathKey: string): void {
+    this.#links.forget();
     this.run(
       `INSERT OR IGNORE INTO changedNames
         SELECT ?1 WHERE EXISTS (SELECT 1 FROM links WHERE name = ?1)

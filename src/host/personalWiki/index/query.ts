@@ -2,6 +2,7 @@ import { accessSync, constants, lstatSync, statSync } from "node:fs";
 import path from "node:path";
 import type { SQLInputValue } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
+import { nameMatchRank } from "@corvane/localization/index.ts";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { personalWikiMediaType } from "../../../shared/personalWiki/mediaTypes.ts";
@@ -14,7 +15,7 @@ import {
   type PersonalWikiIndexResult,
 } from "../../../shared/personalWiki/wikiIndex.ts";
 import { hasCode } from "../../files/durable.ts";
-import { keyOf } from "./names.ts";
+import { keyOf, linkTexts } from "./names.ts";
 import { entryKind, requireIndexPath, type PersonalWikiIndex } from "./personalWikiIndex.ts";
 
 const QUERY_INVALID = "DESKTOP_PERSONAL_WIKI_INDEX_QUERY_INVALID";
@@ -80,15 +81,42 @@ function checkDirectory(index: PersonalWikiIndex, folder: string): void {
   if (!isListed(index, folder)) index.enqueue(folder);
 }
 
+/** Whoever types a note's name sees that note first: notes before other files, and folders last. */
+const SEARCHED_KINDS: readonly PersonalWikiEntryKind[] = ["MARKDOWN", "FILE", "DIRECTORY"];
+
+interface Found {
+  readonly path: string;
+  readonly kind: PersonalWikiEntryKind;
+  readonly pathKey: string;
+  readonly stem: string;
+}
+
+/** The whole name comes first, then its beginning, then what stands within it, and last what only a folder has. */
+function byPlace(found: readonly Found[], search: string): readonly Found[] {
+  // A query may name folders, too.
+  const depth = search.split("/").length;
+  const rankOf = ({ kind, pathKey, stem }: Found): number => {
+    const name = depth === 1 ? nameOfWikiPath(pathKey) : pathKey.split("/").slice(-depth).join("/");
+    const isWhole = kind !== "DIRECTORY" && nameMatchRank(stem, nameOfWikiPath(search)) === 0;
+    const rank = nameMatchRank(name, search);
+    return 3 * (rank === 1 && isWhole ? 0 : rank) + SEARCHED_KINDS.indexOf(kind);
+  };
+  const groups = Map.groupBy(found, rankOf);
+  return [...groups.keys()].toSorted((one, other) => one - other).flatMap((rank) => groups.get(rank) ?? []);
+}
+
 function list(index: PersonalWikiIndex, query: PersonalWikiIndexQuery): Answer {
-  const { path: folder = "", directoriesOnly = false, scopedToDirectory = false, pageSize = 10 } = query;
-  const search = keyOf((query.search ?? "").trim());
+  const { path: source = "", directoriesOnly = false, scopedToDirectory = false, pageSize = 10 } = query;
+  const isLinking = query.target !== undefined;
+  const folder = isLinking ? parentOfWikiPath(source) : source;
+  const search = keyOf((query.target ?? query.search ?? "").trim());
   const isOneFolder = scopedToDirectory || (search === "" && !directoriesOnly);
   if (isOneFolder && !index.get("SELECT 1 FROM directories WHERE path = ?", folder)) index.enqueue(folder);
 
   const conditions: string[] = [];
   const values: SQLInputValue[] = [];
   if (directoriesOnly) conditions.push("kind = 'DIRECTORY'");
+  if (isLinking) conditions.push("kind <> 'DIRECTORY'");
   if (isOneFolder) {
     conditions.push("parentPath = ?");
     values.push(folder);
@@ -101,15 +129,22 @@ function list(index: PersonalWikiIndex, query: PersonalWikiIndexQuery): Answer {
   const order = "ORDER BY kind <> 'DIRECTORY', nameKey, path";
   const pageOf = (total: number) => Math.min(query.page ?? 1, Math.max(1, Math.ceil(total / pageSize)));
   const complete = isOneFolder ? isListed(index, folder) : index.status().state === "READY";
+  const withLink = (entry: PersonalWikiEntry): PersonalWikiEntry => {
+    const link =
+      isLinking && linkTexts(entry.path, source).find((text) => leadsTo(index, text, source, entry));
+    return link ? { ...entry, link } : entry;
+  };
 
   if (search !== "") {
     // Matching is what takes the time, so each name is matched once for both the number and the page.
-    const found = index.all(`SELECT path ${from} ${order}`, ...values);
+    const all = index.all(`SELECT path, kind, pathKey, stem ${from} ${order}`, ...values);
+    const found = byPlace(all as unknown as Found[], search);
     const page = pageOf(found.length);
     const rows = found
       .slice((page - 1) * pageSize, page * pageSize)
-      .map((row) => index.get(`SELECT ${COLUMNS} FROM entries WHERE path = ?`, row["path"] as string));
-    return { entries: rows.map((row) => toEntry(row ?? {})), total: found.length, page, complete };
+      .map((row) => index.get(`SELECT ${COLUMNS} FROM entries WHERE path = ?`, row.path));
+    const entries = rows.map((row) => withLink(toEntry(row ?? {})));
+    return { entries, total: found.length, page, complete };
   }
   const total = index.get(`SELECT count(*) AS total ${from}`, ...values)?.["total"] as number;
   const page = pageOf(total);
@@ -119,8 +154,11 @@ function list(index: PersonalWikiIndex, query: PersonalWikiIndexQuery): Answer {
     pageSize,
     (page - 1) * pageSize,
   );
-  return { entries: rows.map(toEntry), total, page, complete };
+  return { entries: rows.map((row) => withLink(toEntry(row))), total, page, complete };
 }
+
+const leadsTo = (index: PersonalWikiIndex, link: string, source: string, entry: PersonalWikiEntry) =>
+  index.resolveLink(link, source) === entry.path;
 
 function skippedIn(index: PersonalWikiIndex, folder: string): number {
   const prefix = folder === "" ? "" : `${folder}/`;

@@ -1,6 +1,7 @@
 import type { Completion, CompletionContext, CompletionSource } from "@codemirror/autocomplete";
 import type { EditorState, Extension } from "@codemirror/state";
 import { Decoration, EditorView, keymap, MatchDecorator } from "@codemirror/view";
+import { wikiLinks } from "@corvane/client-sdk/personalWiki/links.ts";
 import { markdownInlineLinkEnds } from "../inlineLinks.ts";
 import { matchPlugin } from "./matchPlugin.ts";
 
@@ -22,11 +23,13 @@ const bracket = Decoration.mark({ class: "cm-wiki-mark" });
 const link = Decoration.mark({ class: "cm-wiki-link" });
 
 const matcher = new MatchDecorator({
-  regexp: /\[\[([^[\]\n]+)\]\]/g,
-  decorate(add, from, to) {
-    add(from, from + 2, bracket);
-    add(from + 2, to - 2, link);
-    add(to - 2, to, bracket);
+  regexp: /\[\[.+\]\]/g,
+  decorate(add, from, _to, [written]) {
+    for (const { start, end } of wikiLinks(written)) {
+      add(from + start, from + start + 2, bracket);
+      add(from + start + 2, from + end - 2, link);
+      add(from + end - 2, from + end, bracket);
+    }
   },
 });
 
@@ -41,8 +44,7 @@ export function linkAt(state: EditorState, position: number): string | undefined
   if (text.length > MAX_LINE_LENGTH) return undefined;
   const column = position - from;
   const isHit = (start: number, end: number) => start <= column && column <= end;
-  for (const match of text.matchAll(/\[\[([^[\]|#]+)[^[\]]*\]\]/g))
-    if (isHit(match.index, match.index + match[0].length)) return match[1]?.trim();
+  for (const { start, end, target } of wikiLinks(text)) if (isHit(start, end)) return target;
   const ends = markdownInlineLinkEnds(text);
   for (let close = text.indexOf("]("); close >= 0; close = text.indexOf("](", close + 1)) {
     const end = Math.abs(ends[close] ?? 0);
