@@ -1,6 +1,7 @@
 import type { HumanQuestion } from "@corvane/client-sdk/executions/records.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
+import type { Translate } from "../texts/messages.ts";
 import type { RunBudget } from "./runBudget.ts";
 import type { TeamBudget } from "./teamBudget.ts";
 
@@ -69,6 +70,15 @@ export const openQuestion = (question: string): HumanQuestion => ({
   allowCustom: true,
   multiple: false,
 });
+
+export const choiceQuestion = (question: string, labels: readonly string[]) => ({
+  ...openQuestion(question),
+  options: labels.map((label) => ({ label, value: label })),
+});
+
+/** Of an agent that has stopped without a question: its last words say why, and a click goes on. */
+export const goOnQuestion = (lastWords: string, translate: Translate) =>
+  choiceQuestion(lastWords || translate("stoppedEarly"), [translate("goOn")]);
 
 export const actorOf = ({ id, name, participantType, workerKind }: AcpAgentDelegate): WorkbenchAgentActor =>
   participantType === "SQUAD" ? { id, name, type: "SQUAD" } : { id, name, type: "AGENT", workerKind };

@@ -1,6 +1,7 @@
+import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
-import { openQuestion, type Assignment, type PendingDelegation } from "./assignment.ts";
+import { choiceQuestion, type Assignment, type PendingDelegation } from "./assignment.ts";
 import { FORMAL_COMMAND, taskFrom } from "./roster.ts";
 import { askUserFor, describeOutcome, pauseForQuestions, runReported } from "./runAssignment.ts";
 
@@ -67,13 +68,10 @@ function askHowToGoOn(turn: Turn, assignment: Assignment, translate: Translate):
     paused: [],
     failed,
   } satisfies PendingDelegation);
-  const question = {
-    ...openQuestion(translate("howToGoOn", { name: delegate.name })),
-    options: [translate("delegateAgain"), translate("doItYourself")].map((label) => ({
-      label,
-      value: label,
-    })),
-  };
+  const question = choiceQuestion(translate("howToGoOn", { name: delegate.name }), [
+    translate("delegateAgain"),
+    translate("doItYourself"),
+  ]);
   return askUserFor(turn, { questions: [question], actor: undefined }, translate);
 }
 
@@ -100,6 +98,9 @@ export async function handOver(turn: Turn, translate: Translate): Promise<TurnEn
     return pauseForQuestions(turn, finished, translate);
   }
   session.record("model.answered", { text: results });
+  // Nobody would answer, and another agent's model may be away as well.
+  if (outcome.status === "failed" && turn.prompt.isUnwatched && modelFailureCodeIn(outcome.text))
+    throw new Error(outcome.text);
   if (outcome.status === "failed") return askHowToGoOn(turn, assignment, translate);
   return pauseForQuestions(turn, finished, translate) ?? { stopReason: "end_turn" };
 }

@@ -5,7 +5,7 @@ import type { Session } from "../sessions/session.ts";
 import type { Settings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
-import { actorOf, openQuestion, type Assignment, type Outcome, type Role } from "./assignment.ts";
+import { actorOf, goOnQuestion, type Assignment, type Outcome, type Role } from "./assignment.ts";
 import { evaluateReply, loadEmployeeContext } from "./employees.ts";
 import { giveNotice } from "./notices.ts";
 import { Relay } from "./relay.ts";
@@ -36,7 +36,7 @@ function settingsFor({ settings }: Session, { coordinationRuntime: own }: AcpAge
 
 /** It gets the user's own words, never what the client has added for the conversation's agent. */
 const promptFor = (
-  { prompt }: Turn,
+  { prompt, remainingMs }: Turn,
   { delegate, task, isHandOver }: Assignment,
   text: string,
   instructions: string,
@@ -48,6 +48,7 @@ const promptFor = (
   userText: isHandOver && text === task ? prompt.userText : "",
   mode: prompt.mode === "PLAN" ? "PLAN" : "DEFAULT",
   approval: undefined,
+  timeLimitMs: remainingMs,
   instructions,
   delegates: [],
   participants: delegate.directReports ?? [],
@@ -116,7 +117,7 @@ export async function runSubagent(
         return { status: "asked", ...(role.asked as NonNullable<Role["asked"]>) };
       // Out of steps, or its model is unavailable: it has reported that, and resumes on request.
       if (end.stopReason === "max_turn_requests" || "recoveryDisposition" in end)
-        return { status: "asked", questions: [openQuestion(answer)], actor: actorOf(delegate) };
+        return { status: "asked", questions: [goOnQuestion(answer, translate)], actor: actorOf(delegate) };
       const reasons = await evaluateReply(turn, assignment, answer, evidenceOf(child, context));
       relay.settleAnswer(reasons === undefined ? "final_answer" : "discarded");
       if (reasons === undefined) return { status: "completed", text: answer };

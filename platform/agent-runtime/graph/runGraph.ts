@@ -57,7 +57,7 @@ class GraphRun {
   }
 
   async #work(node: TaskNode): Promise<"completed" | "failed" | "cancelled"> {
-    const { session, prompt, attachments } = this.#turn;
+    const { session, prompt, attachments, remainingMs } = this.#turn;
     const child = session.spawnNode(node.id, nodeChannel(this.#turn, `node:${randomUUID()}:`));
     const cancel = () => child.cancel();
     this.#signal.addEventListener("abort", cancel);
@@ -72,6 +72,7 @@ class GraphRun {
         attachments,
         mode: "DEFAULT",
         approval: undefined,
+        timeLimitMs: remainingMs,
         instructions: [prompt.instructions, NODE_INSTRUCTIONS].filter(Boolean).join("\n\n"),
         delegates: [],
         participants: [],

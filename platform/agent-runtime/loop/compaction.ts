@@ -81,11 +81,16 @@ async function summarize(turn: Turn, settings: ModelSettings, messages: readonly
     messages: [{ role: "user" as const, text: messages.map(plainText).join("\n\n") }],
     tools: [],
   };
-  const listener = { onText: () => undefined, onThought: () => undefined };
   const body = chatRequest(settings, request);
   try {
-    const response = await waitOut(turn, () =>
-      requestCompletion(settings, "/chat/completions", body, listener, turn.signal),
+    const response = await waitOut(turn, (onAnswer) =>
+      requestCompletion(
+        settings,
+        "/chat/completions",
+        body,
+        { onText: onAnswer, onThought: onAnswer },
+        turn.signal,
+      ),
     );
     return response.isRefusal ? "" : response.text.trim();
   } catch (failure) {

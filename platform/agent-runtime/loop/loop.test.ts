@@ -241,7 +241,7 @@ test("a provider that asks for more than a while ends the turn, which can be con
     stopReason: "end_turn",
     _meta: { corvane: { recoveryDisposition: "waiting_external" } },
   });
-  expect(runtime.said()).toMatch(/^Continue a little later.* wait until /);
+  expect(runtime.said()).toMatch(/^Try again a little later.* wait until /);
   expect(await prompt("Go on")).toEqual({ stopReason: "end_turn" });
 });
 
@@ -255,6 +255,30 @@ test("once a model has answered, a broken connection ends no work", async () => 
   expect(await prompt("Go")).toEqual({ stopReason: "end_turn" });
   expect(runtime.said()).toMatch(/Done\.$/);
   expect(model.requests).toHaveLength(14);
+});
+
+test("work that nobody watches waits for its model up to its time limit, and then fails with the model's code", async () => {
+  const away = refusal(408, "", { "retry-after": "0.01" });
+  const { prompt, runtime, model } = await startConversation([
+    ...Array.from({ length: 8 }, () => away),
+    "Done.",
+    away,
+  ]);
+  const limited = (timeLimitMs: number) => prompt("Go", { unwatched: true, timeLimitMs });
+  expect(await limited(600_000)).toEqual({ stopReason: "end_turn" });
+  expect(runtime.said()).toBe("Done.");
+  await expect(limited(1_000)).rejects.toThrow(/\(MODEL_UNREACHABLE: HTTP 408\)/);
+  expect(model.requests).toHaveLength(10);
+});
+
+test("the wait for a model is over with its answer's first piece", async () => {
+  const away = refusal(408, "", { "retry-after": "0.01" });
+  const { prompt, runtime, session } = await startConversation([away, away, hanging("So")]);
+  const working = prompt("Talk");
+  await runtime.until(() => runtime.said() === "So");
+  expect(runtime.toolCalls).toMatchObject([{ name: "model_reconnect", status: "completed" }]);
+  runtime.notify("session/cancel", { sessionId: session });
+  await working;
 });
 
 test("work that was interrupted and is given again goes on from what is done", async () => {

@@ -43,10 +43,10 @@ export class ModelStreamer {
   }
 
   stream(request: ModelRequest): Promise<ModelResponse | PartialResponse> {
-    return waitOut(this.#turn, () => this.#attempt(request));
+    return waitOut(this.#turn, (onAnswer) => this.#attempt(request, onAnswer));
   }
 
-  async #attempt(request: ModelRequest): Promise<ModelResponse | PartialResponse> {
+  async #attempt(request: ModelRequest, onAnswer: () => void): Promise<ModelResponse | PartialResponse> {
     const turn = this.#turn;
     const id = randomUUID();
     let streamed = "";
@@ -64,11 +64,13 @@ export class ModelStreamer {
     const files = new FileProgress(turn, this.#translate, this.#stepOf);
     const listener = {
       onText: (delta: string) => {
+        onAnswer();
         endAnalysis();
         streamed += delta;
         text.push(delta);
       },
       onThought: (delta: string) => {
+        onAnswer();
         if (analysis === "none" && this.#settings.reasoningEffort !== "none") {
           analysis = "running";
           turn.update(
@@ -83,6 +85,7 @@ export class ModelStreamer {
         thought.push(delta);
       },
       onTool: (call: StreamedToolCall) => {
+        onAnswer();
         endAnalysis();
         files.follow(call);
       },

@@ -14,46 +14,64 @@ const RECONNECT_DELAYS_MS = [250, 1_000, 3_000, 8_000, 15_000];
 const BUSY_DELAYS_MS = [1_000, 3_000, 8_000, 15_000, 30_000, 60_000, 60_000, 60_000];
 /** Whoever asks for more, as when a daily quota is used up, ends the turn. */
 const MAX_DELAY_MS = 15 * 60_000;
+/** Of work that nobody watches, where the client sets no time limit. */
+const UNWATCHED_WAIT_MS = 30 * 60_000;
+/** Kept of a time limit, so that the work can still say why it ends. */
+const LAST_WORDS_MS = 30_000;
 /** Shorter waits are shown only when they repeat. */
 const QUIET_DELAY_MS = 2_000;
 
-/**
- * Where a model has never answered, the settings may be wrong. Work in the background ends, so that its task can
- * be given out again.
- */
-function isPatient({ conversation, settings, parent, role }: Session): boolean {
+/** Where a model has never answered, the settings may be wrong. */
+const hasAnswered = ({ conversation, parent, role }: Session): boolean =>
   // A graph's node has its session's model.
-  const hasAnswer = conversation.hasAnswer || (parent !== undefined && !role && isPatient(parent));
-  return hasAnswer && !settings.isBackground;
+  conversation.hasAnswer || (parent !== undefined && !role && hasAnswered(parent));
+
+/** How long the request may still be repeated; undefined for a few attempts only. */
+function patienceOf({ prompt, session, remainingMs }: Turn, waitedMs: number): number | undefined {
+  if (remainingMs !== undefined) return remainingMs - LAST_WORDS_MS;
+  if (prompt.isUnwatched) return UNWATCHED_WAIT_MS - waitedMs;
+  return hasAnswered(session) ? Infinity : undefined;
 }
 
 function delayBefore(
   attempt: number,
   { code, retryAfterMs }: ModelFailure,
-  triesOn: boolean,
+  patienceMs: number | undefined,
 ): number | undefined {
   const delays = code === "MODEL_UNREACHABLE" ? RECONNECT_DELAYS_MS : BUSY_DELAYS_MS;
-  const planned = delays[attempt] ?? (triesOn ? delays.at(-1) : undefined);
-  if (planned === undefined || (retryAfterMs ?? 0) > MAX_DELAY_MS) return undefined;
-  return retryAfterMs ?? planned;
+  const planned = delays[attempt] ?? (patienceMs === undefined ? undefined : delays.at(-1));
+  if (planned === undefined) return undefined;
+  const delay = retryAfterMs ?? planned;
+  // Somebody who watches would rather be told than wait for hours.
+  const longest = patienceMs === undefined || patienceMs === Infinity ? MAX_DELAY_MS : patienceMs;
+  return delay > longest ? undefined : delay;
 }
 
 /**
- * Repeats a model request while its provider is busy or out of reach: until the user stops it, once a model has
- * answered in this conversation. Otherwise it throws the last failure.
+ * Repeats a model request while its provider is busy or out of reach: up to the time limit of work that nobody
+ * watches, else until the user stops it, once a model has answered in this conversation. Otherwise it throws the
+ * last failure. The request says when the model has begun to answer.
  */
-export async function waitOut<Response>(turn: Turn, request: () => Promise<Response>): Promise<Response> {
+export async function waitOut<Response>(
+  turn: Turn,
+  request: (onAnswer: () => void) => Promise<Response>,
+): Promise<Response> {
   const notice = new WaitingNotice(turn);
+  let failedSince: number | undefined;
   for (let attempt = 0; ; attempt += 1) {
     try {
-      const response = await request();
+      const response = await request(() => notice.end("completed"));
       notice.end("completed");
       return response;
     } catch (failure) {
-      const wait = isPassing(failure) ? delayBefore(attempt, failure, isPatient(turn.session)) : undefined;
+      failedSince ??= Date.now();
+      const wait = isPassing(failure)
+        ? delayBefore(attempt, failure, patienceOf(turn, Date.now() - failedSince))
+        : undefined;
       if (!isPassing(failure) || wait === undefined) {
+        if (turn.prompt.isUnwatched) notice.end("completed", "interrupted");
         // A refusal shows that the model is reachable again.
-        notice.end(isPassing(failure) ? "failed" : "completed");
+        else notice.end(isPassing(failure) ? "failed" : "completed");
         throw failure;
       }
       if (attempt > 0 || wait > QUIET_DELAY_MS)
@@ -69,7 +87,7 @@ export async function waitOut<Response>(turn: Turn, request: () => Promise<Respo
 /** Tells the client what is waited for, and for how long. */
 class WaitingNotice {
   readonly #turn: Turn;
-  readonly #id = randomUUID();
+  #id = randomUUID();
   #isShown = false;
 
   constructor(turn: Turn) {
@@ -93,5 +111,8 @@ class WaitingNotice {
   end(status: ToolStatus, state?: "interrupted"): void {
     if (!this.#isShown) return;
     this.#turn.update(toolUpdate(this.#id, { status, input: state && { state } }));
+    // The connection may break again.
+    this.#isShown = false;
+    this.#id = randomUUID();
   }
 }

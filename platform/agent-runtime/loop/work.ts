@@ -101,6 +101,8 @@ export class Work {
   /** Ends the turn so that it can be continued, when waiting may resolve the failure. */
   #suspend(failure: ModelFailure): TurnEnd {
     const turn = this.#turn;
+    // Nobody would continue it.
+    if (turn.prompt.isUnwatched) throw failure;
     const text = adviseOn(failure, turn.locale);
     if (isPassing(failure)) {
       sendAnswer(turn, text);

@@ -48,6 +48,10 @@ export interface Prompt {
   readonly approval: ApprovalPolicy | undefined;
   /** The workspace's rules hold for each step: no user decides on them. */
   readonly checksSteps: boolean;
+  /** Nobody would go on with it, so it fails where other work pauses. */
+  readonly isUnwatched: boolean;
+  /** For the whole turn, without the waits for people. */
+  readonly timeLimitMs: number | undefined;
   readonly requester: Requester;
   /** The role that the agent works in, such as that of a workspace's agent. */
   readonly instructions: string | undefined;
@@ -114,6 +118,8 @@ export function readPrompt(params: ValueRecord): Prompt {
     mode: isOneOf(extension.mode, RUN_MODES) ? extension.mode : "DEFAULT",
     approval: isOneOf(extension.approval, APPROVAL_POLICIES) ? extension.approval : undefined,
     checksSteps: extension.checksSteps === true,
+    isUnwatched: extension.unwatched === true,
+    timeLimitMs: isCount(extension.timeLimitMs) ? extension.timeLimitMs : undefined,
     requester: {
       locale: optionalText(requester.locale),
       displayName: optionalText(requester.displayName),

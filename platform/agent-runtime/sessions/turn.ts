@@ -40,6 +40,8 @@ export class Turn {
   readonly session: Session;
   readonly prompt: Prompt;
   readonly locale: Locale;
+  readonly #startedAt = Date.now();
+  #askedMs = 0;
   readonly #stopping = new AbortController();
   #steering: Prompt[] = [];
   #steered = new AbortController();
@@ -83,6 +85,12 @@ export class Turn {
   /** Fires on a steering message. It interrupts a streaming answer, but not work that can finish first. */
   get steered(): AbortSignal {
     return this.#steered.signal;
+  }
+
+  /** Until the turn's time limit, if it has one. The client's clock stands still while somebody is asked. */
+  get remainingMs(): number | undefined {
+    const { timeLimitMs } = this.prompt;
+    return timeLimitMs && timeLimitMs + this.#askedMs - (Date.now() - this.#startedAt);
   }
 
   stop(goalDisposition?: GoalDisposition): void {
@@ -139,7 +147,12 @@ export class Turn {
     if (!this.#ended) this.session.update(update);
   }
 
-  request(method: string, params: ValueRecord, signal = this.signal): Promise<unknown> {
-    return this.session.request(method, params, signal);
+  async request(method: string, params: ValueRecord, signal = this.signal): Promise<unknown> {
+    const askedAt = Date.now();
+    try {
+      return await this.session.request(method, params, signal);
+    } finally {
+      this.#askedMs += Date.now() - askedAt;
+    }
   }
 }

@@ -289,6 +289,7 @@ export class CloudMessageWorkbench {
           ),
           source: { type: ASSISTANT_SOURCE, id: String(stored.id) },
           runtimeId: SANDBOX_RUNTIME_ID,
+          isUnwatched: true,
           inputFileIds: fileIds,
         },
       );
@@ -398,7 +399,8 @@ export class CloudMessageWorkbench {
     const plane = this.#plane;
     if (execution.source.type !== ASSISTANT_SOURCE) return;
     const isOver = isTerminalExecutionState(execution.state);
-    if (!isOver && execution.state !== "AWAITING_INPUT") return;
+    if (!isOver && execution.state !== "AWAITING_INPUT" && execution.state !== "AWAITING_INTERVENTION")
+      return;
     const row = plane.sql.get`SELECT * FROM assistant_channel_messages
       WHERE attempt_id = ${execution.id} AND state IN ('RUNNING', 'ASKING', 'ASKED') ORDER BY id DESC LIMIT 1`;
     if (!row) return;

@@ -81,6 +81,7 @@ const unattended =
       approvalPolicy: "never",
       instructions: [task.worker.instructions, UNATTENDED_RUN].filter(Boolean).join("\n\n"),
     },
+    isUnwatched: true,
     timeoutMs: policyOf(definition).timeoutSeconds * 1000,
     queueTimeoutMs: QUEUE_TIMEOUT_MS,
   });
@@ -597,13 +598,11 @@ function answerForAbsent(plane: ControlPlane, run: StoredRun, attemptId: string)
 function flowOutcome(plane: ControlPlane, run: StoredRun, flow: FinishedRun): Outcome {
   const { id, status, errorMessage = "ORCHESTRATION_RUN_TIMED_OUT", orchestrationName: subject } = flow;
   if (status === "CANCELLED") return { status, failure: { code: "AUTOMATION_RUN_CANCELLED", subject } };
-  if (status !== "COMPLETED")
-    return failedOutcome(
-      plane,
-      run,
-      { code: errorMessage, subject },
-      requireLauncher(plane).canRetry(flow, id),
-    );
+  if (status !== "COMPLETED") {
+    const launcher = requireLauncher(plane);
+    const failure = { code: errorMessage, subject, reason: launcher.whyFailed(flow) };
+    return failedOutcome(plane, run, failure, launcher.canRetry(flow, id));
+  }
   const runs = run.workItemId ? plane.services(orchestrationRunsOfSource)[0]?.(flow, run.workItemId) : [];
   const result = runs?.find(({ runId }) => runId === id)?.outputPayload;
   return { status, failure: null, result: result?.slice(0, MAX_RESULT_LENGTH).toWellFormed() };

@@ -20,6 +20,8 @@ const APPROVAL_WAIT_MS = 60 * 60_000;
 
 export type Decision = Pick<ApprovalRecord, "status" | "scope" | "reviewer" | "reason">;
 
+const MAX_SETTING_LENGTH = 1000;
+
 /** With the names of agent and requester it must fit into what administrators are shown. */
 const MAX_REVIEWED_LENGTH = 3600;
 
@@ -38,6 +40,9 @@ export function requireApproval({ sql }: ControlPlane, approvalId: string): Appr
   return recordOf(row);
 }
 
+const shownSetting = (text: string): string =>
+  redactKnownForms(text, logRedaction.mask).slice(0, MAX_SETTING_LENGTH).toWellFormed();
+
 /** Nobody may approve what they can't read in full, and what is stored for them holds no secret. */
 function refusalOf(effect: RuleEffect, target: string, shown: string) {
   if (effect === "DENY") return "executionStatus.stepRefused";
@@ -52,7 +57,7 @@ function refusalOf(effect: RuleEffect, target: string, shown: string) {
 export function requestApproval(
   plane: ControlPlane,
   execution: Execution,
-  { approvalId, action, target, isCheck = false }: NonNullable<StatusReport["approval"]>,
+  { approvalId, action, target, settings, isCheck = false }: NonNullable<StatusReport["approval"]>,
 ): void {
   const { record, control } = execution;
   if (record.state !== "RUNNING") throw new ApiError(409, "EXECUTION_STATE_CONFLICT");
@@ -81,6 +86,10 @@ export function requestApproval(
     workItemId: record.workItemId,
     action,
     target: shown.slice(0, MAX_APPROVAL_TARGET_LENGTH).toWellFormed(),
+    settings: settings?.map(({ label, value }) => ({
+      label: shownSetting(label),
+      value: shownSetting(value),
+    })),
     status: "PENDING",
     ...(isReviewed && { reviewedBy: "ADMINISTRATOR" }),
     createdAt: isoTime(now),
@@ -93,6 +102,7 @@ export function requestApproval(
     approvalId,
     action,
     target: approval.target,
+    settings: approval.settings,
     expiresAt,
     ...(reviewedBy && { reviewedBy, viewerCanRespond: false }),
   });

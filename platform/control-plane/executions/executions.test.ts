@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { LEASE_DURATION_MS, LEASE_LOST } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { CONNECTOR_START_ACTION } from "@corvane/client-sdk/executions/records.ts";
+import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { expect, test } from "vitest";
 import { readEvents } from "../events/eventLog.ts";
 import { testAgent } from "../agents/testing/workers.ts";
+import { requireApproval } from "./approvals.ts";
 import { startTestRunner } from "./testing/runner.ts";
 
 const MINUTE = 60_000;
@@ -73,6 +75,24 @@ test("only the requester approves, a task approval covers later calls, and appro
   // A new worker holds no lease.
   expect(await claim()).toBeUndefined();
   expect(queue.find(id)).toMatchObject({ state: "FAILED", failureOperatorAction: "REVIEW_RESULTS" });
+});
+
+test("what may have acted outside its folder is never repeated unseen, and a command's settings stand beside it", async () => {
+  const { enqueue, run, report, queue, client, scope, plane } = await startTestRunner();
+  const fail = async (usesTool: boolean) => {
+    const id = enqueue({ isUnwatched: true, timeoutMs: MINUTE });
+    const lease = await run();
+    expect(lease).toMatchObject({ isUnwatched: true, timeoutMs: MINUTE });
+    const approval = { approvalId: randomUUID(), action: "run_command", target: "deploy" };
+    const settings = [{ label: "Seconds", value: "600" }];
+    await report(lease, 1, { approval: { ...approval, settings } });
+    expect(requireApproval(plane, approval.approvalId)).toMatchObject({ target: "deploy", settings });
+    await client.approveExecutionV1(scope.tenantId, approval.approvalId, scope.accessToken);
+    const usage = { ...NO_USAGE, toolCalls: Number(usesTool) };
+    await report(lease, 2, { usage, outcome: { type: "FAILED", code: "EXECUTION_AGENT_FAILED" } });
+    return queue.find(id)?.failureOperatorAction;
+  };
+  expect([await fail(true), await fail(false)]).toEqual(["REVIEW_RESULTS", undefined]);
 });
 
 test("a task approval of one connector's program starts no other", async () => {

@@ -113,7 +113,7 @@ function takeOver(plane: ControlPlane, attemptId: string, after: string | undefi
 }
 
 function describeWork(plane: ControlPlane, { record, control }: Execution) {
-  const { worker, prompt, userText, after } = taskOf(plane, record.id);
+  const { worker, prompt, userText, after, isUnwatched } = taskOf(plane, record.id);
   const earlierResult = takeOver(plane, record.id, after);
   const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
   return {
@@ -131,6 +131,8 @@ function describeWork(plane: ControlPlane, { record, control }: Execution) {
     runtimeEnvironment: Object.fromEntries(
       resources.flatMap(({ runtimeEnvironment = {} }) => Object.entries(runtimeEnvironment)),
     ),
+    timeoutMs: control.timeoutMs,
+    isUnwatched,
     hasStepRules: hasStepRules(plane, record.workspaceId),
     answers: listHumanRequests(plane, record.id).flatMap(({ prompt: asked, response, userText: typed }) =>
       response === undefined ? [] : [{ prompt: asked, response, userText: typed }],

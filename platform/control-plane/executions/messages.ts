@@ -1,7 +1,8 @@
-import type {
-  ExecutionMessage,
-  ExecutionMessagePage,
-  ExecutionRecord,
+import {
+  DISCARDED_TEXT,
+  type ExecutionMessage,
+  type ExecutionMessagePage,
+  type ExecutionRecord,
 } from "@corvane/client-sdk/executions/records.ts";
 import type { ControlPlane } from "../module.ts";
 import { isoTime, save, type Execution } from "./store.ts";
@@ -55,4 +56,5 @@ export const textSinceLastStep = ({ sql }: ControlPlane, attemptId: string): str
   (sql.get`SELECT group_concat(content, '' ORDER BY seq) AS text FROM execution_messages
     WHERE attempt_id = ${attemptId} AND kind = 'TEXT' AND seq > (
       SELECT ifnull(max(seq), 0) FROM execution_messages
-      WHERE attempt_id = ${attemptId} AND kind = 'TOOL_CALL')`?.["text"] ?? "") as string;
+      WHERE attempt_id = ${attemptId} AND (kind = 'TOOL_CALL' OR tool = ${DISCARDED_TEXT}))`?.["text"] ??
+    "") as string;

@@ -1,4 +1,5 @@
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { DEFAULT_EXECUTION_TIMEOUT_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { listFiles, requireReadableFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
@@ -30,7 +31,6 @@ import {
 } from "./store.ts";
 import { answer, finish, requeue } from "./transitions.ts";
 
-const DEFAULT_TIMEOUT_MS = 30 * 60_000;
 const DEFAULT_QUEUE_TIMEOUT_MS = 2 * 60 * 60_000;
 const TASK_BRIEF_LENGTH = 500;
 const DEFAULT_LIST_LIMIT = 1000;
@@ -71,7 +71,10 @@ function enqueue(
   const caller = actAs(plane, requester);
   const { worker, workItemId = null, inputFileIds = [] } = task;
   const { queueTimeoutMs = DEFAULT_QUEUE_TIMEOUT_MS } = task;
-  const timeoutMs = Math.min(task.timeoutMs ?? DEFAULT_TIMEOUT_MS, worker.maxDurationMs ?? Infinity);
+  const timeoutMs = Math.min(
+    task.timeoutMs ?? DEFAULT_EXECUTION_TIMEOUT_MS,
+    worker.maxDurationMs ?? Infinity,
+  );
   const now = plane.now();
   const record: ExecutionRecord = {
     id: newId(),

@@ -164,6 +164,10 @@ export interface ExecutionWorkers {
 
 export const executionWorkers = serviceKey<ExecutionWorkers>("executionWorkers");
 
+/** Whether others read what an execution says: then nothing of its requester's own may reach it. */
+export const sharedExecutions =
+  serviceKey<(execution: Pick<ExecutionRecord, "source">) => boolean>("sharedExecutions");
+
 /** Called at each claim; the results are merged. Throwing fails the execution. */
 export const executionResources =
   serviceKey<(execution: ExecutionRecord, worker: WorkerProfile) => ExecutionResources>("executionResources");

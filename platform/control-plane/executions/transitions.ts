@@ -112,7 +112,9 @@ export function fail(
   const content = !detail ? text : code === "TASK_BLOCKED" ? detail : `${text}\n${detail}`;
   record.failureCode = code;
   record.failureSafeMessage = content;
-  if (code === "EXECUTION_LEASE_LOST" && control.hasEffects) record.failureOperatorAction = "REVIEW_RESULTS";
+  // Of a lost run nobody knows how far it came.
+  const mayHaveActed = code === "EXECUTION_LEASE_LOST" || record.usage.toolCalls > 0;
+  if (control.hasEffects && mayHaveActed) record.failureOperatorAction = "REVIEW_RESULTS";
   appendMessages(plane, execution, [{ kind: "ERROR", content }]);
   finish(plane, execution, state);
 }

@@ -128,6 +128,7 @@ const NOTIFICATION_KINDS = {
   finished: "EXECUTION",
   mentioned: "MENTION",
   question: "EXECUTION",
+  stopped: "EXECUTION",
 } as const satisfies Record<string, NotificationKind>;
 
 interface WorkNotification {

@@ -1,8 +1,10 @@
 import {
   MAX_MESSAGE_LENGTH,
+  MAX_SETTINGS,
   type ExecutionAssignment,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import type { StepText } from "@corvane/client-sdk/toolCalls/stepText.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
   INTERNAL_ERROR,
@@ -33,6 +35,7 @@ export class AgentTurn implements Peer {
   readonly #assignment: ExecutionAssignment;
   readonly #lease: Lease;
   readonly #signal: AbortSignal;
+  readonly #claimedAt = Date.now();
   #agent: AgentProcess | undefined;
 
   constructor(assignment: ExecutionAssignment, lease: Lease, signal: AbortSignal) {
@@ -80,7 +83,7 @@ export class AgentTurn implements Peer {
       this.sessionId = sessionId;
       const result = await agent.request("session/prompt", {
         sessionId,
-        ...promptFor(this.#assignment, folder, loaded !== undefined),
+        ...promptFor(this.#assignment, folder, loaded !== undefined, Date.now() - this.#claimedAt),
       });
       // Servers of tools could go on working in the folder, and end for certain only with the process.
       if (mcpServers.length === 0 && result["stopReason"] === "end_turn") {
@@ -121,12 +124,12 @@ export class AgentTurn implements Peer {
     return this.#ask(action, permissionText(action, toolCall, this.#assignment.locale), isCheck);
   }
 
-  async #ask(action: string, target: string, isCheck = false): Promise<StepVerdict> {
+  async #ask(action: string, { target, settings }: StepText, isCheck = false): Promise<StepVerdict> {
     // No rule could be applied to all of it.
     if (target.length > MAX_MESSAGE_LENGTH)
       return { isAllowed: false, reason: "This step is too long to be checked. It takes smaller steps." };
     const { status, reviewer, reason } = await this.#lease.requestApproval(
-      { action, target, isCheck },
+      { action, target, ...(settings.length > 0 && { settings: settings.slice(0, MAX_SETTINGS) }), isCheck },
       this.#signal,
     );
     const isAllowed = status === "APPROVED";
@@ -144,7 +147,7 @@ export class AgentTurn implements Peer {
 
   async #callKelt(params: ValueRecord): Promise<unknown> {
     const approve = async (request: string) => {
-      const { isAllowed, reason } = await this.#ask(KELT_WRITE_TOOL, request);
+      const { isAllowed, reason } = await this.#ask(KELT_WRITE_TOOL, { target: request, settings: [] });
       if (reason !== undefined) throw new RequestFailure(INTERNAL_ERROR, reason);
       return isAllowed;
     };

@@ -7,8 +7,10 @@ import {
 import { redact } from "@corvane/client-sdk/text/redaction.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
+import { goOnQuestion } from "../../agent-runtime/delegation/assignment.ts";
 import { RequestFailure } from "../../agent-runtime/protocol/connection.ts";
 import { extensionOf } from "../../agent-runtime/sessions/prompt.ts";
+import { createTranslator } from "../../agent-runtime/texts/messages.ts";
 import type { Runner } from "../worker/runner.ts";
 import { codeOf, type Log } from "../worker/statusFiles.ts";
 import { AgentExited, type AgentProcesses } from "./agentProcess.ts";
@@ -41,7 +43,11 @@ const failed = (code: Failure["code"], detail = ""): Failure => ({
   detail: truncate(redact(detail), MAX_DETAIL_LENGTH),
 });
 
-function outcomeOf(result: ValueRecord, { transcript, sessionId = "" }: AgentTurn): LeaseOutcome {
+function outcomeOf(
+  result: ValueRecord,
+  { transcript, sessionId = "" }: AgentTurn,
+  { locale }: ExecutionAssignment,
+): LeaseOutcome {
   const { stopReason } = result;
   const { awaitingUserInput, recoveryDisposition } = extensionOf(result);
   const { questions } = transcript;
@@ -54,7 +60,14 @@ function outcomeOf(result: ValueRecord, { transcript, sessionId = "" }: AgentTur
   }
   // Out of steps or tokens, or its model is unavailable: the agent has reported that, and can be resumed.
   if (stopReason !== "end_turn" || recoveryDisposition !== undefined) {
-    return { type: "ASKED", sessionId, kind: "INTERVENTION", prompt: response || "?", questions: [] };
+    const question = goOnQuestion(response, createTranslator(locale));
+    return {
+      type: "ASKED",
+      sessionId,
+      kind: "INTERVENTION",
+      prompt: question.question,
+      questions: [question],
+    };
   }
   const [, verdict] = GAVE_UP.exec(transcript.response) ?? [];
   if (verdict === undefined) return { type: "SUCCEEDED", response };
@@ -77,7 +90,7 @@ async function work(
     const folder = await prepareFolder(context.workspacesRoot, assignment, lease, signal);
 
     failureCode = "EXECUTION_AGENT_FAILED";
-    const outcome = outcomeOf(await turn.run(context.agents, folder, model.settings), turn);
+    const outcome = outcomeOf(await turn.run(context.agents, folder, model.settings), turn, assignment);
     if (outcome.type === "ABANDONED") signal.throwIfAborted();
     if (outcome.type !== "SUCCEEDED") return outcome;
 

@@ -1,5 +1,4 @@
-import { actionCardText, actionEntriesText } from "@corvane/client-sdk/toolCalls/actionCard.ts";
-import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
+import { stepText, type StepText } from "@corvane/client-sdk/toolCalls/stepText.ts";
 import { isOneOf, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { workbenchToolKinds } from "@corvane/client-sdk/workbench/history.ts";
 import type { Locale, Translate } from "@corvane/localization";
@@ -16,14 +15,12 @@ export function permissionText(
   name: string,
   { toolCallId, title, kind: given, rawInput: input }: ValueRecord,
   locale: Locale,
-): string {
+): StepText {
   const t: Translate = (key: string, values?: MessageValues) => {
     const message = messages.get(key);
     return message ? formatMessage(message, locale, values) : key;
   };
   const kind = isOneOf(given, workbenchToolKinds) ? given : "other";
   const call = { id: String(toolCallId), name, title: String(title), kind, input };
-  const card = toolCallCard(call, t, locale);
-  // The approval's action says that it is a command.
-  return kind === "execute" ? actionEntriesText(card.entries) : actionCardText(card);
+  return stepText(call, t, locale);
 }

@@ -1,5 +1,8 @@
 import { pathToFileURL } from "node:url";
-import type { ExecutionAssignment } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import {
+  DEFAULT_EXECUTION_TIMEOUT_MS,
+  type ExecutionAssignment,
+} from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { safeName, SKILLS_FOLDER, type ExecutionFolder } from "./folder.ts";
 import { REPOSITORY_FOLDER, type Repository } from "./repository.ts";
 import { PATCH_NAME } from "./repositoryChanges.ts";
@@ -44,8 +47,9 @@ export function promptFor(
   assignment: ExecutionAssignment,
   { inputs, repository }: ExecutionFolder,
   isResumed: boolean,
+  elapsedMs = 0,
 ) {
-  const { leaseId, approvalPolicy, locale, requesterName, resume } = assignment;
+  const { leaseId, approvalPolicy, locale, requesterName, resume, isUnwatched, timeoutMs } = assignment;
   const files = inputs
     .filter(({ isNew, fileId }) => (isNew || !isResumed) && fileId !== repository?.fileId)
     .map(({ path, fileName, mediaType }) => ({
@@ -62,6 +66,8 @@ export function promptFor(
         turnId: leaseId,
         approval: approvalPolicy,
         checksSteps: true,
+        unwatched: isUnwatched,
+        timeLimitMs: Math.max(0, (timeoutMs ?? DEFAULT_EXECUTION_TIMEOUT_MS) - elapsedMs),
         userText: isResumed ? resume?.userText : userTextOf(assignment),
         requester: { locale, displayName: requesterName },
         instructions: instructionsOf(assignment, repository),

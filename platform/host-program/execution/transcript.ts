@@ -1,3 +1,4 @@
+import { DISCARDED_TEXT } from "@corvane/client-sdk/executions/records.ts";
 import { humanQuestionsSchema } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { redact } from "@corvane/client-sdk/text/redaction.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
@@ -34,6 +35,8 @@ export class Transcript {
   questions: z.infer<typeof humanQuestionsSchema> = [];
   readonly #lease: Pick<Lease, "append" | "count" | "summarize">;
   readonly #texts = new Map<unknown, string>();
+  /** What counts of the text since the last tool call. */
+  #said = "";
   readonly #openTools = new Map<unknown, string>();
 
   constructor(lease: Pick<Lease, "append" | "count" | "summarize">) {
@@ -58,6 +61,13 @@ export class Transcript {
     const whole = (this.#texts.get(messageId) ?? "") + text;
     if (phase === undefined || phase === "candidate") return void this.#texts.set(messageId, whole);
     this.#texts.delete(messageId);
+    if (phase === "discarded") {
+      // Pages have it already, since they show answers while they are written.
+      if (whole !== "") this.#lease.append({ kind: "PROGRESS", tool: DISCARDED_TEXT, content: "" });
+      if (whole !== "" && this.#said !== "") this.#lease.append({ kind: "TEXT", content: this.#said });
+      return;
+    }
+    this.#said += whole;
     // A truncated answer continues in the next message.
     if (phase === "final_answer") this.response += whole;
   }
@@ -73,7 +83,7 @@ export class Transcript {
       const summary = truncate(redact(isString(title) ? title : tool), MAX_SUMMARY_LENGTH);
       this.#lease.summarize(summary);
       if (STATUS_TOOLS.has(tool)) return this.#lease.append({ kind: "PROGRESS", tool, content: summary });
-      this.response = "";
+      this.response = this.#said = "";
       this.#openTools.set(toolCallId, tool);
       this.#lease.count({ toolCalls: 1 });
       this.#lease.append({ kind: "TOOL_CALL", tool, content: loggedJson(rawInput ?? {}) });

@@ -18,9 +18,10 @@ function detailIn(message = ""): string {
 
 /** Why a run failed or an automation paused, as a sentence with its cause. */
 export function automationFailureText(
-  { code, subject = "", message }: AutomationRunFailure,
+  { code, subject = "", message, reason }: AutomationRunFailure,
   translate: Translate,
 ): string {
+  if (reason) return reason;
   // Whatever has failed for want of the model, that is what its user can mend.
   const modelFailure = modelFailureCodeIn(message ?? "");
   const text = executionFailureText(modelFailure ?? code, translate, subject);

@@ -21,6 +21,8 @@ export interface AutomationRunFailure {
   readonly subject?: string | undefined;
   /** What the agent or the control plane said, in the creator's language. */
   readonly message?: string | undefined;
+  /** Of a flow: the step, why it failed and what to do, as a sentence in the creator's language. */
+  readonly reason?: string | undefined;
 }
 
 /** The application was closed meanwhile, which isn't the automation's failure. */

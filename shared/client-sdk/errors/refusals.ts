@@ -1,9 +1,11 @@
 import type { MessageKey, Translate } from "@corvane/localization/translator.ts";
 import { executionFailureText } from "../executions/failureTexts.ts";
+import { PROVIDER_FAILURES } from "../modelProviders/providerFailures.ts";
 import { failureCode } from "./failures.ts";
 
 /** Codes that are worded elsewhere already. Others have a message in the `api.problem` catalogue, or are a common case. */
 const SHARED_SENTENCES = new Map<string, MessageKey>([
+  ...Object.entries(PROVIDER_FAILURES),
   ["COMPANION_MEMORY_FORGET_PENDING", "common.error.notFound"],
   ["GOVERNANCE_ACTION_DENIED", "automation.failure.GOVERNANCE_ACTION_DENIED"],
   ["GOVERNANCE_APPROVAL_REQUIRED", "automation.failure.GOVERNANCE_APPROVAL_REQUIRED"],
@@ -15,9 +17,7 @@ const SHARED_SENTENCES = new Map<string, MessageKey>([
   ["KNOWLEDGE_SKILL_HUB_CATEGORY_IN_USE", "skills.skillHub.categoryDeleteInUse"],
   ["KNOWLEDGE_SKILL_HUB_OWNER_REQUIRED", "skills.skillHub.uploadOwnerOnly"],
   ["KNOWLEDGE_SKILL_HUB_PERSONAL_CONFLICT", "skills.skillHub.addedHint"],
-  ["MODEL_PROVIDER_AUTHENTICATION_FAILED", "modelFailure.MODEL_KEY_REFUSED"],
-  ["MODEL_PROVIDER_QUOTA_EXCEEDED", "models.failure.quota"],
-  ["MODEL_PROVIDER_UNREACHABLE", "modelFailure.MODEL_UNREACHABLE"],
+  ["MODEL_ANSWER_INVALID", "modelFailure.answerInvalid"],
   ["MODEL_REQUIRED", "automation.failure.AUTOMATION_MODEL_REQUIRED"],
   ["ORCHESTRATION_NOT_DELETED", "common.error.versionConflict"],
   ["RUNTIME_IDENTITY_KEY_MISMATCH", "work.execution.identity.damaged"],

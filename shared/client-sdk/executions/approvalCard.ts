@@ -3,6 +3,7 @@ import type { Locale, Translate } from "@corvane/localization";
 import type { GovernanceApproval } from "../governance/approvals.ts";
 import type { ActionCard, ActionEntry } from "../toolCalls/actionCard.ts";
 import { readToolProtocol, type ToolCallHeader } from "../toolCalls/names.ts";
+import type { StepSetting } from "../toolCalls/stepText.ts";
 import { toolCallCard } from "../toolCalls/toolCallCard.ts";
 import { isRecord, isString, parseJson, valueAt } from "../validation/values.ts";
 import { approvalActionLabel, summarizeApprovalToolTarget } from "./approvalTexts.ts";
@@ -12,6 +13,7 @@ import { executionToolKind, toToolCall } from "./toolCalls.ts";
 export interface ApprovalStep {
   readonly action: string;
   readonly target: string;
+  readonly settings?: readonly StepSetting[] | undefined;
   readonly reason?: string | undefined;
 }
 
@@ -41,13 +43,15 @@ function entriesOf({ action, target }: ApprovalStep, t: Translate, locale: Local
 
 /** What a step of a run will do, for who must approve it. */
 export function approvalCard(request: ApprovalStep, t: Translate, locale: Locale): ActionCard {
-  const { action, target, reason } = request;
+  const { action, target, settings = [], reason } = request;
   const header = toToolCall({ seq: 0, tool: action, content: "" });
   const context = [summarizeApprovalToolTarget(target, locale), reason].filter((text) => text !== undefined);
   const { act } = toolCallCard(header, t, locale);
   if (isCommand(action)) {
     const input = { command: target };
-    return { ...toolCallCard({ ...header, kind: "execute", input }, t, locale), context };
+    const card = toolCallCard({ ...header, kind: "execute", input }, t, locale);
+    const fields = settings.map((each) => ({ kind: "field", ...each }) as const);
+    return { ...card, context, entries: [...card.entries, ...fields] };
   }
   const [, question, rest = ""] = QUESTION.exec(target) ?? [];
   if (question) return { question, act, context, entries: rest ? [{ kind: "text", text: rest }] : [] };

@@ -8,9 +8,11 @@ import {
   isString,
   parseJson,
   present,
+  recordsIn,
   valueAt,
   type ValueRecord,
 } from "../validation/values.ts";
+import type { StepSetting } from "../toolCalls/stepText.ts";
 import { EXECUTION_MESSAGE_KINDS, type ExecutionMessage, type ExecutionMessageKind } from "./records.ts";
 
 const MAX_BATCH_LENGTH = 100;
@@ -66,8 +68,13 @@ function fieldsOf(message: Structured, kind: ExecutionMessageKind): ValueRecord 
 const isId = (value: unknown): value is string => isString(value) && value !== "";
 const optionalString = (value: unknown) => (isString(value) ? value : undefined);
 
+const readSettings = (settings: unknown): StepSetting[] =>
+  recordsIn(settings).flatMap(({ label, value }) =>
+    isString(label) && isString(value) ? { label, value } : [],
+  );
+
 export function readApprovalRequestMessage(message: Structured) {
-  const { approvalId, viewerCanRespond, reviewedBy, action, target, reason, expiresAt } = fieldsOf(
+  const { approvalId, viewerCanRespond, reviewedBy, action, target, settings, reason, expiresAt } = fieldsOf(
     message,
     "APPROVAL_REQUEST",
   );
@@ -78,6 +85,7 @@ export function readApprovalRequestMessage(message: Structured) {
     reviewedBy: reviewedBy === "ADMINISTRATOR" ? ("ADMINISTRATOR" as const) : undefined,
     action,
     target,
+    settings: settings === undefined ? undefined : readSettings(settings),
     reason: optionalString(reason),
     expiresAt: optionalString(expiresAt),
   });

@@ -1,5 +1,7 @@
 /** An execution, or attempt, is one run of an agent on a member's runtime. Times are ISO 8601. */
 
+import type { StepSetting } from "../toolCalls/stepText.ts";
+
 export const TERMINAL_EXECUTION_STATES = ["SUCCEEDED", "FAILED", "CANCELLED", "EXPIRED"] as const;
 
 export const EXECUTION_STATES = [
@@ -37,13 +39,19 @@ export const EXECUTION_MESSAGE_KINDS = [
 export type ExecutionMessageKind = (typeof EXECUTION_MESSAGE_KINDS)[number];
 
 /**
+ * The tool of an empty PROGRESS message. The model's answer has broken off and comes again, so the text since the
+ * last tool call no longer counts.
+ */
+export const DISCARDED_TEXT = "discarded_text";
+
+/**
  * TEXT and THINKING are chunks of a stream. These kinds have JSON as their content:
  *
  * - PLAN: `{entries: [{content, status}]}`
  * - TOOL_CALL: the tool's input
  * - TOOL_RESULT: `{status: "completed" | "failed", text}` and the tool's own output; for the tool
  *   "attachment_upload" a sentence with the file's `attachment://` link instead
- * - APPROVAL_REQUEST: `{approvalId, action, target, expiresAt}`, and `viewerCanRespond: false` when listed
+ * - APPROVAL_REQUEST: `{approvalId, action, target, settings?, expiresAt}`, and `viewerCanRespond: false` when listed
  *   for anybody but the requester; `reviewedBy: "ADMINISTRATOR"` where a rule leaves it to one
  * - APPROVAL_RESOLVED: `{approvalId, status, reviewer?, reason?}`
  * - HUMAN_REQUEST: `{requestId, kind, prompt, questions}`
@@ -194,6 +202,8 @@ export interface ApprovalRecord {
   readonly action: string;
   /** What exactly the tool would do. */
   readonly target: string;
+  /** How a command runs, such as for how long it is waited for. */
+  readonly settings?: readonly StepSetting[] | undefined;
   readonly status: ApprovalStatus;
   readonly scope?: "ONCE" | "TASK";
   /** The display name of who decided. */

@@ -16,10 +16,14 @@ export const LEASE_DURATION_MS = 30_000;
 export const MAX_CLAIM_WAIT_MS = 25_000;
 export const MAX_KEEP_ALIVE_WAIT_MS = 8000;
 
+/** For each stretch of work. Older control planes don't tell theirs. */
+export const DEFAULT_EXECUTION_TIMEOUT_MS = 30 * 60_000;
+
 export const MAX_REPORT_MESSAGES = 100;
 export const MAX_MESSAGE_LENGTH = 512_000;
 /** Nobody reads more than this before they decide. */
 export const MAX_APPROVAL_TARGET_LENGTH = 64_000;
+export const MAX_SETTINGS = 20;
 export const MAX_OUTPUT_FILE_BYTES = 200 * 1024 * 1024;
 
 export interface ExecutionSkill {
@@ -73,6 +77,10 @@ export interface ExecutionAssignment extends Required<ExecutionResources> {
   readonly model?: ModelSelection | undefined;
   readonly reasoningEffort?: string | undefined;
   readonly approvalPolicy: "always" | "on-request" | "never";
+  /** How long it may work from the claim on, without the waits for approvals. */
+  readonly timeoutMs?: number | undefined;
+  /** Without its model it fails, where other work asks its requester to go on with it. */
+  readonly isUnwatched?: boolean | undefined;
   /** As in `LeaseDirectives`, from the start. */
   readonly hasStepRules?: boolean | undefined;
   readonly inputs: readonly ExecutionInput[];
@@ -145,6 +153,8 @@ export const humanQuestionsSchema = z.lazy(() =>
   ),
 );
 
+const settingSchema = z.lazy(() => z.object({ label: z.string(), value: z.string() }));
+
 const outcomeSchema = z.lazy(() =>
   z.discriminatedUnion("type", [
     z.object({ type: z.literal("SUCCEEDED"), response: boundedString(MAX_MESSAGE_LENGTH) }),
@@ -196,6 +206,8 @@ export const statusReportSchema = z.lazy(() =>
         approvalId: uuid,
         action: line(200),
         target: boundedString(MAX_MESSAGE_LENGTH),
+        /** How a command runs, which is no part of it. Older control planes drop them. */
+        settings: z.optional(list(settingSchema, MAX_SETTINGS)),
         /** Without rules the step would be taken unasked. */
         isCheck: z.optional(z.boolean()),
       }),

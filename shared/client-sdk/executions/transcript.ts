@@ -1,6 +1,6 @@
 import { visibleExecutionReply } from "../workItems/executionReply.ts";
 import { readDocumentRuntimeProgress, readHumanRequest, readHumanResolution } from "./messageReaders.ts";
-import type { ExecutionMessage, ExecutionMessageKind } from "./records.ts";
+import { DISCARDED_TEXT, type ExecutionMessage, type ExecutionMessageKind } from "./records.ts";
 
 const MERGEABLE_KINDS: ReadonlySet<ExecutionMessageKind> = new Set(["TEXT", "THINKING", "PROGRESS"]);
 const MAX_ECHO_EXCESS = 200;
@@ -33,11 +33,21 @@ function merged<Message extends ExecutionMessage>(previous: Message, next: Messa
     : { ...previous, content, occurredAt: next.occurredAt, seq: next.seq };
 }
 
+/** Takes out what was said since the last tool call. */
+function discardText(output: ExecutionMessage[]): void {
+  for (let index = output.length - 1; index >= 0 && output[index]?.kind !== "TOOL_CALL"; index -= 1)
+    if (output[index]?.kind === "TEXT") output.splice(index, 1);
+}
+
 export function mergeConsecutiveExecutionMessages<Message extends ExecutionMessage>(
   messages: readonly Message[],
 ): Message[] {
   const output: Message[] = [];
   for (const message of messages) {
+    if (message.tool === DISCARDED_TEXT) {
+      discardText(output);
+      continue;
+    }
     const previous = output.at(-1);
     const both = previous && merged(previous, message);
     if (both) output[output.length - 1] = both;

@@ -1,8 +1,17 @@
 import type { Translate } from "@corvane/localization";
-import { isMessageKey } from "@corvane/localization/translator.ts";
+import { createTranslator, isMessageKey } from "@corvane/localization/translator.ts";
 import { refusalText } from "../errors/refusals.ts";
-import { executionFailureText } from "../executions/failureTexts.ts";
+import { executionFailureText, type CodeIn, type ExecutionSentenceCode } from "../executions/failureTexts.ts";
+import type { ProviderFailureCode } from "../modelProviders/providerFailures.ts";
 import { CODE_PATTERN, isFilledText, isString, valueAt, type ValueRecord } from "../validation/values.ts";
+
+/** The codes with a sentence, which alone a step may fail with. */
+export type RunFailureCode =
+  | CodeIn<"orchestration.runFailure">
+  | CodeIn<"orchestration.refusal">
+  | ExecutionSentenceCode
+  | ProviderFailureCode
+  | "MODEL_ANSWER_INVALID";
 
 /** The sentence for one of the control plane's codes, which by themselves say nothing to people. */
 export function codeText(
@@ -17,6 +26,16 @@ export function codeText(
   return t(key, Object.fromEntries(values));
 }
 
+function sentenceOf(code: string, t: Translate): string {
+  const own = `executionStatus.${code}`;
+  return executionFailureText(code, t) ?? (isMessageKey(own, "en-US") ? t(own) : codeText(code, t, {}, ""));
+}
+
+/** For a code that comes from elsewhere, such as another run or a desktop. */
+export const isRunFailureCode = (code: string): code is RunFailureCode =>
+  isMessageKey(`orchestration.runFailure.${code}`, "en-US") ||
+  sentenceOf(code, createTranslator("en-US")) !== "";
+
 /** The sentence for why a run or a node failed. Codes say nothing to people. */
 export function runFailureText(failure: string | undefined, t: Translate, outputs?: unknown): string {
   const code = failure?.trim() ?? "";
@@ -27,5 +46,5 @@ export function runFailureText(failure: string | undefined, t: Translate, output
   const key = `orchestration.runFailure.${code}`;
   if (isMessageKey(key, "en-US")) return `${t(key)} ${details}`.trimEnd();
   if (!CODE_PATTERN.test(code)) return `${code} ${details}`.trimEnd();
-  return details || (executionFailureText(code, t) ?? codeText(code, t));
+  return details || sentenceOf(code, t) || t("orchestration.runFailure.ORCHESTRATION_NODE_FAILED");
 }

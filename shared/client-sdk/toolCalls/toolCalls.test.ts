@@ -8,6 +8,7 @@ import { calledPrograms } from "./calledPrograms.ts";
 import { diffLines } from "./fileChanges.ts";
 import { formatAnalysisDuration, toolActionLabel, webActivitySummary } from "./labels.ts";
 import { toolCallName } from "./names.ts";
+import { stepText } from "./stepText.ts";
 import { toolCallCard } from "./toolCallCard.ts";
 import { collectToolCallPaths, MAX_TOOL_CALL_PATHS } from "./paths.ts";
 import { directoryListingResult, sanitizeToolOutput } from "./results.ts";
@@ -68,9 +69,9 @@ test.each([
 
 test.each([
   ["\u001b[31mred\u001b[0m\u001b]0;title\u0007", "red"],
-  ["bearer abc.def", "Bearer ••••••••"],
+  ["bearer abc.def1", "Bearer ••••••••"],
   ["password=x,user=ann", "password=••••••••,user=ann"],
-  ['{"password":"two words","a":1}', '{"password":••••••••,"a":1}'],
+  ['{"password":"two words","a":1}', '{"password":"••••••••","a":1}'],
   ["client_secret=x", "client_secret=••••••••"],
 ])("sanitises %j", (text, shown) => expect(sanitizeToolOutput(text)).toBe(shown));
 
@@ -156,6 +157,14 @@ test.each([
 test("the card of a connector that was never renamed has the name that its user sees", () => {
   const trains = call({ name: "mcp__12306-mcp__search_trains", title: "12306-mcp: search_trains" });
   expect(toolCallCard(trains, t, "en-US").question).toBe("Use 12306 rail tickets: search_trains?");
+});
+
+test("rules and administrators read a command alone, and its settings beside it", () => {
+  const input = { command: "npm run build", seconds: 600, keepRunning: true };
+  expect(stepText(call({ name: "run_command", kind: "execute", input }), t, "en-US")).toMatchObject({
+    target: "npm run build",
+    settings: [{ label: "Seconds", value: "600" }, { value: "Yes" }],
+  });
 });
 
 test("what a connector gets is listed by name, without JSON, and a command on one line", () => {

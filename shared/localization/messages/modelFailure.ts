@@ -69,10 +69,10 @@ export const modelFailureMessages = defineMessages({
     "다른 모델을 선택하세요. 제공업체에 이 모델이 없거나 제공이 종료되었습니다.",
   ],
   "modelFailure.MODEL_OVERLOADED": [
-    "请稍后发送“继续”，或改用其他模型：模型服务商目前过载或出现故障。",
-    "Continue in a few minutes, or choose another model: the provider is overloaded or out of order.",
-    "数分後に「続けて」と送るか、別のモデルを選んでください。プロバイダーが混雑しているか、障害が起きています。",
-    "몇 분 뒤 “계속”이라고 보내거나 다른 모델을 선택하세요. 제공업체가 과부하이거나 장애가 있습니다.",
+    "请过几分钟再试，或改用其他模型：模型服务商目前过载或出现故障。",
+    "Try again in a few minutes, or choose another model: the provider is overloaded or out of order.",
+    "数分後にもう一度試すか、別のモデルを選んでください。プロバイダーが混雑しているか、障害が起きています。",
+    "몇 분 뒤 다시 시도하거나 다른 모델을 선택하세요. 제공업체가 과부하이거나 장애가 있습니다.",
   ],
   "modelFailure.MODEL_PICTURES_UNSUPPORTED": [
     "如需查看图片，请改用支持视觉的模型：当前模型未接受图片。",
@@ -81,10 +81,10 @@ export const modelFailureMessages = defineMessages({
     "이미지를 보여 주려면 비전을 지원하는 모델을 선택하세요. 현재 모델은 이미지를 받지 않습니다.",
   ],
   "modelFailure.MODEL_RATE_LIMITED": [
-    "请稍后发送“继续”，或改用其他模型：服务商暂时不再接受更多请求。",
-    "Continue a little later, or choose another model: the provider takes no more requests for now.",
-    "しばらくしてから「続けて」と送るか、別のモデルを選んでください。プロバイダーがこれ以上のリクエストを受け付けていません。",
-    "잠시 후 “계속”이라고 보내거나 다른 모델을 선택하세요. 제공업체가 지금은 요청을 더 받지 않습니다.",
+    "请稍后再试，或改用其他模型：服务商暂时不再接受更多请求。",
+    "Try again a little later, or choose another model: the provider takes no more requests for now.",
+    "しばらくしてからもう一度試すか、別のモデルを選んでください。プロバイダーがこれ以上のリクエストを受け付けていません。",
+    "잠시 후 다시 시도하거나 다른 모델을 선택하세요. 제공업체가 지금은 요청을 더 받지 않습니다.",
   ],
   "modelFailure.MODEL_REQUEST_REFUSED": [
     "请重试或改用其他模型：模型服务商未能处理这次请求。",
@@ -99,16 +99,35 @@ export const modelFailureMessages = defineMessages({
     "다시 로그인한 뒤 계속하세요. 세션이 종료되었습니다.",
   ],
   "modelFailure.MODEL_UNREACHABLE": [
-    "请检查网络，稍后发送“继续”：暂时无法连接模型。",
-    "Check the network, then continue: the model can't be reached right now.",
-    "ネットワークを確認し、しばらくしてから「続けて」と送ってください。モデルに接続できません。",
-    "네트워크를 확인한 뒤 “계속”이라고 보내세요. 지금은 모델에 연결할 수 없습니다.",
+    "请检查网络后重试：暂时无法连接模型。",
+    "Check the network, then try again: the model can't be reached right now.",
+    "ネットワークを確認してから、もう一度お試しください。モデルに接続できません。",
+    "네트워크를 확인한 뒤 다시 시도하세요. 지금은 모델에 연결할 수 없습니다.",
   ],
   "modelFailure.MODEL_USAGE_LIMITED": [
     "请等待额度恢复，或请管理员提高上限：模型用量已达上限。",
     "Wait until more is available, or ask an administrator for a higher limit: the model usage limit is reached.",
     "利用枠が戻るのを待つか、管理者に上限の引き上げを依頼してください。モデルの利用上限に達しました。",
     "한도가 회복될 때까지 기다리거나 관리자에게 한도 상향을 요청하세요. 모델 사용 한도에 도달했습니다.",
+  ],
+
+  "modelFailure.inputTooLong": [
+    "请减少交给模型的文字，或改用能读取更长内容的模型：这次的内容太长了。",
+    "Give the model less text at a time, or choose one that reads more: this was too long for it.",
+    "モデルに渡す文章を減らすか、より長く読めるモデルを選んでください。今回の内容は長すぎました。",
+    "모델에 전달하는 글을 줄이거나 더 길게 읽을 수 있는 모델을 선택하세요. 이번 내용은 너무 길었습니다.",
+  ],
+  "modelFailure.answerCutOff": [
+    "请缩小要求，或调高回答长度上限：模型的回答没有写完就被截断了。",
+    "Ask for less, or allow longer answers: the model's answer was cut off.",
+    "依頼を小さくするか、回答の長さの上限を上げてください。モデルの回答が途中で切れました。",
+    "요청을 줄이거나 답변 길이 한도를 늘리세요. 모델의 답변이 도중에 잘렸습니다.",
+  ],
+  "modelFailure.answerInvalid": [
+    "请重试或改用其他模型：模型的回答不符合要求的格式。",
+    "Try again or choose another model: the answer didn't have the form that was asked for.",
+    "もう一度試すか、別のモデルを選んでください。回答が求められた形式になっていませんでした。",
+    "다시 시도하거나 다른 모델을 선택하세요. 답변이 요청한 형식이 아니었습니다.",
   ],
 
   "modelFailure.waiting.MODEL_OVERLOADED": [

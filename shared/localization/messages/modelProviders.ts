@@ -142,10 +142,10 @@ export const modelProvidersMessages = defineMessages({
     "적합한 모델이 없습니다. 모델 ID를 입력하세요.",
   ],
   "models.failure.quota": [
-    "额度已用完，或请求过于频繁。",
-    "The quota is used up, or there were too many requests.",
-    "利用枠を使い切ったか、リクエストが多すぎます。",
-    "할당량을 모두 사용했거나 요청이 너무 많습니다.",
+    "请稍后重试，或为服务商的账户充值：额度已用完，或请求过于频繁。",
+    "Try again later, or top up the account with the provider: the quota is used up, or there were too many requests.",
+    "しばらくしてから試すか、プロバイダーのアカウントに残高を追加してください。利用枠を使い切ったか、リクエストが多すぎます。",
+    "나중에 다시 시도하거나 제공업체 계정을 충전하세요. 할당량을 모두 사용했거나 요청이 너무 많습니다.",
   ],
   "models.failure.noTools": [
     "该模型能回答问题，但不支持工具，智能体无法使用它。请选择其他模型。",

@@ -61,5 +61,11 @@ export const workItemNoticeMessages = defineMessages({
     "{name} から質問があります：{item}",
     "{name}이(가) 질문했습니다: {item}",
   ],
+  "workItems.notifications.stopped": [
+    "{name} 已停下，点击即可继续：{item}",
+    "{name} has stopped, and goes on at a click: {item}",
+    "{name} が停止しました。クリックで続行できます：{item}",
+    "{name}이(가) 멈췄습니다. 클릭하면 계속합니다: {item}",
+  ],
   "workItems.assignee.agent": ["智能体", "Agent", "エージェント", "에이전트"],
 });

@@ -9,9 +9,9 @@ export const workbenchNotificationMessages = defineMessages({
     "에이전트가 승인을 기다리고 있습니다.",
   ],
   "workbenchNotification.CLARIFICATION": [
-    "智能体有问题需要你回答。",
-    "The agent has a question for you.",
-    "エージェントから質問があります。",
+    "智能体正在等待你的答复。",
+    "The agent is waiting for your answer.",
+    "エージェントがあなたの返答を待っています。",
     "에이전트가 답변을 기다리고 있습니다.",
   ],
   "workbenchNotification.COMPLETED": [

@@ -74,6 +74,8 @@ export interface PromptTurnContext {
   readonly assistantConversation?: boolean;
   /** Set in a turn that an automation has begun: nobody watches it. */
   readonly automationRunId?: string | undefined;
+  /** Its requester is at a phone, in a room or away: without its model it fails, instead of waiting for a click. */
+  readonly isUnwatched?: boolean;
   /** In mode GOAL: the runtime cannot distinguish a new goal from the continuation of a stopped one. */
   readonly goalObjective?: string | undefined;
   readonly analyzeMedia?: (input: unknown, signal: AbortSignal) => Promise<unknown>;

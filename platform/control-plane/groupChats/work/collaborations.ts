@@ -19,6 +19,9 @@ import { selectCollaborations, type StoredCollaboration } from "./collaborationR
 
 const SOURCE = "GROUP_CHAT_COLLABORATION";
 
+export const isCollaboration = ({ source }: Pick<ExecutionRecord, "source">): boolean =>
+  source.type === SOURCE;
+
 const WORKERS = ["AGENT", "DIGITAL_EMPLOYEE"];
 
 const helpersOf = (plane: ControlPlane, roomId: string, coordinatorId: string): Participant[] =>
@@ -113,6 +116,7 @@ function enqueue(
     userText: request.prompt,
     source: { type: SOURCE, id },
     runtimeId: runtimeId ?? undefined,
+    isUnwatched: true,
     timeoutMs: remaining,
     queueTimeoutMs: remaining,
   });
@@ -177,7 +181,7 @@ function finish(
 
 /** Every execution of a collaboration leads to the next one or to its end. */
 export function followCollaboration(plane: ControlPlane, execution: ExecutionRecord): void {
-  if (execution.source.type !== SOURCE) return;
+  if (!isCollaboration(execution)) return;
   const [collaboration] = selectCollaborations(plane, fragment`attempt_id = ${execution.id}`);
   if (!collaboration) return;
   const { workspaceId } = execution;

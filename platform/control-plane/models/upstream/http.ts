@@ -1,15 +1,23 @@
 import * as http from "node:http";
+import type { ProviderFailureCode } from "@corvane/client-sdk/modelProviders/providerFailures.ts";
+import { modelRefusalIn } from "@corvane/client-sdk/modelProviders/refusalSigns.ts";
 import { isLoopback, isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError } from "../../module.ts";
 import { authorization, type Upstream } from "./endpoints.ts";
 
 const MAX_RESPONSE_BYTES = 64 * 1024 * 1024;
 
+/** What providers say, as it stands in our own codes. */
+export type ProviderRefusal =
+  Extract<ProviderFailureCode, `MODEL_PROVIDER_${string}`> extends `MODEL_PROVIDER_${infer Refusal}`
+    ? Refusal
+    : never;
+
 /** Never includes the provider's message: providers echo keys. */
 export class ProviderFailure extends ApiError {
   readonly providerStatus: number | undefined;
 
-  constructor(code: string, providerStatus?: number) {
+  constructor(code: ProviderFailureCode, providerStatus?: number) {
     super(424, code);
     this.providerStatus = providerStatus;
   }
@@ -23,14 +31,16 @@ export function unexpectedResponse(): never {
 
 export function statusFailure(status: number, body = ""): ProviderFailure {
   const isJson = isRecord(parseJson(body));
-  const failure = (code: string) => new ProviderFailure(`MODEL_PROVIDER_${code}`, status);
+  const failure = (code: ProviderRefusal) => new ProviderFailure(`MODEL_PROVIDER_${code}`, status);
+  const refusal = modelRefusalIn(body);
   // Some providers report a wrong key as a bad request.
   const blamesKey = (status === 400 || status === 422) && /api.?key|token.invalid/i.test(body);
   if (status === 401 || status === 403 || blamesKey) return failure("AUTHENTICATION_FAILED");
   if (status === 402 || status === 429) return failure("QUOTA_EXCEEDED");
   if (status >= 502) return failure("UNREACHABLE");
+  if (status === 413 || refusal === "MODEL_CONVERSATION_TOO_LONG") return failure("INPUT_TOO_LONG");
   if (!isJson || status < 400) return failure("UNEXPECTED_RESPONSE");
-  if (/model.{0,200}(?:not.?found|not.exist)|(?:invalid|unknown).model/i.test(body))
+  if (refusal === "MODEL_NOT_FOUND" || /model.{0,200}(?:not.?found|not.exist)/i.test(body))
     return failure("MODEL_NOT_AVAILABLE");
   return failure(status === 404 ? "UNEXPECTED_RESPONSE" : "REQUEST_REJECTED");
 }

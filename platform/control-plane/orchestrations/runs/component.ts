@@ -1,3 +1,4 @@
+import { isRunFailureCode, type RunFailureCode } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -7,16 +8,22 @@ import type { NodeState, StoredRun } from "./store.ts";
 /** The `source` of executions that a run's nodes have asked for; the id is the run's. */
 export const RUN_EXECUTION_SOURCE = "ORCHESTRATION_RUN";
 
-/** Ends the node with a code that pages translate. */
+/** Ends the node with a code that has a sentence for people. */
 export class NodeFailure extends Error {
   /** For the "error" output, beside the code. It must hold no secret. */
   readonly details: string;
 
-  constructor(code: string, details = "") {
+  constructor(code: RunFailureCode, details = "") {
     super(code);
     this.details = details;
   }
 }
+
+/** For a code that comes from elsewhere, such as another run or a desktop. */
+export const relayedFailure = (code: string, details = ""): NodeFailure =>
+  isRunFailureCode(code)
+    ? new NodeFailure(code, details)
+    : new NodeFailure("ORCHESTRATION_NODE_FAILED", details || code);
 
 /** What came to a node along one edge. */
 export interface Arrival {

@@ -9,6 +9,7 @@ import { ApiError, type ControlPlane } from "../../module.ts";
 import {
   isWaiting,
   NodeFailure,
+  relayedFailure,
   type NodeContext,
   type NodeResult,
   type RunComponent,
@@ -445,7 +446,7 @@ export class LiveRun implements RunSituation {
     const state = turn?.parent.states.get(turn.loop.id);
     if (!turn || !state) return this.finish(isLate ? "TIMED_OUT" : "FAILED", code);
     this.#loops.abandon(state);
-    this.fail(turn.parent, turn.loop, state, new NodeFailure(code));
+    this.fail(turn.parent, turn.loop, state, relayedFailure(code));
   }
 
   /** What the user of a debug run has left undecided ends the run after all. */

@@ -1,7 +1,8 @@
 import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
-import { nodeDisplayName } from "@corvane/client-sdk/orchestrations/variables/options.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
+import type { Translate } from "@corvane/localization";
 import type { ControlPlane } from "../../module.ts";
 import type { StrandedWork } from "../../memberships/services.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -9,7 +10,7 @@ import { notifier } from "../../notifications/services.ts";
 import { isFormerMember, listAdministrators, listMemberNames } from "../../workspaces/membership.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import type { FinishedRun } from "../services.ts";
-import { lateDetails, selectRuns, type NodeState, type StoredRun } from "./store.ts";
+import { failedStep, runGraph, selectRuns, type NodeState, type StoredRun } from "./store.ts";
 
 const outcomes = { COMPLETED: "completed", FAILED: "failed", TIMED_OUT: "timedOut" } as const;
 type Outcome = keyof typeof outcomes;
@@ -32,7 +33,7 @@ export function askForApproval(plane: ControlPlane, run: StoredRun, node: GraphN
     source: "AUTOMATION",
     title: (translate) =>
       translate("orchestration.runNotification.approval", { name: run.orchestrationName }),
-    body: (translate) => nodeDisplayName(node, translate),
+    body: (translate) => nodeName(node, runGraph(plane, run).nodes, translate),
     fallbackLocale: run.locale,
     target: { type: "ORCHESTRATION_RUN", id: run.id },
     key: approvalKey(run.id, state),
@@ -57,6 +58,22 @@ function endKey({ sql, now }: ControlPlane, run: FinishedRun): string {
   return `orchestration-failure:${occasion.join(":")}`;
 }
 
+/** At which step, why, and what to do. What the step has said beyond that may be for the run's starter only. */
+export function whyFailed(
+  plane: ControlPlane,
+  run: Pick<FinishedRun, "id" | "status" | "errorMessage">,
+  showsDetails = true,
+): (translate: Translate) => string {
+  const { node, nodes, details } = failedStep(plane, run);
+  const message = showsDetails || run.status === "TIMED_OUT" ? details : "";
+  return (translate) => {
+    const reason = runFailureText(run.errorMessage, translate, { error: { message } });
+    return node
+      ? translate("orchestration.runNotification.step", { step: nodeName(node, nodes, translate), reason })
+      : reason;
+  };
+}
+
 /** As the workspace's policy wants it. Whoever tries a flow out sees how it ends. */
 export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
   const { workspaceId, startedBy, status, source, parentRunId } = run;
@@ -70,7 +87,7 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     ADMINS: () => listAdministrators(plane, workspaceId),
     ALL_MEMBERS: everybody,
   }[policy.notificationRecipientScope]();
-  const message = lateDetails(plane, run);
+  const reason = whyFailed(plane, run, policy.notificationRecipientScope !== "ALL_MEMBERS");
   plane.service(notifier).notify({
     workspaceId,
     recipientIds,
@@ -78,8 +95,7 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     source: "AUTOMATION",
     title: (translate) =>
       translate(`orchestration.runNotification.${outcomes[outcome]}`, { name: run.orchestrationName }),
-    body: (translate) =>
-      outcome === "COMPLETED" ? "" : runFailureText(run.errorMessage, translate, { error: { message } }),
+    body: (translate) => (outcome === "COMPLETED" ? "" : reason(translate)),
     fallbackLocale: run.locale,
     target: { type: "ORCHESTRATION_RUN", id: run.id },
     key: endKey(plane, run),

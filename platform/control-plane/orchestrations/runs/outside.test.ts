@@ -73,6 +73,21 @@ test("a crawler follows links as far as robots.txt lets it", async () => {
   ]);
 });
 
+test.each([
+  ["ORCHESTRATION_PAGE_FORBIDDEN", "/private", "text/html", "<p>Secret</p>"],
+  ["ORCHESTRATION_PAGE_NOT_TEXT", "/report.pdf", "application/pdf", "%PDF-1.7"],
+  ["ORCHESTRATION_PAGE_EMPTY", "/app", "text/html", "<body><script>draw()</script></body>"],
+])("a crawler whose own page gives no text fails and says why: %s", async (code, path, type, body) => {
+  const { site, ask } = await setUp(({ url }, response) => {
+    if (url === "/robots.txt") return response.end("User-agent: *\nDisallow: /private");
+    return response.setHeader("Content-Type", type).end(body);
+  });
+  expect((await ask("web-crawler", { url: site + path })).run).toMatchObject({
+    status: "FAILED",
+    errorMessage: code,
+  });
+});
+
 test("runs beyond the policy's number wait for their turn", async () => {
   const waiting: (() => void)[] = [];
   const asked = Promise.withResolvers<void>();

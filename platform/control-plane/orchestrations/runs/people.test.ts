@@ -344,6 +344,9 @@ test("whoever an agent has failed reads why", async () => {
   };
   const refused = translate("modelFailure.MODEL_KEY_REFUSED");
   expect(await failWith("It refused. (MODEL_KEY_REFUSED: HTTP 401)")).toEqual([refused, refused]);
+  const notice = plane.sql.get`SELECT body FROM notifications ORDER BY rowid DESC`;
+  const told = createTranslator("zh-CN")("modelFailure.MODEL_KEY_REFUSED");
+  expect(notice).toEqual({ body: `步骤“智能体”：${told}` });
   expect(await failWith("The disk is full.")).toEqual([
     "The agent couldn't finish the work.",
     expect.stringMatching(/^“Ada”.+ The disk is full\.$/),

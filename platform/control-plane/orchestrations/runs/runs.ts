@@ -1,3 +1,4 @@
+import { createTranslator } from "@corvane/localization";
 import { orchestrationRunOperations } from "@corvane/client-sdk/controlPlane/operations/orchestrationRuns.ts";
 import type { DebugRunPolicy } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { executionObservers } from "../../executions/services.ts";
@@ -24,7 +25,7 @@ import { MAX_RUN_FILE_BYTES } from "./components/files.ts";
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
 import { CREATE_RUN_COSTS, recordRunCost } from "./costs.ts";
 import { RunEngine, runEngine } from "./engine.ts";
-import { notifyOfEnd, strandedApprovals } from "./notifications.ts";
+import { notifyOfEnd, strandedApprovals, whyFailed } from "./notifications.ts";
 import { filesOfResult } from "./outputs.ts";
 import { actingAgain, canRetryUnattended, retryUnattended } from "./repeats.ts";
 import { deleteExpiredRuns } from "./retention.ts";
@@ -65,6 +66,7 @@ export const orchestrationRuns = controlPlaneModule({
       start: (caller, start) => ({ runId: launch(plane, caller, start).id }),
       canRetry: (scope, runId) => canRetryUnattended(plane, scope, runId),
       retry: (caller, runId) => ({ runId: retryUnattended(plane, caller, runId).id }),
+      whyFailed: (run) => whyFailed(plane, run)(createTranslator(run.locale)),
       recordMissed: (start) => recordMissed(plane, start),
       cancel({ workspaceId }, sourceId, orchestrationId, runId) {
         const runs = selectRuns(

@@ -1,4 +1,5 @@
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
+import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type {
   DebugRunPolicy,
   NodeRunStatus,
@@ -6,7 +7,7 @@ import type {
   OrchestrationRunSummary,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
-import { isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { CODE_PATTERN, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../../events/eventLog.ts";
 import { deleteFilesOf } from "../../files/fileStore.ts";
@@ -216,15 +217,29 @@ export const loadNodes = (
     fragment`SELECT record, content FROM orchestration_node_runs WHERE run_id = ${runId} AND ${condition}`,
   ).map((row) => ({ ...(recordOf(row) as object), ...(opened(plane, runId, row) as object) }) as NodeState);
 
-/** Why a run has ended late, beyond its code: who hasn't answered, say. */
-export function lateDetails(
+/** The step that a run has failed at, and what it has said beyond its code. */
+export function failedStep(
   plane: ControlPlane,
-  { id, status, errorMessage }: Pick<StoredRun, "id" | "status" | "errorMessage">,
-): string {
-  if (status !== "TIMED_OUT" || !errorMessage) return "";
-  const late = loadNodes(plane, id, fragment`record ->> 'errorMessage' = ${errorMessage}`);
-  const details = late.map(({ outputs }) => valueAt(outputs, "error", "message"));
-  return details.filter(isString).find((text) => text !== errorMessage) ?? "";
+  { id: runId, status, errorMessage: code }: Pick<StoredRun, "id" | "status" | "errorMessage">,
+): {
+  readonly node?: GraphNode | undefined;
+  readonly nodes: readonly GraphNode[];
+  readonly details: string;
+} {
+  const run = status === "TIMED_OUT" || status === "FAILED" ? findRun(plane, runId) : undefined;
+  if (!run) return { nodes: [], details: "" };
+  const failed = loadNodes(plane, runId, fragment`record ->> 'outcome' = 'error'`)
+    // One that had a way on for errors has ended nothing.
+    .filter(({ errorMessage }) => errorMessage === code)
+    // Loops fail after the step in them.
+    .toSorted((one, other) => other.frame.length - one.frame.length);
+  const [step] = failed;
+  const details = failed
+    .map(({ outputs }) => valueAt(outputs, "error", "message"))
+    .filter(isString)
+    .find((text) => !CODE_PATTERN.test(text));
+  const { nodes } = runGraph(plane, run);
+  return { node: nodes.find(({ id }) => id === step?.nodeId), nodes, details: details ?? "" };
 }
 
 export function saveTurn(plane: ControlPlane, runId: string, { content, ...record }: TurnState): void {

@@ -6,6 +6,7 @@ import {
 import { isOneOf, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
+import { listHumanRequests } from "../../executions/humanRequests.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { notifier } from "../../notifications/services.ts";
@@ -118,11 +119,10 @@ function notifyRequester(
     for (const row of open) plane.service(notifier).complete(workspaceId, row["occasion"] as string);
   }
   if (state.startsWith("AWAITING_")) {
-    notify(plane, item, {
-      ...notice,
-      about: state === "AWAITING_APPROVAL" ? "approval" : "question",
-      key: keyPrefix + version,
-    });
+    const request = listHumanRequests(plane, id).findLast(({ status }) => status === "PENDING");
+    const about =
+      state === "AWAITING_APPROVAL" ? "approval" : request?.kind === "INTERVENTION" ? "stopped" : "question";
+    notify(plane, item, { ...notice, about, body: request?.prompt, key: keyPrefix + version });
   } else if (state === "FAILED" || state === "EXPIRED") {
     notify(plane, item, { ...notice, about: "failed", body: execution.failureSafeMessage });
   }

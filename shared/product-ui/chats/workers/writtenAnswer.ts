@@ -1,5 +1,5 @@
 import type { PendingAnswer } from "@corvane/client-sdk/conversations/records.ts";
-import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
+import { DISCARDED_TEXT, type ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import { useEffect, useRef, useState } from "react";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useWorkersScreen, type AnswerStep } from "./screen.ts";
@@ -14,8 +14,8 @@ export function withMessages(written: Written, messages: readonly ExecutionMessa
     if (message.seq !== seq + 1) return undefined;
     seq = message.seq;
     if (message.kind === "TEXT") text += message.content;
-    // What an agent says before a step isn't its answer.
-    else if (message.kind === "TOOL_CALL") text = "";
+    // What an agent says before a step isn't its answer, nor is what has broken off.
+    else if (message.kind === "TOOL_CALL" || message.tool === DISCARDED_TEXT) text = "";
   }
   return { text, seq };
 }

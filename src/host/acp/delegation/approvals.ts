@@ -3,10 +3,13 @@ import {
   readApprovalResolvedMessage,
 } from "@corvane/client-sdk/executions/messageReaders.ts";
 import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
 import { askPermission } from "../reverseRequests/permissions.ts";
 import type { AcpSession } from "../state.ts";
 import type { ProjectedAgentRun } from "./projection.ts";
+
+type ApprovalRequest = NonNullable<ReturnType<typeof readApprovalRequestMessage>>;
 
 /** Asks for a formal run's approvals in the conversation, which would otherwise wait without saying why. */
 export class RunApprovals implements Disposable {
@@ -37,10 +40,7 @@ export class RunApprovals implements Disposable {
       void this.#ask(request, run);
   }
 
-  async #ask(
-    { approvalId, action, target }: { approvalId: string; action: string; target: string },
-    run: ProjectedAgentRun,
-  ) {
+  async #ask({ approvalId, action, target, settings }: ApprovalRequest, run: ProjectedAgentRun) {
     const { workspaceId = "", executor } = this.#session.agentExecutionHost ?? {};
     const decide = executor?.decideMentionApproval;
     if (!decide) return;
@@ -54,7 +54,7 @@ export class RunApprovals implements Disposable {
     for (let isSettled = false; !isSettled && !signal.aborted;) {
       const decision = await askPermission(
         this.#session,
-        { requestId, actor: this.#actor, toolCall, step: { action, target } },
+        { requestId, actor: this.#actor, toolCall, step: present({ action, target, settings }) },
         signal,
       );
       if (signal.aborted) return;

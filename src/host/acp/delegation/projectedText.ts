@@ -75,6 +75,13 @@ export class ProjectedText {
     this.#finalBoundarySeen = this.#resultBoundarySeen = false;
   }
 
+  /** The model's answer has broken off, and comes again. */
+  startOver(): void {
+    this.close("discarded");
+    this.#pendingText = "";
+    this.#finalBoundarySeen = this.#resultBoundarySeen = false;
+  }
+
   /** After an error: nothing more is shown until the next tool call. */
   withdraw(): void {
     this.close("discarded");

@@ -1,4 +1,4 @@
-import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
+import { DISCARDED_TEXT, type ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import { MAX_DELEGATE_OUTPUT_LENGTH } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
@@ -81,6 +81,7 @@ export class ProjectedAgentRun {
       return;
     if (kind === "THINKING") this.#think(content);
     else if (kind === "TEXT") this.#text.push(content);
+    else if (tool === DISCARDED_TEXT) this.#text.startOver();
     else if (kind === "TOOL_CALL") this.#beginTool(message);
     else if (kind === "TOOL_RESULT") await this.#endTool(message, fencingToken);
     else if (kind === "FINAL_RESPONSE") this.#thoughtMessageId = undefined;

@@ -1,6 +1,5 @@
 import { CHECK_STEP_METHOD } from "@corvane/client-sdk/governance/stepChecks.ts";
-import { actionCardText } from "@corvane/client-sdk/toolCalls/actionCard.ts";
-import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
+import { stepText } from "@corvane/client-sdk/toolCalls/stepText.ts";
 import { createTranslator, matchLocale } from "@corvane/localization";
 import { refuse } from "../readers.ts";
 import { parseToolCall } from "../updates/toolCalls.ts";
@@ -19,7 +18,7 @@ export const receiveStepCheckRequest: ReverseRequest = {
     if (!checkStep) return refuse(UNAVAILABLE);
     const call = parseToolCall(params["toolCall"], true);
     const locale = matchLocale(turn.promptLocale ? [turn.promptLocale] : []);
-    const target = actionCardText(toolCallCard(call, createTranslator(locale), locale));
+    const { target } = stepText(call, createTranslator(locale), locale);
     return checkStep({ action: call.name ?? "unknown", target });
   },
   failure: failsWith(UNAVAILABLE),

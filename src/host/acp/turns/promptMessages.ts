@@ -65,6 +65,7 @@ export function promptParams(session: AcpSession, call: PromptCall, extension: E
         mode,
         approval: session.approvalPolicy,
         checksSteps: turnContext?.checkStep ? true : undefined,
+        unwatched: turnContext?.isUnwatched,
         delegates: toWire(extension.delegates),
         participants: toWire(extension.participants),
         requester: requesterContext,

@@ -1,7 +1,13 @@
 import { createHmac, hash, randomInt, randomUUID } from "node:crypto";
 import type { ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { isCount, isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
-import { ProviderFailure, requestJson, statusFailure, unexpectedResponse } from "../http.ts";
+import {
+  ProviderFailure,
+  requestJson,
+  statusFailure,
+  unexpectedResponse,
+  type ProviderRefusal,
+} from "../http.ts";
 import type { SpeechUpstream } from "./recognizer.ts";
 
 /** The text that is now settled, and the guess at what follows it. */
@@ -100,7 +106,7 @@ function requireSampleRate(sampleRate: number, expected: number): void {
 }
 
 /** For providers that report a failure as a code of their own, in a message. */
-function requireSuccess(message: unknown, failures: Readonly<Record<string, string>>): void {
+function requireSuccess(message: unknown, failures: Readonly<Record<string, ProviderRefusal>>): void {
   const code = Number(valueAt(message, "code") ?? unexpectedResponse());
   if (code !== 0) throw new ProviderFailure(`MODEL_PROVIDER_${failures[code] ?? "REQUEST_REJECTED"}`);
 }
@@ -109,7 +115,7 @@ const IFLYTEK_FAILURES = {
   10105: "AUTHENTICATION_FAILED",
   10110: "AUTHENTICATION_FAILED",
   10800: "BUSY",
-};
+} as const;
 
 const iflytek: ProtocolFactory = ({ baseUrl, apiKey, appId, language }, sampleRate) => {
   requireSampleRate(sampleRate, 16_000);
@@ -139,7 +145,7 @@ const TENCENT_FAILURES = {
   4005: "QUOTA_EXCEEDED",
   4006: "BUSY",
   6001: "REGION_DENIED",
-};
+} as const;
 
 const CLOCK_TIMEOUT_MS = 3000;
 

@@ -1,11 +1,11 @@
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { resultText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { CODE_PATTERN, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
-import { NodeFailure, type WaitingComponent } from "../component.ts";
+import { NodeFailure, relayedFailure, type WaitingComponent } from "../component.ts";
 import { runOutputs } from "../outputs.ts";
 import { runScheduler } from "../scheduling.ts";
 import { startCalledRun } from "../start.ts";
-import { findRun, lateDetails } from "../store.ts";
+import { failedStep, findRun } from "../store.ts";
 import { announceCall, askForTools, CALL_WAIT_MS, mayCallTools } from "../toolCalls.ts";
 
 /** The desktop that has started the run asks for the call, makes it and delivers what the tool said. */
@@ -32,7 +32,7 @@ export const mcpCall: WaitingComponent = {
     const { out = null, is_error: isError, error } = result;
     if (isError === true) {
       const reason = valueText(error);
-      if (CODE_PATTERN.test(reason)) throw new NodeFailure(reason);
+      if (CODE_PATTERN.test(reason)) throw relayedFailure(reason);
       throw new NodeFailure("ORCHESTRATION_TOOL_FAILED", reason);
     }
     return { outputs: { out, result: result["result"] ?? null, is_error: false } };
@@ -68,7 +68,10 @@ export const subflow: WaitingComponent = {
     if (!child) throw new NodeFailure("ORCHESTRATION_RUN_NOT_FOUND");
     if (!isFinishedRunStatus(child.status)) return undefined;
     if (child.status !== "COMPLETED")
-      throw new NodeFailure(child.errorMessage ?? "ORCHESTRATION_TASK_CANCELLED", lateDetails(plane, child));
+      throw relayedFailure(
+        child.errorMessage ?? "ORCHESTRATION_TASK_CANCELLED",
+        failedStep(plane, child).details,
+      );
     const outputs = { out: runOutputs(plane, child), run_id: child.id, status: child.status };
     return { outputs, isPartial: child.isPartial === true };
   },

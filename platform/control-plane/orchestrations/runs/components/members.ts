@@ -90,6 +90,7 @@ const taskKey = (workItemId: string) => `orchestration-task:${workItemId}`;
 function createTask(context: NodeContext, { id }: TaskParticipant, description: string): WorkItem {
   const { plane, run, config } = context;
   const caller = context.caller();
+  if (!findMember(plane, run, id)) throw new NodeFailure("ORCHESTRATION_MEMBER_NOT_FOUND");
   const title = titleOf(context).slice(0, MAX_WORK_TITLE).toWellFormed();
   const humanDecision: WorkItemHumanDecision = { status: "PENDING", prompt: description.slice(0, 4000) };
   const records = plane.service(workItemRecords);

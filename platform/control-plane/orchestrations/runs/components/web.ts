@@ -245,10 +245,13 @@ export const webCrawler: CallComponent = {
       const next: URL[] = [];
       for (const url of level) {
         if (pages.length >= maxPages || deadline.aborted) break;
-        if (!(await isAllowed(url))) continue;
+        const isFirst = url === start;
+        if (!(await isAllowed(url))) {
+          if (isFirst) throw new NodeFailure("ORCHESTRATION_PAGE_FORBIDDEN", url.host);
+          continue;
+        }
         if (pages.length > 0) await setTimeout(pause, undefined, { signal: either }).catch(() => undefined);
         signal.throwIfAborted();
-        const isFirst = url === start;
         const response = await fetchPage(url).catch((failure: unknown) => {
           // A dead link is no failure of the whole, but an address that can't be read at all is one.
           if (isFirst) throw failure;
@@ -257,11 +260,15 @@ export const webCrawler: CallComponent = {
         if (isFirst && response && response.status >= 400)
           throw new NodeFailure("ORCHESTRATION_HTTP_STATUS_FAILED", `HTTP ${response.status}`);
         const type = response?.headers["content-type"] ?? "text/html";
-        if (!response || response.status >= 400 || !/^text\/|xml|json/i.test(type)) continue;
+        const isText = /^text\/|xml|json/i.test(type);
+        if (isFirst && !isText) throw new NodeFailure("ORCHESTRATION_PAGE_NOT_TEXT", url.host);
+        if (!response || response.status >= 400 || !isText) continue;
         const isWhole = config["contentScope"] === "full";
         const read = await extractWebPage({ content: response.body, contentType: type, isWhole }, either);
         const page = "text" in read ? read : { title: "", links: [], text: "" };
         const text = toPlainText(page.text.trim());
+        // The steps that follow would go on with nothing.
+        if (isFirst && !text) throw new NodeFailure("ORCHESTRATION_PAGE_EMPTY", url.host);
         pages.push({
           url: response.url.href,
           title: page.title,

@@ -61,6 +61,7 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
       userText: userTextOf(context, field),
       source: { type: RUN_EXECUTION_SOURCE, id: run.id },
       orchestrationChild: true,
+      isUnwatched: true,
       runtimeId: run.runtimeId,
       inputFileIds: incomingFileIds(context),
       after: waits ? executions.at(-1)?.id : undefined,
