@@ -76,6 +76,9 @@ test("what is typed into a form is asked about once before the window goes, unle
   expect(await mayLeave).toBe(true);
   await show(form(true));
   expect(await confirmWindowLeave()).toBe(true);
+  // The form closes after its save, and would take these words along.
+  await user.type(screen.getByLabelText("Notes"), " and cake");
+  expect(screen.getByLabelText("Notes")).toHaveProperty("value", "Likes tea");
 });
 
 test("a search waits for the input method to finish", async ({ onTestFinished }) => {

@@ -90,13 +90,19 @@ export function FeedbackForm({ environment, submit, onSubmitted }: FeedbackFormP
           label={t("feedback.title")}
           error={checked && !title.trim() ? t("feedback.titleRequired") : undefined}
         >
-          <Input value={title} maxLength={MAX_FEEDBACK_TITLE_LENGTH} onValueChange={setTitle} />
+          <Input
+            readOnly={send.isPending}
+            value={title}
+            maxLength={MAX_FEEDBACK_TITLE_LENGTH}
+            onValueChange={setTitle}
+          />
         </Field>
         <Field
           label={t("feedback.message")}
           error={checked && !message.trim() ? t("feedback.messageRequired") : undefined}
         >
           <Textarea
+            readOnly={send.isPending}
             rows={7}
             value={message}
             maxLength={MAX_FEEDBACK_TEXT_LENGTH}

@@ -41,6 +41,7 @@ export function DescribeStep({ recording, draftKey, save }: DescribeStepProps) {
         </p>
         <Field label={t("workflowRecorder.field.title")}>
           <Input
+            readOnly={save.isPending}
             maxLength={200}
             disabled={isLocked}
             value={title}
@@ -52,6 +53,7 @@ export function DescribeStep({ recording, draftKey, save }: DescribeStepProps) {
           description={t("workflowRecorder.field.objectiveHint")}
         >
           <Textarea
+            readOnly={save.isPending}
             autoGrow
             maxLength={4000}
             disabled={isLocked}
@@ -61,6 +63,7 @@ export function DescribeStep({ recording, draftKey, save }: DescribeStepProps) {
         </Field>
         <Field label={t("workflowRecorder.field.notes")} description={t("workflowRecorder.field.notesHint")}>
           <Textarea
+            readOnly={save.isPending}
             maxLength={20_000}
             disabled={isLocked}
             value={notes}
@@ -69,6 +72,7 @@ export function DescribeStep({ recording, draftKey, save }: DescribeStepProps) {
         </Field>
         <Field label={t("workflowRecorder.field.transcript")}>
           <Textarea
+            readOnly={save.isPending}
             rows={7}
             maxLength={100_000}
             disabled={isLocked}

@@ -163,6 +163,45 @@ test.each([true, false])(
   },
 );
 
+test("what is typed during a save stays, on the version that the save has made", async () => {
+  const opened = document("d1", "Terms");
+  const sent: unknown[] = [];
+  const answers: (() => void)[] = [];
+  const { bridge } = knowledge({
+    "documents/d1": () => opened,
+    async "documents/d1/content"(body: { rowVersion: number; text: string } | undefined) {
+      if (!body) return { text: "none", mediaType: "text/markdown", revision: 1, rowVersion: 3 };
+      sent.push(body);
+      await new Promise<void>((resolve) => void answers.push(resolve));
+      return { ...opened, rowVersion: body.rowVersion + 1, revision: opened.revision + sent.length };
+    },
+  });
+  const { at, navigation } = fakeShell();
+  await show(at("/knowledge/documents/d1/edit", <DesktopKnowledgeCenterPage />), { bridge, toasts: true });
+  const editor = await screen.findByRole("textbox", { name: "Terms" });
+  const save = async (count: number) => {
+    await waitFor(() =>
+      expect(screen.getByRole("button", { name: "Save" })).toHaveProperty("disabled", false),
+    );
+    fireEvent.keyDown(editor, { key: "s", code: "KeyS", ctrlKey: true });
+    await waitFor(() => expect(answers).toHaveLength(count));
+  };
+  editor.textContent = "one";
+  await save(1);
+  editor.textContent = "one two";
+  await waitFor(() => expect(editor.textContent).toBe("one two"));
+  answers[0]?.();
+  await screen.findByText("Saved");
+  expect(editor.textContent).toBe("one two");
+  await save(2);
+  answers[1]?.();
+  await waitFor(() => expect(navigation.navigate).toHaveBeenCalledWith("/knowledge/documents/d1"));
+  expect(sent).toEqual([
+    { rowVersion: 3, text: "one" },
+    { rowVersion: 4, text: "one two" },
+  ]);
+});
+
 test("the next document takes the place of the one that was decided on", async () => {
   const submitted = ["Terms", "Manual"].map((title) => ({
     ...document(title.toLowerCase(), title),

@@ -65,6 +65,7 @@ function ChunkEditor({
         aria-label={t("agents.knowledge.editChunk")}
         aria-invalid={isTooLong}
         className="max-h-120 min-h-24"
+        readOnly={form.busy}
         value={content}
         onValueChange={setContent}
       />

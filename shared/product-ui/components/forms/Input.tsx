@@ -1,4 +1,4 @@
-import type { ChangeEvent, ComponentProps, KeyboardEvent } from "react";
+import { createContext, use, type ChangeEvent, type ComponentProps, type KeyboardEvent } from "react";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { cn } from "../cn.ts";
 import { isComposing } from "./composition.ts";
@@ -7,6 +7,12 @@ import { useFieldControl } from "./Field.tsx";
 /** The look of every control that takes text or a choice. */
 export const controlClass =
   "w-full min-h-8 rounded-md border border-edge bg-surface px-2.5 py-1 text-ink transition-colors placeholder:text-muted/80 hover:border-ink/60 not-aria-invalid:focus-visible:border-accent-ink focus-visible:outline-1 focus-visible:outline-offset-0 aria-invalid:border-danger-ink aria-invalid:outline-danger-ink disabled:opacity-45";
+
+/**
+ * Whether what surrounds a text is being saved. The text then stays as it was sent, as the form closes after it,
+ * but keeps the focus.
+ */
+export const SavingContext = createContext(false);
 
 /** A whole document pasted by mistake would freeze the page. */
 const MAX_LINE_LENGTH = 1000;
@@ -48,6 +54,7 @@ export type InputProps = ComponentProps<"input"> & TextHandlers<HTMLInputElement
 /** A line of text. Inside a `Field` it has that field's label and error. */
 export function Input({ className, ...rest }: InputProps) {
   const [t, locale] = [useTranslate(), useLocale()];
+  const isSaving = use(SavingContext);
   // The browser writes a date or time by the language that the field itself has when it is made.
   const lang = rest.type === "date" || rest.type === "time" ? locale : undefined;
   return (
@@ -60,6 +67,7 @@ export function Input({ className, ...rest }: InputProps) {
       {...useFieldControl()}
       className={cn(controlClass, className)}
       {...withTextHandlers<HTMLInputElement, typeof rest>(rest)}
+      readOnly={isSaving || rest.readOnly}
     />
   );
 }
@@ -71,6 +79,7 @@ export type TextareaProps = ComponentProps<"textarea"> &
   };
 
 export function Textarea({ autoGrow = false, className, ...rest }: TextareaProps) {
+  const isSaving = use(SavingContext);
   return (
     <textarea
       data-slot="textarea"
@@ -83,6 +92,7 @@ export function Textarea({ autoGrow = false, className, ...rest }: TextareaProps
         className,
       )}
       {...withTextHandlers<HTMLTextAreaElement, typeof rest>(rest)}
+      readOnly={isSaving || rest.readOnly}
     />
   );
 }

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { Button } from "../buttons/Button.tsx";
+import { SavingContext } from "../forms/Input.tsx";
 import { FormError } from "../forms/FormError.tsx";
 import {
   Dialog,
@@ -67,7 +68,9 @@ export function FormDialog({
             <DialogTitle>{title}</DialogTitle>
             {description && <DialogDescription>{description}</DialogDescription>}
           </DialogHeader>
-          <DialogBody>{children}</DialogBody>
+          <DialogBody>
+            <SavingContext value={busy}>{children}</SavingContext>
+          </DialogBody>
           <FormError text={error} className="px-6 pt-1" />
           <DialogFooter>
             <Button disabled={busy} onClick={onClose}>

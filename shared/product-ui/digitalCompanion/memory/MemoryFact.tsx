@@ -1,4 +1,5 @@
 import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
+import { companionMatterIsOpen } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
 import type { CompanionMemoryEdit } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
 import PenLine from "lucide-react/icons/pen-line";
 import Pin from "lucide-react/icons/pin";
@@ -13,7 +14,7 @@ import { takeLostFocus } from "../../components/overlays/useReturnFocus.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { SourceQuotes } from "../../components/text/SourceQuotes.tsx";
 import { useTextDraft } from "../../data/drafts.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { isWaitingEdit, useMemorySave, useMemorySource } from "./memoryPort.ts";
 
 const MAX_CONTENT = 1000;
@@ -33,12 +34,13 @@ interface MemoryFactProps {
 /** One thing that the companion knows, the words it rests on, and what the member can do about it. */
 export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryFactProps) {
   const t = useTranslate();
+  const format = useFormat();
   const confirm = useConfirm();
   const { key, request } = useMemorySource();
   const save = useMemorySave();
   /** A correction that waits for the connection, and the text that it replaces. */
   const [waiting, setWaiting] = useState<{ readonly text: string; readonly instead: string }>();
-  const { id, content, pinned, source, learnedAt, profileEvidence = [] } = fact;
+  const { id, content, pinned, source, learnedAt, expiresAt, profileEvidence = [] } = fact;
   const latest = waiting?.instead === content ? waiting.text : content;
   const [kept, keep] = useTextDraft(`companionMemory:${key}:${id}`);
   const [isOpened, setOpened] = useState(false);
@@ -99,6 +101,7 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
         }}
       >
         <Textarea
+          readOnly={save.isPending}
           aria-label={t("memoryHub.correctLabel")}
           autoFocus={isOpened}
           rows={3}
@@ -134,6 +137,9 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
       <div className="flex flex-wrap items-center gap-1">
         <span className="mr-auto text-sm text-muted">
           {t(`memoryHub.source.${source}`)} · <RelativeTime value={learnedAt} />
+          {!pinned && expiresAt !== undefined && !companionMatterIsOpen(fact) && (
+            <> · {t("memoryHub.until", { date: format.date(expiresAt) })}</>
+          )}
         </span>
         <Button
           size="compact"

@@ -74,7 +74,7 @@ export function PropertiesSheet({ document, onClose }: PropertiesSheetProps) {
       {canEdit && (
         <>
           <Field label={t("knowledgeCenter.documentTitle")}>
-            <Input value={title} maxLength={200} onValueChange={setTitle} />
+            <Input readOnly={busy} value={title} maxLength={200} onValueChange={setTitle} />
           </Field>
           <Field
             label={t("knowledgeCenter.tags")}

@@ -110,16 +110,20 @@ function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly 
   };
   const save = useMutation(
     async (rowVersion: number) => {
-      const text = editor.text;
+      const { text, content } = editor;
       if (new Blob([text]).size > MAX_TEXT_BYTES) throw new Error("uploadSizeError");
+      const send = async (version: number) => ({
+        saved: await client.api.saveKnowledgeText(document.id, { rowVersion: version, text }),
+        content,
+      });
       try {
-        return await client.api.saveKnowledgeText(document.id, { rowVersion, text });
+        return await send(rowVersion);
       } catch (failure) {
         if (!isVersionConflict(failure)) throw failure;
         const current = await client.api.getKnowledgeText(document.id, undefined);
         // Only its tags or its place have changed, or its text was being read.
         if (current.revision === base.revision && current.rowVersion !== rowVersion)
-          return client.api.saveKnowledgeText(document.id, { rowVersion: current.rowVersion, text });
+          return await send(current.rowVersion);
         setTheirs(current);
         throw failure;
       }
@@ -129,7 +133,14 @@ function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly 
       errors: knowledgeErrors,
       inlineError: true,
       successMessage: t("common.saved"),
-      onSuccess: close,
+      onSuccess({ saved, content }) {
+        if (editor.content === content) return close();
+        // What was typed meanwhile is a change to the version that this save has made.
+        const { rowVersion, revision } = saved;
+        const text = editor.text;
+        setBase({ text, rowVersion, revision });
+        writeDraft(draftKey, { text, rowVersion, revision });
+      },
     },
   );
   async function leave(): Promise<void> {

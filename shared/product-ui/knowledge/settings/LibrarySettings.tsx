@@ -95,6 +95,7 @@ function LibraryForm({ library }: { readonly library: KnowledgeLibrary }) {
       <SettingsSection title={t("knowledgeCenter.librarySettings")}>
         <SettingsRow label={t("common.name")}>
           <Input
+            readOnly={save.isPending}
             required
             maxLength={100}
             className="w-72"
@@ -104,6 +105,7 @@ function LibraryForm({ library }: { readonly library: KnowledgeLibrary }) {
         </SettingsRow>
         <SettingsRow stacked label={t("common.description")}>
           <Textarea
+            readOnly={save.isPending}
             autoGrow
             rows={2}
             maxLength={1000}

@@ -104,6 +104,7 @@ function LimitForm({ settings }: { readonly settings: KnowledgeSettings }) {
           error={extensions ? undefined : t("knowledgeCenter.extensionsInvalid")}
         >
           <Textarea
+            readOnly={save.isPending}
             autoGrow
             rows={2}
             maxLength={1200}

@@ -56,6 +56,7 @@ export function CategoriesDialog({ categories, actions, onClose }: CategoriesDia
         <DialogBody>
           <div className="flex gap-2">
             <Input
+              readOnly={change.isPending}
               aria-label={t("skills.skillHub.newCategory")}
               placeholder={t("skills.skillHub.newCategory")}
               maxLength={MAX_CATEGORY_NAME_LENGTH}

@@ -74,6 +74,7 @@ function Editor({ source, date, initial, version, onClose }: EditorProps) {
       }}
     >
       <Input
+        readOnly={save.isPending}
         autoFocus
         maxLength={200}
         value={content.title}
@@ -82,6 +83,7 @@ function Editor({ source, date, initial, version, onClose }: EditorProps) {
         onValueChange={(title) => setContent({ ...content, title })}
       />
       <Textarea
+        readOnly={save.isPending}
         autoGrow
         rows={5}
         maxLength={20_000}

@@ -128,6 +128,7 @@ export function MomentComments({ post, source, isWriting, onWritingChange }: Mom
       {isWriting && (
         <div className="mt-1 flex items-end gap-1.5">
           <Textarea
+            readOnly={add.isPending}
             autoGrow
             autoFocus
             rows={1}

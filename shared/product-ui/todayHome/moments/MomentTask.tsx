@@ -64,6 +64,7 @@ function CompanionTask({ post, source, onClose }: MomentTaskProps) {
   return (
     <>
       <Textarea
+        readOnly={start.isPending}
         autoGrow
         autoFocus
         value={text}
@@ -259,6 +260,7 @@ function WorkItemTask({
       <div className="grid gap-2">
         {type === "CREATE" ? (
           <Input
+            readOnly={look.isPending}
             autoFocus
             value={title}
             maxLength={MAX_WORK_TITLE}
@@ -280,6 +282,7 @@ function WorkItemTask({
           />
         )}
         <Textarea
+          readOnly={look.isPending}
           autoGrow
           value={text}
           maxLength={MAX_WORK_DESCRIPTION}

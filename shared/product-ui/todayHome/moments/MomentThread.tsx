@@ -148,6 +148,7 @@ export function MomentCorrection({
             }))}
           />
           <Textarea
+            readOnly={confirm.isPending}
             autoGrow
             value={reason}
             maxLength={MAX_CORRECTION_REASON}

@@ -77,6 +77,7 @@ export function ReminderForm({ source, reminder, onClose }: ReminderFormProps) {
       }}
     >
       <Input
+        readOnly={save.isPending}
         autoFocus
         value={title}
         maxLength={MAX_TITLE}
@@ -97,6 +98,7 @@ export function ReminderForm({ source, reminder, onClose }: ReminderFormProps) {
         />
         {recurrence === "ONCE" && (
           <Input
+            readOnly={save.isPending}
             type="date"
             className="w-36"
             aria-label={t("todayHome.reminders.date")}
@@ -118,6 +120,7 @@ export function ReminderForm({ source, reminder, onClose }: ReminderFormProps) {
           />
         )}
         <Input
+          readOnly={save.isPending}
           type="time"
           className="w-28"
           aria-label={t("todayHome.reminders.time")}

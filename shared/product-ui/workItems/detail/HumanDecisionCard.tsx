@@ -43,6 +43,7 @@ export function HumanDecisionCard({
       {canDecide && (
         <div className="mt-2 flex flex-wrap items-end justify-end gap-2">
           <Textarea
+            readOnly={decide.isPending}
             autoGrow
             className="w-auto grow basis-56"
             maxLength={4000}

@@ -27,6 +27,7 @@ export function TaskQuestionCard({
     <Alert tone="info" title={t("orchestration.run.taskQuestion")}>
       <div className="mt-2 flex items-end gap-2">
         <Textarea
+          readOnly={answer.isPending}
           autoGrow
           maxLength={MAX_ANSWER}
           aria-label={t("work.humanRequest.answer")}
