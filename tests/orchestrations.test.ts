@@ -143,3 +143,81 @@ journey("two branches are joined, and parted again, by keyboard", async ({ app }
     await canvas.getByRole("status").getByText(said, { exact: true }).waitFor({ state: "attached" });
   }
 });
+
+journey(
+  "after a look at another tab, a flow is where it was left, and what is drawn shows and is kept",
+  async ({ app }) => {
+    const { page, workspace } = app;
+    const { id } = await app.invoke<OrchestrationDefinition>(
+      "orchestrations.create",
+      workspace.id,
+      "报价",
+      "",
+    );
+    const step = (key: string, label: string, y: number) => ({
+      id: crypto.randomUUID(),
+      componentKey: `native.${key}`,
+      position: { x: 200, y },
+      config: { label },
+      frozen: false,
+      minimized: false,
+    });
+    const summary = step("llm", "汇总", 200);
+    await app.invoke("orchestrations.apply", workspace.id, id, {
+      type: "REPLACE_GRAPH",
+      viewport: { x: 0, y: 0, zoom: 1 },
+      nodes: [step("start", "收到报价", 0), summary],
+      edges: [],
+    });
+    await app.open(`/orchestrations/${id}`);
+    const other = { id: "tab-other", route: "/orchestrations", title: "编排" };
+    await app.invoke("tabs.apply", workspace.id, { kind: "add", tab: other });
+    await page.reload();
+    const tabs = page.getByRole("tablist").first().getByRole("tab");
+    await expect.poll(() => tabs.count()).toBe(2);
+    await tabs.first().click();
+
+    const nodes = page.locator("[data-slot=orchestration-node]");
+    await expect.poll(() => nodes.count()).toBe(2);
+    const place = () => page.locator(".react-flow__viewport").first().getAttribute("style");
+    const lookAway = async () => {
+      const before = await place();
+      await tabs.last().click();
+      await nodes.first().waitFor({ state: "hidden" });
+      await tabs.first().click();
+      await nodes.first().waitFor();
+      expect(await place()).toBe(before);
+    };
+
+    const canvas = await page.locator("[data-slot=graph-canvas]").first().boundingBox();
+    if (!canvas) throw new Error("The canvas isn't on screen");
+    const first = await place();
+    await page.mouse.move(canvas.x + 60, canvas.y + canvas.height - 60);
+    await page.mouse.wheel(0, 90);
+    await expect.poll(place).not.toBe(first);
+
+    await lookAway();
+    await nodes.filter({ hasText: "汇总" }).click();
+    const prompt = page.getByRole("textbox", { name: "提示词" });
+    await prompt.click();
+    await page.keyboard.type("总结");
+    await lookAway();
+    await expect.poll(() => prompt.textContent()).toBe("总结");
+    await prompt.click();
+    await page.keyboard.press("End");
+    await page.keyboard.type("要点");
+    await page.locator("[data-slot=orchestration-canvas]").focus();
+    await page.keyboard.press("a");
+    await page.getByRole("combobox", { name: "搜索组件" }).fill("LLM");
+    await page.keyboard.press("Enter");
+    await expect.poll(() => nodes.count()).toBe(3);
+    await page.getByRole("status").filter({ hasText: "已保存" }).waitFor();
+    const { definitions } = await app.invoke<{ definitions: OrchestrationDefinition[] }>(
+      "orchestrations.load",
+      workspace.id,
+    );
+    const kept = definitions.find((definition) => definition.id === id)?.nodes ?? [];
+    expect(kept).toHaveLength(3);
+    expect(kept.find((node) => node.id === summary.id)?.config["system_prompt"]).toBe("总结要点");
+  },
+);
