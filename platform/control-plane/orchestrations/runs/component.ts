@@ -115,6 +115,16 @@ export interface WaitingComponent extends Common {
   ) => boolean;
 }
 
+const STARTED_BY_PEOPLE: readonly string[] = ["MANUAL", "DEBUG", "NODE", "GROUP_CHAT", "TASK_COMMENT"];
+
+/** Neither a schedule or another system has started it, nor another run. */
+export const isStartedByPerson = ({
+  depth,
+  isUnattended,
+  source,
+}: Pick<StoredRun, "depth" | "isUnattended" | "source">): boolean =>
+  depth === 0 && !isUnattended && STARTED_BY_PEOPLE.includes(source);
+
 export type RunComponent = ImmediateComponent | CallComponent | WaitingComponent;
 
 export const isWaiting = (step: NodeResult | Waiting): step is Waiting => "wait" in step;

@@ -266,7 +266,11 @@ test("an agent works through the queue; a called flow and a local tool give thei
 
 test("a model answers, and what a chat gives to a flow is checked", async () => {
   const { plane, client, own, scope, draw, view } = await setUp();
-  const model = await startModel(['{"mood": "calm"}']);
+  const model = await startModel([
+    '{"mood": "calm"}',
+    (response) => response.writeHead(503).end("{}"),
+    '{"mood": "calm"}',
+  ]);
   connectTestModel(plane, scope, {
     baseUrl: model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL,
     models: ["swift"],
@@ -280,6 +284,7 @@ test("a model answers, and what a chat gives to a flow is checked", async () => 
           {
             modelId: "swift",
             system_prompt: "Judge",
+            retryCount: 0,
             structuredOutput: true,
             outputSchema: { type: "object" },
           },
@@ -297,12 +302,12 @@ test("a model answers, and what a chat gives to a flow is checked", async () => 
   expect(() => launcher.entryForm(caller, flow)).toThrow("ORCHESTRATION_NOT_PUBLISHED");
   await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
   const { snapshotId } = launcher.entryForm(caller, flow);
-  const launch = (input: string) =>
+  const launch = (input: string, type: "GROUP_CHAT" | "TRIGGER_DELIVERY" = "GROUP_CHAT") =>
     launcher.start(caller, {
       orchestrationId: flow,
       entryInput: { snapshotId, input, fields: {} },
       fileIds: [],
-      source: { type: "GROUP_CHAT", id: "message" },
+      source: { type, id: "message" },
     });
   expect(() => launch(" ")).toThrow("ORCHESTRATION_INPUT_REQUIRED");
   const { runId } = launch("The sea is flat.");
@@ -313,6 +318,9 @@ test("a model answers, and what a chat gives to a flow is checked", async () => 
     { content: "Judge" },
     { content: "The sea is flat." },
   ]);
+  // Nobody has started this one, so it waits until the model is back.
+  expect(await settled(plane, launch("Still flat.", "TRIGGER_DELIVERY").runId)).toBe("COMPLETED");
+  expect(model.requests).toHaveLength(3);
 });
 
 test("whoever an agent has failed reads why", async () => {

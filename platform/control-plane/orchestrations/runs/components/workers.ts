@@ -14,6 +14,7 @@ import { listHumanRequests } from "../../../executions/humanRequests.ts";
 import { executionQueue, type ExecutionTask, type WorkerProfile } from "../../../executions/services.ts";
 import { workSquads } from "../../../workItems/services.ts";
 import {
+  isStartedByPerson,
   NodeFailure,
   RUN_EXECUTION_SOURCE,
   type NodeContext,
@@ -38,12 +39,11 @@ function taskOf(context: NodeContext, field: string): string {
   return [task, resultInstruction(context.config["result_schema"])].filter(Boolean).join("\n\n");
 }
 
-const STARTED_BY_PEOPLE: readonly string[] = ["MANUAL", "DEBUG", "NODE", "GROUP_CHAT", "TASK_COMMENT"];
-
 /** What earlier steps have brought may be an agent's, and so may the input of a run that no person has started. */
 function userTextOf({ settings, values, run }: NodeContext, field: string): string {
-  const isTyped = run.depth === 0 && !run.isUnattended && STARTED_BY_PEOPLE.includes(run.source);
-  return [settings[field], ...(isTyped ? Object.values(values) : [])].map(valueText).join("\n");
+  return [settings[field], ...(isStartedByPerson(run) ? Object.values(values) : [])]
+    .map(valueText)
+    .join("\n");
 }
 
 function enqueue(context: NodeContext, field: string, assignments: readonly Assignment[]): ExecutionRecord[] {
