@@ -1,7 +1,7 @@
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { validateOrchestrationGraph } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
 import type { OrchestrationValidation } from "@corvane/client-sdk/orchestrations/records.ts";
-import { nodeDisplayName } from "@corvane/client-sdk/orchestrations/variables/options.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -40,7 +40,7 @@ export function graphErrors(
       path,
       nodeId,
       componentKey: node?.componentKey,
-      nodeName: node && nodeDisplayName(node, translate),
+      nodeName: node && nodeName(node, graph.nodes, translate),
     });
   });
 }

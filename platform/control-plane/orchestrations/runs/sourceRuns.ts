@@ -1,5 +1,5 @@
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
-import { nodeDisplayName } from "@corvane/client-sdk/orchestrations/variables/options.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { isFilledText, isString, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { createTranslator } from "@corvane/localization";
@@ -55,10 +55,11 @@ function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestratio
     pendingWorkItemId: isString(task) ? task : undefined,
     nodeCount,
     completedNodeCount,
-    nodes: graph.nodes.flatMap(({ id: nodeId, componentKey, config }) => {
+    nodes: graph.nodes.flatMap((node) => {
+      const { id: nodeId, componentKey } = node;
       const state = states.get(nodeId);
       if (!state) return [];
-      const name = nodeDisplayName({ componentKey, config }, translate);
+      const name = nodeName(node, graph.nodes, translate);
       return [
         {
           id: nodeId,

@@ -1,12 +1,13 @@
 import type { MessageKey, Translate } from "@corvane/localization/translator.ts";
 import { failureField } from "../../errors/failures.ts";
-import { isFilledText, isRecord, isString } from "../../validation/values.ts";
+import { isRecord, isString } from "../../validation/values.ts";
 import { deserializeOrchestrationApiError } from "../apiErrors.ts";
 import { componentNameKey } from "../components/texts.ts";
 import type { OrchestrationComponent } from "../components/component.ts";
 import type { OrchestrationDefinition, OrchestrationNode } from "../graph.ts";
 import { validateOrchestrationConfiguration } from "../configuration.ts";
 import { findComponent } from "../components/registry.ts";
+import { nodeName } from "../nodeNames.ts";
 import type { BindingSlot, OrchestrationBuildResponse } from "./build.ts";
 import {
   satisfiesQuestion,
@@ -89,17 +90,6 @@ export function mergeBindingBlocks(
   return { ...reply, blocks: [...kept, ...bindings, ...ruleBlocks] };
 }
 
-/** The user's own name for it, else what it is. */
-export function nodeLabel(
-  { componentKey, config }: Pick<OrchestrationNode, "componentKey" | "config">,
-  t: Translate,
-): string {
-  const { label } = config;
-  // A new node's label is its component's Chinese name.
-  if (isFilledText(label) && label !== findComponent(componentKey)?.name) return label;
-  return componentDisplayLabel(componentKey, t);
-}
-
 /** What each node still lacks, or that it has all it needs where something had to be chosen. */
 export function bindingBlocks(
   nodes: readonly Pick<OrchestrationNode, "id" | "componentKey" | "config">[],
@@ -119,7 +109,9 @@ export function bindingBlocks(
     const fields = [...new Set(missing.length > 0 ? missing : [...chosen, ...asked])];
     if (fields.length === 0) return [];
     const kind = missing.length > 0 ? "PENDING" : "CONFIGURED";
-    return [{ id: GENERATED_BINDING + node.id, kind, nodeId: node.id, fields, text: nodeLabel(node, t) }];
+    return [
+      { id: GENERATED_BINDING + node.id, kind, nodeId: node.id, fields, text: nodeName(node, nodes, t) },
+    ];
   });
 }
 

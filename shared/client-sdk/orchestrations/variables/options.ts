@@ -1,11 +1,10 @@
 import type { Translate } from "@corvane/localization/translator.ts";
 import { isFilledText, isRecord, isString } from "../../validation/values.ts";
-import { findComponent } from "../components/registry.ts";
-import { componentNameKey } from "../components/texts.ts";
 import { graphOutputSchema, outputName } from "../flow/schemas.ts";
 import { LOOP_VARIABLES } from "../flow/loops.ts";
 import type { GraphNode, OrchestrationGraph } from "../graph.ts";
 import { graphStructure } from "../graphStructure.ts";
+import { nodeName } from "../nodeNames.ts";
 import { nodePorts } from "../ports.ts";
 import type { OrchestrationValueSchema, ValueType } from "../valueSchemas.ts";
 import { canonicalVariableReference, localizeVariableLabel, type VariableLabels } from "./labels.ts";
@@ -29,17 +28,6 @@ export interface VariableOption extends VariableLabels {
 /** Deeper values are typed by hand. */
 const MAX_PATH_LENGTH = 4;
 const MAX_FIELDS_PER_NODE = 100;
-
-export function nodeDisplayName(
-  { componentKey, config }: Pick<GraphNode, "componentKey" | "config">,
-  t: Translate,
-) {
-  const component = findComponent(componentKey);
-  const { label } = config;
-  // A new node is named after its component, in Chinese.
-  if (isFilledText(label) && label !== component?.name) return label;
-  return component ? t(componentNameKey(component)) : isFilledText(label) ? label : componentKey;
-}
 
 interface OutputField {
   readonly path: readonly string[];
@@ -82,7 +70,7 @@ export function nodeVariableOptions(
   graph: OrchestrationGraph,
   t: Translate,
 ): VariableOption[] {
-  const name = nodeDisplayName(node, t);
+  const name = nodeName(node, graph.nodes, t);
   return nodeOutputFields(node, graph).map(({ path, type, isNamed }) => {
     const reference = `${node.id}.${path.join(".")}`;
     const last = path.at(-1) ?? "";
@@ -120,8 +108,8 @@ const plainOption = (
 });
 
 /** Variables of the loop whose iteration a node belongs to, or of the loop itself. */
-function loopOptions(loop: GraphNode, t: Translate): VariableOption[] {
-  const group = nodeDisplayName(loop, t);
+function loopOptions(loop: GraphNode, nodes: readonly GraphNode[], t: Translate): VariableOption[] {
+  const group = nodeName(loop, nodes, t);
   const state = loop.config["initial_state"];
   return [
     ...LOOP_VARIABLES.map((name) =>
@@ -148,7 +136,7 @@ export function promptVariableOptions(
   const upstream = structure.upstreamOf(node);
   const offered = new Map<string, VariableOption>();
   const options = [
-    ...(loop ? loopOptions(loop, t) : []),
+    ...(loop ? loopOptions(loop, graph.nodes, t) : []),
     ...graph.nodes
       .filter(({ id }) => upstream.has(id) && id !== node.id)
       .reverse()
@@ -186,7 +174,7 @@ export function describeVariable(
   }
   if (first !== "upstream" || !id) return undefined;
   const source = nodes.find((node) => node.id.toLowerCase() === id);
-  const group = source ? nodeDisplayName(source, t) : t("orchestration.variables.missingNode");
+  const group = source ? nodeName(source, nodes, t) : t("orchestration.variables.missingNode");
   const last = path.at(-1) ?? "";
   // A step's main result is best known by the step's own name.
   const isMain = path.length === 1 && (last === "out" || last === "text");

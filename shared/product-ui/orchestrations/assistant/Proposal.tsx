@@ -6,12 +6,12 @@ import { identifyPlanNodes } from "@corvane/client-sdk/orchestrations/assistant/
 import {
   componentDisplayLabel,
   formatDiffValue,
-  nodeLabel,
 } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
 import { withMaskedSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationResources } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { cn } from "../../components/cn.ts";
 import { Alert } from "../../components/feedback/Alert.tsx";
@@ -164,7 +164,10 @@ export function Proposal({
         ({ slot, node, choices }) =>
           choices &&
           choices.length > 0 && (
-            <Field key={slot.slotId} label={t("orchestration.build.choose", { name: nodeLabel(node, t) })}>
+            <Field
+              key={slot.slotId}
+              label={t("orchestration.build.choose", { name: nodeName(node, nodes, t) })}
+            >
               <Combobox
                 value={valueText(node.config[slot.path])}
                 choices={choices}
@@ -176,7 +179,7 @@ export function Proposal({
       {elsewhere.length > 0 && (
         <p className="text-sm text-muted">
           {t("orchestration.build.setUpLater", {
-            names: [...new Set(elsewhere.map(({ node }) => nodeLabel(node, t)))].join(
+            names: [...new Set(elsewhere.map(({ node }) => nodeName(node, nodes, t)))].join(
               t("orchestration.build.separator"),
             ),
           })}

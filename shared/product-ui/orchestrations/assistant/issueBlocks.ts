@@ -1,11 +1,8 @@
 import type { AssistantIssue } from "@corvane/client-sdk/orchestrations/assistant/build.ts";
 import type { ReplyBlock } from "@corvane/client-sdk/orchestrations/assistant/clarifications.ts";
-import {
-  bindingBlocks,
-  locateAssistantIssue,
-  nodeLabel,
-} from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
+import { bindingBlocks, locateAssistantIssue } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { Translate } from "@corvane/localization/translator.ts";
 import { settingLabel } from "../inspector/fields/labels.ts";
@@ -29,7 +26,7 @@ export function checkedBlocks(
     if (isSaid) return [];
     const problem = t(`orchestration.problem.${issue.code}`);
     const about = [
-      ...(node ? [nodeLabel(node, t)] : []),
+      ...(node ? [nodeName(node, nodes, t)] : []),
       ...(node && field ? [settingLabel(t, locale, node.componentKey, field)] : []),
     ];
     const text = about.reduceRight(

@@ -1,4 +1,5 @@
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { useReactFlow } from "@xyflow/react";
 import X from "lucide-react/icons/x";
 import { use, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
@@ -30,7 +31,6 @@ import { ProblemsPanel } from "./panel/ProblemsPanel.tsx";
 import { PanelHeader, SidePanel } from "./panel/SidePanel.tsx";
 import { useTidy } from "./tidy.ts";
 import { SelectionBar, Toolbar } from "./Toolbar.tsx";
-import { nodeName } from "./validation/labels.ts";
 import { useOncePer } from "../../data/useOncePer.ts";
 
 const MOVE_MS = 200;
@@ -59,7 +59,7 @@ function SelectedStep() {
     const name =
       first &&
       (changed.length === 1
-        ? nodeName(first, t)
+        ? nodeName(first, gone.length > 0 ? told.nodes : nodes, t)
         : t("orchestration.canvas.hidden", { count: changed.length }));
     const news = name
       ? t(`orchestration.canvas.${gone.length > 0 ? "deleted" : "added"}`, { name })
@@ -70,7 +70,7 @@ function SelectedStep() {
   }
   const nameOf = (id: string | undefined) => {
     const node = nodes.find((each) => each.id === id);
-    return node ? nodeName(node, t) : "";
+    return node ? nodeName(node, nodes, t) : "";
   };
   const next = edges.filter((edge) => edge.sourceNodeId === selected[0]);
   const name = nameOf(selected[0]);

@@ -1,4 +1,5 @@
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { nameMatchesQuery } from "@corvane/localization";
 import { use, useId, useState, type KeyboardEvent } from "react";
 import { cn } from "../../components/cn.ts";
@@ -9,7 +10,6 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { componentIcon } from "../componentIcons.ts";
 import { nodeSummary } from "./canvas/nodeSummary.ts";
 import { ResourceNamesContext, useEditor } from "./context.ts";
-import { nodeName } from "./validation/labels.ts";
 
 const MAX_FOUND = 50;
 
@@ -32,7 +32,7 @@ export function NodeFinder({
       const summary = nodeSummary(node);
       return {
         node,
-        name: nodeName(node, t),
+        name: nodeName(node, session.definition.nodes, t),
         summary: names.get(summary) ?? (isUuid(summary) ? "" : summary),
       };
     })

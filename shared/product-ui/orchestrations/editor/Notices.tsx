@@ -1,4 +1,5 @@
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import X from "lucide-react/icons/x";
@@ -11,7 +12,6 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useEditor } from "./context.ts";
 import { isEqual, type ContestedField } from "./session/difference.ts";
 import type { ColleagueChange } from "./session/session.ts";
-import { nodeName } from "./validation/labels.ts";
 
 interface NoticesProps {
   readonly memberName: (actorId: string) => string | undefined;
@@ -21,15 +21,12 @@ interface NoticesProps {
 
 const namesOfNodes = (
   nodeIds: readonly string[],
-  nodes: ReadonlyMap<string, OrchestrationNode>,
+  nodes: readonly OrchestrationNode[],
   t: Translate,
-): string =>
-  [...new Set(nodeIds)]
-    .flatMap((id) => {
-      const node = nodes.get(id);
-      return node ? [nodeName(node, t)] : [];
-    })
-    .join("、");
+): string => {
+  const ids = new Set(nodeIds);
+  return nodes.flatMap((node) => (ids.has(node.id) ? [nodeName(node, nodes, t)] : [])).join("、");
+};
 
 /** What somebody else did to the graph, with what it means for the user's own edits. */
 function ColleagueNotice({
@@ -56,7 +53,7 @@ function ColleagueNotice({
   const namesOf = (fields: readonly ContestedField[]) =>
     namesOfNodes(
       fields.map(({ nodeId }) => nodeId),
-      nodes,
+      session.definition.nodes,
       t,
     );
   const take = (fields: readonly ContestedField[], whose: "mine" | "theirs") => {
@@ -123,7 +120,7 @@ function ColleagueNotice({
       {deletedNodes.length > 0 && (
         <p className="text-sm">
           {t("orchestration.notice.deleted", {
-            nodes: deletedNodes.map((node) => nodeName(node, t)).join("、"),
+            nodes: deletedNodes.map((node) => nodeName(node, deletedNodes, t)).join("、"),
           })}
         </p>
       )}
@@ -154,7 +151,6 @@ export function Notices({ memberName, onShow, problemText }: NoticesProps) {
   const heldNodeIds = useStore(session.store, (state) => state.heldNodeIds);
   const archived = useStore(session.store, (state) => state.archived);
   const disabled = useStore(session.store, (state) => state.isHistoryPending);
-  const nodes = new Map(session.definition.nodes.map((node) => [node.id, node]));
   return (
     <div className="absolute bottom-16 left-3 z-20 mr-3 grid max-w-160 gap-2">
       {status === "blocked" && (
@@ -202,7 +198,7 @@ export function Notices({ memberName, onShow, problemText }: NoticesProps) {
             </>
           }
         >
-          {t("orchestration.notice.held", { nodes: namesOfNodes(heldNodeIds, nodes, t) })}
+          {t("orchestration.notice.held", { nodes: namesOfNodes(heldNodeIds, session.definition.nodes, t) })}
         </UnsavedNotice>
       )}
       {refused.length > 0 && (

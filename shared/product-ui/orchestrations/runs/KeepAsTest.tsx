@@ -1,6 +1,7 @@
 import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import CircleCheck from "lucide-react/icons/circle-check";
 import CircleX from "lucide-react/icons/circle-x";
 import FlaskConical from "lucide-react/icons/flask-conical";
@@ -19,7 +20,6 @@ import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { failureSentence } from "../commands/mutationError.ts";
 import { useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
-import { nodeName } from "../editor/validation/labels.ts";
 
 const OPERATORS = ["eq", "contains"] as const;
 
@@ -76,7 +76,7 @@ function CaseDialog({
   });
   const steps = nodes.flatMap(({ nodeId }) => {
     const node = definitionSnapshot.nodes.find(({ id }) => id === nodeId);
-    return node ? [{ value: nodeId, label: nodeName(node, t) }] : [];
+    return node ? [{ value: nodeId, label: nodeName(node, definitionSnapshot.nodes, t) }] : [];
   });
   return (
     <FormDialog

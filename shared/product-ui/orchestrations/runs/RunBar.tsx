@@ -1,6 +1,7 @@
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import type { Translate } from "@corvane/localization";
 import ListTree from "lucide-react/icons/list-tree";
 import Pause from "lucide-react/icons/pause";
@@ -16,7 +17,6 @@ import { useStore } from "../../data/store.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { useEditor } from "../editor/context.ts";
-import { nodeName } from "../editor/validation/labels.ts";
 import type { RunTools } from "./context.ts";
 import { nodeRunTone } from "./nodeRuns.ts";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
@@ -33,7 +33,7 @@ interface Matter {
 function matterOf({ run, nodes, definitionSnapshot }: OrchestrationRunDebugView, t: Translate): Matter {
   const nameOf = (id: string) => {
     const node = definitionSnapshot.nodes.find((each) => each.id === id);
-    return node ? nodeName(node, t) : "";
+    return node ? nodeName(node, definitionSnapshot.nodes, t) : "";
   };
   const failed = nodes.findLast(({ status }) => status === "FAILED" || status === "TIMED_OUT");
   if (failed && (run.status === "FAILED" || run.status === "TIMED_OUT" || run.status === "PAUSED")) {

@@ -4,6 +4,7 @@ import type {
   OrchestrationNodeRun,
   OrchestrationRunDebugView,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import type { Translate } from "@corvane/localization";
 import type { ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -12,7 +13,6 @@ import { Alert } from "../../components/feedback/Alert.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { ResultValueView } from "../../executions/ResultValueView.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { nodeName } from "../editor/validation/labels.ts";
 import { TONE_ICONS } from "./marks/NodeRunMark.tsx";
 import { countNodeRunStatuses, failedStepReasons, nodeRunTone, type NodeTone } from "./nodeRuns.ts";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
@@ -89,7 +89,7 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
                 <span className={INKS[tone]} title={nodeTimelineStatusText(tone, t)}>
                   {decorativeIcon(TONE_ICONS[tone])}
                 </span>
-                <span className="truncate">{node && nodeName(node, t)}</span>
+                <span className="truncate">{node && nodeName(node, definitionSnapshot.nodes, t)}</span>
                 <span className="text-sm text-muted">
                   <OrchestrationTiming value={step} />
                 </span>
@@ -130,7 +130,7 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
               )
             }
           >
-            {node && `${nodeName(node, t)}: `}
+            {node && `${nodeName(node, definitionSnapshot.nodes, t)}: `}
             {reason}
           </Alert>
         );

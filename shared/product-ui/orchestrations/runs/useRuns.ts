@@ -7,6 +7,7 @@ import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph
 import { collectUpstreamReferences } from "@corvane/client-sdk/orchestrations/references.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
@@ -20,7 +21,6 @@ import {
 } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import type { GraphSession } from "../editor/session/session.ts";
-import { nodeName } from "../editor/validation/labels.ts";
 import type { RunTools, SteeringCommand } from "./context.ts";
 import { initialEntryInput, type EntryInputValue } from "./entry/EntryInputFields.tsx";
 import { debugStops, knownOutputs } from "./monitor.ts";
@@ -171,7 +171,7 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
       const acting = await api.loadActingAgain(form.runId, form.nodeId);
       const nodes = monitor.store.get().view?.definitionSnapshot.nodes ?? [];
       const names = format.list(
-        nodes.filter(({ id }) => acting.includes(id)).map((node) => nodeName(node, t)),
+        nodes.filter(({ id }) => acting.includes(id)).map((node) => nodeName(node, nodes, t)),
       );
       const question = {
         title: t("orchestration.run.repeatTitle", { names }),

@@ -2,6 +2,7 @@ import { orchestrationTestSuiteRules } from "@corvane/client-sdk/orchestrations/
 import type { EntryInputDescription } from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import Plus from "lucide-react/icons/plus";
 import X from "lucide-react/icons/x";
 import { useState } from "react";
@@ -13,7 +14,6 @@ import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { isEntry } from "../editor/connections.ts";
-import { nodeName } from "../editor/validation/labels.ts";
 import { EntryInputFields } from "../runs/entry/EntryInputFields.tsx";
 import { runStatusText } from "../runs/texts.ts";
 import { isRecordText, newCheck, type CaseDraft, newMock, type CheckDraft } from "./caseDrafts.ts";
@@ -109,7 +109,7 @@ export function CaseFields({ draft, entry, nodes, isChecked, onChange }: CaseFie
   const t = useTranslate();
   const { name, entry: value, checks, mocks, allowSideEffects, otherInputs } = draft;
   const running = nodes.filter(({ componentKey }) => !isOneOf(componentKey, ["native.note", "native.group"]));
-  const steps = running.map((node) => ({ value: node.id, label: nodeName(node, t) }));
+  const steps = running.map((node) => ({ value: node.id, label: nodeName(node, nodes, t) }));
   const result = (running.find(({ componentKey }) => componentKey === "native.output") ?? running.at(-1))?.id;
   /** Later, it stays as the user leaves it. */
   const [hasMore] = useState(mocks.length > 0 || otherInputs !== "");

@@ -1,4 +1,4 @@
-import { formatDiffValue, nodeLabel } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
+import { formatDiffValue } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
 import type {
   OrchestrationTestAssertion,
   OrchestrationTestResult,
@@ -6,6 +6,7 @@ import type {
 } from "@corvane/client-sdk/orchestrations/assistant/testSuites.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationRunStatus } from "@corvane/client-sdk/orchestrations/records.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import ArrowLeft from "lucide-react/icons/arrow-left";
 import CircleCheck from "lucide-react/icons/circle-check";
 import CircleX from "lucide-react/icons/circle-x";
@@ -59,7 +60,7 @@ function useExpectation({ nodes }: Pick<OrchestrationDefinition, "nodes">) {
   const locale = useLocale();
   return ({ type, nodeId, path = "out", value }: OrchestrationTestAssertion) => {
     const node = nodes.find(({ id }) => id === nodeId);
-    const name = node ? nodeLabel(node, t) : t("orchestration.suite.missingNode");
+    const name = node ? nodeName(node, nodes, t) : t("orchestration.suite.missingNode");
     return t(`orchestration.suite.assertion.${type}`, {
       name,
       path,

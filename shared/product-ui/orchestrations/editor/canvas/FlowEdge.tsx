@@ -1,11 +1,12 @@
 import type { OrchestrationPoint } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { BaseEdge, EdgeLabelRenderer, getSmoothStepPath, type EdgeProps } from "@xyflow/react";
 import Plus from "lucide-react/icons/plus";
 import { memo, use } from "react";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { useIsEdgeTaken } from "../../runs/marks/useEdgeRun.ts";
 import { useEditor } from "../context.ts";
-import { nodeName, orchestrationConnectionLabel } from "../validation/labels.ts";
+import { orchestrationConnectionLabel } from "../validation/labels.ts";
 import { BlocksContext } from "./blocks.ts";
 import { edgePath } from "./edgePath.ts";
 import type { EditorEdge, EditorEdgeData } from "./flow.ts";
@@ -26,7 +27,7 @@ function EdgeLabel({ id, data, at, canInsert }: EdgeLabelProps) {
   const { session, canvas, isEditable, openPalette } = useEditor();
   const nameOf = (id: string) => {
     const node = session.definition.nodes.find((each) => each.id === id);
-    return node ? nodeName(node, t) : "";
+    return node ? nodeName(node, session.definition.nodes, t) : "";
   };
   const text = data.labelledBy && orchestrationConnectionLabel(data.labelledBy, data.controlPort, t);
   return (

@@ -1,3 +1,5 @@
+import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { nodeCardName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import type { NodeProps } from "@xyflow/react";
 import CircleAlert from "lucide-react/icons/circle-alert";
@@ -11,13 +13,18 @@ import { useStore } from "../../../data/store.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { NodeRunFailure, NodeRunMark } from "../../runs/marks/NodeRunMark.tsx";
 import { ResourceNamesContext, useEditor } from "../context.ts";
-import { nodeName } from "../validation/labels.ts";
 import { BlocksContext } from "./blocks.ts";
 import type { EditorNode, EditorNodeData } from "./flow.ts";
 import { NodeIcon } from "./icons.tsx";
 import { nodeSummary } from "./nodeSummary.ts";
 import { Ports } from "./Ports.tsx";
 import { SubflowPreview, SubflowToggle } from "./Subflow.tsx";
+
+function useCardName(node: OrchestrationNode): string {
+  const t = useTranslate();
+  const { session } = useEditor();
+  return useStore(session.store, ({ definition }) => nodeCardName(node, definition.nodes, t));
+}
 
 function StepContent({ node, hiddenCount }: Pick<EditorNodeData, "node" | "hiddenCount">) {
   const t = useTranslate();
@@ -33,7 +40,7 @@ function StepContent({ node, hiddenCount }: Pick<EditorNodeData, "node" | "hidde
         <NodeIcon componentKey={node.componentKey} />
       </span>
       <span className="min-w-0 grow">
-        <span className="step-node-name">{nodeName(node, t)}</span>
+        <span className="step-node-name">{useCardName(node)}</span>
         {summary && <span className="step-node-summary">{summary}</span>}
       </span>
       {node.frozen && decorativeIcon(Lock, "size-3.5 self-start text-muted")}
@@ -119,7 +126,7 @@ export const ContainerNode = memo(function ContainerNode({ data, selected }: Nod
     >
       <div className="container-node-header" title={issue?.message}>
         <NodeIcon componentKey={node.componentKey} />
-        <span className="truncate">{nodeName(node, t)}</span>
+        <span className="truncate">{useCardName(node)}</span>
         {node.frozen && decorativeIcon(Lock, "size-3.5 text-muted")}
         {issue && decorativeIcon(CircleAlert, "size-3.5 text-warning-ink")}
         {isStep && <NodeRunMark nodeId={node.id} />}

@@ -1,6 +1,7 @@
 import { calledOrchestration } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationTemplateGraph } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { nodeCardName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import X from "lucide-react/icons/x";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
@@ -11,7 +12,7 @@ import { useLocale, useTranslate } from "../../../i18n/useTranslate.ts";
 import { useOrchestrationsScreen } from "../../context.ts";
 import { fitFlowPreviewViewport } from "../../layout/previewFrame.ts";
 import { useEditor } from "../context.ts";
-import { nodeName, orchestrationConnectionLabel } from "../validation/labels.ts";
+import { orchestrationConnectionLabel } from "../validation/labels.ts";
 import { edgePath } from "./edgePath.ts";
 import { defaultNodeSize, NODE_WIDTH } from "./geometry.ts";
 import { NodeIcon } from "./icons.tsx";
@@ -77,7 +78,7 @@ function PreviewGraph({
                 <NodeIcon componentKey={node.componentKey} />
               </span>
               <span className="min-w-0 grow">
-                <span className="step-node-name">{nodeName(node, t)}</span>
+                <span className="step-node-name">{nodeCardName(node, nodes, t)}</span>
                 <span className="step-node-summary">{nodeSummary(node)}</span>
               </span>
               <SubflowToggle node={node} path={[...path, node.id]} ancestors={ancestors} graph={graph} />

@@ -261,7 +261,7 @@ export function toFlowEdges(
     const isWhole = source === edge.sourceNodeId && target === edge.targetNodeId;
     const route = isWhole ? ownValue(routes, edge.id) : undefined;
     const [one, other] = [byId.get(edge.sourceNodeId), byId.get(edge.targetNodeId)];
-    const ariaLabel = t && one && other && connectionName(one, controlPort, other, t);
+    const ariaLabel = t && one && other && connectionName(one, controlPort, other, definition.nodes, t);
     const before = known.get(edge.id);
     const isSame =
       before?.data?.edge === edge &&

@@ -1,34 +1,18 @@
 import { findComponentSchema } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { effectiveConfiguration } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { settingAddress, settingText } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-
-const MAX_LENGTH = 120;
-
-/** References as the name of what they refer to. */
-const readable = (text: string) =>
-  text.replace(/\{\{\s*([^{}]*?)\s*\}\}/g, (_whole, path: string) => `{${path.split(".").at(-1) ?? ""}}`);
-
-const textOf = (value: unknown): string => {
-  if (isFilledText(value)) return readable(value.trim()).slice(0, MAX_LENGTH);
-  return typeof value === "number" ? String(value) : "";
-};
 
 const names = (value: unknown, ...keys: string[]) =>
   Array.isArray(value)
     ? value
         .map((item) =>
-          isString(item) ? item : keys.map((key) => textOf(isRecord(item) && item[key])).find(Boolean),
+          isString(item) ? item : keys.map((key) => settingText(isRecord(item) && item[key])).find(Boolean),
         )
         .filter(Boolean)
         .join("、")
     : "";
-
-/** Host and path, without what may be secret. */
-const address = (value: unknown): string =>
-  textOf(value)
-    .replace(/^[a-z][a-z\d+.-]*:\/\/(?:[^/?#]*@)?/i, "")
-    .replace(/[?#].*$|\/$/, "");
 
 const OPERATORS = new Map<string, string>([
   ["eq", "="],
@@ -44,9 +28,9 @@ const OPERATORS = new Map<string, string>([
 ]);
 
 const rule = (value: unknown): string =>
-  isRecord(value) && textOf(value["field"])
+  isRecord(value) && settingText(value["field"])
     ? [value["field"], OPERATORS.get(String(value["operator"])) ?? value["operator"], value["value"]]
-        .map(textOf)
+        .map(settingText)
         .filter(Boolean)
         .join(" ")
     : "";
@@ -55,14 +39,14 @@ const rule = (value: unknown): string =>
 const summaries = new Map<string, (configuration: ValueRecord) => string>([
   [
     "native.http-request",
-    ({ method, url }) => (isFilledText(url) ? `${textOf(method)} ${address(url)}` : ""),
+    ({ method, url }) => (isFilledText(url) ? `${settingText(method)} ${settingAddress(url)}` : ""),
   ],
   [
     "native.condition",
     ({ conditionMode, conditions, expression, routingMode, branches }) => {
       if (routingMode === "branches") return names(branches, "name");
       return conditionMode === "expression"
-        ? textOf(expression)
+        ? settingText(expression)
         : rule(Array.isArray(conditions) ? conditions[0] : undefined);
     },
   ],
@@ -70,11 +54,11 @@ const summaries = new Map<string, (configuration: ValueRecord) => string>([
   [
     "native.output",
     ({ template, output_variables: variables, outputMode }) =>
-      outputMode === "json" ? names(variables, "name") : textOf(template),
+      outputMode === "json" ? names(variables, "name") : settingText(template),
   ],
-  ["native.sql-database", ({ query }) => textOf(query)],
+  ["native.sql-database", ({ query }) => settingText(query)],
   ["native.mcp-tools", ({ tools }) => names(tools, "name")],
-  ["native.web-crawler", ({ url }) => address(url)],
+  ["native.web-crawler", ({ url }) => settingAddress(url)],
 ]);
 
 const cache = new WeakMap<object, string>();
@@ -90,7 +74,7 @@ export function nodeSummary({
   const fields = Object.entries(findComponentSchema(componentKey)?.fields ?? {});
   const mandatory = fields.find(([, field]) => field.mandatory !== undefined);
   const summary =
-    summaries.get(componentKey)?.(effective) ?? (mandatory ? textOf(effective[mandatory[0]]) : "");
+    summaries.get(componentKey)?.(effective) ?? (mandatory ? settingText(effective[mandatory[0]]) : "");
   cache.set(config, summary);
   return summary;
 }

@@ -3,6 +3,7 @@ import type {
   OrchestrationEdge,
   OrchestrationNode,
 } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import Plus from "lucide-react/icons/plus";
 import Unlink from "lucide-react/icons/unlink";
@@ -15,7 +16,7 @@ import { nodeSummary } from "../canvas/nodeSummary.ts";
 import { connectionsFrom } from "../connections.ts";
 import { useEditor } from "../context.ts";
 import { draftEdge } from "../edits.ts";
-import { nodeName, orchestrationConnectionLabel } from "../validation/labels.ts";
+import { orchestrationConnectionLabel } from "../validation/labels.ts";
 
 interface ConnectionsProps {
   readonly graph: OrchestrationDefinition;
@@ -40,7 +41,7 @@ function ConnectButton({ graph, node }: Omit<ConnectionsProps, "disabled">) {
           ? [
               {
                 value: String(index),
-                label: nodeName(target, t),
+                label: nodeName(target, graph.nodes, t),
                 description: nodeSummary(target),
                 ...(group !== undefined && { group }),
               },
@@ -68,7 +69,7 @@ export function Connections({ graph, node, disabled }: ConnectionsProps) {
   const [isOpen, setOpen] = useState(false);
   const nameOf = (nodeId: string) => {
     const other = graph.nodes.find(({ id }) => id === nodeId);
-    return other ? nodeName(other, t) : "";
+    return other ? nodeName(other, graph.nodes, t) : "";
   };
   const before = graph.edges.filter((edge) => edge.targetNodeId === node.id);
   const next = graph.edges.filter((edge) => edge.sourceNodeId === node.id);

@@ -1,3 +1,4 @@
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import CircleAlert from "lucide-react/icons/circle-alert";
 import CircleCheck from "lucide-react/icons/circle-check";
 import Info from "lucide-react/icons/info";
@@ -6,7 +7,6 @@ import { decorativeIcon } from "../../../components/icon.tsx";
 import { useStore } from "../../../data/store.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { useEditor } from "../context.ts";
-import { nodeName } from "../validation/labels.ts";
 
 /** Everything that keeps the graph from being published, and what its author should know. */
 export function ProblemsPanel({ onShow }: { readonly onShow: (nodeIds: readonly string[]) => void }) {
@@ -32,7 +32,11 @@ export function ProblemsPanel({ onShow }: { readonly onShow: (nodeIds: readonly 
                 ? decorativeIcon(CircleAlert, "mt-0.75 text-warning-ink")
                 : decorativeIcon(Info, "mt-0.75 text-muted")}
               <span className="min-w-0">
-                {node && <span className="block truncate font-medium">{nodeName(node, t)}</span>}
+                {node && (
+                  <span className="block truncate font-medium">
+                    {nodeName(node, session.definition.nodes, t)}
+                  </span>
+                )}
                 <span className="text-sm text-muted">{message}</span>
               </span>
             </button>

@@ -1,14 +1,12 @@
-import { nodeLabel } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { componentDescriptionKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
 import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization/translator.ts";
 
 type LabelledNode = Pick<OrchestrationNode, "componentKey" | "config">;
-
-export const nodeName = nodeLabel;
 
 export function orchestrationComponentDescription(componentKey: string, t?: Translate): string {
   const component = findComponent(componentKey);
@@ -41,16 +39,17 @@ export function orchestrationConnectionLabel(
 
 /** Names an edge by what it connects. */
 export function connectionName(
-  source: LabelledNode,
+  source: OrchestrationNode,
   sourcePort: string,
-  target: LabelledNode,
+  target: OrchestrationNode,
+  nodes: readonly OrchestrationNode[],
   t: Translate,
 ): string {
   const way = orchestrationConnectionLabel(source, sourcePort, t);
-  const from = nodeName(source, t);
+  const from = nodeName(source, nodes, t);
   return t("orchestration.connections.name", {
     source: way === undefined ? from : `${from} · ${way}`,
-    target: nodeName(target, t),
+    target: nodeName(target, nodes, t),
   });
 }
 

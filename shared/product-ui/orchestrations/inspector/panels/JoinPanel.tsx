@@ -2,7 +2,7 @@ import { planJoinRepair, type JoinRepairItem } from "@corvane/client-sdk/orchest
 import { outputName } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
-import { nodeDisplayName } from "@corvane/client-sdk/orchestrations/variables/options.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import type { Translate } from "@corvane/localization/translator.ts";
 import { useState } from "react";
 import { Button } from "../../../components/buttons/Button.tsx";
@@ -49,7 +49,7 @@ function JoinRepair() {
           return (
             <li key={edgeId} className="grid gap-1">
               <span className="flex items-center justify-between gap-2">
-                <span className="truncate">{source && nodeDisplayName(source, t)}</span>
+                <span className="truncate">{source && nodeName(source, graph.nodes, t)}</span>
                 <JoinRepairStatusLabel status={status} />
               </span>
               {ports.length > 1 && (

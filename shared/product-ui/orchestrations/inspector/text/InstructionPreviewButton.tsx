@@ -1,7 +1,8 @@
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { canonicalVariableReference } from "@corvane/client-sdk/orchestrations/variables/labels.ts";
-import { describeVariable, nodeDisplayName } from "@corvane/client-sdk/orchestrations/variables/options.ts";
+import { describeVariable } from "@corvane/client-sdk/orchestrations/variables/options.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import Eye from "lucide-react/icons/eye";
 import { useState } from "react";
 import { CopyButton } from "../../../components/buttons/CopyButton.tsx";
@@ -41,7 +42,7 @@ function contextOf(
     references: Object.fromEntries(references),
     ...(worker && { workerId: worker }),
     // A text that says what it needs is given nothing else.
-    ...(sourceNode && references.length === 0 && { input: nodeDisplayName(sourceNode, t) }),
+    ...(sourceNode && references.length === 0 && { input: nodeName(sourceNode, nodes, t) }),
     ...(hasSchema && isRecord(schema) && { resultSchema: schema }),
   };
 }
