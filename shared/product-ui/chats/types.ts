@@ -30,6 +30,7 @@ export interface SharedTask {
 /** What the messages of a chat need of the application around them. Keep it stable. */
 export interface ChatScope {
   readonly viewerId: string;
+  readonly workspaceId: string;
   readonly avatarHref: (fileId: string) => string;
   /** For pictures in the conversation. */
   readonly inlineHref: (file: RoomAttachment) => string;

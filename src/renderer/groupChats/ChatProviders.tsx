@@ -57,6 +57,7 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
   const scope = useMemo<ChatScope>(
     () => ({
       viewerId: actorId,
+      workspaceId,
       avatarHref,
       inlineHref: ({ id }) => inlineContentUrl(workspaceId, id),
       downloadHref: ({ id, fileName }) => downloadContentUrl(workspaceId, id, fileName),

@@ -25,7 +25,7 @@ const CARD =
 
 export function TaskCard({ taskId }: { readonly taskId: string }) {
   const [t, format] = [useTranslate(), useFormat()];
-  const { loadTask, openTask, decideTask } = useChatScope();
+  const { loadTask, openTask, decideTask, viewerId, workspaceId } = useChatScope();
   const task = useQuery({ key: ["chats", "task", taskId], load: () => loadTask(taskId), staleMs: 30_000 });
   if (task.error !== undefined && !task.data) {
     return (
@@ -59,6 +59,7 @@ export function TaskCard({ taskId }: { readonly taskId: string }) {
       {decision && (
         <div className="mt-1 max-w-100">
           <HumanDecisionCard
+            draftOf={{ viewerId, workspaceId, workItemId: taskId }}
             canDecide
             decision={decision}
             onDecide={async (choice, comment) => {

@@ -7,22 +7,23 @@ import { useTextDraft } from "../../data/drafts.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
-import { itemDraftKey } from "./drafts.ts";
-import { useDetailScope } from "./scope.ts";
+import { itemDraftKey, type ItemDraftScope } from "./drafts.ts";
 
 interface HumanDecisionCardProps {
+  readonly draftOf: ItemDraftScope;
   readonly decision: WorkItemHumanDecision;
   readonly canDecide: boolean;
   readonly onDecide: (decision: HumanDecision, comment: string) => Promise<unknown>;
 }
 
 export function HumanDecisionCard({
+  draftOf,
   decision: { status, prompt, comment },
   canDecide,
   onDecide,
 }: HumanDecisionCardProps) {
   const t = useTranslate();
-  const [text = "", setText] = useTextDraft(itemDraftKey(useDetailScope(), "decision"));
+  const [text = "", setText] = useTextDraft(itemDraftKey(draftOf, "decision"));
   const decide = useMutation((decision: HumanDecision) => onDecide(decision, text), {
     onSuccess: () => setText(undefined),
   });

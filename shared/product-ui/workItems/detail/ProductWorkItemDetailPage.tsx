@@ -180,6 +180,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
               <WaitingRuns />
               {item.humanDecision && (
                 <HumanDecisionCard
+                  draftOf={scope}
                   decision={item.humanDecision}
                   canDecide={allowedActions.includes("DECIDE")}
                   onDecide={async (decision, comment) =>
@@ -187,7 +188,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
                   }
                 />
               )}
-              {asksViewer && <TaskQuestionCard onAnswer={ports.answerTask} />}
+              {asksViewer && <TaskQuestionCard draftOf={scope} onAnswer={ports.answerTask} />}
               {props.preparation}
               <EditableText
                 {...text}

@@ -4,19 +4,20 @@ import { Textarea } from "../../components/forms/Input.tsx";
 import { useTextDraft } from "../../data/drafts.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { itemDraftKey } from "./drafts.ts";
-import { useDetailScope } from "./scope.ts";
+import { itemDraftKey, type ItemDraftScope } from "./drafts.ts";
 
 const MAX_ANSWER = 5000;
 
 /** An orchestration waits for the assignee's answer, which also completes the item. */
 export function TaskQuestionCard({
+  draftOf,
   onAnswer,
 }: {
+  readonly draftOf: ItemDraftScope;
   readonly onAnswer: (response: string) => Promise<unknown>;
 }) {
   const t = useTranslate();
-  const [text = "", setText] = useTextDraft(itemDraftKey(useDetailScope(), "answer"));
+  const [text = "", setText] = useTextDraft(itemDraftKey(draftOf, "answer"));
   const answer = useMutation(() => onAnswer(text.trim()), {
     errors: { fallback: "work.humanRequest.submitFailed" },
     successMessage: t("work.humanRequest.submitted"),

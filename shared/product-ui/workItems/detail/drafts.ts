@@ -6,12 +6,13 @@ import { moveDrafts, readDraft, useDraft, writeDraft } from "../../data/drafts.t
 import type { AttachedFile } from "./ports.ts";
 import { useDetailScope, type DetailScope } from "./scope.ts";
 
-type Scope = Pick<DetailScope, "viewerId" | "workspaceId" | "workItemId">;
+/** Whose draft it is, and of which item: both are also answered where there is no page of the item. */
+export type ItemDraftScope = Pick<DetailScope, "viewerId" | "workspaceId" | "workItemId">;
 
-export const itemDraftKey = ({ viewerId, workspaceId, workItemId }: Scope, name: string): string =>
+export const itemDraftKey = ({ viewerId, workspaceId, workItemId }: ItemDraftScope, name: string): string =>
   `work-item:${viewerId}:${workspaceId}:${workItemId}:${name}`;
 
-export const keepEarlierDrafts = (scope: Scope): void =>
+export const keepEarlierDrafts = (scope: ItemDraftScope): void =>
   moveDrafts(`work-item:${scope.viewerId}:${scope.workItemId}:`, itemDraftKey(scope, ""));
 
 const commentDraftSchema = z.object({
@@ -30,11 +31,11 @@ export type CommentDraft = z.infer<typeof commentDraftSchema>;
 const replyName = (commentId: string) => `reply:${commentId}`;
 const editName = (commentId: string) => `edit:${commentId}`;
 
-const hasDraft = (scope: Scope, name: string) =>
+const hasDraft = (scope: ItemDraftScope, name: string) =>
   readDraft(itemDraftKey(scope, name), commentDraftSchema) !== undefined;
 
-export const hasReplyDraft = (scope: Scope, { id }: WorkComment) => hasDraft(scope, replyName(id));
-export const hasEditDraft = (scope: Scope, { id }: WorkComment) => hasDraft(scope, editName(id));
+export const hasReplyDraft = (scope: ItemDraftScope, { id }: WorkComment) => hasDraft(scope, replyName(id));
+export const hasEditDraft = (scope: ItemDraftScope, { id }: WorkComment) => hasDraft(scope, editName(id));
 
 /** The draft of a new comment, of a reply or of an edit. */
 export function useCommentDraft(parent: WorkComment | undefined, edited: WorkComment | undefined) {

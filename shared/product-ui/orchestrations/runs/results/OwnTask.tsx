@@ -9,7 +9,8 @@ const CLOSED = ["DONE", "CANCELLED"];
 
 /** What a run wants of the viewer, to be decided or answered where the run is shown. */
 export function OwnTask({ taskId }: { readonly taskId: string }) {
-  const { tasks, api } = useOrchestrationsScreen();
+  const { tasks, api, actorId, workspaceId } = useOrchestrationsScreen();
+  const draftOf = { viewerId: actorId, workspaceId, workItemId: taskId };
   const task = useQuery({
     key: ["orchestrationRuns", "task", taskId],
     load: () => tasks.get(taskId),
@@ -20,6 +21,7 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
       {({ version, status, description = "", humanDecision, allowedActions }) =>
         humanDecision ? (
           <HumanDecisionCard
+            draftOf={draftOf}
             decision={humanDecision}
             canDecide={allowedActions.includes("DECIDE")}
             // Somebody else may have changed the item: then the card shows how it stands now.
@@ -32,6 +34,7 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
             <>
               <AgentMarkdown readOnly text={description} className="mb-2 [&_p]:whitespace-pre-line" />
               <TaskQuestionCard
+                draftOf={draftOf}
                 onAnswer={(response) => api.answerTask(taskId, response).finally(task.refetch)}
               />
             </>
