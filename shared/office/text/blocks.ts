@@ -50,7 +50,8 @@ export const noteMark = (kind: string, id: string | undefined): string => `[^${k
 const valueOf = (tag: XmlTag) => attributesOf(tag).get("w:val");
 
 export function markdownTable(rows: readonly (readonly string[])[]): string {
-  const width = Math.max(...rows.map(({ length }) => length));
+  // A sheet has more rows than a call can have arguments.
+  const width = rows.reduce((most, { length }) => Math.max(most, length), 0);
   const line = (cells: readonly string[]) =>
     `| ${Array.from({ length: width }, (_, at) => (cells[at] ?? "").replaceAll("|", "\\|")).join(" | ")} |`;
   const [header = [], ...rest] = rows;

@@ -163,6 +163,19 @@ test.each([true, false])(
   },
 );
 
+test("a PDF's text keeps its lines and columns, and its signs mean nothing", async () => {
+  const pdf = { ...document("d1", "Prices"), kind: "document" as const, mediaType: "application/pdf" };
+  const { bridge } = knowledge({
+    "documents/d1": () => pdf,
+    "office/documents/d1/config": () => new Promise(() => undefined),
+    "documents/d1/passages": passages("* Valid\n* from May\nName    Price\nTea        45"),
+  });
+  await show(fakeShell().at("/knowledge/documents/d1", <DesktopKnowledgeCenterPage />), { bridge });
+  const text = await screen.findByText(/from May/);
+  expect(text.textContent).toBe("* Valid\n* from May");
+  expect(text.nextElementSibling?.textContent).toBe("Name    Price\nTea        45");
+});
+
 test("what is typed during a save stays, on the version that the save has made", async () => {
   const opened = document("d1", "Terms");
   const sent: unknown[] = [];

@@ -3,6 +3,7 @@ import type { KnowledgePassage } from "@corvane/client-sdk/agents/knowledge.ts";
 /** Below the limit of an edited chunk, so that there is room to add to it. */
 const TARGET_LENGTH = 1000;
 const MAX_HEADING_LENGTH = 200;
+const MAX_HEAD_LENGTH = TARGET_LENGTH / 2;
 
 /** From the best place to cut to the worst. */
 const BREAKS = [/\n\n/g, /\n/g, /[。！？；]|[.!?;]\s/g, /[，、]|\s/g];
@@ -15,11 +16,45 @@ function cutPosition(window: string): number {
   return /[\ud800-\udbff]$/.test(window) ? window.length - 1 : window.length;
 }
 
+interface Table {
+  readonly start: number;
+  /** Where its rows begin, below its head. */
+  readonly body: number;
+  readonly end: number;
+}
+
+const TABLE = /^\|.*\n\|(?: *:?-{3,}:? *\|)+ *\n(?:\|.*(?:\n|$))*/gm;
+
+const tablesIn = (text: string): readonly Table[] =>
+  Array.from(text.matchAll(TABLE), ({ 0: table, index: start }) => ({
+    start,
+    body: start + table.indexOf("\n", table.indexOf("\n") + 1) + 1,
+    end: start + table.length,
+  }));
+
+/** A table that is cut gets its head again, without which nobody could tell what its numbers are. */
 function* pieces(text: string): Generator<string> {
-  for (let start = 0; start < text.length;) {
-    const window = text.slice(start, start + TARGET_LENGTH);
-    const length = start + TARGET_LENGTH >= text.length ? window.length : cutPosition(window);
-    yield window.slice(0, length).trim();
+  const tables = tablesIn(text);
+  for (let start = 0, next = 0; start < text.length;) {
+    while ((tables[next]?.end ?? Infinity) <= start) next += 1;
+    const table = tables[next];
+    const isInBody = table !== undefined && start >= table.body;
+    const isAtRow = isInBody && text[start - 1] === "\n";
+    const head = isAtRow ? text.slice(table.start, table.body) : "";
+    const shownHead = head.length <= MAX_HEAD_LENGTH ? head : "";
+    // The rest of a row that was too long stands by itself.
+    const rowEnd = isInBody && !isAtRow ? text.indexOf("\n", start) + 1 || text.length : text.length;
+    const end = Math.min(rowEnd, start + TARGET_LENGTH - shownHead.length);
+    const window = text.slice(start, end);
+    let length = end === rowEnd ? window.length : cutPosition(window);
+    const cut = start + length;
+    let last = next;
+    while ((tables[last + 1]?.start ?? Infinity) < cut) last += 1;
+    const { start: tableStart, body } = tables[last] ?? { start: Infinity, body: 0 };
+    // Nor does a head stand without its rows.
+    if (start < tableStart && tableStart < cut && cut <= body && cut < text.length)
+      length = tableStart - start;
+    yield shownHead + window.slice(0, length).trim();
     start += length;
   }
 }

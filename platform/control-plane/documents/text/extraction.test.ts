@@ -104,6 +104,46 @@ test("a Chinese word is found where a line ends within it", () => {
   ]);
 });
 
+test("a divided word is found whole, and by its parts", () => {
+  const text = "A manu-\nfacturer of long-\nterm tools, in Auf\u00ADtrags\u00ADbestätigung";
+  expect(indexTerms(text)).toEqual(
+    expect.arrayContaining(
+      queryTerms("manufacturer long term Auftragsbestätigung Auf\u00ADtragsbestätigung"),
+    ),
+  );
+  const found = (query: string) =>
+    markTerms(text, queryTerms(query)).flatMap((piece) => (piece.matched ? piece.text : []));
+  expect(found("manufacturer")).toEqual(["manu-\nfacturer"]);
+  expect(found("term")).toEqual(["term"]);
+});
+
+test("each part of a long table names its columns", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Prices");
+  sheet.getCell("B1").value = "Valid from May";
+  const rows = Array.from({ length: 400 }, (_, at) => [`K-${String(at + 1).padStart(4, "0")}`, at, "a | b"]);
+  for (const [row, cells] of [["编号", "单价", "Notes"], ...rows].entries())
+    for (const [at, value] of cells.entries()) sheet.getCell(row + 3, 2 + 2 * at).value = value;
+  const bytes = new Uint8Array(await workbook.xlsx.writeBuffer());
+  const chunks = splitIntoChunks(await extractText(bytes, KNOWLEDGE_FILE_TYPES.get("xlsx") ?? ""));
+  const head = "| 编号 | 单价 | Notes |\n| --- | --- | --- |\n";
+  expect(chunks[0]?.content.startsWith(`Valid from May\n\n${head}| K-0001 | 0 | a \\| b |`)).toBe(true);
+  expect(chunks.slice(1).every(({ content }) => content.startsWith(`${head}| K-`))).toBe(true);
+  const written = chunks.flatMap(({ content }) => content.match(/K-\d+/g));
+  expect(written).toEqual(rows.map(([name]) => name));
+  expect(Math.max(...chunks.map(({ content }) => content.length))).toBeLessThanOrEqual(1000);
+});
+
+test("a table's head stays with its rows, and a row that is too long with nothing else", () => {
+  const head = "| A | B |\n| --- | --- |\n";
+  const long = `| 1 | ${"word ".repeat(400)}|`;
+  const text = `${"x".repeat(980)}\n\n${head}${long}\n| 2 | two |`;
+  const contents = splitIntoChunks(text).map(({ content }) => content);
+  expect(contents[1]?.startsWith(`${head}| 1 |`)).toBe(true);
+  expect(contents.at(-1)).toBe(`${head}| 2 | two |`);
+  expect(contents.slice(2, -1).join(" ")).not.toContain("| A |");
+});
+
 test("a long section is cut at sentences and loses nothing", () => {
   const text = "这是一句用来测试切分的话。".repeat(400);
   const contents = splitIntoChunks(text).map(({ content }) => content);

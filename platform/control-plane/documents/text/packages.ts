@@ -3,29 +3,41 @@ import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { htmlToText } from "@corvane/office/text/html.ts";
 import { openParts } from "@corvane/office/text/parts.ts";
 import { readSlides } from "@corvane/office/text/presentation.ts";
-import { readWorkbook } from "@corvane/office/text/workbook.ts";
+import { markdownTable } from "@corvane/office/text/blocks.ts";
+import { readWorkbook, type TextCell, type TextRow } from "@corvane/office/text/workbook.ts";
 import { decodeHTML } from "entities";
 import { attributeOf, decodeText, elementsOf } from "./markup.ts";
 
 /** The formats that are ZIP archives of XML, as Markdown. */
 
-/** Beyond this, cells that stand far apart are not worth the blanks between them. */
+/** A table with more empty cells than this beside each full one is none. */
 const MAX_GAP = 64;
 
-/** Rows in which each value keeps its column. */
+/** Rows from the first with several cells on, as one table. */
+function sheetTable(rows: readonly TextRow[]): string {
+  const textOf = ({ text, formula = "" }: TextCell) => (text || formula).replace(/\s*\n\s*/g, " ");
+  const used = new Set(rows.flatMap(({ cells }) => cells.map(({ column }) => column)));
+  const places = new Map([...used].toSorted((one, other) => one - other).map((column, at) => [column, at]));
+  const count = rows.reduce((sum, { cells }) => sum + cells.length, 0);
+  if (rows.length * places.size > count * MAX_GAP)
+    return rows.map(({ cells }) => cells.map(textOf).join(" | ")).join("\n");
+  const texts = rows.map(({ cells }) => {
+    const row = Array<string>((places.get(cells.at(-1)?.column ?? 0) ?? 0) + 1).fill("");
+    for (const cell of cells) row[places.get(cell.column) ?? 0] = textOf(cell);
+    return row;
+  });
+  return markdownTable(texts);
+}
+
 export function readWorkbookText(bytes: Uint8Array): string {
   const sheets: string[] = [];
   for (const { name, rows } of readWorkbook(bytes)) {
-    const lines = [`# ${name}`];
-    for (const { cells } of rows) {
-      let [line, last] = ["", 1];
-      for (const { column, text, formula = "" } of cells) {
-        line += " | ".repeat(Math.min(MAX_GAP, column - last)) + (text || formula);
-        last = column;
-      }
-      lines.push(line);
-    }
-    sheets.push(lines.join("\n"));
+    const all = [...rows];
+    const first = all.findIndex(({ cells }) => cells.length > 1);
+    const above = first === -1 ? all : all.slice(0, first);
+    const lines = above.flatMap(({ cells }) => cells.map(({ text, formula = "" }) => text || formula));
+    sheets.push([`# ${name}`, ...lines].join("\n"));
+    if (first !== -1) sheets.push(sheetTable(all.slice(first)));
   }
   return sheets.join("\n\n");
 }

@@ -2,8 +2,12 @@
 const WIDE = String.raw`\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}ー`;
 /** Their words have no blank or hyphen where a line ends within them. */
 const LINE_END = String.raw`[^\S\n]*\n[^\S\n]*`;
+const LETTERS = String.raw`[[\p{L}\p{M}\p{N}]--[${WIDE}]]+`;
+/** Where other words are divided: at a hyphen that ends a line, or one that shows only there. */
+const DIVISION = String.raw`(?:\u00AD(?:${LINE_END})?|[\-\u2010]${LINE_END})`;
+const DIVISIONS = new RegExp(DIVISION, "gv");
 const RUNS = new RegExp(
-  String.raw`([${WIDE}]+(?:${LINE_END}[${WIDE}]+)*)|[[\p{L}\p{M}\p{N}]--[${WIDE}]]+`,
+  String.raw`([${WIDE}]+(?:${LINE_END}[${WIDE}]+)*)|${LETTERS}(?:${DIVISION}${LETTERS})*`,
   "gv",
 );
 
@@ -19,7 +23,12 @@ const stem = (word: string) =>
 
 function termsOf(text: string, isQuery: boolean): string[] {
   return [...text.normalize("NFKC").toLowerCase().matchAll(RUNS)].flatMap(([run, wide]) => {
-    if (wide === undefined) return isQuery && STOP_WORDS.has(run) ? [] : [stem(run)];
+    if (wide === undefined) {
+      const word = run.replace(DIVISIONS, "");
+      if (isQuery) return STOP_WORDS.has(word) ? [] : [stem(word)];
+      // The hyphen may also be the word's own, as in "long-term".
+      return word === run ? [stem(run)] : [word, ...run.split(DIVISIONS)].map(stem);
+    }
     const characters = Array.from(wide.replace(/\s+/g, ""));
     const pairs = characters.slice(1).map((character, index) => `${characters[index]}${character}`);
     if (isQuery) return pairs.length > 0 ? pairs : characters;
@@ -30,6 +39,9 @@ function termsOf(text: string, isQuery: boolean): string[] {
 export const indexTerms = (text: string): string[] => termsOf(text, false);
 
 export const queryTerms = (query: string): string[] => [...new Set(termsOf(query, true))];
+
+const PARTS = new RegExp(LETTERS, "gv");
+const wordKey = (word: string) => stem(word.normalize("NFKC").toLowerCase());
 
 /** The text in pieces, with those that a search for the terms has found. */
 export function markTerms(text: string, terms: readonly string[]): { text: string; matched: boolean }[] {
@@ -43,7 +55,9 @@ export function markTerms(text: string, terms: readonly string[]): { text: strin
   };
   for (const { 0: run, 1: wide, index } of text.matchAll(RUNS)) {
     if (wide === undefined) {
-      if (wanted.has(stem(run.normalize("NFKC").toLowerCase()))) add(index, index + run.length);
+      const hasWhole = wanted.has(wordKey(run.replace(DIVISIONS, "")));
+      for (const { 0: part, index: offset } of hasWhole ? [{ 0: run, index: 0 }] : run.matchAll(PARTS))
+        if (hasWhole || wanted.has(wordKey(part))) add(index + offset, index + offset + part.length);
       continue;
     }
     let before = { start: 0, character: "" };

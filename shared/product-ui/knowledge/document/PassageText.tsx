@@ -28,15 +28,41 @@ export const TextSkeleton = () => (
   </div>
 );
 
-/** The headings above a passage that the passage before it doesn't stand under. */
-function newHeadings(path: readonly string[], before: readonly string[] = []): string {
+/** The headings above a passage that the passage before it doesn't stand under, with their levels from 0. */
+const newHeadings = (path: readonly string[], before: readonly string[] = []) => {
   const first = path.findIndex((heading, index) => heading !== before[index]);
-  if (first === -1) return "";
-  return path
-    .slice(first)
-    .map((heading, index) => `${"#".repeat(Math.min(6, first + index + 1))} ${heading}\n\n`)
-    .join("");
+  return first === -1 ? [] : path.slice(first).map((heading, index) => ({ heading, level: first + index }));
+};
+
+const markdownHeadings = (headings: ReturnType<typeof newHeadings>) =>
+  headings.map(({ heading, level }) => `${"#".repeat(Math.min(6, level + 1))} ${heading}\n\n`).join("");
+
+interface Lines {
+  text: string;
+  readonly isTable: boolean;
 }
+
+/** The lines of a PDF's page, of which those with gaps are a table's rows. */
+function linesOf(page: string): readonly Lines[] {
+  const parts: Lines[] = [];
+  for (const line of page.split("\n")) {
+    const [last, isTable] = [parts.at(-1), /\S {2,}\S/.test(line)];
+    if (last && (last.isTable === isTable || line === "")) last.text += `\n${line}`;
+    else parts.push({ text: line, isTable });
+  }
+  return parts;
+}
+
+/** Text that stands as it was set, and that no sign in it makes anything else of. */
+const PageText = ({ headings, text }: { readonly headings: readonly string[]; readonly text: string }) =>
+  linesOf([...headings, text].join("\n")).map((part, index) => (
+    <p
+      key={index}
+      className={part.isTable ? "overflow-x-auto font-mono text-sm whitespace-pre" : "whitespace-pre-wrap"}
+    >
+      {part.text}
+    </p>
+  ));
 
 function PlayFromHere({ startMs, endMs = Infinity, playback }: TimedPassageProps) {
   const t = useTranslate();
@@ -109,6 +135,7 @@ export function PassageText({
   const render = (shown: KnowledgePassageRecord, before: KnowledgePassageRecord | undefined) => {
     const { ordinal, headingPath, content, startMs, endMs } = shown;
     const isFound = ordinal === passage;
+    const headings = newHeadings(headingPath, before?.headingPath);
     return (
       <section
         key={ordinal}
@@ -116,7 +143,11 @@ export function PassageText({
         className={cn("scroll-mt-4 border-l-2 border-transparent pl-4", isFound && "border-accent-ink")}
       >
         {playback && startMs !== undefined && <PlayFromHere {...{ startMs, endMs, playback }} />}
-        <AgentMarkdown text={newHeadings(headingPath, before?.headingPath) + content} />
+        {document.mediaType === "application/pdf" ? (
+          <PageText headings={headings.map(({ heading }) => heading)} text={content} />
+        ) : (
+          <AgentMarkdown text={markdownHeadings(headings) + content} />
+        )}
       </section>
     );
   };
