@@ -5,6 +5,7 @@ import { loadAgentExecutionSnapshotWithClient } from "@corvane/client-sdk/execut
 import { WORKER_COMMAND } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { listHumanRequests } from "../platform/control-plane/executions/humanRequests.ts";
 import { contentPath } from "../platform/control-plane/files/contentStore.ts";
 import { storeFile } from "../platform/control-plane/files/fileStore.ts";
 import { temporaryFolder } from "../src/host/testing/temporaryFolder.ts";
@@ -88,6 +89,35 @@ journey("an execution reads its input, asks its requester, and delivers what it 
     `TOOL_CALL TOOL_RESULT HUMAN_REQUEST HUMAN_RESOLVED ${approved.join(" ")} ${approved.join(" ")} TEXT TOOL_CALL TOOL_RESULT FINAL_RESPONSE`,
   );
 });
+
+journey(
+  "at the end of its time without a model, a task asks to go on at a click, and what nobody watches fails with the cause",
+  async ({ app }) => {
+    const away: Reply = (response) => response.writeHead(503).end("{}");
+    using _provider = await provide(app, [away, away]);
+    const { enqueue, untilState } = await openExecutions(app);
+    const timeoutMs = 31_000;
+    const { failureSafeMessage } = await untilState(
+      enqueue("Count", { timeoutMs, isUnwatched: true }),
+      "FAILED",
+    );
+    expect(failureSafeMessage).toContain("(MODEL_OVERLOADED: HTTP 503");
+
+    const id = enqueue("Count", { timeoutMs });
+    await untilState(id, "AWAITING_INTERVENTION");
+    const [{ requestId, questions } = { requestId: "", questions: [] }] = listHumanRequests(app.plane, id);
+    const [option] = questions[0]?.options ?? [];
+    expect(questions).toMatchObject([{ options: [{}] }]);
+    const answer = { response: option?.value ?? "" };
+    await app.client.resolveExecutionHumanRequestV1(
+      app.workspace.tenantId,
+      requestId,
+      answer,
+      app.accessToken(),
+    );
+    await untilState(id, "SUCCEEDED");
+  },
+);
 
 journey(
   "a pause keeps the session, a dead worker's execution starts over, and a cancel ends the agent",
