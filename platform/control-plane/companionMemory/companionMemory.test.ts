@@ -105,12 +105,42 @@ test("without a model, the companion learns and forgets what it is asked to, als
   });
   expect(parseMemoryLibraryPage(page)).toMatchObject({ total: 1, memoryVersion: 1 });
 
-  await learn(3, "忘掉周报");
+  await learn(3, "忘掉你知道的关于周报的一切");
   await member.ask({ operation: "set-learning", enabled: false, version: 0 });
   await learn(4, "Remember that I like trains");
-  await learn(5, "Forget it");
+  await learn(5, "Forget the trains");
   const state = () => member.ask({ operation: "state", locale: "zh-CN" });
   expect(await state()).toMatchObject({ learningEnabled: false, version: 1, profile: "I like trains" });
-  await learn(6, "Forget about the trains");
+  await learn(6, "Forget what you know about the trains");
   expect(await state()).toMatchObject({ dreamingProfile: null });
+});
+
+test("a past message, learned from long after, undoes nothing that the member has said since", async () => {
+  const { member } = await setUp();
+  const LONG_AGO = "2001-05-04T08:00:00.000Z";
+  const learn = (sourceSequence: number, text: string) =>
+    member.ask({ operation: "learn", sourceSessionId: "s", turns: [{ sourceSequence, text }] });
+  const learnLater = (sequence: number, text: string, occurredAt: string, session = "s") => {
+    const sourceSessionId = `desktop-history:${session}:${"a".repeat(64)}`;
+    const turns = [{ sourceSequence: sequence, text, occurredAt }];
+    return member.ask({ operation: "learn-history", sourceSessionId, turns });
+  };
+  const known = async () =>
+    (await member.read()).facts.flatMap((fact) =>
+      fact.status === "active" && !fact.forgotten ? [fact.content] : [],
+    );
+  await learn(1, "Remember that I like tea");
+  await learn(2, "Remember that I don't like tea");
+  await learn(3, "Remember that I work in Berlin");
+  await learn(4, "Forget what you know about Berlin");
+  await learnLater(1, "Remember that I like tea", LONG_AGO);
+  await learnLater(1, "Remember that I like tea", LONG_AGO, "other");
+  await learnLater(2, "Remember that I work in Berlin", LONG_AGO, "other");
+  await learnLater(3, "Forget everything about me", LONG_AGO, "other");
+  expect(await known()).toEqual(["I don't like tea"]);
+  await learnLater(4, "Remember that I go by train", LONG_AGO, "other");
+  expect((await member.read()).facts.at(-1)).toMatchObject({
+    content: "I go by train",
+    sourceSessionId: "other",
+  });
 });

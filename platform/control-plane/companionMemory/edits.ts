@@ -3,10 +3,9 @@ import type {
   CompanionMemoryEdit,
   CompanionMemoryEditItem,
 } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
-import { sameValue } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import { forgetFacts, sameValue } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import {
-  defaultMemoryKey,
-  forgetMemory,
+  keyAfterEdit,
   isForgotten,
   memoryExpiry,
 } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
@@ -29,7 +28,7 @@ function edited(
   return {
     ...next,
     ...(lifecycle && { lifecycle: { ...lifecycle, userControlled: true, updatedAt: at } }),
-    memoryKey: next.matterRef === undefined ? defaultMemoryKey(next.kind, next.content) : memory.memoryKey,
+    memoryKey: keyAfterEdit(memory, next),
     confidence: 1,
     reasonCode: "EXPLICIT_REQUEST",
     source: "user-edited",
@@ -62,10 +61,12 @@ export function editFacts(plane: ControlPlane, member: Member, request: Companio
         throw new ApiError(409, "COMPANION_MEMORY_VERSION_CONFLICT");
       changes.set(edit.id, edited(memory, edit, now));
     }
-    for (const id of forgotten) {
+    const isNew = (id: string) => {
       const memory = known.get(id)?.memory;
-      if (memory && !isForgotten(memory)) changes.set(id, forgetMemory(memory, now.toISOString()));
-    }
-    return changes.size === 0 ? memories : memories.map((memory) => changes.get(memory.id) ?? memory);
+      return memory !== undefined && !isForgotten(memory);
+    };
+    if (changes.size === 0 && !forgetIds.some(isNew)) return memories;
+    const next = memories.map((memory) => changes.get(memory.id) ?? memory);
+    return forgetFacts(next, forgotten, member, now.toISOString());
   });
 }

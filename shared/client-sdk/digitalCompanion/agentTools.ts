@@ -11,7 +11,13 @@ export const CORVANE_PREVIEW_COMPANION_MEMORY_METHOD = "corvane/session/preview_
 export const CORVANE_IMPORT_COMPANION_MEMORY_METHOD = "corvane/session/import_companion_memory";
 
 const entry = () =>
-  z.looseObject({ id: z.string(), kind: z.enum(companionMemoryKinds), content: z.string() });
+  z.looseObject({
+    id: z.string(),
+    kind: z.enum(companionMemoryKinds),
+    content: z.string(),
+    /** When the user last said so. */
+    saidAt: z.optional(z.string()),
+  });
 
 export const memorySearchResultSchema = z.lazy(() =>
   z.looseObject({ memories: list(entry()), totalCount: count }),
@@ -22,7 +28,7 @@ export const memoryAddedSchema = z.lazy(() =>
 );
 
 export const memoryDeletedSchema = z.lazy(() =>
-  z.looseObject({ deleted: z.boolean(), memory: z.optional(entry()) }),
+  z.looseObject({ deleted: z.boolean(), memories: z._default(list(entry()), []) }),
 );
 
 const candidate = () =>

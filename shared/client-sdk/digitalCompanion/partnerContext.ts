@@ -1,5 +1,5 @@
 import type { DigitalPartnerAvatar, DigitalPartnerPersonality } from "../agents/digitalPartner.ts";
-import { containsCredentialLikeText, redactSecrets, transcriptRedaction } from "../text/redaction.ts";
+import { containsSecret, redactSecrets, transcriptRedaction } from "../text/redaction.ts";
 import { toPlainText } from "../validation/values.ts";
 import { withRecalledFacts } from "./recalledFacts.ts";
 
@@ -14,7 +14,12 @@ export interface PartnerProfile {
 
 export interface PartnerRecall {
   /** In the order of their relevance, like the lists below. */
-  readonly memories?: readonly { readonly id: string; readonly content: string }[];
+  readonly memories?: readonly {
+    readonly id: string;
+    readonly content: string;
+    /** When the user last said so. */
+    readonly lastConfirmedAt: string;
+  }[];
   readonly documents?: readonly { readonly title: string; readonly body: string }[];
   readonly transcript?: readonly { readonly body: string }[];
   /** Of the memory from which they come. */
@@ -30,6 +35,8 @@ export interface PartnerRecall {
 /** Every prompt of every conversation carries it. */
 const MAX_LENGTH = 4000;
 const MAX_ITEM_LENGTH = 2000;
+/** Of a timestamp, up to its minutes. */
+const MINUTES = 16;
 
 const STYLES: Record<DigitalPartnerPersonality, string> = {
   gentle: "warm and patient",
@@ -46,7 +53,7 @@ export function recalledText(text: string): string {
   const masked = redactSecrets(toPlainText(text), transcriptRedaction)
     .slice(0, MAX_ITEM_LENGTH)
     .toWellFormed();
-  return containsCredentialLikeText(masked) ? "" : masked;
+  return containsSecret(masked) ? "" : masked;
 }
 
 /** The user's own: while it is early in Shanghai, UTC has yesterday's date. */
@@ -64,6 +71,8 @@ function personaOf({ name, mission, personality }: PartnerProfile, recall: Partn
     `What the user wants of you: ${recalledText(mission)}`,
     `It is ${localTime(now)}.`,
   ];
+  if (recall.memories?.length)
+    lines.push("Where two remembered facts contradict each other, the one said later counts.");
   if (memoryToolsAvailable)
     lines.push("Search your memory with its tool when the facts below don't answer what the user refers to.");
   if (memoryLearningAvailable === false)
@@ -80,7 +89,11 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
   if (!memories) return persona;
   const remembered = [
     ...documents.map(({ title, body }) => ({ topic: recalledText(title), text: recalledText(body) })),
-    ...memories.map(({ id, content }) => ({ id, fact: recalledText(content) })),
+    ...memories.map(({ id, content, lastConfirmedAt }) => ({
+      id,
+      fact: recalledText(content),
+      said: lastConfirmedAt.slice(0, MINUTES),
+    })),
     ...transcript.map(({ body }) => ({ earlierConversation: recalledText(body) })),
   ].map((item) => JSON.stringify(item));
   const facts: string[] = [];

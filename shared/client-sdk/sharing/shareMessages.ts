@@ -1,6 +1,7 @@
 import type { Translate } from "@corvane/localization";
 import { MENTION_TOKEN } from "../messages/mentionTokens.ts";
 import { toolActionLabel } from "../toolCalls/labels.ts";
+import { toolCallName } from "../toolCalls/names.ts";
 import { toolCallOutputText } from "../toolCalls/results.ts";
 import { shellCommandText } from "../toolCalls/shellCommands.ts";
 import { buildSegmentItems } from "../transcript/displayItems.ts";
@@ -41,11 +42,19 @@ function redactedInput({ input }: WorkbenchToolCall): unknown {
   }
 }
 
+/** Nobody else reads what the companion remembers, and these steps' labels and inputs tell as much as their results. */
+const isMemoryStep = (call: WorkbenchToolCall) => toolCallName(call)?.startsWith("memory_") === true;
+
 function toStep(original: WorkbenchToolCall, t: Translate): ConversationShareStep {
   const call = { ...original, input: redactedInput(original) };
-  return {
+  const header = {
     label: clip(redactShareText(toolActionLabel(call, t))) ?? "",
     failed: call.status === "failed" || undefined,
+  };
+  // It finds again what the memory has told.
+  if (toolCallName(call) === "search_history") return header;
+  return {
+    ...header,
     input: clip(call.kind === "execute" ? shellCommandText(call) : JSON.stringify(call.input, undefined, 2)),
     output: clip(redactShareText(toolCallOutputText(call) ?? "")),
   };
@@ -86,7 +95,12 @@ export function toConversationShareMessages(
       if (entry.kind === "user-message" || (entry.kind === "agent-message" && !isCommentary)) add(entry);
       else if (options.process && isCommentary)
         process.push({ label: clip(redactShareText(entry.text)) ?? "" });
-      else if (options.process && entry.kind === "tool" && entry.toolCall.kind !== "think")
+      else if (
+        options.process &&
+        entry.kind === "tool" &&
+        entry.toolCall.kind !== "think" &&
+        !isMemoryStep(entry.toolCall)
+      )
         process.push(toStep(entry.toolCall, t));
     }
     const hasAnswer = entries.some(

@@ -88,6 +88,7 @@ export const memoryHubMessages = defineMessages({
   ],
   "memoryHub.pin": ["一直记着", "Always keep", "ずっと覚えておく", "항상 기억"],
   "memoryHub.unpin": ["不再一直记着", "Don't always keep", "ずっと覚えておくのをやめる", "항상 기억 해제"],
+  "memoryHub.until": ["记到 {date}", "Kept until {date}", "{date}まで覚えています", "{date}까지 기억"],
   "memoryHub.source.explicit": [
     "你让它记住的",
     "You asked it to remember",

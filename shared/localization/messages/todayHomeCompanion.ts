@@ -94,7 +94,13 @@ export const todayHomeCompanionMessages = defineMessages({
 
   "todayHome.done.undo": ["撤销", "Undo", "取り消す", "실행 취소"],
   "todayHome.done.undone": ["已撤销", "Undone", "取り消しました", "취소됨"],
-  "todayHome.done.forget": ["忘掉", "Forget", "忘れる", "잊기"],
+  "todayHome.done.replaced": [
+    "已由更新的记忆取代",
+    "Replaced by something newer",
+    "新しい記憶に置き換わりました",
+    "새 기억으로 바뀜",
+  ],
+  "todayHome.done.lapsed": ["已到期", "Lapsed", "期限切れ", "기한이 지남"],
   "todayHome.done.restore": ["恢复", "Restore", "元に戻す", "복원"],
   "todayHome.done.remembered": [
     "记住了：{text}",
@@ -102,6 +108,7 @@ export const todayHomeCompanionMessages = defineMessages({
     "覚えました：{text}",
     "기억함: {text}",
   ],
+  "todayHome.done.noticed": ["留意到：{text}", "Noticed: {text}", "気づいたこと：{text}", "알게 됨: {text}"],
   "todayHome.done.forgotten": ["忘掉了：{text}", "Forgotten: {text}", "忘れました：{text}", "잊음: {text}"],
   "todayHome.done.forgottenMany": [
     "忘掉了 {count} 件事",

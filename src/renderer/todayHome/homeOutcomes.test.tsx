@@ -73,18 +73,25 @@ function Changes(place: { readonly from: number; readonly to: number }) {
 
 test("what was remembered and forgotten for a message can be taken back under its answer", async () => {
   const tea = { id: "tea", content: "Likes tea" };
-  const [deleteMemory, restoreMemories] = [vi.fn(async () => ({})), vi.fn(async () => ({}))];
+  const [unrememberMemory, restoreMemories] = [vi.fn(async () => ({})), vi.fn(async () => ({}))];
+  const until = "2028-05-04T12:00:00.000Z";
   const memoryChanges = async () => [
-    { kind: "remembered" as const, sequence: 1, memories: [tea], isUndone: false },
-    { kind: "forgotten" as const, sequence: 5, memories: [tea, { id: "b", content: "b" }], isUndone: false },
+    { kind: "remembered" as const, sequence: 1, memories: [tea], state: "done" as const, until },
+    {
+      kind: "forgotten" as const,
+      sequence: 5,
+      memories: [tea, { id: "b", content: "Works in Berlin" }],
+      state: "done" as const,
+    },
   ];
-  const { bridge } = fakeBridge({ digitalCompanion: { memoryChanges, deleteMemory, restoreMemories } });
+  const { bridge } = fakeBridge({ digitalCompanion: { memoryChanges, unrememberMemory, restoreMemories } });
   await show(<Changes from={1} to={4} />, { bridge });
   await screen.findByText("Remembered: Likes tea");
-  await press("Forget");
-  expect(deleteMemory.mock.lastCall).toEqual([expect.any(String), "tea"]);
+  screen.getByText(/Kept until May 4, 2028/);
+  await press("Undo");
+  expect(unrememberMemory.mock.lastCall).toEqual([expect.any(String), "tea"]);
   await show(<Changes from={5} to={9} />, { bridge });
-  await screen.findByText("Forgotten: 2 facts");
+  await screen.findByText("Works in Berlin");
   await press("Undo");
   expect(restoreMemories.mock.lastCall).toEqual([expect.any(String), ["tea", "b"]]);
 });

@@ -17,7 +17,7 @@ export function useHomeOutcomes(): HomeOutcomeSource {
       memory: {
         load: bridge.digitalCompanion.memoryChanges,
         onChanged: onCompanionChanged,
-        forget: bridge.digitalCompanion.deleteMemory,
+        unremember: bridge.digitalCompanion.unrememberMemory,
         restore: bridge.digitalCompanion.restoreMemories,
       },
     }),

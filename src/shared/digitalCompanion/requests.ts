@@ -205,6 +205,8 @@ export const digitalCompanionRequests = requestGroup("digitalCompanion", {
   ).returns<DigitalCompanionSnapshot>(),
   deleteMemoryRecord: request(workspaceId, memoryIds).returns<DigitalCompanionSnapshot>(),
   memoryChanges: request(workspaceId, sessionId).returns<readonly CompanionMemoryChange[]>(),
+  /** Takes back that it was remembered: what it has replaced is there again. */
+  unrememberMemory: request(workspaceId, memoryId).returns<DigitalCompanionSnapshot>(),
   /** Takes back that they were forgotten. */
   restoreMemories: request(
     workspaceId,

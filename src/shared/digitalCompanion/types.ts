@@ -118,14 +118,17 @@ export type DigitalCompanionRecoveryOptions = Pick<
   "homeContext" | "responseStyle"
 >;
 
-/** What the companion has remembered or forgotten for one message of a conversation. */
+/** What the companion has remembered, noticed or forgotten for one message of a conversation. */
 export interface CompanionMemoryChange {
-  readonly kind: "remembered" | "forgotten";
+  readonly kind: "remembered" | "noticed" | "forgotten";
   /** The message's. */
   readonly sequence: number;
+  /** Without earlier versions, which nobody saw. */
   readonly memories: readonly { readonly id: string; readonly content: string }[];
-  /** Since then it was forgotten, or remembered again. */
-  readonly isUndone: boolean;
+  /** What has become of it: only what is `done` can be undone. */
+  readonly state: "done" | "undone" | "replaced" | "lapsed";
+  /** The end of a remembered fact's lifetime. */
+  readonly until?: string;
 }
 
 export interface DigitalCompanionMemoryEdit {

@@ -63,7 +63,7 @@ const kinds = {
     name: /^(?:memorysearch|searchmemory)$/,
     fields: { query: /query|text/, limit: /limit/ },
   },
-  forget: { query: "memory forget", name: /^(?:memoryforget|forgetmemory)$/, fields: { id: /^id$/ } },
+  forget: { query: "memory forget", name: /^(?:memoryforget|forgetmemory)$/, fields: { ids: /^ids$/ } },
   authorizeTodo: {
     query: "authorize todo",
     name: /^(?:corvane)?authorizetodo$/,
@@ -82,7 +82,7 @@ const kinds = {
 
 export type ToolKind = keyof typeof kinds;
 /** A choice among words is made by what the word says, such as "names". */
-export type ToolValues = Readonly<Record<string, string | number | boolean | RegExp>>;
+export type ToolValues = Readonly<Record<string, string | number | boolean | RegExp | readonly string[]>>;
 
 export interface ToolCall {
   readonly name: string;

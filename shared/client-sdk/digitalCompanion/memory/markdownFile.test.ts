@@ -54,7 +54,7 @@ test("the companion's context keeps its budget, and a recalled secret to itself"
     { id: "a", content: "Likes tea" },
     { id: "b", content: "The password: hunter2-Xy82kQ" },
     { id: "c", content: "x".repeat(2000) },
-  ];
+  ].map((memory) => ({ ...memory, lastConfirmedAt: "2026-05-04T08:00:00.000Z" }));
   const build = (maxCharacters?: number) =>
     createPartnerRuntimeContext(profile, {
       memories,
@@ -62,7 +62,7 @@ test("the companion's context keeps its budget, and a recalled secret to itself"
       now: new Date(0),
       ...(maxCharacters !== undefined && { maxCharacters }),
     });
-  expect(build()).toContain("Likes tea");
+  expect(build()).toContain('"Likes tea","said":"2026-05-04T08:00"');
   vi.spyOn(Date.prototype, "getTimezoneOffset").mockReturnValueOnce(-330);
   expect(build()).toContain("It is 1970-01-01T05:30+05:30.");
   expect(build()).not.toContain("hunter2");

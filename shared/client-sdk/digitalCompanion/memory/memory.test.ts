@@ -11,6 +11,7 @@ import {
   visibleActiveMemories,
   type MemoryDraft,
 } from "./merging.ts";
+import { normalizeMemoryKey } from "./keys.ts";
 import { defaultMemoryKey, isForgotten } from "./rules.ts";
 
 const NOW = new Date("2026-05-04T08:00:00.000Z");
@@ -41,20 +42,68 @@ test.each([
   ["请记住我喜欢简洁的回答", "preference:简洁的回答"],
   ["I prefer dark mode", "preference:dark_mode"],
   ["……", "preference:general"],
-  // Cut between two characters, never within one.
-  [`${"a".repeat(95)}𠮷𠮷`, `preference:${"a".repeat(95)}`],
-])("the topic of %s", (content, key) => {
+  ["My project ends in March", "preference:my_project_ends_in_march"],
+])("the key of %s", (content, key) => {
   expect(defaultMemoryKey("preference", content)).toBe(key);
 });
 
-test("a new fact replaces that of the same topic, and repeats nothing", () => {
-  const first = merge([], draft("Likes tea", { memoryKey: "drink" }));
-  expect(merge(first, draft("likes TEA.", { memoryKey: "drink" }))).toHaveLength(1);
-  const next = merge(first, draft("Likes coffee", { memoryKey: "drink" }));
+test("long facts that differ at their end have keys of their own", () => {
+  const keys = ["一", "二"].map((end) => defaultMemoryKey("context", `a${"𠮷".repeat(60)}${end}`));
+  expect(new Set(keys.map(normalizeMemoryKey).filter(Boolean)).size).toBe(2);
+});
+
+test("a fact takes the place of what was noticed if it makes that untrue, and repeats nothing", () => {
+  const first = merge([], draft("Likes tea"));
+  expect(merge(first, draft("likes TEA."))).toHaveLength(1);
+  expect(merge(first, draft("Sleeps 1.5 hours"), draft("Sleeps 15 hours"))).toHaveLength(3);
+  const next = merge(first, draft("Likes coffee", { supersedesMemoryIds: [first[0]?.id ?? ""] }));
   expect(shown(next)).toEqual(["Likes coffee"]);
   expect(next[1]).toMatchObject({ status: "superseded", supersededById: next[0]?.id });
-  const account = first.map((memory) => ({ ...memory, scope: "account" as const }));
-  expect(shown(merge(account, draft("Likes water", { memoryKey: "drink" })))).toHaveLength(2);
+});
+
+const asked = (content: string, rest: Partial<MemoryDraft> = {}) =>
+  draft(content, { source: "explicit", confidence: 1, reasonCode: "EXPLICIT_REQUEST", ...rest });
+
+test.each([
+  ["The report goes out on Friday", "The report begins with a table", true],
+  ["My project ends in March", "My role ends in March", true],
+  ["我的项目在上海", "我的团队在上海", true],
+  ["I like C++", "I like C#", true],
+  ["I like tea", "I don't like tea", false],
+  ["我喜欢喝茶", "我不再喜欢喝茶", false],
+])("%s, then %s: both stay: %s", (one, other, bothStay) => {
+  // As older versions have keyed them.
+  const before = merge([], asked(one)).map((memory) => ({ ...memory, memoryKey: "topic" }));
+  expect(shown(merge(before, asked(other, { memoryKey: "topic" })))).toEqual(
+    bothStay ? [other, one] : [other],
+  );
+});
+
+test("what was only noticed replaces nothing that the user has asked for or marked, and goes first", () => {
+  const [wish, noticed] = merge([], draft("Works in Berlin"), asked("I like tea"));
+  const marked = { ...(noticed as DigitalCompanionMemory), pinned: true };
+  const known = [wish as DigitalCompanionMemory, marked];
+  const supersedesMemoryIds = known.map(({ id }) => id);
+  const untrue = draft("I don't like tea", { supersedesMemoryIds });
+  expect(shown(merge(known, untrue))).toHaveLength(3);
+
+  const many = Array.from({ length: 2000 }, (_value, index) => ({
+    ...marked,
+    id: `n${index}`,
+    pinned: false,
+    updatedAt: days(1),
+  }));
+  const kept = boundedMemories([...known, ...many]);
+  expect(kept.map(({ id }) => id)).toEqual(expect.arrayContaining(supersedesMemoryIds));
+  const wishes = many.map((memory) => ({ ...memory, source: "explicit" as const }));
+  expect(merge(wishes, asked("One too many")).some(({ content }) => content === "One too many")).toBe(false);
+});
+
+test("what was noticed first and then asked for counts as asked for", () => {
+  const noticed = merge([], draft("I like tea", { topicKey: "drinks" }));
+  expect(visibleActiveMemories({ memories: merge(noticed, asked("I like tea")) }, scope, NOW)).toMatchObject([
+    { content: "I like tea", source: "explicit", topicKey: "drinks" },
+  ]);
 });
 
 test("a matter changes only by newer statements, and ordinary facts stand beside it", () => {
@@ -73,6 +122,8 @@ test("what was forgotten comes back only when the user asks for it", () => {
   expect(shown(forgotten)).toEqual(["Works in Berlin"]);
   expect(shown(merge(forgotten, draft("我喜欢用深色主题。")))).toEqual(["Works in Berlin"]);
   expect(shown(merge(forgotten, draft("我喜欢用深色主题", { source: "explicit" })))).toHaveLength(2);
+  const sameTopic = known.map((memory) => ({ ...memory, memoryKey: "topic" }));
+  expect(shown(forgetMatchingMemories(sameTopic, ["深色主题"], scope, ""))).toEqual(["Works in Berlin"]);
   expect(forgetMatchingMemories(known, ["。"], scope, "").some(isForgotten)).toBe(false);
   const elsewhere = known.map((memory) => ({ ...memory, workspaceId: "w2" }));
   expect(forgetMatchingMemories(elsewhere, ["*"], scope, "")).toEqual(elsewhere);
@@ -129,10 +180,14 @@ test.each([
     { decision: "evaluate", text: "What does he want?\n … " },
   ],
   ["나는 차를 좋아한다고 기억해줘", { decision: "explicit", content: "나는 차를 좋아한다" }],
-  ["forget about the tea", { decision: "forget", query: "the tea" }],
+  ["Please forget what you know about the tea", { decision: "forget", query: "the tea" }],
   ["Forget everything about me", { decision: "forget", query: "*" }],
   ["忘掉关于我的一切", { decision: "forget", query: "*" }],
-  ["把周报的格式忘掉吧", { decision: "forget", query: "周报的格式" }],
+  ["忘掉你知道的关于周报格式的一切", { decision: "forget", query: "周报格式" }],
+  ["把你记得的关于我的事都忘掉吧", { decision: "forget", query: "*" }],
+  ["把关于我的一切都忘掉", { decision: "forget", query: "*" }],
+  ["お茶について覚えていることを忘れてください", { decision: "forget", query: "お茶" }],
+  ["차에 대해 알고 있는 것을 잊어줘", { decision: "forget", query: "차" }],
   ["私のことを全部忘れてください", { decision: "forget", query: "*" }],
   ["나에 대한 모든 것을 잊어줘", { decision: "forget", query: "*" }],
 ])("%s", (text, expected) => {
@@ -143,8 +198,13 @@ test.each([
   "I work on the tide tables",
   "Forget it",
   "Forget everything",
-  "Forget the charts",
-  "忘掉图表",
+  "Forget the price",
+  "忘掉预算",
+  "把周报的格式忘掉吧",
+  "Forget everything about the price",
+  "Forget what you know about it",
+  "Forget what you know about my car and my lunch",
+  "忘掉关于预算的一切",
   "Remember that film",
   "Forget that, write it in German",
   "忘掉这个吧",

@@ -8,9 +8,11 @@ import {
   digitalPartnerMemoryConfidence,
   forgetMemory,
   hasExpired,
+  isAskedFor,
   isForgotten,
   mayUpdateCompanionMatter,
   memoryExpiry,
+  memorySubject,
   memoryVisibleToScope,
   type MemoryScope,
 } from "./rules.ts";
@@ -114,31 +116,55 @@ export const isNamedBy = (
   digitalPartnerTextNames(query, `${summary}\n${content}`) ||
   comparableMemoryContent(query) === comparableMemoryContent(content);
 
-/** Forgets the topics that a query names; "*" is everything in this workspace. */
+/** Forgets these facts, and with them their copies and what was known of the same before. */
+export function forgetFacts(
+  memories: Memories,
+  ids: ReadonlySet<string>,
+  scope: MemoryScope,
+  at: string,
+  source?: MemorySource,
+): DigitalCompanionMemory[] {
+  // One that was forgotten before may have come back since.
+  const named = memories.filter((memory) => ids.has(memory.id) && !isForgotten(memory));
+  const contents = new Set(named.map(({ content }) => comparableMemoryContent(content)));
+  const subjects = new Set(named.map(({ content }) => memorySubject(content)));
+  const isMeant = ({ id, status, content }: DigitalCompanionMemory) =>
+    ids.has(id) ||
+    contents.has(comparableMemoryContent(content)) ||
+    (status !== "active" && subjects.has(memorySubject(content)));
+  return memories.map((memory) =>
+    memoryVisibleToScope(memory, scope) && !isForgotten(memory) && isMeant(memory)
+      ? forgetMemory(memory, at, source)
+      : memory,
+  );
+}
+
+/** Forgets what the queries name; "*" is everything in this workspace. What has changed since `askedAt` stays. */
 export function forgetMatchingMemories(
   memories: Memories,
   queries: readonly string[],
   scope: MemoryScope,
   at: string,
   source?: MemorySource,
+  askedAt?: string,
 ): DigitalCompanionMemory[] {
-  const forget = (applies: (memory: DigitalCompanionMemory) => boolean) =>
-    memories.map((memory) =>
-      memoryVisibleToScope(memory, scope) && !isForgotten(memory) && applies(memory)
-        ? forgetMemory(memory, at, source)
-        : memory,
-    );
-  if (queries.includes("*")) return forget(() => true);
   // An empty query names nothing.
-  const wanted = queries.filter((query) => comparableMemoryContent(query) !== "");
-  if (wanted.length === 0) return [...memories];
-  const keys = new Set(
-    memories
-      .filter((memory) => memory.status === "active" && memoryVisibleToScope(memory, scope))
-      .filter((memory) => wanted.some((query) => isNamedBy(query, memory)))
-      .map(({ memoryKey }) => memoryKey),
+  const wanted = queries.filter((query) => query === "*" || comparableMemoryContent(query) !== "");
+  const earlier = memories.filter(
+    ({ updatedAt }) => askedAt === undefined || Date.parse(updatedAt) <= Date.parse(askedAt),
   );
-  return forget(({ memoryKey }) => keys.has(memoryKey));
+  const named = earlier.filter(
+    (memory) =>
+      memoryVisibleToScope(memory, scope) &&
+      wanted.some((query) => query === "*" || isNamedBy(query, memory)),
+  );
+  const left = new Map(
+    forgetFacts(earlier, new Set(named.map(({ id }) => id)), scope, at, source).map((memory) => [
+      memory.id,
+      memory,
+    ]),
+  );
+  return memories.map((memory) => left.get(memory.id) ?? memory);
 }
 
 interface Merge {
@@ -153,7 +179,11 @@ const matterOf = ({ matterRef, lifecycle }: CompanionMatter): CompanionMatter =>
   ...(lifecycle && { lifecycle }),
 });
 
-const topicOf = ({ category, topicKey, topicTitle }: MemoryDraft) => ({
+const topicOf = ({
+  category,
+  topicKey,
+  topicTitle,
+}: Pick<MemoryDraft, "category" | "topicKey" | "topicTitle">) => ({
   ...(category && { category }),
   ...(topicKey !== undefined && { topicKey }),
   ...(topicTitle !== undefined && { topicTitle }),
@@ -197,11 +227,34 @@ const replace = (
   next: DigitalCompanionMemory,
 ): DigitalCompanionMemory[] => memories.map((memory) => (memory === old ? next : memory));
 
+/** Repeated facts are kept for longer, and never for less. */
+function refreshed(
+  memory: DigitalCompanionMemory,
+  { confidence, ttlDays = defaultMemoryTtlDays(memory.kind) }: MemoryDraft,
+  now: Date,
+): DigitalCompanionMemory {
+  const { expiresAt, ...kept } = memory;
+  const at = now.toISOString();
+  const isLonger = Date.parse(expiresAt ?? "") > Date.parse(memoryExpiry(memory.kind, now, ttlDays));
+  return {
+    ...kept,
+    confidence: Math.max(memory.confidence, confidence),
+    updatedAt: at,
+    lastConfirmedAt: at,
+    ...(isLonger && !memory.pinned ? { expiresAt } : expiryOf(memory.kind, memory.pinned, now, ttlDays)),
+  };
+}
+
+const isKnown = (memory: DigitalCompanionMemory) => memory.status === "active" && !isForgotten(memory);
+
 /** Returns the same list when the draft says nothing new or may not. */
 function mergeDraft(memories: Memories, draft: MemoryDraft, merge: Merge): Memories {
   const { scope, sessionId, now } = merge;
   const at = now.toISOString();
   const inScope = memories.filter((memory) => sameMemoryScope(memory, draft, scope));
+  const isAsked = isAskedFor(draft);
+  /** What was only noticed stands beside what the user has asked for. */
+  const mayReplace = (memory: DigitalCompanionMemory) => isAsked || !isAskedFor(memory);
   // Two facts without a reference have nothing in common yet.
   const isSameMatter = ({ matterRef, memoryKey }: DigitalCompanionMemory) =>
     memoryKey === draft.memoryKey || (matterRef !== undefined && matterRef === draft.matterRef);
@@ -209,10 +262,10 @@ function mergeDraft(memories: Memories, draft: MemoryDraft, merge: Merge): Memor
   const prior = inScope.find((memory) => memory.lifecycle && isSameMatter(memory));
   if (prior) {
     const isOld = prior.sourceSessionId === sessionId && prior.sourceSequence >= draft.sourceSequence;
-    if (!draft.lifecycle || !mayUpdateCompanionMatter(prior, draft) || isOld) return memories;
+    if (draft.lifecycle ? isOld || !mayUpdateCompanionMatter(prior, draft) : !isAsked) return memories;
   }
   if (draft.lifecycle) {
-    const known = inScope.find(isSameMatter);
+    const known = inScope.find((memory) => isSameMatter(memory) && mayReplace(memory));
     if (!mayUpdateCompanionMatter(known, draft)) return memories;
     if (known) {
       const { expiresAt: _, ...kept } = known;
@@ -232,52 +285,47 @@ function mergeDraft(memories: Memories, draft: MemoryDraft, merge: Merge): Memor
   }
 
   const content = comparableMemoryContent(draft.content);
-  const duplicate = inScope.find(
+  const same = inScope.filter(
     (memory) =>
-      memory.status === "active" &&
-      comparableMemoryContent(memory.content) === content &&
-      sameValue(memory.lifecycle, draft.lifecycle),
+      comparableMemoryContent(memory.content) === content && sameValue(memory.lifecycle, draft.lifecycle),
   );
+  const known = same.find((memory) => isKnown(memory) && isAskedFor(memory)) ?? same.find(isKnown);
+  // What was noticed first and is now asked for becomes a fact of its own, which can be taken back.
+  if (known && (isAskedFor(known) || !isAsked)) return replace(memories, known, refreshed(known, draft, now));
   // What was forgotten stays so, whoever mentions it again, until the user asks to remember it.
-  if (duplicate && isForgotten(duplicate) && draft.source !== "explicit") return memories;
-  if (duplicate && !isForgotten(duplicate)) {
-    const { expiresAt: _, ...kept } = duplicate;
-    const days = draft.ttlDays ?? defaultMemoryTtlDays(duplicate.kind);
-    return replace(memories, duplicate, {
-      ...kept,
-      confidence: Math.max(duplicate.confidence, draft.confidence),
-      updatedAt: at,
-      lastConfirmedAt: at,
-      ...expiryOf(duplicate.kind, duplicate.pinned, now, days),
-    });
-  }
+  if (!known && !isAsked && same.some(isForgotten)) return memories;
 
-  const added = newMemory(draft, merge);
+  const added = { ...(known && topicOf(known)), ...newMemory(draft, merge) };
+  const subject = memorySubject(draft.content);
   const rest = memories.map((memory): DigitalCompanionMemory => {
+    if (!isKnown(memory) || !mayReplace(memory)) return memory;
     if (memory.lifecycle && !mayUpdateCompanionMatter(memory, draft)) return memory;
     const isReplaced =
-      (memory.status === "active" &&
-        memory.memoryKey === draft.memoryKey &&
-        sameMemoryScope(memory, draft, scope)) ||
-      draft.supersedesMemoryIds.includes(memory.id);
+      (sameMemoryScope(memory, draft, scope) && memorySubject(memory.content) === subject) ||
+      // A model says so.
+      (!isAskedFor(memory) && draft.supersedesMemoryIds.includes(memory.id));
     return isReplaced ? { ...memory, status: "superseded", supersededById: added.id, updatedAt: at } : memory;
   });
-  return [added, ...rest];
+  // No wish makes room for another one.
+  const isFull =
+    isAsked && rest.filter((memory) => isKnown(memory) && isAskedFor(memory)).length >= MAX_ACTIVE_MEMORIES;
+  return isFull ? memories : [added, ...rest];
 }
 
 /**
- * Keeps the list within what its readers accept. Forgotten facts are kept before inactive ones, since each
- * keeps something from coming back.
+ * Keeps the list within what its readers accept. What was only noticed goes first. Forgotten facts are kept before
+ * inactive ones, since each keeps something from coming back.
  */
 export function boundedMemories(memories: Memories): DigitalCompanionMemory[] {
   const matters = memories.filter(companionMatterIsOpen).slice(0, MAX_ACTIVE_MEMORIES);
   const others = memories.filter((memory) => !companionMatterIsOpen(memory)).toSorted(byNewest);
   const newest = (maximum: number, belongs: (memory: DigitalCompanionMemory) => boolean) =>
-    others.filter(belongs).slice(0, Math.max(0, maximum));
-  const active = newest(
-    MAX_ACTIVE_MEMORIES - matters.length,
-    (memory) => memory.status === "active" && !isForgotten(memory),
-  );
+    others
+      .filter(belongs)
+      .toSorted((one, other) => Number(isAskedFor(other)) - Number(isAskedFor(one)))
+      .slice(0, Math.max(0, maximum))
+      .toSorted(byNewest);
+  const active = newest(MAX_ACTIVE_MEMORIES - matters.length, isKnown);
   const room = MAX_MEMORIES - matters.length - active.length;
   const forgotten = newest(room, isForgotten);
   const inactive = newest(
@@ -327,7 +375,7 @@ export function applyMemoryRetention<
   let isChanged = false;
   const memories = record.memories
     .map((memory): DigitalCompanionMemory => {
-      if (memory.status !== "active" || !hasExpired(memory, now)) return memory;
+      if (!isKnown(memory) || !hasExpired(memory, now)) return memory;
       isChanged = true;
       return { ...memory, status: "expired", updatedAt: at };
     })

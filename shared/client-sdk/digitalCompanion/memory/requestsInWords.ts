@@ -78,45 +78,37 @@ function factIn(words: string): string | undefined {
 const REFERENCE =
   /^(?:to|it|that|this|these|those|them|him|her|me|us|everything|anything|nothing|all|what|(?:the|my|your) (?:last|previous|first|second|third|next|above))\b|^(?:它|他|她|这|那|此|刚|之前|上面|前面|上一|上次|第|以上|我$|吧|了|一切|所有$|全部$)|^(?:それ|これ|あれ|その|この|あの|今の|さっき|前の|上の|最後|最初)|^(?:그거|그것|그건|이거|이것|이건|저거|방금|아까|위의?|마지막|첫|그|이)(?:\s|$)/i;
 
-/** Alone, these are parts of what is being worked on. */
-const IN_WORK =
-  /^(?:(?:the|my|your|any|that|all)\s+)*(?:(?:question|request|message|comment|idea|suggestion|report|document|table|chart|graph|diagram|picture|introduction|summary|heading|title|format|colou?r|text|e-?mail|mail|letter|translation|draft|version|list|file|slide|page|paragraph|section|column|row|link|example)s?|formatting)$|^(?:(?:图表?|表格|报告|文档|文件|标题|格式|摘要|翻译|邮件|草稿|颜色|图片|例子|列表|问题|要求|链接)|(?:表|図|グラフ|タイトル|見出し|要約|翻訳|書式|色|質問|メール|リンク)|(?:표|그래프|차트|제목|요약|번역|서식|색|질문|메일|링크))$/i;
+/**
+ * Only what names the memory is a request to it: "Forget the price" may be about the letter that is being written. Each
+ * `fact` is what is to be forgotten.
+ */
+const FORGET: readonly RegExp[] = [
+  /^forget\s+(?:everything|anything|all|what)\s+(?:that\s+)?you(?:['’]ve|\s+have)?\s+(?:know|known|remember|remembered|noted|saved|stored|learn(?:ed|t))\s+(?:about|of)\s+(?<fact>.+)$/i,
+  /^forget\s+(?:everything|anything|all)\s+(?:about|of)\s+(?<fact>me|myself)$/i,
+  /^(?:忘掉|忘记|忘了|[把将])(?:你(?:所|都)?(?:知道|记得|记住|记下|了解)的?|你?的?记忆[里中]的?)(?:所有|一切|全部)?(?:关于|有关|对)?(?<fact>.+?)(?:的(?:事情?|一切|所有(?:事情?|内容)?|信息|资料|内容|记忆))?(?:全部|全|都|通通)?(?:(?<=^[把将].+)(?:忘掉|忘记|忘了|忘))?$/,
+  /^(?<fact>.+?)(?:について|に関して)(?:あなたが)?(?:知って|覚えて|記憶して)いることは?を?(?:すべて|全て|全部)?を?忘れて(?:ください|下さい|ね|くれ|ほしい)?$/,
+  /^(?<fact>.+?)에\s*(?:대해서?|관해서?)\s*(?:네가\s*)?(?:알고\s*있는|아는|기억하는|기억하고\s*있는)\s*(?:모든\s*)?(?:것|걸|거|내용)(?:은|는|을|를)?\s*(?:모두|전부|다)?\s*잊어\s*(?:줘|주세요|줄래|버려)$/,
+];
+/** "忘记我的一切" is a request, "忘记密码了" a remark. */
+const FORGET_ALL: readonly RegExp[] = [
+  /^(?:忘掉|忘记|忘了)(?:所有|一切|全部)?(?:关于|有关)?我的?(?:一切|所有|全部)的?(?:事情?|信息|内容|记忆|资料)?$/,
+  /^[把将](?:所有|一切|全部)?(?:关于|有关)?我的?(?:一切|所有|全部)的?(?:事情?|信息|内容|记忆|资料)?(?:全部|全|都|通通)?(?:忘掉|忘记|忘了|忘)$/,
+  /^(?:忘掉|忘记|忘了)(?:所有|一切|全部)(?:关于|有关)我的(?:事情?|信息|内容|记忆|资料)$/,
+  /^(?:私|僕|俺|わたし|ぼく)(?:のこと|に関する|について).*(?:すべて|全て|全部).*忘れて/,
+  /^(?:나|저)에\s*(?:대한|대해서?|관한)\s*(?:모든|모두|전부|다)(?:\s|$).*잊어/,
+];
+const MYSELF = /^(?:me|myself|我|私|僕|俺|わたし|ぼく|나|저)$/i;
+/** Whether these are one thing or several, only the conversation tells. */
+const SEVERAL = /\b(?:and|or|but|except)\b|[和与跟及或]|以外|除了|[とや]|그리고|[와과]\s|빼고/i;
 
-const ENGLISH_FORGET =
-  /^forget\s+(?:about\s+|(?<all>everything|all|anything|what)\s+(?:(?:that\s+)?(?:you\s+(?:know|remember|saved|(?:(?:have|['’]ve)\s+)?learn(?:ed|t))|i(?:['’]ve|\s+have)?\s+(?:said|told\s+you))\s+)?(?:about|of)\s+|that\s+(?=(?:i|we|my|our)\b))?(?<fact>.+)$/i;
-const CHINESE_FORGET =
-  /^(?:忘掉|(?<unsure>忘记|忘了))(?<fact>.+)$|^[把将](?<moved>.+?)(?:全部|全|都|通通)?(?:忘掉|忘记|忘了|忘)$/;
-const CHINESE_ALL =
-  /^(?:你(?:知道|记得|记住)的)?(?:所有|一切|全部)?(?:关于|有关)?我的?(?:一切|所有|全部)?的?(?:事情?|信息|内容|记忆|资料)?$/;
-const JAPANESE_FORGET =
-  /^(?<fact>.+?)(?:(?:のことは|のことを|のこと)忘れて(?:ください|下さい|ね|くれ|ほしい)?|[はを]?(?:すべて|全て|全部)?忘れて(?:ください|下さい|ね|くれ|ほしい))$/;
-const JAPANESE_ALL = /^(?:私|僕|俺|わたし|ぼく)(?:のこと|に関する|について).*(?:すべて|全て|全部).*忘れて/;
-const KOREAN_FORGET =
-  /^(?<fact>.+?)(?:에\s*(?:대해서?|대한\s*것))?(?:은|는|을|를)?\s*잊어\s*(?:줘|주세요|줄래|버려)$/;
-const KOREAN_ALL = /^(?:나|저)에\s*(?:대한|대해서?|관한)\s*(?:모든|모두|전부|다)(?:\s|$).*잊어/;
-
-function forgottenIn(words: string, isAsked: boolean): MemoryRequestInWords | undefined {
+function forgottenIn(words: string): MemoryRequestInWords | undefined {
   // "Forget that, write it in German" is about something else.
   if (/[,，、;；:：]/.test(words)) return undefined;
-  if (JAPANESE_ALL.test(words) || KOREAN_ALL.test(words)) return { forget: undefined };
-  const english = ENGLISH_FORGET.exec(words)?.groups;
-  if (english?.["all"] && /^(?:me|myself)$/i.test(english["fact"] ?? "")) return { forget: undefined };
-  const chinese = CHINESE_FORGET.exec(words)?.groups;
-  if (chinese) {
-    const { unsure, fact = chinese["moved"] ?? "" } = chinese;
-    // "忘记密码了" says that somebody has forgotten it.
-    if (unsure && !isAsked && !/^(?:关于|有关|我)/.test(fact)) return undefined;
-    if (unsure && fact.endsWith("了")) return undefined;
-    if (/一切|所有|全部/.test(words) && CHINESE_ALL.test(fact)) return { forget: undefined };
-  }
-  const found =
-    english ?? chinese ?? JAPANESE_FORGET.exec(words)?.groups ?? KOREAN_FORGET.exec(words)?.groups;
-  const named = (found?.["fact"] ?? found?.["moved"])
-    ?.replace(/^(?:关于|有关)/, "")
-    .replace(/(?:[这那]件事情?|的(?:事情?|一切|所有(?:事情?|内容)?|内容|记忆))$/, "")
-    .trim();
-  const isInConversation = !named || [REFERENCE, IN_WORK, PASSING].some((words) => words.test(named));
-  return isInConversation ? undefined : { forget: named };
+  if (FORGET_ALL.some((request) => request.test(words))) return { forget: undefined };
+  const named = FORGET.map((request) => request.exec(words)?.groups?.["fact"]?.trim()).find(Boolean);
+  if (!named) return undefined;
+  if (MYSELF.test(named)) return { forget: undefined };
+  return [REFERENCE, PASSING, SEVERAL].some((each) => each.test(named)) ? undefined : { forget: named };
 }
 
 const MAX_LENGTH = 1200;
@@ -137,5 +129,5 @@ export function memoryRequestIn(message: string): MemoryRequestInWords | undefin
   const fact = factIn(words);
   if (fact !== undefined) return { remember: fact };
   // What can wipe the memory has no words before it that might be about something else.
-  return request === text ? forgottenIn(words, lead !== "") : undefined;
+  return request === text ? forgottenIn(words) : undefined;
 }

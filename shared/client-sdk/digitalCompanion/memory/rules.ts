@@ -1,3 +1,4 @@
+import { todayBriefSourceFingerprint } from "../../todayHome/brief/fingerprint.ts";
 import type { DigitalCompanionMemory, MemorySource } from "./items.ts";
 import { normalizeMemoryKey } from "./keys.ts";
 import type { CompanionMatter, CompanionMemoryKind, CompanionMemoryReasonCode } from "./vocabulary.ts";
@@ -25,12 +26,13 @@ export const defaultMemoryTtlDays = (kind: CompanionMemoryKind): number => TTL_D
 export const memoryExpiry = (kind: CompanionMemoryKind, from: Date, days = defaultMemoryTtlDays(kind)) =>
   new Date(from.getTime() + days * DAY).toISOString();
 
-/** What a request to remember says besides the fact itself. */
-const PHRASES = [
-  /(?:请你|请|麻烦你|帮我)?(?:记住|记得|记下|别忘|不要忘)/g,
-  /我更?(?:不再|不)?(?:喜欢|偏好|习惯|希望|通常|一直)|我的(?:偏好|习惯|目标|职责|岗位|项目|团队)/g,
-  /i\s+(?:do not\s+|don't\s+|no longer\s+)?(?:like|love|prefer|usually|always)|my\s+(?:preference|goal|role|project)/gi,
-];
+/** How a request to remember begins. */
+const REQUEST = /^\s*(?:请你|请|麻烦你|帮我)?(?:记住|记得|记下|别忘|不要忘)/;
+/** What changes when somebody comes to like something, or no longer does it. Nothing else says the same of a subject. */
+const LIKING =
+  /我更?(?:不再|不)?(?:喜欢|讨厌|偏好|习惯|通常|一直)|我的(?:偏好|习惯)|\bi\s+(?:(?:do not|don['’]t|no longer)\s+)?(?:like|love|prefer|dislike|hate|usually|always)\b|\bmy\s+preference\b/g;
+
+const withoutLiking = (content: string) => content.toLowerCase().replace(REQUEST, "").replace(LIKING, "");
 
 const MAX_TOPIC_LENGTH = 96;
 
@@ -40,17 +42,41 @@ function startOf(text: string, maximum: number): string {
   return /[\ud800-\udbff]$/.test(start) ? start.slice(0, -1) : start;
 }
 
-/** The topic of a fact that comes without one. */
+/** The key of a fact that comes without one. Long ones may differ only at their end. */
 export function defaultMemoryKey(kind: CompanionMemoryKind, content: string): string {
-  const bare = PHRASES.reduce((text, phrase) => text.replace(phrase, ""), content.toLowerCase());
-  const topic = startOf(bare.replace(/[^\p{L}\p{N}]+/gu, "_").replace(/^_+|_+$/g, ""), MAX_TOPIC_LENGTH);
+  const whole = withoutLiking(content)
+    .replace(/[^\p{L}\p{N}]+/gu, "_")
+    .replace(/^_+|_+$/g, "");
+  const mark = whole.length > MAX_TOPIC_LENGTH ? `_${todayBriefSourceFingerprint(whole)}` : "";
+  const topic = startOf(whole, MAX_TOPIC_LENGTH - mark.length) + mark;
   return normalizeMemoryKey(`${kind}:${topic || "general"}`) || `${kind}:general`;
 }
 
-const PUNCTUATION = /[\s，。！？、,.!?;；:："“”'‘’（）()]/g;
+/** A fact that was only marked keeps its key, and with it its place in the library. */
+export const keyAfterEdit = (
+  memory: DigitalCompanionMemory,
+  { kind, content }: Pick<DigitalCompanionMemory, "kind" | "content">,
+): string =>
+  memory.matterRef !== undefined || (memory.kind === kind && memory.content === content)
+    ? memory.memoryKey
+    : defaultMemoryKey(kind, content);
+
+/** "1.5" is not "15". */
+const PUNCTUATION = /[\s，。！？、!?;；"“”'‘’（）()]|(?<!\d)[.,:：]|[.,:：](?!\d)/g;
 
 /** Two texts with the same comparable form are the same fact. */
 export const comparableMemoryContent = (text: string): string => text.replace(PUNCTUATION, "").toLowerCase();
+
+/** "I like tea" and "I don't like tea" have the same one. */
+export const memorySubject = (content: string): string =>
+  comparableMemoryContent(withoutLiking(content)) || comparableMemoryContent(content);
+
+/** The user has asked for it, corrected it or marked it, so it goes only when they say so. */
+export const isAskedFor = ({
+  source,
+  pinned = false,
+}: Pick<DigitalCompanionMemory, "source"> & { readonly pinned?: boolean }): boolean =>
+  source !== "model" || pinned;
 
 /** How much of a query stands in a content, from 0 to 1; both in comparable form. */
 export function memoryTextOverlap(query: string, content: string): number {
@@ -97,7 +123,7 @@ export const forgetCompanionMatter = (
   at: string,
 ): DigitalCompanionMemory => ({
   ...memory,
-  lifecycle: { ...memory.lifecycle, state: "closed", updatedAt: at, forgotten: true },
+  lifecycle: { state: "closed", ...memory.lifecycle, updatedAt: at, forgotten: true },
 });
 
 /** Also marks where a fact of the profile came from, which may offer it again. */
@@ -118,13 +144,13 @@ export function rememberAgain(
   at: string,
 ): DigitalCompanionMemory {
   const { forgotten: _, forgottenFor: _for, lifecycle, profileOrigin, ...kept } = memory;
+  const { forgotten: _closed, ...matter } = lifecycle ?? { state: "closed" };
   return {
     ...kept,
-    ...(lifecycle && { lifecycle: { state: lifecycle.state, updatedAt: at } }),
+    ...(lifecycle && { lifecycle: matter }),
     ...(profileOrigin && { profileOrigin: { ...profileOrigin, forgotten: undefined } }),
     id,
     updatedAt: at,
-    lastConfirmedAt: at,
   };
 }
 

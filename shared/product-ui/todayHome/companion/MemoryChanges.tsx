@@ -6,14 +6,14 @@ import { DoneRow } from "../../components/lists/DoneRow.tsx";
 import type { InvalidationSource } from "../../data/invalidation.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { MEMORY_KEY } from "../../digitalCompanion/memory/memoryPort.ts";
 import { AfterSegmentContext } from "../../transcript/Transcript.tsx";
 
 export interface MemoryChangeSource {
   readonly load: (sessionId: string) => Promise<readonly CompanionMemoryChange[]>;
   readonly onChanged: InvalidationSource;
-  readonly forget: (id: string) => Promise<unknown>;
+  readonly unremember: (id: string) => Promise<unknown>;
   readonly restore: (ids: readonly string[]) => Promise<unknown>;
 }
 
@@ -24,30 +24,38 @@ interface ChangeRowProps {
   readonly change: CompanionMemoryChange;
 }
 
-function ChangeRow({ source, change: { kind, memories, isUndone } }: ChangeRowProps) {
+function ChangeRow({ source, change: { kind, memories, state, until } }: ChangeRowProps) {
   const t = useTranslate();
+  const format = useFormat();
   const [first] = memories;
-  const isRemembered = kind === "remembered";
+  const isForgotten = kind === "forgotten";
   const undo = useMutation(
     async () =>
-      isRemembered ? first && source.forget(first.id) : source.restore(memories.map(({ id }) => id)),
+      isForgotten ? source.restore(memories.map(({ id }) => id)) : first && source.unremember(first.id),
     { invalidates: [MEMORY_KEY], errors: { fallback: "todayHome.done.failed" } },
   );
   const count = memories.length;
-  const text = first?.content ?? "";
   return (
     <DoneRow
-      icon={isRemembered ? Bookmark : BookmarkX}
-      note={isUndone ? t("todayHome.done.undone") : undefined}
-      action={{
-        label: t(isRemembered ? "todayHome.done.forget" : "todayHome.done.undo"),
-        onPress: undo.mutate,
-        busy: undo.isPending,
-      }}
+      icon={isForgotten ? BookmarkX : Bookmark}
+      note={state === "done" ? undefined : t(`todayHome.done.${state}`)}
+      action={{ label: t("todayHome.done.undo"), onPress: undo.mutate, busy: undo.isPending }}
     >
-      {isRemembered && t("todayHome.done.remembered", { text })}
-      {!isRemembered &&
-        (count > 1 ? t("todayHome.done.forgottenMany", { count }) : t("todayHome.done.forgotten", { text }))}
+      {count > 1 ? (
+        <>
+          {t("todayHome.done.forgottenMany", { count })}
+          <ul className="max-h-40 list-disc overflow-y-auto pl-4 wrap-anywhere">
+            {memories.map(({ id, content }) => (
+              <li key={id}>{content}</li>
+            ))}
+          </ul>
+        </>
+      ) : (
+        <span className="wrap-anywhere">{t(`todayHome.done.${kind}`, { text: first?.content ?? "" })}</span>
+      )}
+      {state === "done" && until !== undefined && (
+        <span className="text-muted"> · {t("memoryHub.until", { date: format.date(until) })}</span>
+      )}
     </DoneRow>
   );
 }

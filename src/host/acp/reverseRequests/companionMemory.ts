@@ -23,6 +23,9 @@ const MISMATCH = "WORKBENCH_ACP_SESSION_MISMATCH";
 const REQUEST_INVALID = "DIGITAL_COMPANION_MEMORY_REQUEST_INVALID";
 const IMPORT_INVALID = "DIGITAL_COMPANION_MEMORY_IMPORT_INVALID";
 
+/** As many as one search finds. */
+const MAX_FORGOTTEN = 100;
+
 /** The user has refused, or nobody could be asked. */
 const DECLINED = "TOOL_PERMISSION_DENIED" satisfies ToolFailureCode;
 
@@ -109,12 +112,15 @@ const add = receiveCompanionMemoryAccessRequest(
 const remove = receiveCompanionMemoryAccessRequest(
   CORVANE_DELETE_COMPANION_MEMORY_METHOD,
   true,
-  ["id"],
+  ["id", "ids"],
   (call, { workspaceId, memory }) => {
     const { sessionId, sourceSequence } = writingSource(call);
-    const id = readProtocolIdentifier(call.params["id"], 128, REQUEST_INVALID);
+    const { id, ids = [id] } = call.params;
+    if (!Array.isArray(ids) || ids.length > MAX_FORGOTTEN) return refuse(REQUEST_INVALID);
+    const facts = { ids: ids.map((each) => readProtocolIdentifier(each, 128, REQUEST_INVALID)) };
+    // One card for all of them.
     const confirm = confirmFacts(call, "memory_forget", "forget");
-    return memory.deleteWorkbenchMemory(workspaceId, { id }, sessionId, sourceSequence, confirm);
+    return memory.deleteWorkbenchMemory(workspaceId, facts, sessionId, sourceSequence, confirm);
   },
 );
 

@@ -1,6 +1,9 @@
 import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
 import {
+  companionMatterIsOpen,
   comparableMemoryContent,
+  forgetMemory,
+  hasExpired,
   isForgotten,
   memoryVisibleToScope,
   rememberAgain,
@@ -17,37 +20,57 @@ type Memories = readonly DigitalCompanionMemory[];
 
 const NOT_FOUND = "DIGITAL_COMPANION_MEMORY_NOT_FOUND";
 
-const isKnown = (memory: DigitalCompanionMemory) => memory.status === "active" && !isForgotten(memory);
+/** Whether the user sees it. */
+const isThere = (memory: DigitalCompanionMemory, now: Date) =>
+  memory.status === "active" && !isForgotten(memory) && !hasExpired(memory, now);
+
+function learnedChange(versions: Memories, now: Date): CompanionMemoryChange {
+  // One that was forgotten and brought back is in the list twice.
+  const memory = (versions.find((each) => isThere(each, now)) ??
+    versions.find((each) => !isForgotten(each)) ??
+    versions[0]) as DigitalCompanionMemory;
+  const { id, content, source, sourceSequence: sequence, pinned, expiresAt } = memory;
+  const stateOf = () => {
+    if (isForgotten(memory)) return "undone";
+    if (memory.status === "superseded") return "replaced";
+    return isThere(memory, now) ? "done" : "lapsed";
+  };
+  return {
+    kind: source === "model" ? "noticed" : "remembered",
+    sequence,
+    memories: [{ id, content }],
+    state: stateOf(),
+    ...(!pinned && expiresAt !== undefined && !companionMatterIsOpen(memory) && { until: expiresAt }),
+  };
+}
 
 /** What was remembered and forgotten for the messages of a conversation, whether by a tool or by rules. */
-function changesIn(memories: Memories, sessionId: string): CompanionMemoryChange[] {
-  const known = new Map(
-    memories.filter(isKnown).map((memory) => [comparableMemoryContent(memory.content), memory.id]),
+function changesIn(memories: Memories, sessionId: string, now: Date): CompanionMemoryChange[] {
+  const learned = Map.groupBy(
+    memories.filter(({ sourceSessionId }) => sourceSessionId === sessionId),
+    ({ sourceSequence, content }) => `${sourceSequence} ${comparableMemoryContent(content)}`,
   );
-  const currentId = ({ content }: DigitalCompanionMemory) => known.get(comparableMemoryContent(content));
-  const remembered = memories
-    .filter((memory) => memory.source === "explicit" && memory.sourceSessionId === sessionId)
-    .map((memory) => ({ memory, id: currentId(memory) ?? memory.id }));
   const forgotten = Map.groupBy(
-    memories.filter(({ forgottenFor }) => forgottenFor?.sessionId === sessionId),
+    memories.filter(
+      ({ forgottenFor, status }) => forgottenFor?.sessionId === sessionId && status === "active",
+    ),
     ({ forgottenFor }) => forgottenFor?.sequence ?? 0,
   );
+  const there = new Set(
+    memories.filter((memory) => isThere(memory, now)).map(({ content }) => comparableMemoryContent(content)),
+  );
+  const isBack = ({ content }: DigitalCompanionMemory) => there.has(comparableMemoryContent(content));
   return [
-    // One that was forgotten and remembered again is in the list twice.
-    ...new Map(remembered.map((each) => [`${each.memory.sourceSequence} ${each.id}`, each]))
-      .values()
-      .map(({ memory, id }): CompanionMemoryChange => ({
-        kind: "remembered",
-        sequence: memory.sourceSequence,
-        memories: [{ id, content: memory.content }],
-        isUndone: currentId(memory) === undefined,
-      })),
-    ...[...forgotten].map(([sequence, facts]): CompanionMemoryChange => ({
-      kind: "forgotten",
-      sequence,
-      memories: facts.map(({ id, content }) => ({ id, content })),
-      isUndone: facts.every((fact) => currentId(fact) !== undefined),
-    })),
+    ...Array.from(learned.values(), (versions) => learnedChange(versions, now)),
+    ...Array.from(forgotten, ([sequence, facts]): CompanionMemoryChange => {
+      const gone = facts.filter((fact) => !isBack(fact));
+      return {
+        kind: "forgotten",
+        sequence,
+        memories: facts.map(({ id, content }) => ({ id, content })),
+        state: gone.length === 0 ? "undone" : gone.every((fact) => hasExpired(fact, now)) ? "lapsed" : "done",
+      };
+    }),
   ];
 }
 
@@ -60,7 +83,28 @@ export function memoryChanges(frame: CompanionFrame) {
       requireScopeIdentifier(sessionId, "DIGITAL_COMPANION_SESSION_INVALID");
       const scope = await frame.scope(workspaceId);
       const record = await frame.store.load(scope);
-      return changesIn(visible(record?.memories ?? [], scope), sessionId);
+      return changesIn(visible(record?.memories ?? [], scope), sessionId, frame.now());
+    },
+
+    async unrememberMemory(workspaceId: string, memoryId: string): Promise<DigitalCompanionSnapshot> {
+      const scope = await frame.scope(workspaceId);
+      const record = await frame.mutate(scope, (current) => {
+        const now = frame.now();
+        const at = now.toISOString();
+        const target = visible(current.memories, scope).find(
+          (memory) => memory.id === memoryId && isThere(memory, now),
+        );
+        if (!target) throw new Error(NOT_FOUND);
+        const memories = current.memories.map((memory): DigitalCompanionMemory => {
+          if (memory === target) return forgetMemory(memory, at);
+          const { supersededById, ...kept } = memory;
+          return supersededById === memoryId && !isForgotten(memory)
+            ? { ...kept, status: "active", updatedAt: at }
+            : memory;
+        });
+        return { ...current, memories, updatedAt: at };
+      });
+      return frame.publish(frame.snapshot(scope, record));
     },
 
     /** As new facts: what was forgotten stays so, and no other computer can bring it back. */
@@ -71,16 +115,19 @@ export function memoryChanges(frame: CompanionFrame) {
       const scope = await frame.scope(workspaceId);
       const wanted = new Set(memoryIds);
       const record = await frame.mutate(scope, (current) => {
-        const at = frame.now().toISOString();
+        const now = frame.now();
+        const at = now.toISOString();
         const known = new Set(
-          current.memories.filter(isKnown).map(({ content }) => comparableMemoryContent(content)),
+          visible(current.memories, scope)
+            .filter((memory) => isThere(memory, now))
+            .map(({ content }) => comparableMemoryContent(content)),
         );
         const forgotten = visible(current.memories, scope).filter(
-          (memory) => wanted.has(memory.id) && isForgotten(memory),
+          (memory) => wanted.has(memory.id) && memory.status === "active" && isForgotten(memory),
         );
         if (forgotten.length === 0) throw new Error(NOT_FOUND);
         const restored = forgotten
-          .filter(({ content }) => !known.has(comparableMemoryContent(content)))
+          .filter((memory) => !hasExpired(memory, now) && !known.has(comparableMemoryContent(memory.content)))
           .map((memory) => rememberAgain(memory, frame.createId(), at));
         return restored.length === 0
           ? current

@@ -6,12 +6,11 @@ import {
   desktopDigitalCompanionMemoryContentAllowed,
   desktopDigitalCompanionMemoryImportTextAllowed,
 } from "@corvane/client-sdk/digitalCompanion/memory/markdownFile.ts";
-import { sameValue } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import { forgetFacts, sameValue } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import {
-  defaultMemoryKey,
-  forgetMemory,
   hasExpired,
   isForgotten,
+  keyAfterEdit,
   memoryExpiry,
   memoryVisibleToScope,
 } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
@@ -129,7 +128,7 @@ function changedMemory(
   return {
     ...confirmed(memory, scope, now, { kind, summary, content, pinned: memory.pinned }),
     ...matter,
-    memoryKey: memory.matterRef === undefined ? defaultMemoryKey(kind, content) : memory.memoryKey,
+    memoryKey: keyAfterEdit(memory, change),
     ...(matter.lifecycle && { lifecycle: { ...matter.lifecycle, userControlled: true, updatedAt: at } }),
   };
 }
@@ -192,12 +191,9 @@ export function memoryEditing(frame: CompanionFrame) {
       const scope = await frame.scope(workspaceId);
       return change(scope, (record, now) => {
         const at = now.toISOString();
-        const isTarget = (memory: DigitalCompanionMemory) =>
-          memory.id === memoryId && memoryVisibleToScope(memory, scope);
-        if (!record.memories.some(isTarget)) throw new Error(NOT_FOUND);
-        const memories = record.memories.map((memory) =>
-          isTarget(memory) ? forgetMemory(memory, at) : memory,
-        );
+        const target = record.memories.find(({ id }) => id === memoryId);
+        if (!target || !memoryVisibleToScope(target, scope)) throw new Error(NOT_FOUND);
+        const memories = forgetFacts(record.memories, new Set([memoryId]), scope, at);
         return { ...record, memories, updatedAt: at };
       });
     },
@@ -240,9 +236,7 @@ export function memoryEditing(frame: CompanionFrame) {
       const forget = (record: StoredDigitalCompanion, now: Date) => {
         requireMemoryRecord(record.memories, ids, scope, now);
         const at = now.toISOString();
-        const memories = record.memories.map((memory) =>
-          ids.has(memory.id) ? forgetMemory(memory, at) : memory,
-        );
+        const memories = forgetFacts(record.memories, ids, scope, at);
         return { ...record, memories, updatedAt: at };
       };
       return change(scope, forget, true);

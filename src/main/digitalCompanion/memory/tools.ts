@@ -13,6 +13,7 @@ import {
 } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
 import {
   explicitMemoryDraft,
+  forgetFacts,
   isNamedBy,
   markWorkbenchMemoryTurn,
   mergeMemoryDrafts,
@@ -21,8 +22,9 @@ import {
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import {
   comparableMemoryContent,
-  forgetMemory,
+  isAskedFor,
   isForgotten,
+  memorySubject,
   memoryTextOverlap,
   memoryVisibleToScope,
 } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
@@ -50,6 +52,8 @@ export interface CompanionMemoryToolEntry {
   readonly summary: string;
   readonly content: string;
   readonly createdAt: string;
+  /** When the user last said so: of two facts that contradict each other, the newer one counts. */
+  readonly saidAt: string;
 }
 
 /** Shows the user whole facts that are to be written or forgotten. Rejects unless they agree. */
@@ -68,6 +72,7 @@ const companionMemoryToolEntry = (memory: DigitalCompanionMemory): CompanionMemo
   summary: memory.summary,
   content: memory.content,
   createdAt: memory.learnedAt,
+  saidAt: memory.lastConfirmedAt,
 });
 
 const WEB_ADDRESS = /(?<![A-Za-z0-9_])https?:\/\/[^\s<>"'`]*/gi;
@@ -179,11 +184,12 @@ export function memoryTools(frame: CompanionFrame) {
       // The user's words are kept, and not what the agent makes of them.
       const draft = isAsked ? draftOf(request.remember, sourceSequence) : offered;
       const content = comparableMemoryContent(draft.content);
+      const subject = memorySubject(draft.content);
       const isSame = (memory: DigitalCompanionMemory) => comparableMemoryContent(memory.content) === content;
       const isKnown = (memory: DigitalCompanionMemory) =>
         memory.status === "active" && !isForgotten(memory) && memoryVisibleToScope(memory, scope);
       const { memories: before } = await frame.load(scope);
-      if (!isAsked && !before.some((memory) => isKnown(memory) && isSame(memory)))
+      if (!isAsked && !before.some((memory) => isKnown(memory) && isAskedFor(memory) && isSame(memory)))
         await confirm([draft.content]);
       let saved: DigitalCompanionMemory | undefined;
       let status: "added" | "updated" | "duplicate" = "added";
@@ -191,12 +197,13 @@ export function memoryTools(frame: CompanionFrame) {
         const message = await assertTurn(scope, sessionId, sourceSequence);
         const known = current.memories.filter(isKnown);
         if (known.some(isSame)) status = "duplicate";
-        else if (known.some(({ memoryKey }) => memoryKey === draft.memoryKey)) status = "updated";
+        else if (known.some((memory) => memorySubject(memory.content) === subject)) status = "updated";
         else status = "added";
-        const active = current.memories.filter(
-          (memory) => memory.status === "active" && !isForgotten(memory),
+        // What was only noticed makes room.
+        const wishes = current.memories.filter(
+          (memory) => memory.status === "active" && !isForgotten(memory) && isAskedFor(memory),
         ).length;
-        if (status === "added" && active >= DIGITAL_COMPANION_MEMORY_LIMIT)
+        if (status === "added" && wishes >= DIGITAL_COMPANION_MEMORY_LIMIT)
           throw new Error("DIGITAL_COMPANION_MEMORY_CAPACITY");
         const now = frame.now();
         const memories = mergeMemoryDrafts(current.memories, [draft], scope, sessionId, now, frame.createId);
@@ -211,50 +218,51 @@ export function memoryTools(frame: CompanionFrame) {
       return { memory: companionMemoryToolEntry(saved), memorySaved: true as const, status };
     },
 
-    /** The fact stays as a forgotten one: else an old conversation, a file or another desktop would bring it back. */
+    /** The facts stay as forgotten ones: else an old conversation, a file or another desktop would bring them back. */
     async deleteWorkbenchMemory(
       workspaceId: string,
-      { id }: { readonly id: string },
+      { ids }: { readonly ids: readonly string[] },
       sessionId: string,
       sourceSequence: number,
       confirm: ConfirmFacts,
     ) {
-      if (!isIdentifier(id)) throw new Error(INVALID);
+      if (ids.length === 0 || !ids.every(isIdentifier)) throw new Error(INVALID);
       const scope = await frame.scope(workspaceId);
       const request = plainRequestIn(await assertTurn(scope, sessionId, sourceSequence));
-      const wanted = visibleActiveMemories(await frame.load(scope), scope, frame.now()).find(
-        (memory) => memory.id === id,
+      const wanted = visibleActiveMemories(await frame.load(scope), scope, frame.now()).filter(({ id }) =>
+        ids.includes(id),
       );
-      if (!wanted) return { deleted: false as const };
-      const isAsked =
+      if (wanted.length === 0) return { deleted: false as const };
+      const isAsked = (memory: DigitalCompanionMemory) =>
         request !== undefined &&
         "forget" in request &&
-        (request.forget === undefined || isNamedBy(request.forget, wanted));
-      if (!isAsked) await confirm([wanted.content]);
-      let deleted: DigitalCompanionMemory | undefined;
+        (request.forget === undefined || isNamedBy(request.forget, memory));
+      const unasked = wanted.filter((memory) => !isAsked(memory));
+      if (unasked.length > 0) await confirm(unasked.map(({ content }) => content));
+      const shown = new Map(wanted.map(({ id, content }) => [id, content]));
+      let deleted: readonly DigitalCompanionMemory[] = [];
       const record = await frame.mutate(scope, async (current) => {
         const message = await assertTurn(scope, sessionId, sourceSequence);
         const now = frame.now();
-        const target = visibleActiveMemories(current, scope, now).find(
-          (memory) => memory.id === id && memory.content === wanted.content,
+        deleted = visibleActiveMemories(current, scope, now).filter(
+          ({ id, content }) => shown.get(id) === content,
         );
-        if (!target) return current;
-        deleted = target;
+        if (deleted.length === 0) return current;
         const at = now.toISOString();
         const source = { sessionId, sequence: sourceSequence };
         return {
           ...current,
-          memories: current.memories.map((memory) =>
-            memory === target ? forgetMemory(memory, at, source) : memory,
-          ),
+          memories: forgetFacts(current.memories, new Set(deleted.map(({ id }) => id)), scope, at, source),
           learnedTurns: turnsAfterWrite(current.learnedTurns, message, sessionId, sourceSequence),
           updatedAt: at,
         };
       });
       await assertMemoryScope(frame, scope);
-      if (!deleted) return { deleted: false as const };
+      const memories = deleted.map(companionMemoryToolEntry);
+      const [memory] = memories;
+      if (!memory) return { deleted: false as const };
       frame.publish(frame.snapshot(scope, record));
-      return { memory: companionMemoryToolEntry(deleted), deleted: true as const };
+      return { memory, memories, deleted: true as const };
     },
   };
 }

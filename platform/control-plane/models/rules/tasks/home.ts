@@ -79,14 +79,19 @@ const namesEverything = (query: string) =>
     return asked.decision === "forget" && asked.query === "*";
   });
 
+const SEVERAL = /\s*(?:\band\b|和|以及|そして|그리고|[,，、])\s*/i;
+
 export function* forget({ values, translate }: TaskContext): Steps {
   const query = (values["text"] ?? values["sought"] ?? "").trim();
   const isAll = namesEverything(query);
-  const facts = factsIn(yield* use("recall", { limit: 100, ...(!isAll && { query }) })).filter(
-    (fact) => isAll || isNamedBy(query, fact),
-  );
+  const found = factsIn(yield* use("recall", { limit: 100, ...(!isAll && { query }) }));
+  const namedBy = (...names: readonly string[]) =>
+    found.filter((fact) => isAll || names.some((name) => isNamedBy(name, fact)));
+  const whole = namedBy(query);
+  // "My car and my lunch" are rarely in one fact.
+  const facts = whole.length > 0 ? whole : namedBy(...query.split(SEVERAL));
   if (facts.length === 0) return translate("unknownFact", { text: query });
-  for (const { id } of facts) yield* use("forget", { id });
+  yield* use("forget", { ids: facts.map(({ id }) => id) });
   return [translate("forgotten"), "", ...listed(facts)].join("\n");
 }
 
