@@ -121,7 +121,7 @@ test("only a run's sender reports it, once for each revision, and in the names o
 });
 
 test("a coordinator leads the room's workers towards a goal, within its budget", async () => {
-  const { ada, ben, scope, identity, lead, scout, room, run, report, lines } = await start();
+  const { ada, ben, client, scope, identity, lead, scout, room, run, report, lines } = await start();
   const { id } = await room();
   const begin = (prompt: string, tokenBudget: number, clientMessageId = prompt) => {
     const body = {
@@ -142,6 +142,10 @@ test("a coordinator leads the room's workers towards a goal, within its budget",
   };
   const answer = async (response: string) => {
     const lease = await run();
+    // Everybody in the room reads what it finds there.
+    await expect(
+      client.authorizeTaskKeltV1(scope.tenantId, scope.workspaceId, lease.taskToken),
+    ).rejects.toThrow("TASK_RESULT_SHARED");
     await report(lease, 1, { outcome: { type: "SUCCEEDED", response } });
     return lease;
   };
