@@ -328,7 +328,15 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
       else receiver.errorCode = errorCode;
     };
     const connection = await this.#protocol.connect(await findMessengers(), credential, {
-      connected: () => change("CONNECTED"),
+      connected() {
+        const isBack = receiver.state === "RECONNECTING";
+        change("CONNECTED");
+        if (!isBack || receiver.isClosed) return;
+        // What could not be sent meanwhile.
+        workbench
+          .resume(owner, credential.returnedAt)
+          .catch((failure: unknown) => workbench.passedOver(failure));
+      },
       reconnecting: () => change("RECONNECTING"),
       ended: (code) => change("ERROR", code),
       received: (message) => this.#take(receiver, message),

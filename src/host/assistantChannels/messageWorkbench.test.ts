@@ -169,6 +169,48 @@ test("a message outlives a kill, before its turn as in the middle of it, and is 
   expect(reported).toEqual([]);
 });
 
+test.each(["quit", "crash"])(
+  "after a %s, each messenger gets its own answer, whichever comes first",
+  async (end) => {
+    const ended = await start();
+    await Promise.all([
+      ended.wecom.start(message("m1", "one")),
+      ended.wecom.start(message("m1b", "also a title")),
+    ]);
+    const cutOff = await ended.prompts.next();
+    cutOff.agent.emit({ kind: "agent-message", messageId: "a0", text: "Half an ans" });
+    await vi.waitFor(() => expect(JSON.stringify(ended.saved.get(SESSION))).toContain("Half an ans"));
+    await ended.feishu.start(message("m2", "two"));
+    if (end === "quit") await ended.workbench.prepareForQuit();
+    ended.desktop.isAway = true;
+
+    const { wecom, weixin, feishu, prompts, said, settled, reported } = await start(
+      ended.folder,
+      new Map(ended.saved),
+    );
+    await weixin.start(message("m3", "three"));
+    const answer = async (text: string) => {
+      const prompt = await prompts.next();
+      expect(prompt.text).toContain(text);
+      prompt.agent.emit({ kind: "agent-message", messageId: text, text: `Answer ${text}` });
+      prompt.end();
+    };
+    await answer("one");
+    await answer("three");
+    await feishu.resume();
+    await answer("two");
+    await wecom.resume();
+    await settled();
+    expect(ended.said).toEqual([expect.stringContaining("m1b I'll answer this together")]);
+    expect(said.toSorted()).toEqual([
+      "FEISHU m2 Answer two",
+      "WECOM m1 Answer one",
+      "WEIXIN m3 Answer three",
+    ]);
+    expect([...ended.reported, ...reported]).toEqual([]);
+  },
+);
+
 test("a quotation reaches the agent as one, and what waited while another host answered isn't done", async () => {
   const { wecom, prompts, said, settled } = await start();
   await wecom.keep(message("m1", "Pay the bill"));

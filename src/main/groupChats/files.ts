@@ -1,7 +1,9 @@
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import { sanitizeAttachmentName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import { resolvePreviewContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { isShowable, readImageSize } from "@corvane/client-sdk/files/imageSize.ts";
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
+import type { RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import { responseId } from "@corvane/client-sdk/groupChats/responses.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { count } from "@corvane/client-sdk/validation/schemas.ts";
@@ -16,6 +18,7 @@ import { cacheKey, groupChatCode, requireId, requireText, type GroupChatContext 
 const MAX_AVATAR_BYTES = 2 * 1024 * 1024;
 const MAX_AVATAR_URI_LENGTH = 2000;
 const AVATAR_TIMEOUT_MS = 15_000;
+const DOWNLOAD_TIMEOUT_MS = 10 * 60_000;
 const AVATAR_TYPES = ["image/jpeg", "image/png", "image/webp"] as const;
 
 export interface UploadedFile {
@@ -52,6 +55,24 @@ export function uploadAttachment(
     { fileName, mediaType, bytes },
     chatFileSteps(client, scope),
   ).then((stored) => parse(uploadedSchema, stored, code("ATTACHMENT_RESPONSE_INVALID")));
+}
+
+/** The content of a file that a room has. */
+export async function downloadAttachment(
+  { baseUrl, fetchImpl }: UploadContext,
+  { api }: WorkspaceApiScope,
+  { id, fileName, mediaType }: RoomAttachment,
+): Promise<MessageAttachment> {
+  const signal = AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS);
+  const { contentUri } = await api.getFileContentV1(id, { signal });
+  const url = resolvePreviewContentUrl(baseUrl, contentUri);
+  if (url === undefined) throw new Error(groupChatCode("ATTACHMENT_URI_INVALID"));
+  const response = await fetchImpl(url, { cache: "no-store", redirect: "error", signal });
+  if (!response.ok) {
+    void response.body?.cancel().catch(() => undefined);
+    throw new Error(`${groupChatCode("ATTACHMENT_READ_FAILED")}:${response.status}`);
+  }
+  return { fileName: sanitizeAttachmentName(fileName), mediaType, bytes: await response.bytes() };
 }
 
 const deleteUploads = ({ api }: WorkspaceApiScope, uploads: readonly UploadedFile[]) =>

@@ -1,8 +1,9 @@
-import { setTimeout as sleep } from "node:timers/promises";
+import { sleep } from "../../shared/async/sleep.ts";
 import type { MessageWorkbenchSetup } from "./ports.ts";
 
 const PAUSE_MS = 100;
-const MAX_RETRY_MS = 60_000;
+/** A service may prolong its block for whoever keeps trying. */
+const MAX_RETRY_MS = 15 * 60_000;
 
 interface DeliveryRules<Message> extends Pick<MessageWorkbenchSetup, "report"> {
   readonly nameOf: (message: Message) => string;
@@ -11,6 +12,15 @@ interface DeliveryRules<Message> extends Pick<MessageWorkbenchSetup, "report"> {
   /** Resolves to whether it is to be tried again. */
   readonly onFailure: (message: Message, failure: unknown) => Promise<boolean>;
   readonly firstRetryMs: number;
+  /** Whether the other side has answered, so that a better connection changes nothing. */
+  readonly isRefusal?: (failure: unknown) => boolean;
+}
+
+interface Retry {
+  readonly delay: number;
+  readonly isRefusal: boolean;
+  /** Until it runs, nothing is sent. */
+  timer: NodeJS.Timeout | undefined;
 }
 
 /** Tells those who wait for an answer how it is going. Bursts of changes become one delivery. */
@@ -18,14 +28,23 @@ export class Deliveries<Message> {
   readonly #rules: DeliveryRules<Message>;
   readonly #dirty = new Set<string>();
   readonly #running = new Map<string, Promise<void>>();
-  readonly #retries = new Map<string, { readonly timer: NodeJS.Timeout; readonly delay: number }>();
+  readonly #retries = new Map<string, Retry>();
 
   constructor(rules: DeliveryRules<Message>) {
     this.#rules = rules;
   }
 
+  /** Once the connection is back, nothing needs to wait any longer. */
+  hasten(message: Message): void {
+    const retry = this.#retries.get(this.#rules.nameOf(message));
+    if (!retry?.isRefusal) this.#endPause(retry);
+    this.schedule(message);
+  }
+
+  /** What has been refused waits out its pause, whatever changes meanwhile. */
   schedule(message: Message): void {
     const name = this.#rules.nameOf(message);
+    if (this.#retries.get(name)?.timer) return;
     this.#dirty.add(name);
     if (this.#running.has(name)) return;
     const running = this.#run(name, message).finally(() => {
@@ -52,7 +71,6 @@ export class Deliveries<Message> {
         await sleep(PAUSE_MS);
         await deliver(message);
       }
-      clearTimeout(this.#retries.get(name)?.timer);
       this.#retries.delete(name);
     } catch (failure) {
       this.#dirty.delete(name);
@@ -60,14 +78,23 @@ export class Deliveries<Message> {
         report("MESSAGE_WORKBENCH_JOURNAL_FAILED", cause);
         return false;
       });
-      if (isWorthwhile) this.#retryLater(name, message);
+      if (isWorthwhile) this.#retryLater(name, message, this.#rules.isRefusal?.(failure) ?? false);
     }
   }
 
-  #retryLater(name: string, message: Message): void {
+  #retryLater(name: string, message: Message, isRefusal: boolean): void {
     const previous = this.#retries.get(name);
-    clearTimeout(previous?.timer);
     const delay = previous ? Math.min(previous.delay * 2, MAX_RETRY_MS) : this.#rules.firstRetryMs;
-    this.#retries.set(name, { delay, timer: setTimeout(() => this.schedule(message), delay).unref() });
+    const retry: Retry = { delay, isRefusal, timer: undefined };
+    retry.timer = setTimeout(() => {
+      this.#endPause(retry);
+      this.schedule(message);
+    }, delay).unref();
+    this.#retries.set(name, retry);
+  }
+
+  #endPause(retry: Retry | undefined): void {
+    clearTimeout(retry?.timer);
+    if (retry) retry.timer = undefined;
   }
 }

@@ -17,6 +17,7 @@ import { startTeam } from "../../../main/workItems/testing/team.ts";
 import type { MessageExecutionView } from "../../../shared/groupChats/executions.ts";
 import { lazy } from "../../../shared/async/lazy.ts";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
+import { ShellWorkbenchAttachmentPort } from "../../workbench/files/attachments/attachmentPort.ts";
 import { messageWorkbenchFiles } from "./journals.ts";
 
 type Desktop = Awaited<ReturnType<typeof startTeam>>["owner"];
@@ -41,6 +42,9 @@ async function start() {
         ids.map((id) => ({ id, name: "Writer" }) as unknown as AgentDelegate),
     };
     engine.workbench.setAgentDelegateResolver(delegates);
+    engine.workbench.setAttachmentPort(
+      new ShellWorkbenchAttachmentPort({ open: async () => [] }, path.join(root, "origins")),
+    );
     engine.workbench.setPersonalWikiSearchRootResolver({ resolve: async () => "/home/ada/wiki" });
     const status = await desktop.core.identity.status();
     const identity = { ...status, loginSessionId: "login", isAway: false };
@@ -78,6 +82,7 @@ async function start() {
       chat,
       work,
       reported,
+      quit: () => engine.workbench.prepareForQuit(),
       resume: () => workbench.resume(scopeOfOwner),
     };
   }
@@ -103,7 +108,8 @@ async function start() {
   /** Until nothing is left to be done, nor to be written. */
   const delivered = () =>
     vi.waitFor(async () => expect(await readdir(path.join(root, "active"))).toEqual([]));
-  const say = (text: string) => ada.chat.sendMessage(workspaceId, roomId, `${mention} ${text}`);
+  const say = (text: string, { chat }: Pick<typeof ada, "chat"> = ada, replyTo?: string) =>
+    chat.sendMessage(workspaceId, roomId, `${mention} ${text}`, replyTo);
   return { ...team, root, ada, ben, agentId, run, roomId, answers, list, say, delivered };
 }
 
@@ -192,28 +198,89 @@ test("an answer finished while its sender is elsewhere arrives when they are bac
   await delivered();
 });
 
-test("after a crash no message stays under way: one has failed, and the next begins by itself", async () => {
-  const { ada, owner, run, answers, list, say, delivered } = await start();
-  await say("one");
-  await ada.prompts.next();
-  await vi.waitFor(() => expect(ada.saved.size).toBe(1));
-  await say("two");
-  ada.identity.isAway = true;
+test.each(["quit", "crash"])(
+  "what a %s cuts off is answered after the next start, before anything new, and nobody reads that it has failed",
+  async (end) => {
+    const { ada, owner, plane, scope, workspaceId, run, answers, say, delivered } = await start();
+    const since = latestCursor(plane);
+    await say("one");
+    const cutOff = await ada.prompts.next();
+    cutOff.agent.emit({ kind: "agent-message", messageId: "m0", text: "Half an ans" });
+    await vi.waitFor(() =>
+      expect(ada.saved.values().toArray()).toMatchObject([
+        { history: expect.arrayContaining([expect.objectContaining({ text: "Half an ans" })]) },
+      ]),
+    );
+    await say("two");
+    if (end === "quit") await ada.quit();
+    ada.identity.isAway = true;
 
-  const restarted = await run(owner, ada.saved);
-  await restarted.resume();
-  const second = await restarted.prompts.next();
-  expect(second.text).toContain("two");
-  second.agent.emit({ kind: "agent-message", messageId: "m2", text: "Answer two" });
-  second.end();
-  await vi.waitFor(async () => expect(await answers()).toEqual([["Answer two"]]));
-  await vi.waitFor(async () =>
-    expect((await list(restarted)).map(({ state }) => state).toSorted()).toEqual(["completed", "failed"]),
+    const restarted = await run(owner, new Map(ada.saved));
+    // As one that could not be sent before, even before the rest is taken up.
+    await say("three", restarted);
+    await restarted.resume();
+    for (const text of ["one", "two", "three"]) {
+      const prompt = await restarted.prompts.next();
+      expect(prompt.text.split("\n").at(-1)).toContain(text);
+      expect(prompt.options.participants).toMatchObject([{ name: "Writer" }]);
+      prompt.agent.emit({ kind: "agent-message", messageId: text, text: `Answer ${text}` });
+      prompt.end();
+    }
+    await delivered();
+    expect(await answers()).toEqual([["Answer one"], ["Answer two"], ["Answer three"]]);
+    const reader = { tenantId: scope.tenantId, workspaceId, actorId: scope.actorId };
+    const events = readEvents(plane, reader, since, 500) ?? [];
+    expect(events.map(({ payload }) => payload)).not.toContainEqual(
+      expect.objectContaining({ state: "failed" }),
+    );
+  },
+);
+
+test("only those whom a message asks work on it, with what it refers to, however old", async () => {
+  const { ada, ben, agentId, owner, run, roomId, workspaceId, scope, say, list } = await start();
+  const { id: otherId } = await owner.client.createAgentV1(
+    scope.tenantId,
+    workspaceId,
+    testAgent("Notes"),
+    owner.accessToken,
   );
+  const viewer = await run(ben);
+  const write = (text: string, file?: string) =>
+    viewer.chat.sendMessage(
+      workspaceId,
+      roomId,
+      text,
+      undefined,
+      file ? [{ fileName: file, mediaType: "text/plain", bytes: new TextEncoder().encode(file) }] : [],
+    );
+  const { message: old } = await write("The old plan", "plan.txt");
+  for (let count = 0; count < 31; count++) await write(`[notes](mention://agent/${otherId}) @Notes ${count}`);
+  await write("The figures", "figures.txt");
 
-  await delivered();
-  // Only the conversation's last turn can be run again.
-  expect((await list(restarted)).some(({ recoverable }) => recoverable)).toBe(false);
+  const asked: unknown[] = [];
+  const answer = async (ending: object = {}) => {
+    const prompt = await ada.prompts.next();
+    const { delegates, participants, attachments } = prompt.options;
+    const ids = [delegates, participants].map((some) => some?.map(({ id }) => id));
+    expect(ids).toEqual([[agentId], [agentId]]);
+    asked.push(attachments?.map(({ name }) => name) ?? []);
+    prompt.agent.emit({ kind: "agent-message", messageId: "m", text: "Done" });
+    prompt.end(ending);
+    return prompt.text;
+  };
+  const link = `[notes](mention://agent/${otherId}) @Notes`;
+  await say(`sum up the file above ${link}`);
+  expect(await answer()).toContain('"files":["figures.txt"]');
+  await say("once more");
+  await answer({ awaitingUserInput: true });
+  await vi.waitFor(async () => expect((await list(ada)).at(0)?.state).toBe("waiting_input"));
+  const [{ sourceMessageId } = { sourceMessageId: "" }] = await list(ada);
+  const text = `yes, ${link}`;
+  await ada.work.execution(workspaceId, roomId, { action: "answer", sourceMessageId, text, userText: text });
+  await answer();
+  await say("what does it say?", ada, old?.id);
+  expect(await answer()).toContain('"text":"The old plan","files":["plan.txt"]');
+  expect(asked).toEqual([["figures.txt"], [], [], ["plan.txt"]]);
 });
 
 test("a failed run is run again by its sender, and a coordinator may find that nothing is to be answered", async () => {

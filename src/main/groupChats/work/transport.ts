@@ -1,4 +1,5 @@
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import type { RoomAttachment, RoomMessage } from "@corvane/client-sdk/groupChats/records.ts";
 import {
   workMessageWorkbenchPrompt,
   workMessageWorkbenchRequest,
@@ -14,9 +15,11 @@ import type { WorkspaceApiScope } from "../../identity/workspaceScope.ts";
 import type { MessageTransport } from "../../messageWorkbench/rooms/ports.ts";
 import { NO_ANSWER } from "../../messageWorkbench/rooms/publishing.ts";
 import type { GroupChatContext } from "../context.ts";
-import { uploadAttachment } from "../files.ts";
+import { downloadAttachment, uploadAttachment } from "../files.ts";
 
 const EARLIER_MESSAGES = 30;
+const MAX_EARLIER_FILES = 20;
+const MAX_EARLIER_BYTES = 100 * 1024 * 1024;
 
 /** The status says what the page can't tell from the code alone. */
 export async function desktopExecutionRequest<Result>(request: Promise<Result>): Promise<Result> {
@@ -42,6 +45,31 @@ export async function ownedContext(
   return scope;
 }
 
+/** However old it is; undefined once it has been recalled, or deleted by the one who quotes it. */
+async function findQuoted(
+  api: WorkspaceApiScope["api"],
+  roomId: string,
+  { replyTo, quoted }: RoomMessage,
+  messages: readonly RoomMessage[],
+): Promise<RoomMessage | undefined> {
+  if (replyTo === undefined || !quoted) return undefined;
+  const isQuoted = ({ id, recalledAt }: RoomMessage) => id === replyTo && !recalledAt;
+  const page = await (messages.some(({ id }) => id === replyTo)
+    ? { messages }
+    : api.getGroupChatV1(roomId, quoted.sequence + 1, 1, 0, ""));
+  return page.messages.find(isQuoted);
+}
+
+/** The newest of them, in their order. */
+function latestFiles(earlier: readonly RoomMessage[]): RoomAttachment[] {
+  let room = MAX_EARLIER_BYTES;
+  const newest = earlier.toReversed().flatMap(({ attachments }) => attachments.toReversed());
+  return newest
+    .slice(0, MAX_EARLIER_FILES)
+    .filter(({ length }) => (room -= length) >= 0)
+    .toReversed();
+}
+
 /** The message workbench's way to the rooms. */
 export const createMessageTransport = (core: GroupChatContext): MessageTransport => ({
   async instruct({ owner, roomId, execution, message }) {
@@ -55,17 +83,24 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
       ({ sequence, recalledAt, senderType }) =>
         sequence < message.sequence && !recalledAt && senderType !== "SYSTEM",
     );
-    const mentions = messages.find(({ id }) => id === execution.sourceMessageId)?.mentions ?? [];
+    const sent = messages.find(({ id }) => id === execution.sourceMessageId);
+    const quoted = sent && (await findQuoted(api, roomId, sent, messages));
     const { prompt, ...targets } = workMessageWorkbenchRequest(
-      { content: message.content, mentions },
+      { content: message.content, mentions: sent?.mentions ?? [] },
       message.triggers,
       (id) => names.get(id.toLowerCase()) ?? id.slice(0, 8),
     );
     return {
       ...targets,
-      prompt: workMessageWorkbenchPrompt(prompt, earlier, execution.unasked ? NO_ANSWER : undefined),
+      prompt: workMessageWorkbenchPrompt(prompt, earlier, {
+        quoted,
+        quietAnswer: execution.unasked ? NO_ANSWER : undefined,
+      }),
+      quotedFiles: quoted?.attachments ?? [],
+      earlierFiles: quoted ? [] : latestFiles(earlier),
     };
   },
+  download: async (owner, file) => downloadAttachment(core, await ownedContext(core, owner), file),
   upload: async (owner, file) => (await uploadAttachment(core, await ownedContext(core, owner), file)).id,
   async update(owner, roomId, sourceMessageId, update) {
     const { api } = await ownedContext(core, owner);

@@ -8,18 +8,12 @@ import { createTranslator } from "@corvane/localization";
 import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { Deliveries } from "../deliveries.ts";
 import { messageExecutionReplies, repliesWithFiles, replyFileName, uploadReplyFiles } from "../replies.ts";
+import { codeOf } from "../failures.ts";
 import { executionState, type MessageSessions } from "../sessions.ts";
 import type { ChannelJournal } from "./journal.ts";
 import { isStopped, type ChannelWorkbenchSetup, type FindTransport } from "./ports.ts";
-import {
-  MAX_RERUNS,
-  openQuestions,
-  questionReplyId,
-  turnEntries,
-  wasInterrupted,
-  type ChannelTurn,
-  type Questions,
-} from "./turn.ts";
+import { isCutOff } from "../turns.ts";
+import { channelEntries, openQuestions, questionReplyId, type ChannelTurn, type Questions } from "./turn.ts";
 
 /** Services take no answer to a message that is older. The conversation has it. */
 const MAX_AGE_MS = 24 * 60 * 60_000;
@@ -34,6 +28,9 @@ type Remark =
   | "assistantChannels.reply.notStarted"
   | "assistantChannels.reply.stopped"
   | "assistantChannels.weixin.needsDesktop";
+
+/** The service has answered, and may answer otherwise later. */
+const isRefusal = (failure: unknown) => codeOf(failure).startsWith("ASSISTANT_MESSENGER_");
 
 const isRefused = (failure: unknown) => {
   const status = failureField(failure, "status");
@@ -71,12 +68,18 @@ export class ChannelAnswers {
       deliver: (name) => this.#deliver(name),
       onFailure: (name, failure) => this.#mayRepeat(name, failure),
       firstRetryMs: FIRST_RETRY_MS,
+      isRefusal,
       report: setup.report,
     });
   }
 
   schedule(name: string): void {
     withoutWorkbenchAccess(() => this.#deliveries.schedule(name));
+  }
+
+  /** The channel receives again. */
+  hasten(name: string): void {
+    withoutWorkbenchAccess(() => this.#deliveries.hasten(name));
   }
 
   /** Nothing is left to do but to tell its sender. */
@@ -108,7 +111,7 @@ export class ChannelAnswers {
     if (turn.isMerged) return this.end(name, turn, "merged", "assistantChannels.mergedIntoPrevious");
     if (!place) return;
     const session = await this.#sessions.find(place.sessionId);
-    const { entries, isOver } = turnEntries(session?.history ?? [], turn);
+    const { entries, isOver } = channelEntries(session?.history ?? [], turn);
     if (turn.failure !== undefined)
       return this.end(name, turn, "failure", failureText(turn.failure, entries));
     const live: MessageExecutionState = session ? executionState(session.state) : "failed";
@@ -131,8 +134,7 @@ export class ChannelAnswers {
       case "cancelled":
         return this.end(name, turn, "stopped", "assistantChannels.reply.stopped");
       case "failed":
-        // The next start runs it again.
-        if (session && !turn.ended && wasInterrupted(session) && turn.reruns < MAX_RERUNS) return;
+        if (session && isCutOff(turn, entries, session)) return;
         return this.end(name, turn, "failure", "assistantChannels.reply.failed");
       case "starting":
       case "running":

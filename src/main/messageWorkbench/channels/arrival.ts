@@ -85,7 +85,7 @@ export class ChannelArrivals {
     const left: (readonly [string, ChannelTurn])[] = [];
     for (const name of await this.#files.list("active")) {
       if (open.has(name)) {
-        this.#answers.schedule(name);
+        this.#answers.hasten(name);
         continue;
       }
       if (await this.#journal.isDone(name)) {
@@ -95,7 +95,9 @@ export class ChannelArrivals {
       const turn = await this.#journal.readStored(name);
       if (turn?.provider === provider && sameWorkbenchOwner(turn.owner, owner)) left.push([name, turn]);
     }
-    const joined = new Set(left.flatMap(([, turn]) => turn.joined));
+    this.#starts.takeUp(owner);
+    const begun = [...open.values()].map(({ turn }) => turn);
+    const joined = new Set([...begun, ...left.map(([, turn]) => turn)].flatMap((turn) => turn.joined));
     for (const [name, turn] of left.toSorted(([, one], [, other]) => one.receivedAt - other.receivedAt)) {
       if (open.has(name)) continue;
       if (!turn.place && turn.receivedAt < returnedAt) turn.isOutdated = true;

@@ -11,19 +11,19 @@ import { createTranslator } from "@corvane/localization";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
 import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { runWithWorkbenchUsageSource } from "../../workbench/usageSource.ts";
+import { onceConnected } from "../connection.ts";
 import { codeOf } from "../failures.ts";
 import { executionState, isSettledSession, type MessageSessions } from "../sessions.ts";
 import type { ChannelAnswers } from "./answering.ts";
 import { canCollect, COLLECT_WINDOWS, collectDeadline, type Collectable } from "./collecting.ts";
 import type { ChannelJournal, OpenTurn } from "./journal.ts";
 import { isStopped, type ChannelWorkbenchSetup } from "./ports.ts";
+import { isCutOff, isShuttingDown } from "../turns.ts";
 import {
   asksAgain,
-  MAX_RERUNS,
+  channelEntries,
   openQuestions,
   questionReplyId,
-  turnEntries,
-  wasInterrupted,
   type ChannelTurn,
   type Questions,
 } from "./turn.ts";
@@ -70,11 +70,15 @@ export class ChannelStarts {
         } catch (failure) {
           // It stays stored, for the channel's next connection.
           for (const each of [name, ...turn.joined]) this.#journal.open.delete(each);
-          if (!isStopped(failure) && (await this.#isCurrent(turn.owner)))
-            this.#setup.report("MESSAGE_WORKBENCH_START_FAILED", failure);
+          await this.#reportUnlessEnding(turn.owner, failure);
         }
       }),
     );
+  }
+
+  async #reportUnlessEnding(owner: WorkbenchOwnerScope, failure: unknown): Promise<void> {
+    if (!isStopped(failure) && !isShuttingDown(failure) && (await this.#isCurrent(owner)))
+      this.#setup.report("MESSAGE_WORKBENCH_START_FAILED", failure);
   }
 
   #isCurrent(owner: WorkbenchOwnerScope): Promise<boolean> {
@@ -85,11 +89,20 @@ export class ChannelStarts {
     const { turn } = open;
     const { owner } = turn;
     if (!(await this.#isCurrent(owner))) throw new Error("ASSISTANT_WORKSPACE_DENIED");
-    if (turn.place) return this.#continue(name, open);
+    await this.#finishBegun(owner);
+    if (!open.isQueued) return;
+    if (turn.place && (turn.ended || turn.failure !== undefined)) {
+      open.isQueued = false;
+      return this.#answers.schedule(name);
+    }
+    // It had not begun after all.
+    delete turn.place;
     const { sessionId, directory } = await this.#setup.conversation(owner);
     this.#setup.directories.approve(directory, owner);
     if (!(await this.#isAsked(turn, sessionId))) await this.#collect(name, open);
-    const session = await this.#waitForTurn(turn, sessionId);
+    let session = await this.#waitForTurn(turn, sessionId);
+    // A quit has ended what it waited for.
+    while (await this.#finishBegun(owner)) session = await this.#waitForTurn(turn, sessionId);
     if (session === "blocked") {
       open.isQueued = false;
       return this.#answers.end(name, turn, "desktop", "assistantChannels.weixin.needsDesktop");
@@ -109,7 +122,7 @@ export class ChannelStarts {
     try {
       await this.#begin(open, session, questions);
     } catch (failure) {
-      if (!(await this.#isCurrent(owner))) throw failure;
+      if (isShuttingDown(failure) || !(await this.#isCurrent(owner))) throw failure;
       turn.failure = codeOf(failure);
       this.#setup.report("MESSAGE_WORKBENCH_START_FAILED", failure);
       await this.#journal.save(name, turn);
@@ -162,37 +175,73 @@ export class ChannelStarts {
     }
   }
 
-  /** What was begun before the application ended. */
-  async #continue(name: string, open: OpenTurn): Promise<void> {
-    const { turn } = open;
-    const { place } = turn;
-    if (!place) return;
-    const directory = { path: place.directory, bookmark: place.bookmark };
-    this.#setup.directories.approve(directory, turn.owner);
-    const session = await this.#sessions.find(place.sessionId);
-    const { entries, isOver } = turnEntries(session?.history ?? [], turn);
-    if (turn.failure === undefined && !turn.ended && !entries.some(({ kind }) => kind === "user-message")) {
-      delete turn.place;
-      return this.#start(name, open);
+  /** After the channel's return. */
+  takeUp(owner: WorkbenchOwnerScope): void {
+    withoutWorkbenchAccess(() =>
+      this.#inOrder(workbenchOwnerKey(owner), () => this.#finishBegun(owner)),
+    ).catch((failure: unknown) => this.#reportUnlessEnding(owner, failure));
+  }
+
+  /**
+   * A quit or a crash may have cut off an answer. Whichever messenger it was for, it is finished before anything new
+   * begins in the conversation. Resolves to whether there was one.
+   */
+  async #finishBegun(owner: WorkbenchOwnerScope): Promise<boolean> {
+    const { open } = this.#journal;
+    const begun: { name: string; turn: ChannelTurn; place: NonNullable<ChannelTurn["place"]> }[] = [];
+    for (const name of await this.#setup.files.list("active")) {
+      const turn = open.get(name)?.turn ?? (await this.#journal.readStored(name));
+      if (!turn?.place || turn.ended || turn.failure !== undefined || !sameWorkbenchOwner(turn.owner, owner))
+        continue;
+      if (!(await this.#journal.isDone(name))) begun.push({ name, turn, place: turn.place });
     }
-    open.isQueued = false;
-    if (session && !isOver && !turn.ended && wasInterrupted(session) && turn.reruns < MAX_RERUNS) {
+    let isRunning = false;
+    for (const { name, turn, place } of begun.toSorted(
+      (one, other) => one.place.fromSequence - other.place.fromSequence,
+    )) {
+      const session = await this.#sessions.find(place.sessionId);
+      const { entries } = channelEntries(session?.history ?? [], turn);
+      if (!session || entries.length === 0) continue;
+      const known = open.get(name) ?? this.#journal.add(name, turn, Promise.resolve(true), false);
+      known.isQueued = false;
+      if (isCutOff(turn, entries, session)) {
+        await this.#runAgain(name, turn, place, session);
+        isRunning = true;
+      }
+      this.#answers.schedule(name);
+    }
+    return isRunning;
+  }
+
+  async #runAgain(
+    name: string,
+    turn: ChannelTurn,
+    { sessionId, directory, bookmark }: NonNullable<ChannelTurn["place"]>,
+    session: StoredWorkbenchSession,
+  ): Promise<void> {
+    const { owner, provider } = turn;
+    const { host, resolveModel, directories, report } = this.#setup;
+    directories.approve({ path: directory, bookmark }, owner);
+    try {
+      const model = await onceConnected(
+        () => resolveModel(owner.workspaceId, session.model),
+        () => this.#isCurrent(owner),
+      );
       turn.reruns += 1;
       await this.#journal.save(name, turn);
-      const model = await this.#setup.resolveModel(turn.owner.workspaceId, session.model);
       await runWithWorkbenchUsageSource("ASSISTANT", () =>
-        this.#setup.host.recover(
-          {
-            sessionId: place.sessionId,
-            directory: place.directory,
-            directoryBookmark: place.bookmark,
-            assistantConversation: true,
-          },
+        host.recover(
+          { sessionId, directory, directoryBookmark: bookmark, assistantConversation: true },
           model,
+          provider === "WEIXIN" ? { assistantChannel: provider } : {},
         ),
       );
+    } catch (failure) {
+      if (isShuttingDown(failure) || !(await this.#isCurrent(owner))) throw failure;
+      turn.failure = codeOf(failure);
+      report("MESSAGE_WORKBENCH_START_FAILED", failure);
+      await this.#journal.save(name, turn);
     }
-    this.#answers.schedule(name);
   }
 
   // The agent's questions

@@ -8,17 +8,9 @@ import {
   pendingWeixinQuestions,
 } from "@corvane/client-sdk/workbench/clarifications.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
-import {
-  isWorkbenchFollowupMessage,
-  isWorkbenchSteeringMessageId,
-} from "@corvane/client-sdk/workbench/messageIds.ts";
-import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
-import { INTERRUPTED } from "../../workbench/records/history.ts";
+import { turnEntries } from "../turns.ts";
 
 type History = readonly StructuredHistoryEntry[];
-
-/** After that many interruptions a message is no longer run again. */
-export const MAX_RERUNS = 2;
 
 /** A message of a messaging channel, from its arrival until its answer has reached the phone. */
 export interface ChannelTurn {
@@ -81,39 +73,13 @@ export const turnName = (owner: WorkbenchOwnerScope, sourceMessageId: string): s
     .update(JSON.stringify([owner.tenantId, owner.workspaceId, owner.actorId, sourceMessageId]))
     .digest("hex");
 
-const beginsTurn = (entry: StructuredHistoryEntry): boolean =>
-  entry.kind === "user-message" &&
-  !isWorkbenchFollowupMessage(entry) &&
-  !isWorkbenchSteeringMessageId(entry.messageId);
-
-/**
- * What belongs to the message. The conversation is also continued in the workbench and from other phones, so it
- * ends where the next message begins.
- */
-export function turnEntries(
-  history: History,
-  turn: ChannelTurn,
-): { readonly entries: History; readonly isOver: boolean } {
-  const { place, ended } = turn;
-  const after = history.filter(
-    ({ sequence }) =>
-      sequence > (place?.fromSequence ?? Infinity) && sequence <= (ended?.throughSequence ?? Infinity),
+/** The conversation is also continued in the workbench and from other phones. */
+export const channelEntries = (history: History, { message, place, ended }: ChannelTurn) =>
+  turnEntries(
+    history,
+    { sourceMessageId: message.sourceMessageId, fromSequence: place?.fromSequence ?? Infinity, ended },
+    false,
   );
-  const own = after.findIndex(beginsTurn);
-  const next = after.findIndex((entry, index) => index > own && beginsTurn(entry));
-  return { entries: next < 0 ? after : after.slice(0, next), isOver: next >= 0 };
-}
-
-/** A quit or a crash has cut the answer off. */
-export function wasInterrupted({
-  state,
-  history,
-}: Pick<StoredWorkbenchSession, "state" | "history">): boolean {
-  const last = history.findLast(({ kind }) => kind === "error" || kind === "status");
-  return (
-    state === "failed" && last !== undefined && "message" in last && last.message === INTERRUPTED.message
-  );
-}
 
 /** Somebody who sends the same message again has not seen what it was answered with. */
 export function asksAgain(history: History, [question]: Questions, text: string) {

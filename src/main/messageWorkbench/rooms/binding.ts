@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { isSettledExecution, type MessageExecutionState } from "@corvane/client-sdk/groupChats/executions.ts";
-import type { GroupChatSendReceipt } from "@corvane/client-sdk/groupChats/records.ts";
+import type { GroupChatSendReceipt, RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import { ownerScope, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { KeptAttachment } from "../ports.ts";
@@ -29,11 +29,15 @@ export interface MessageInstruction {
   readonly prompt: string;
   /** What the message's sender has typed of it. */
   readonly userText: string;
-  /** Those whom it asks without naming them. */
+  /** Those whom it asks, and nobody else. */
   readonly routedTargets: readonly ParticipantTarget[];
   readonly targetIds: readonly string[];
   /** The worker in the room, by the actor that answers; "*" stands for all others. */
   readonly replyActors: Readonly<Record<string, string>>;
+  /** Of the message that it quotes. */
+  readonly quotedFiles: readonly RoomAttachment[];
+  /** Without a quotation, those of the messages before it. */
+  readonly earlierFiles: readonly RoomAttachment[];
 }
 
 /** Links a message to the turn of the room's conversation that answers it. */
@@ -49,7 +53,11 @@ export interface MessageExecutionBinding {
   /** The turn's entries come after this one. */
   readonly fromSequence: number;
   targetIds: readonly string[];
+  /** Missing in older ones. */
+  routedTargets?: readonly ParticipantTarget[];
   replyActors: Readonly<Record<string, string>>;
+  /** How often it was run again after the application had ended. */
+  reruns?: number;
   /** Of the last update that the control plane is known to have. */
   revision: number;
   state: MessageExecutionState;
@@ -63,6 +71,13 @@ export interface MessageExecutionBinding {
   /** Uploaded files by their content and name. */
   readonly delivered: Record<string, string>;
 }
+
+/** Who works on the message, whatever its sender still writes about it. */
+export const teamOf = ({
+  routedTargets,
+  targetIds,
+}: Pick<MessageExecutionBinding, "routedTargets" | "targetIds">): readonly ParticipantTarget[] =>
+  routedTargets ?? targetIds.map((id) => ({ id, type: "AGENT" }));
 
 const sha256 = (...parts: readonly string[]) =>
   parts.reduce((hash, part) => hash.update(part), createHash("sha256")).digest("hex");

@@ -2,6 +2,7 @@ import type {
   MessageExecutionRecord,
   MessageExecutionUpdate,
 } from "@corvane/client-sdk/groupChats/executions.ts";
+import type { RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { MessageAttachment } from "../../../shared/groupChats/attachments.ts";
 import type { MessageWorkbenchFiles, MessageWorkbenchSetup } from "../ports.ts";
@@ -10,6 +11,8 @@ import type { MessageInstruction, MessageJob } from "./binding.ts";
 /** The way to the room. Every method fails while the owner works in another workspace. */
 export interface MessageTransport {
   instruct(job: MessageJob): Promise<MessageInstruction>;
+  /** The bytes of a file that the room has. */
+  download(owner: WorkbenchOwnerScope, file: RoomAttachment): Promise<MessageAttachment>;
   upload(owner: WorkbenchOwnerScope, file: MessageAttachment): Promise<string>;
   update(
     owner: WorkbenchOwnerScope,

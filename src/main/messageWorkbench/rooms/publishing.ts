@@ -11,6 +11,7 @@ import { Deliveries } from "../deliveries.ts";
 import { codeOf, EXECUTION_FAILED } from "../failures.ts";
 import { messageExecutionReplies, repliesWithFiles, uploadReplyFiles, type ReplyDraft } from "../replies.ts";
 import { executionState, type MessageSessions } from "../sessions.ts";
+import { isCutOff } from "../turns.ts";
 import { isActiveBinding, snapshotDigest, type MessageExecutionBinding } from "./binding.ts";
 import type { RoomJournal } from "./journal.ts";
 import type { RoomWorkbenchSetup } from "./ports.ts";
@@ -32,6 +33,8 @@ interface Turn {
   readonly session: StoredWorkbenchSession | undefined;
   readonly history: readonly StructuredHistoryEntry[];
   readonly state: MessageExecutionState;
+  /** It will be run again. */
+  readonly isCutOff: boolean;
 }
 
 /** Reports each turn to its room: its progress, and its end with the answers exactly once. */
@@ -56,6 +59,11 @@ export class TurnPublisher {
 
   schedule(binding: MessageExecutionBinding): void {
     this.#deliveries.schedule(binding);
+  }
+
+  /** There is a connection again. */
+  hasten(binding: MessageExecutionBinding): void {
+    this.#deliveries.hasten(binding);
   }
 
   /** Settles once nothing is being sent for the message. It never rejects. */
@@ -94,7 +102,7 @@ export class TurnPublisher {
       binding.failure !== undefined || !session
         ? "failed"
         : (binding.ended?.state ?? executionState(session.state));
-    return { session, history, state };
+    return { session, history, state, isCutOff: !!session && isCutOff(binding, history, session) };
   }
 
   /** Sends what has changed since the last update. */
@@ -102,6 +110,7 @@ export class TurnPublisher {
     if (!isActiveBinding(binding)) return;
     const turn = await this.readTurn(binding);
     const { session, history } = turn;
+    if (turn.isCutOff) return;
     const drafts = turn.state === "completed" ? messageExecutionReplies(history, binding) : [];
     const isQuiet = binding.unasked && drafts.every(({ content }) => content.includes(NO_ANSWER));
     const state = await this.#shownState(binding, turn, drafts.length === 0 && !isQuiet);

@@ -5,16 +5,14 @@ import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessi
 import type { MessageExecutionView } from "../../../shared/groupChats/executions.ts";
 import { parseStoredWorkbenchSession } from "../../workbench/sessions/workbenchSession.ts";
 import { EXECUTION_FAILED } from "../failures.ts";
+import { turnEntries } from "../turns.ts";
 import type { MessageExecutionBinding } from "./binding.ts";
 
 type History = readonly StructuredHistoryEntry[];
 
 /** A room has one conversation for all its messages; this is what belongs to one of them. */
-export function turnHistory(history: History, { fromSequence, ended }: MessageExecutionBinding): History {
-  const first = history.findLastIndex(({ sequence }) => sequence <= fromSequence) + 1;
-  const turn = history.slice(first);
-  return ended ? turn.filter(({ sequence }) => sequence <= ended.throughSequence) : turn;
-}
+export const turnHistory = (history: History, binding: MessageExecutionBinding): History =>
+  turnEntries(history, binding, true).entries;
 
 const MAX_ENTRIES = 400;
 const MAX_TEXT_LENGTH = 2000;

@@ -1,32 +1,38 @@
-import { setTimeout as sleep } from "node:timers/promises";
-import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import type { MessageExecutionRecord } from "@corvane/client-sdk/groupChats/executions.ts";
+import type { RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import {
   ownerScope,
   sameWorkbenchOwner,
+  workbenchOwnerKey,
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { roomConversationId, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
 import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { runWithWorkbenchUsageSource } from "../../workbench/usageSource.ts";
+import type { MessageAttachment } from "../../../shared/groupChats/attachments.ts";
+import { onceConnected } from "../connection.ts";
 import { codeOf } from "../failures.ts";
+import type { JournalKind } from "../ports.ts";
 import { executionState, isSettledSession, SESSION_NOT_FOUND, type MessageSessions } from "../sessions.ts";
+import { isCutOff, isShuttingDown } from "../turns.ts";
 import {
   bindingDigest,
   isActiveBinding,
   placeOf,
   roomDigest,
   roomKey,
+  teamOf,
   type MessageExecutionBinding,
   type MessageJob,
 } from "./binding.ts";
 import type { RoomJournal } from "./journal.ts";
 import type { RoomWorkbenchSetup } from "./ports.ts";
 import type { TurnPublisher } from "./publishing.ts";
-import { snapshotSession } from "./snapshots.ts";
+import { snapshotSession, turnHistory } from "./snapshots.ts";
 
-const MAX_RETRY_MS = 60_000;
 const PUBLIC_CONTEXT = "本轮来源是工作消息。只处理当前发起人的明确要求；回答会发布到当前消息会话。";
 
 /** Begins the turns of each room one after the other, in the order of their messages. */
@@ -36,6 +42,8 @@ export class RoomStarts {
   readonly #sessions: MessageSessions;
   readonly #publisher: TurnPublisher;
   readonly #inOrder = createKeyedQueue();
+  /** By owner: what was left, and each new message after that. */
+  readonly #taking = createKeyedQueue();
 
   constructor(
     setup: RoomWorkbenchSetup,
@@ -58,74 +66,125 @@ export class RoomStarts {
     const name = bindingDigest(placeOf(job));
     queued.set(sourceMessageId, job);
     const written = (async () => {
-      if (await this.#setup.files.read("bindings", name)) return false;
-      await this.#setup.files.write("queued", name, job);
-      return true;
+      if (!(await this.#setup.files.read("bindings", name)))
+        await this.#setup.files.write("queued", name, job);
     })();
-    this.#enqueue(job, written);
+    written.catch(() => undefined);
+    void this.#taking(workbenchOwnerKey(job.owner), async () => {
+      await this.#takeUp(job.owner, false);
+      this.#enqueue(job, written);
+    });
     await written;
   }
 
   /** Takes up what was left when the application ended or the owner went to another workspace. */
-  async resume(given: WorkbenchOwnerScope): Promise<void> {
-    const owner = ownerScope(given);
-    const { files } = this.#setup;
-    const { queued, bindings } = this.#journal;
-    const waiting = new Map<string, MessageJob>();
-    for (const name of await files.list("queued")) {
-      const job = (await files.read("queued", name)) as MessageJob | undefined;
-      if (!job || !sameWorkbenchOwner(owner, job.owner) || queued.has(job.execution.sourceMessageId))
-        continue;
-      if (await this.#hasBegun(name)) await files.remove("queued", name);
-      else waiting.set(name, job);
-    }
-    // Before any new turn begins, so that it isn't taken for theirs.
-    for (const name of await files.list("active")) {
-      const marker = (await files.read("active", name)) as Pick<MessageExecutionBinding, "owner"> | undefined;
-      if (!marker || !sameWorkbenchOwner(owner, marker.owner) || waiting.has(name)) continue;
-      const binding = await this.#journal.restore(name);
-      if (!binding || queued.has(binding.sourceMessageId)) continue;
-      if (isActiveBinding(binding)) this.#publisher.schedule(binding);
-      else await files.remove("active", name);
-    }
-    const inOrder = [...waiting.values()].toSorted(
-      (one, other) => one.message.sequence - other.message.sequence,
+  resume(owner: WorkbenchOwnerScope): Promise<void> {
+    return this.#taking(workbenchOwnerKey(owner), () => this.#takeUp(ownerScope(owner), true));
+  }
+
+  /** Enqueues what the journal has, the turns that had begun first. Never rejects: new messages wait for it. */
+  async #takeUp(owner: WorkbenchOwnerScope, isBack: boolean): Promise<void> {
+    const { queued } = this.#journal;
+    const jobs = (await this.#readOwn<MessageJob>("queued", owner)).filter(
+      ({ value }) => !queued.has(value.execution.sourceMessageId),
     );
-    for (const job of inOrder) {
-      bindings.delete(job.execution.sourceMessageId);
+    const waiting = new Set(jobs.map(({ name }) => name));
+    for (const { name } of await this.#readOwn("active", owner)) {
+      const binding = await this.#journal.restore(name).catch(() => undefined);
+      if (!binding || waiting.has(name) || queued.has(binding.sourceMessageId)) continue;
+      if (!isActiveBinding(binding)) {
+        await this.#setup.files.remove("active", name).catch(() => undefined);
+        continue;
+      }
+      if (isBack) this.#publisher.hasten(binding);
+      void this.#inRoom(binding, () => this.#finishBegun(binding.sessionId)).catch((failure: unknown) =>
+        this.#reportUnlessEnding(owner, failure),
+      );
+    }
+    for (const { value: job } of jobs.toSorted(
+      (one, other) => one.value.message.sequence - other.value.message.sequence,
+    )) {
       queued.set(job.execution.sourceMessageId, job);
-      this.#enqueue(job, Promise.resolve(true));
+      this.#enqueue(job, Promise.resolve());
     }
   }
 
-  /** Whether the journalled message already stands in its conversation. */
-  async #hasBegun(name: string): Promise<boolean> {
-    const binding = await this.#journal.restore(name);
-    if (!binding) return false;
-    if (!isActiveBinding(binding) || binding.failure !== undefined) return true;
-    const session = await this.#sessions.find(binding.sessionId);
-    return (session?.history.at(-1)?.sequence ?? 0) > binding.fromSequence;
+  /** A record that can't be read holds up no others. */
+  async #readOwn<Record extends Pick<MessageExecutionBinding, "owner">>(
+    kind: JournalKind,
+    owner: WorkbenchOwnerScope,
+  ) {
+    const { files, report } = this.#setup;
+    const found: { readonly name: string; readonly value: Record }[] = [];
+    try {
+      for (const name of await files.list(kind)) {
+        const value = (await files.read(kind, name).catch((failure: unknown) => {
+          report("MESSAGE_WORKBENCH_JOURNAL_FAILED", failure);
+        })) as Record | undefined;
+        if (value && sameWorkbenchOwner(owner, value.owner)) found.push({ name, value });
+      }
+    } catch (failure) {
+      report("MESSAGE_WORKBENCH_JOURNAL_FAILED", failure);
+    }
+    return found;
   }
 
-  #enqueue(job: MessageJob, written: Promise<boolean>): void {
-    written.catch(() => undefined);
+  /**
+   * A quit or a crash may have cut off an answer. It is finished before anything new begins in the room. Resolves to
+   * whether there was one.
+   */
+  async #finishBegun(sessionId: string): Promise<boolean> {
+    const session = await this.#sessions.find(sessionId);
+    const binding = this.#journal
+      .activeIn(sessionId)
+      .find((each) => session && isCutOff(each, turnHistory(session.history, each), session));
+    if (!session || !binding) return false;
+    const { owner } = binding;
+    try {
+      const model = await onceConnected(
+        () => this.#setup.resolveModel(owner.workspaceId, session.model),
+        () => isActiveBinding(binding) && this.#setup.isCurrent(owner),
+      );
+      binding.reruns = (binding.reruns ?? 0) + 1;
+      await this.#runAgain(binding, model);
+    } catch (failure) {
+      await this.#fail(binding, failure);
+    }
+    return true;
+  }
+
+  /** Throws if not the work has failed: its sender is elsewhere or the application ends, and it is for their return. */
+  async #fail(binding: MessageExecutionBinding, failure: unknown): Promise<void> {
+    if (isShuttingDown(failure) || !(await this.#setup.isCurrent(binding.owner))) throw failure;
+    binding.failure = codeOf(failure);
+    binding.ended = { state: "failed", throughSequence: await this.#lastSequence(binding) };
+    await this.#journal.save(binding);
+    this.#publisher.schedule(binding);
+  }
+
+  async #reportUnlessEnding(owner: WorkbenchOwnerScope, failure: unknown): Promise<void> {
+    if (!isShuttingDown(failure) && (await this.#setup.isCurrent(owner).catch(() => false)))
+      this.#setup.report("MESSAGE_WORKBENCH_START_FAILED", failure);
+  }
+
+  #enqueue(job: MessageJob, written: Promise<void>): void {
     void this.#inRoom(job, async () => {
       try {
-        if (await written) await this.#start(job);
+        await written;
+        await this.#start(job);
       } catch (failure) {
         // The journal stays, so the next return or restart tries again.
-        if (await this.#setup.isCurrent(job.owner).catch(() => false))
-          this.#setup.report("MESSAGE_WORKBENCH_START_FAILED", failure);
+        await this.#reportUnlessEnding(job.owner, failure);
       } finally {
         this.#journal.queued.delete(job.execution.sourceMessageId);
       }
     });
   }
 
-  #inRoom(
+  #inRoom<Result>(
     { owner, roomId }: Pick<MessageExecutionBinding, "owner" | "roomId">,
-    action: () => Promise<void>,
-  ): Promise<void> {
+    action: () => Promise<Result>,
+  ): Promise<Result> {
     return withoutWorkbenchAccess(() => this.#inOrder(roomKey(owner, roomId), action));
   }
 
@@ -147,8 +206,16 @@ export class RoomStarts {
     const { queued, bindings, initializing } = this.#journal;
     const conversation = await this.#openConversation(owner, roomId);
     const { sessionId } = conversation;
+    const name = bindingDigest(placeOf(job));
+    const earlier = await this.#journal.restore(name);
     let session = await this.#sessions.find(sessionId);
-    while (session && !isSettledSession(session)) {
+    if (earlier && hasBegun(earlier, session)) {
+      await this.#setup.files.remove("queued", name);
+      await this.#finishBegun(sessionId);
+      return this.#publisher.schedule(earlier);
+    }
+    bindings.delete(sourceMessageId);
+    while ((session && !isSettledSession(session)) || (await this.#finishBegun(sessionId))) {
       await this.#sessions.nextChange(sessionId);
       if (!queued.has(sourceMessageId)) return;
       session = await this.#sessions.find(sessionId);
@@ -175,18 +242,14 @@ export class RoomStarts {
     try {
       await this.#begin(job, binding, session);
     } catch (failure) {
-      if (!(await this.#setup.isCurrent(owner))) {
-        // Not the work has failed: the sender is elsewhere, and `resume` looks how far it came.
+      await this.#fail(binding, failure).catch((cause: unknown) => {
         bindings.delete(sourceMessageId);
-        return;
-      }
-      binding.failure = codeOf(failure);
-      binding.ended = { state: "failed", throughSequence: await this.#lastSequence(binding) };
-      await this.#journal.save(binding);
+        throw cause;
+      });
     } finally {
       initializing.delete(sourceMessageId);
     }
-    await this.#setup.files.remove("queued", bindingDigest(binding));
+    await this.#setup.files.remove("queued", name);
     this.#publisher.schedule(binding);
   }
 
@@ -215,11 +278,20 @@ export class RoomStarts {
     const saving = this.#journal.save(binding);
     saving.catch(() => undefined);
     const choosing = resolveModel(workspaceId, session?.model).catch(() => undefined);
-    const { targetIds, replyActors, ...instruction } = await this.#instruct(job).finally(() => saving);
-    Object.assign(binding, { targetIds, replyActors });
+    const { transport } = this.#setup;
+    const { targetIds, replyActors, quotedFiles, earlierFiles, ...instruction } = await this.#onceConnected(
+      job,
+      () => transport.instruct(job),
+    ).finally(() => saving);
+    Object.assign(binding, { targetIds, replyActors, routedTargets: instruction.routedTargets });
     // Only once there is a connection does a failure mean that there is no model.
     const model = (await choosing) ?? (await resolveModel(workspaceId, session?.model));
-    const attachmentIds = await this.#sessions.stage(place, job.attachments);
+    const known = new Set(session?.history.flatMap(attachedFiles));
+    const shared = await this.#download(job, [
+      ...quotedFiles,
+      ...earlierFiles.filter(({ fileName, length }) => !known.has(`${length} ${fileName}`)),
+    ]);
+    const attachmentIds = await this.#sessions.stage(place, job.attachments, shared);
     await this.#journal.save(binding);
     await runWithWorkbenchUsageSource("MESSAGE", () =>
       host.createSession({
@@ -231,22 +303,32 @@ export class RoomStarts {
         approvalPolicy: "on-request",
         model,
         attachmentIds,
+        assistantSourceMessageId: binding.sourceMessageId,
         trustedContext: PUBLIC_CONTEXT,
       }),
     );
   }
 
-  /** Without a connection the message waits for one. */
-  async #instruct(job: MessageJob) {
-    for (let delay = 1000; ; delay = Math.min(delay * 2, MAX_RETRY_MS)) {
+  /** Without a connection the message waits for one, unless it is withdrawn. */
+  #onceConnected<Result>(
+    { execution }: Pick<MessageJob, "execution">,
+    action: () => Promise<Result>,
+  ): Promise<Result> {
+    return onceConnected(action, () => this.#journal.queued.has(execution.sourceMessageId));
+  }
+
+  /** What others have sent. A file that is gone, or that nobody may read any more, is left out. */
+  async #download(job: MessageJob, files: readonly RoomAttachment[]): Promise<MessageAttachment[]> {
+    const found: MessageAttachment[] = [];
+    for (const file of files) {
       try {
-        return await this.#setup.transport.instruct(job);
+        found.push(await this.#onceConnected(job, () => this.#setup.transport.download(job.owner, file)));
       } catch (failure) {
-        const isWaiting = this.#journal.queued.has(job.execution.sourceMessageId);
-        if (!isNetworkConnectionFailure(failure) || !isWaiting) throw failure;
-        await sleep(delay, undefined, { ref: false });
+        if (!(await this.#setup.isCurrent(job.owner))) throw failure;
+        this.#setup.report("MESSAGE_WORKBENCH_FILE_MISSING", failure);
       }
     }
+    return found;
   }
 
   /** Ends a message that waits for its turn, also one that a lost desktop had taken. */
@@ -270,8 +352,8 @@ export class RoomStarts {
 
   /** Runs a failed turn again. */
   async recover(binding: MessageExecutionBinding): Promise<void> {
-    const { owner, roomId, sessionId, sourceMessageId } = binding;
-    const { host, resolveModel } = this.#setup;
+    const { owner, roomId, sessionId } = binding;
+    const { resolveModel } = this.#setup;
     if (this.isStarting(owner, roomId)) throw new Error("WORKBENCH_SESSION_RUNNING");
     await this.#inRoom(binding, async () => {
       await this.#publisher.idle(binding);
@@ -283,23 +365,38 @@ export class RoomStarts {
       binding.ended = undefined;
       binding.failure = undefined;
       binding.snapshotHash = undefined;
-      const { initializing } = this.#journal;
-      initializing.add(sourceMessageId);
-      try {
-        await this.#journal.save(binding);
-        await runWithWorkbenchUsageSource("MESSAGE", () =>
-          host.recover(
-            { sessionId, directory: binding.directory, directoryBookmark: binding.bookmark },
-            model,
-          ),
-        );
-      } finally {
-        initializing.delete(sourceMessageId);
-        this.#publisher.schedule(binding);
-      }
+      binding.reruns = 0;
+      await this.#runAgain(binding, model);
     });
   }
+
+  async #runAgain(binding: MessageExecutionBinding, model: WorkbenchModelSelection): Promise<void> {
+    const { sessionId, sourceMessageId, directory, bookmark: directoryBookmark } = binding;
+    const { initializing } = this.#journal;
+    initializing.add(sourceMessageId);
+    try {
+      await this.#journal.save(binding);
+      this.#journal.approve(binding);
+      await runWithWorkbenchUsageSource("MESSAGE", () =>
+        this.#setup.host.recover({ sessionId, directory, directoryBookmark }, model, {
+          routedTargets: teamOf(binding),
+        }),
+      );
+    } finally {
+      initializing.delete(sourceMessageId);
+      this.#publisher.schedule(binding);
+    }
+  }
 }
+
+/** Whether a message that was left in the queue stands in the conversation already. */
+const hasBegun = (binding: MessageExecutionBinding, session: StoredWorkbenchSession | undefined): boolean =>
+  !isActiveBinding(binding) ||
+  binding.failure !== undefined ||
+  (session !== undefined && turnHistory(session.history, binding).length > 0);
+
+const attachedFiles = (entry: StructuredHistoryEntry): string[] =>
+  entry.kind === "user-message" ? (entry.attachments ?? []).map(({ name, size }) => `${size} ${name}`) : [];
 
 /** Only what has failed, and only while nothing has come after it. */
 export const canRecover = (

@@ -2,7 +2,8 @@ import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionSc
 import type { MessageExecutionCommand } from "../../../shared/groupChats/executions.ts";
 import { runWithWorkbenchUsageSource } from "../../workbench/usageSource.ts";
 import { executionState, SESSION_NOT_FOUND } from "../sessions.ts";
-import { isActiveBinding, type MessageExecutionBinding } from "./binding.ts";
+import { answerMessageId } from "../turns.ts";
+import { isActiveBinding, teamOf, type MessageExecutionBinding } from "./binding.ts";
 import type { RoomWorkbenchSetup } from "./ports.ts";
 
 const MAX_ANSWER_LENGTH = 20_000;
@@ -50,6 +51,8 @@ export async function steerTurn(
           attachmentIds: command.attachmentIds ?? [],
           mode: "DEFAULT",
           approvalPolicy: "on-request",
+          routedTargets: teamOf(binding),
+          assistantSourceMessageId: answerMessageId(binding.sourceMessageId),
         }),
       );
       return {};

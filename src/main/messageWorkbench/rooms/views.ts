@@ -79,6 +79,7 @@ export class RoomViews {
     if (this.#journal.initializing.has(sourceMessageId)) return { ...base, state: "starting" };
     const turn = await this.#publisher.readTurn(binding);
     if (!turn.session) return base;
+    if (turn.isCutOff) return { ...base, state: "starting" };
     const permissions = binding.ended ? [] : await this.#setup.host.pendingPermissions(binding.sessionId);
     if (!binding.ended && isSettledSession(turn.session)) this.#publisher.schedule(binding);
     return present({

@@ -1,6 +1,6 @@
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isCount } from "@corvane/client-sdk/validation/values.ts";
-import { calledTargets, type ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
+import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
 import {
   WORKBENCH_SEARCH_QUERY_MAX_LENGTH,
   type WorkbenchSearchResult,
@@ -17,6 +17,7 @@ import type { SessionHead } from "../records/liveSession.ts";
 import { reconcileOrphanedSession } from "../records/orphans.ts";
 import type { SessionListFilter } from "../sessionStore.ts";
 import { searchWorkbenchSessionSnapshots } from "../sessions/workbenchSearch.ts";
+import { broughtIn } from "../run/participants.ts";
 import { closeResidentSession } from "../turns/residents.ts";
 
 const MAX_PAGE_SIZE = 100;
@@ -169,7 +170,7 @@ export function activeReferencedSquadIds(engine: WorkbenchEngine, workspaceId: s
   for (const { head } of engine.records.cachedIn(workspaceId)) {
     targets.push(...(engine.active.get(head.id)?.turnTargets ?? []));
     for (const { request } of engine.queuedSubmissions.get(head.id) ?? [])
-      targets.push(...calledTargets(request.userText, request.routedTargets));
+      targets.push(...broughtIn(head.id, request));
   }
   return [...new Set(targets.filter(({ type }) => type === "SQUAD").map(({ id }) => id))];
 }

@@ -8,9 +8,11 @@ import {
 } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
+import { isRoomConversation } from "@corvane/client-sdk/workbench/sessions.ts";
 import { applyAgentModelFallback, type AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { reportFailure } from "../engine/failures.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";
+import type { WorkbenchRequest } from "../ports.ts";
 import type { AcceptedRequest } from "./submission.ts";
 
 /** The most participants that a turn inherits from its conversation. */
@@ -31,6 +33,16 @@ export const delegateParticipantTarget = ({ id, participantType }: AgentDelegate
   id: id.toLowerCase(),
   type: participantType ?? "AGENT",
 });
+
+/**
+ * Whom a message brings in. Rooms are full of names and links that colleagues have written and people have pasted, so
+ * there it is only those whom the control plane has found to be asked.
+ */
+export const broughtIn = (
+  sessionId: string,
+  { userText, routedTargets = [] }: Pick<WorkbenchRequest, "userText" | "routedTargets">,
+): readonly ParticipantTarget[] =>
+  isRoomConversation(sessionId) ? routedTargets : calledTargets(userText, routedTargets);
 
 const delegateKey = (delegate: AgentDelegate) => participantTargetKey(delegateParticipantTarget(delegate));
 
@@ -88,12 +100,12 @@ function recentConversationParticipantTargets(
 /** An earlier participant that can no longer be resolved silently leaves the conversation. */
 export async function resolveConversationParticipants(
   engine: WorkbenchEngine,
-  { userText, request }: Pick<AcceptedRequest, "userText" | "request">,
+  { id, userText, request }: Pick<AcceptedRequest, "id" | "userText" | "request">,
   history: readonly StructuredHistoryEntry[],
   delegates: readonly AgentDelegate[],
 ): Promise<AgentDelegate[]> {
   const resolver = engine.ports.delegateResolver;
-  if (!resolver) return [];
+  if (!resolver || isRoomConversation(id)) return [...delegates];
   const { workspaceId, routedTargets } = request;
   const names = explicitlyNamedDigitalEmployees(userText);
   const named =

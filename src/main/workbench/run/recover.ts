@@ -15,7 +15,7 @@ import { automationRunOf } from "./submission.ts";
 /** What a service of the host adds to each turn, and no session stores. */
 export type TurnEquipment = Pick<
   WorkbenchRequest,
-  "attachmentContext" | "todayHomeTurnToken" | "trustedContextTask"
+  "assistantChannel" | "attachmentContext" | "routedTargets" | "todayHomeTurnToken" | "trustedContextTask"
 >;
 
 /** Runs the stored turn again. `resolvedModel` is one that a host service has already verified. */
@@ -54,7 +54,7 @@ export async function recover(
       directoryBinding: stored.directoryBinding,
       prompt,
       userText: message ? typedText(message) : "",
-      routedTargets: message?.routedTargets,
+      routedTargets: equipment.routedTargets ?? message?.routedTargets,
       // The stored prompt was admitted once; without this a confirmed one could never be recovered.
       sensitivePromptConfirmed: true,
       executionLocation: stored.executionLocation,

@@ -1,5 +1,4 @@
 import { pendingWeixinQuestions } from "@corvane/client-sdk/workbench/clarifications.ts";
-import { calledTargets } from "@corvane/client-sdk/workbench/mentions.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
 import { isRoomConversation, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
@@ -42,6 +41,7 @@ import {
 import { receiveFollowup } from "./followups.ts";
 import { openSession } from "./open.ts";
 import {
+  broughtIn,
   delegateParticipantTarget,
   resolveConversationParticipants,
   resolveParticipantTargets,
@@ -79,7 +79,7 @@ export async function createSessionInternal(
     done: done.promise,
     workspaceId: request.workspaceId,
     ownerScope: currentWorkbenchAccess()?.owner,
-    targets: calledTargets(settings.userText, request.routedTargets),
+    targets: broughtIn(id, request),
   };
   engine.opening.set(id, opening);
   const reservation: CloudReservation = {};
@@ -120,9 +120,8 @@ async function decide(
   reservation: CloudReservation,
   requester: ReturnType<typeof resolveRequesterContext>,
 ): Promise<StoredWorkbenchSession> {
-  const { id, prompt, userText, directory, signal } = given;
-  const { workspaceId, resumeSessionId, trustedContextTask, assistantConversation, routedTargets } =
-    given.request;
+  const { id, prompt, directory, signal } = given;
+  const { workspaceId, resumeSessionId, trustedContextTask, assistantConversation } = given.request;
   const isNew = resumeSessionId === undefined;
   // Others may read the answers, in a chat room, on a phone or in a messaging service.
   const isShared = assistantConversation || isRoomConversation(id);
@@ -133,7 +132,7 @@ async function decide(
     trustedContextTask?.then(requireTrustedWorkbenchContext),
     resolveAttachments(engine, directory, given.request),
     requester,
-    resolveParticipantTargets(engine, workspaceId, calledTargets(userText, routedTargets)),
+    resolveParticipantTargets(engine, workspaceId, broughtIn(id, given.request)),
     engine.records.load(id),
   ]);
   requireAcceptingSessions(engine, signal);
