@@ -43,10 +43,16 @@ export interface GraphQueueOptions {
   readonly send: (batch: GraphTransaction) => Promise<GraphBatchResult>;
   readonly classify: (failure: unknown) => SendFailure;
   readonly onAccepted?: (result: GraphBatchResult, batch: GraphTransaction) => void;
-  /** Brings the unsent commands onto the present version. A failure leaves them for the next attempt. */
-  readonly rebase: (
-    commands: readonly QueuedCommand[],
-  ) => Promise<{ readonly version: number; readonly commands: readonly QueuedCommand[] }>;
+  /**
+   * Loads the present version. The result brings onto it whatever is unsent by then; a failure leaves that for the next
+   * attempt.
+   */
+  readonly loadPresent: () => Promise<
+    (commands: readonly QueuedCommand[]) => {
+      readonly version: number;
+      readonly commands: readonly QueuedCommand[];
+    }
+  >;
   /** These commands, and only these, can't be saved. */
   readonly onRefused?: (commands: readonly QueuedCommand[], failure: unknown) => void;
   readonly onStatusChange?: (status: GraphQueueStatus) => void;
@@ -54,7 +60,10 @@ export interface GraphQueueOptions {
 
 /** Edits made within this time travel together. */
 const SEND_DELAY_MS = 250;
-const RETRY_DELAYS_MS = [1000, 2000, 4000, 8000, 15_000];
+/** Colleagues save in between, which takes them several round trips. */
+const TYPING_DELAY_MS = 1000;
+const RETRY_DELAYS_MS = [1000, 2000, 4000, 8000];
+const MAX_RETRY_DELAY_MS = 15_000;
 
 export const isHistoryCommand = ({ type }: OrchestrationGraphCommand): boolean =>
   type === "UNDO_GRAPH" || type === "REDO_GRAPH";
@@ -86,6 +95,9 @@ export const queuedCommands = ({
 }: GraphTransaction): readonly QueuedCommand[] =>
   atomicHistory ? commands.map((command) => ({ ...command, clientHistoryGroup: commandId })) : commands;
 
+const isTyping = ({ type, clientHistoryGroup }: QueuedCommand) =>
+  type === "UPDATE_NODE" && clientHistoryGroup === undefined;
+
 const withoutGroup = ({ clientHistoryGroup: _group, ...command }: QueuedCommand): OrchestrationGraphCommand =>
   command;
 
@@ -114,10 +126,11 @@ export class OrchestrationGraphTransactionQueue {
   readonly #options: GraphQueueOptions;
   #sending: Promise<void> | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  #delayMs = 0;
   #failedAttempts = 0;
   #isPaused = false;
-  /** Until the unsent commands stand on the present version, they stay apart from newer ones. */
-  #isRebasing = false;
+  /** Somebody waits until all is sent, also what is being typed. */
+  #isFlushing = false;
   /** Below the maximum while the one command of a refused batch is being looked for. */
   #batchSize = MAX_BATCH_COMMANDS;
 
@@ -189,7 +202,7 @@ export class OrchestrationGraphTransactionQueue {
     }
     this.clipboardRedo = [];
     this.#dropLoneHistory();
-    const compacted = this.#isRebasing ? undefined : merged(this.pending.at(-1), command);
+    const compacted = merged(this.pending.at(-1), command);
     this.pending = compacted ? this.pending.with(-1, compacted) : [...this.pending, command];
     if (command.type === "REPLACE_GRAPH") this.retryBatch = undefined;
     this.#changed();
@@ -249,7 +262,7 @@ export class OrchestrationGraphTransactionQueue {
   }
 
   archiveAndDiscard(): boolean {
-    if (this.inFlight || this.#isRebasing) return false;
+    if (this.inFlight) return false;
     if (this.hasPendingChanges) {
       const archive = this.#options.draftStore?.archive;
       if (!archive) return false;
@@ -259,7 +272,7 @@ export class OrchestrationGraphTransactionQueue {
   }
 
   discard(): boolean {
-    if (this.inFlight || this.#isRebasing) return false;
+    if (this.inFlight) return false;
     clearTimeout(this.#timer);
     this.pending = [];
     this.retryBatch = undefined;
@@ -272,7 +285,7 @@ export class OrchestrationGraphTransactionQueue {
   /** Takes back the latest step while nothing of it has been sent. */
   withdrawStep(): readonly QueuedCommand[] {
     const last = this.pending.at(-1);
-    if (!last || this.#isRebasing || isHistoryCommand(last)) return [];
+    if (!last || isHistoryCommand(last)) return [];
     const { clientHistoryGroup: group } = last;
     const isOther = (command: QueuedCommand) => command.clientHistoryGroup !== group;
     const start = group === undefined ? this.pending.length - 1 : this.pending.findLastIndex(isOther) + 1;
@@ -289,19 +302,20 @@ export class OrchestrationGraphTransactionQueue {
   }
 
   /** Completes when the unsent work has been applied or has failed. */
-  flush(): Promise<void> {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    if (this.#isPaused) return Promise.resolve();
-    this.#sending ??= this.#sendAll().finally(() => {
-      this.#sending = undefined;
-    });
-    return this.#sending;
+  async flush(): Promise<void> {
+    this.#isFlushing = !this.#isPaused;
+    while (this.#isFlushing) await this.#send();
+  }
+
+  /** Completes when what is on its way has been answered. */
+  async settled(): Promise<void> {
+    await this.#sending;
   }
 
   /** Sends nothing more, as after the account has been left. */
   pause(): void {
     this.#isPaused = true;
+    this.#isFlushing = false;
     clearTimeout(this.#timer);
     this.#timer = undefined;
   }
@@ -329,18 +343,40 @@ export class OrchestrationGraphTransactionQueue {
   #changed(): void {
     this.persist();
     this.#report(this.hasPendingChanges ? "dirty" : "idle");
-    if (this.hasPendingChanges) this.#schedule(SEND_DELAY_MS);
+    if (this.hasPendingChanges) this.#schedule(this.#sendDelayMs);
+  }
+
+  get #sendDelayMs(): number {
+    return !this.#hasBatch && !this.transaction && this.pending.every(isTyping)
+      ? TYPING_DELAY_MS
+      : SEND_DELAY_MS;
+  }
+
+  #send(): Promise<void> {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#sending ??= this.#sendAll().finally(() => {
+      this.#sending = undefined;
+    });
+    return this.#sending;
   }
 
   /** Doesn't put off what is already planned, so that steady typing is saved too. */
   #schedule(delayMs: number): void {
     if (this.#sending || this.#isPaused) return;
-    this.#timer ??= setTimeout(() => void this.flush(), delayMs);
+    const isForTyping = this.#delayMs === TYPING_DELAY_MS && !this.isUnreachable;
+    if (this.#timer === undefined || (isForTyping && delayMs < TYPING_DELAY_MS)) this.#sendIn(delayMs);
+  }
+
+  #sendIn(delayMs: number): void {
+    clearTimeout(this.#timer);
+    this.#delayMs = delayMs;
+    if (!this.#isPaused) this.#timer = setTimeout(() => void this.#send(), delayMs);
   }
 
   #dropLoneHistory(): void {
     const [first, ...rest] = this.pending;
-    if (first && rest.length === 0 && isHistoryCommand(first) && !this.#isRebasing) this.pending = [];
+    if (first && rest.length === 0 && isHistoryCommand(first)) this.pending = [];
   }
 
   #enqueueHistory(command: OrchestrationGraphCommand): void {
@@ -390,11 +426,18 @@ export class OrchestrationGraphTransactionQueue {
         this.#failedAttempts = 0;
         this.acceptedVersion = result.version;
         this.#options.onAccepted?.(result, batch);
+        if (this.#isTypingOn) {
+          this.#sendLater();
+          return;
+        }
       } catch (failure) {
         this.inFlightBatch = undefined;
-        if (!(await this.#recover(batch, failure))) return;
+        if (await this.#recover(batch, failure)) continue;
+        this.#isFlushing = false;
+        return;
       }
     }
+    this.#isFlushing = false;
     this.persist();
     this.#report("idle");
   }
@@ -420,13 +463,23 @@ export class OrchestrationGraphTransactionQueue {
     }
   }
 
+  get #isTypingOn(): boolean {
+    if (this.#isFlushing || this.pending.length === 0 || this.#batchSize < MAX_BATCH_COMMANDS) return false;
+    return this.#sendDelayMs === TYPING_DELAY_MS;
+  }
+
+  #sendLater(): void {
+    this.persist();
+    this.#report("dirty");
+    this.#sendIn(TYPING_DELAY_MS);
+  }
+
   #wait(): false {
-    const delayMs = RETRY_DELAYS_MS[this.#failedAttempts] ?? RETRY_DELAYS_MS.at(-1);
+    const delayMs = RETRY_DELAYS_MS[this.#failedAttempts] ?? MAX_RETRY_DELAY_MS;
     this.#failedAttempts += 1;
     this.persist();
     this.#report("waiting");
-    clearTimeout(this.#timer);
-    if (!this.#isPaused) this.#timer = setTimeout(() => void this.flush(), delayMs);
+    this.#sendIn(delayMs);
     return false;
   }
 
@@ -436,18 +489,15 @@ export class OrchestrationGraphTransactionQueue {
   }
 
   async #rebase(): Promise<boolean> {
-    const taken = this.pending;
-    this.#isRebasing = true;
     try {
-      const { version, commands } = await this.#options.rebase(taken);
+      const bringOver = await this.#options.loadPresent();
+      // Also what has been edited meanwhile: it was made on the old version, too.
+      const { version, commands } = bringOver(this.pending);
       this.acceptedVersion = version;
-      // With what has been edited meanwhile.
-      this.pending = [...commands, ...this.pending.slice(taken.length)];
+      this.pending = commands;
       return true;
     } catch {
       return this.#wait();
-    } finally {
-      this.#isRebasing = false;
     }
   }
 

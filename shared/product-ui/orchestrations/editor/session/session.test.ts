@@ -250,6 +250,45 @@ test("two people type in one prompt: both read whose text is in use, and can hav
   });
 });
 
+test.each([40, 100, 300])(
+  "at %i ms of delay, typing undoes nothing that a colleague sets in the same step, and leaves them room to save",
+  async (delayMs) => {
+    const plane = graphPlane([node("a", { prompt: "", temperature: 0 })]);
+    const wait = () => new Promise<void>((resolve) => void setTimeout(resolve, delayMs));
+    const [ada, ben] = ["ada", "ben"].map((name) => {
+      const { send, loadLatest } = plane.portsOf(name);
+      const slow =
+        <Values extends unknown[], Result>(request: (...values: Values) => Promise<Result>) =>
+        async (...values: Values) => {
+          await wait();
+          const result = await request(...values);
+          await wait();
+          return result;
+        };
+      return new GraphSession(plane.definition, { send: slow(send), loadLatest: slow(loadLatest) });
+    }) as [GraphSession, GraphSession];
+    const change = (session: GraphSession, fields: Record<string, unknown>) =>
+      session.edit(update("a", { ...configs(session.definition)["a"], ...fields }));
+    let prompt = "";
+    for (let temperature = 1; temperature <= 15; temperature += 1) {
+      change(ben, { temperature });
+      // Typed without a pause, while each learns of the other's versions.
+      for (let key = 0; key < 40; key += 1) {
+        prompt += "x";
+        change(ada, { prompt });
+        await vi.advanceTimersByTimeAsync(90);
+        for (const session of [ada, ben])
+          if (plane.definition.version > session.queue.acceptedVersion)
+            void session.catchUp(plane.definition.version);
+      }
+      expect(configs(plane.definition)["a"]).toMatchObject({ temperature });
+    }
+    await Promise.all([settle(ada), settle(ben)]);
+    expect(configs(plane.definition)["a"]).toEqual({ prompt, temperature: 15 });
+    expect(ada.store.get().colleagueChange?.contested).toEqual([]);
+  },
+);
+
 test("who was told that their text is in use hears when that changes, also after a restart", async () => {
   const plane = graphPlane([node("a", { prompt: "" })]);
   const kept = editsStorage();

@@ -150,7 +150,10 @@ export class GraphSession {
       send: ports.send,
       classify: classifyFailure,
       onAccepted: (result, batch) => this.#accept(result, batch),
-      rebase: (commands) => this.#rebase(commands),
+      loadPresent: async () => {
+        const latest = await ports.loadLatest();
+        return (commands) => this.#rebase(commands, latest);
+      },
       onRefused: (commands, failure) => {
         if (!commands.some(isHistoryCommand))
           this.#keep({
@@ -229,7 +232,7 @@ export class GraphSession {
   async catchUp(version = Infinity): Promise<void> {
     const { queue } = this;
     // The response to a batch that is on its way may say as much.
-    if (version > queue.acceptedVersion) await queue.flush();
+    if (version > queue.acceptedVersion) await queue.settled();
     if (version > queue.acceptedVersion) await this.refresh();
   }
 
@@ -469,11 +472,9 @@ export class GraphSession {
     if (!changes) void this.refresh({ isOwn: true });
   }
 
-  async #rebase(commands: readonly QueuedCommand[]) {
-    const { definition, changedBy } = await this.#ports.loadLatest();
+  #rebase(commands: readonly QueuedCommand[], { definition, changedBy }: LatestDefinition) {
     const rebased = rebaseEdits(commands, this.#base, definition);
-    const newer = this.queue.pending.slice(commands.length);
-    const merged = withEdits(definition, [...rebased.commands, ...newer]);
+    const merged = withEdits(definition, rebased.commands);
     this.#tell({
       changedBy,
       nodeIds: [...changedNodeIds(this.#base, definition)],
