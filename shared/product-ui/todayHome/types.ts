@@ -60,7 +60,8 @@ export interface HomeConversationEntry {
 /** The member's work in the workspace. */
 export interface TodayWorkSource {
   /** What needs the member, and how much there is in all. */
-  readonly loadTasks: () => Promise<WorkInboxPage>;
+  /** With the member's own work that is due by that day, as "2026-05-04". */
+  readonly loadTasks: (dueBy: string) => Promise<WorkInboxPage>;
   readonly loadActivity: () => Promise<WorkInboxPage>;
   readonly loadConversations: () => Promise<readonly HomeConversationEntry[]>;
   readonly loadNotifications: () => Promise<NotificationPage>;

@@ -59,6 +59,23 @@ test("a failed reload keeps the rows and offers another try", async () => {
   screen.getByText("Task 1");
 });
 
+test("a page that stands open over night lists what is due on the new day", async () => {
+  vi.useFakeTimers({
+    toFake: ["setInterval", "clearInterval", "Date"],
+    now: new Date(2027, 0, 4, 23, 59, 30),
+  });
+  onTestFinished(() => void vi.useRealTimers());
+  const load = vi.fn((_workspaceId: string, { dueBy }: { readonly dueBy?: string }) => {
+    const items = dueBy === "2027-01-05" ? [task(1), task(3, "2027-01-05T09:00")] : [task(1)];
+    return { items, counts, unreadCount: 0 };
+  });
+  await open("/home", { inbox: { listWork: load } } as never);
+  await screen.findByText("Task 1");
+  expect(screen.queryByText("Task 3")).toBeNull();
+  await act(async () => void vi.advanceTimersByTime(60_000));
+  await screen.findByText("Task 3");
+});
+
 test("a section is remembered, and a route that names one follows the member", async () => {
   const memory = { operation: "state" };
   const fakes = { productSettings: { companionMemoryRequest: () => memory } } as never;

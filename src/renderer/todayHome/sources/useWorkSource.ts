@@ -25,8 +25,6 @@ const workQuery = (pageSize: number, needsResponse: boolean): WorkInboxQuery => 
   pageSize,
 });
 
-const localDay = () => new Intl.DateTimeFormat("en-CA", { dateStyle: "short" }).format();
-
 const onConversations =
   ({ workbench }: DesktopBridgeApi, id: string) =>
   (invalidate: () => void) => {
@@ -51,7 +49,7 @@ export function useWorkSource(): TodayWorkSource {
   return useMemo(() => {
     const { inbox, workbench } = bridge;
     return {
-      loadTasks: () => inbox.listWork(id, { ...workQuery(HOME_PAGE_SIZE, true), dueBy: localDay() }),
+      loadTasks: (dueBy) => inbox.listWork(id, { ...workQuery(HOME_PAGE_SIZE, true), dueBy }),
       loadActivity: () => inbox.listWork(id, workQuery(HOME_ACTIVITY_SIZE, false)),
       loadConversations: async () =>
         (await workbench.listPage(id, 1, HOME_CONVERSATION_PAGE_SIZE)).items.map(homeConversation),
