@@ -6,20 +6,24 @@ import {
   type McpServerRuntimeConfig,
   type NamedValue,
 } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
-import { isSecretName } from "@corvane/client-sdk/text/redaction.ts";
-import { INHERITED_ENVIRONMENT } from "./stdioChannel.ts";
+import { isSecretName, redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
 
-const MIN_NAMED_LENGTH = 4;
-const MIN_UNNAMED_LENGTH = 8;
-const ABSOLUTE_PATH = /^(?:\/|[A-Za-z]:[\\/])/;
+const MIN_LENGTH = 4;
+const SECRET_WORD =
+  /^(?:pass(?:word|wd|phrase)?|pwd|token|secret|credentials?|auth(?:orization)?|key|cookies?)$/i;
+/** `AUTH_URL`, `TOKEN_TYPE`: what surrounds a secret. */
+const SETTING = /(?:type|mode|method|ur[il]|host|port|user|name|file|path|dir|region|provider)$/i;
+const SWITCH = /^(?:true|false|none|null|\d{1,5})$/i;
 
-/** Masking every "1" or folder that a server was given would garble its results. */
-function isSecret({ name, value }: NamedValue): boolean {
-  if (isSecretName(name) || /key|auth|cookie/i.test(name)) return value.length >= MIN_NAMED_LENGTH;
-  return (
-    value.length >= MIN_UNNAMED_LENGTH && !ABSOLUTE_PATH.test(value) && !INHERITED_ENVIRONMENT.includes(name)
-  );
-}
+const isNamedSecret = (name: string): boolean =>
+  isSecretName(name) ||
+  (!SETTING.test(name) &&
+    name.split(/[^A-Za-z]+|(?<=[a-z])(?=[A-Z])/).some((word) => SECRET_WORD.test(word)));
+
+/** Its name or its form says so. Masking every host or folder that a server was given would garble its results. */
+const isSecret = ({ name, value }: NamedValue): boolean =>
+  value.length >= MIN_LENGTH &&
+  ((isNamedSecret(name) && !SWITCH.test(value)) || redactKnownForms(value, "") !== value);
 
 function secretsInUrl(text: string): string[] {
   const url = URL.parse(text);
@@ -31,9 +35,11 @@ function secretsInUrl(text: string): string[] {
 /** What must not come back from a server, in the forms in which it might. */
 export function secretsOf(server: McpServerRuntimeConfig): string[] {
   const fields = findMcpCatalogDefinition(builtinIdOf(server))?.fields;
-  const values = mcpServerValues(server)
-    .filter((pair) => fields?.find(({ key }) => key === pair.name)?.isSecret ?? isSecret(pair))
-    .flatMap(({ value }) => [value, value.replace(/^(?:Bearer|Basic) +/i, ""), ...secretsInUrl(value)]);
+  const values = mcpServerValues(server).flatMap((pair) => {
+    const { value } = pair;
+    const hides = fields?.find(({ key }) => key === pair.name)?.isSecret ?? isSecret(pair);
+    return [...(hides ? [value, value.replace(/^(?:Bearer|Basic) +/i, "")] : []), ...secretsInUrl(value)];
+  });
   return [...values, ...(isStdioMcpServer(server) ? [] : secretsInUrl(server.url))].flatMap((secret) => [
     secret,
     JSON.stringify(secret).slice(1, -1),

@@ -8,7 +8,7 @@ import type { McpChannel } from "./channel.ts";
 /** Set to "1", it makes the application's own executable a plain script runtime. */
 export const RUN_AS_SCRIPT = "CORVANE_RUN_AS_NODE";
 
-export const INHERITED_ENVIRONMENT = [
+const INHERITED_ENVIRONMENT = [
   "PATH",
   "Path",
   "SystemRoot",

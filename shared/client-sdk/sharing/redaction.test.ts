@@ -5,12 +5,12 @@ import { toConversationShareMessages } from "./shareMessages.ts";
 
 test.each([
   ['{"password": "two words"}', '{"[…]}'],
-  ["Authorization: Bearer abc def", "[…] def"],
+  ["Authorization: Bearer abc1 def", "[…] def"],
   ["Authorization: Basic YTpi", "[…]"],
   ["密码：abc, next", "[…], next"],
   ["pass\u0001word=abc", "[…]"],
   [String.raw`{\"secret\":\"two words\"}`, String.raw`{\"[…]}`],
-  [`sk-${"a".repeat(12)} eyJa.b.c cvn_pat_${"a".repeat(30)}`, "[…] […] […]"],
+  [`sk-${"a1".repeat(6)} eyJa.b.c cvn_pat_${"a".repeat(30)}`, "[…] […] […]"],
 ])("redacts %j", (text, redacted) => expect(redactShareText(text)).toBe(redacted));
 
 test("masks values under secret keys, and refuses what is too deep", () => {

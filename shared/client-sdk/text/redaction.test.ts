@@ -1,10 +1,13 @@
 import { expect, test } from "vitest";
 import { redactShareText } from "../sharing/redaction.ts";
 import {
+  appendOutput,
   CLIENT_TOKEN_PREFIX,
+  containsSecret,
   createRedactor,
   logRedaction,
   normalizeOutput,
+  OutputMessage,
   redactKnownForms,
   redactSecrets,
   REFRESH_TOKEN_PREFIX,
@@ -12,6 +15,24 @@ import {
 } from "./redaction.ts";
 
 const own = `${REFRESH_TOKEN_PREFIX}abcdefghij-klmnop_qrstuvw`;
+
+/** What a conversation has kept of a message after each of its pieces, and in the end. */
+function* growing(text: string, size: number): Generator<string, string> {
+  const message = new OutputMessage();
+  let kept = "";
+  for (let at = 0; at < text.length; at += size)
+    yield (kept = appendOutput(kept, message.push(text.slice(at, at + size))));
+  return appendOutput(kept, message.flush());
+}
+
+function inPieces(text: string, size: number, check?: (kept: string) => void): string {
+  const states = growing(text, size);
+  for (;;) {
+    const { done, value } = states.next();
+    check?.(value);
+    if (done) return value;
+  }
+}
 
 /** A text, and what becomes of it in a conversation and in a log. */
 const cases: readonly (readonly [text: string, transcript: string, log: string])[] = [
@@ -66,6 +87,44 @@ test("secrets are masked, and masking again changes nothing", () => {
   }
 });
 
+/** What agents write and copy: code, settings and prose about secrets. */
+const code = [
+  "login(password: string, email)",
+  "const token = parse(x);",
+  "const secret = process.env.SECRET ?? this.#secret;",
+  "render(token={token}, secret=!x, password=user_password)",
+  "connect(host, pwd=pwd)",
+  "  password: string\n  token: Option<String>\n  api_key: &str,",
+  "max_token=4096, token: 12",
+  'password="" token="${TOKEN}" secret="{{ secret }}" api_key="<your key>" token="$TOKEN" token="%TOKEN%"',
+  "headers: { Authorization: `Bearer ${token}` }",
+  "Authorization: Bearer token, as the bearer of news",
+];
+const secrets = [
+  "Password: letmein\n",
+  "password=letmein",
+  "token = a1b2",
+  'secret: "two words"',
+  "密码：letmein，然后",
+];
+
+test.each(code)("code stays as it is written: %s", (text) => {
+  expect([redactSecrets(text, transcriptRedaction), redactShareText(text), containsSecret(text)]).toEqual([
+    text,
+    text,
+    false,
+  ]);
+  for (let size = 1; size <= text.length; size += 1) expect(inPieces(text, size)).toBe(text);
+});
+
+test.each(secrets)("%j holds a secret", (text) => {
+  expect(containsSecret(text)).toBe(true);
+  const masked = redactSecrets(text, transcriptRedaction);
+  expect(masked).not.toMatch(/letmein|a1b2|words/);
+  expect(containsSecret(masked)).toBe(false);
+  for (let size = 1; size <= text.length; size += 1) expect(inPieces(text, size)).toBe(masked);
+});
+
 test("what only looks like a secret stays", () => {
   for (const text of harmless) expect(redactSecrets(text, transcriptRedaction)).toBe(text);
   const text = "basic training, Basic JavaScript, ";
@@ -94,8 +153,8 @@ test("ordinary text is given out at once, and only what may become a secret wait
   expect(redactor.push("er is fine, tok")).toBe("er is fine, ");
   expect(redactor.push("yo")).toBe("tokyo");
   expect(redactor.push(" token=ab")).toBe(" ");
-  expect(redactor.push("cdefghijklmnopqrstuvwx")).toBe("token=[已脱敏]");
-  expect(redactor.push("yz on")).toBe(" on");
+  expect(redactor.push("cdefghijklmnopqrstuvwx")).toBe("");
+  expect(redactor.push("yz on")).toBe("token=[已脱敏] on");
   expect(redactor.flush()).toBe("");
 });
 
@@ -138,13 +197,11 @@ test.each([
   expect(redactSecrets(given)).toBe(masked(logRedaction.mask));
   expect(redactShareText(given)).toBe(masked("[…]"));
   for (let size = 1; size <= given.length; size += 1) {
-    let kept = "";
-    for (let at = 0; at < given.length; at += size) {
-      kept = normalizeOutput(kept + given.slice(at, at + size));
+    const kept = inPieces(given, size, (kept) => {
       // What a conversation's log has taken in stays there.
       expect(kept).not.toContain(HIDDEN);
       expect(kept).not.toContain(webToken.slice(0, 30));
-    }
+    });
     expect(kept).toBe(masked(transcriptRedaction.mask));
   }
 });
@@ -188,11 +245,9 @@ test("however a text grows, conversations never keep a part of a secret", () => 
   const text = `see ${secrets.join(" and ")} end`;
   const whole = normalizeOutput(text);
   for (let size = 1; size < 30; size += 1) {
-    let kept = "";
-    for (let at = 0; at < text.length; at += size) {
-      kept = normalizeOutput(kept + text.slice(at, at + size));
+    const kept = inPieces(text, size, (kept) => {
       expect(kept).not.toMatch(/abcd|Zq7|dXNlcjpw/);
-    }
+    });
     expect(kept).toBe(whole);
   }
 });
@@ -207,12 +262,10 @@ test.each([
 ])("a conversation does not keep the bare secret %#, however it is cut", (secret) => {
   const text = `use ${secret} for it`;
   for (const size of [1, 7, text.length]) {
-    let kept = "";
-    for (let at = 0; at < text.length; at += size) {
-      kept = normalizeOutput(kept + text.slice(at, at + size));
+    const kept = inPieces(text, size, (kept) => {
       expect(kept).not.toContain("Ab+/");
       expect(kept).not.toMatch(/a1a1|B2B2/);
-    }
+    });
     expect(kept).toBe("use [已脱敏] for it");
   }
 });

@@ -1,4 +1,5 @@
 import { hasControlCharacter } from "../validation/values.ts";
+import { isBearerCredential, isSecretText, isSecretValue } from "./secretValue.ts";
 
 /**
  * Takes credentials out of texts before they are logged, stored or shown: what follows a secret's
@@ -16,13 +17,20 @@ export const WEBHOOK_TOKEN_PREFIX = "cvn_whk_";
 
 export interface RedactionStyle {
   readonly mask: string;
-  /** Writes `name=mask` and the mask alone for a `Bearer` credential, instead of keeping what stood there. */
+  /** Of what needs no name to be a secret, such as a token. */
+  readonly tokenMask?: string;
+  /**
+   * For logs, from which nobody copies code: hides whatever follows a secret's name, and writes `name=mask`
+   * and the mask alone for a `Bearer` credential, instead of keeping what stood there.
+   */
   readonly terse: boolean;
   /** Where a value without quotes ends, and where a credential after its scheme does. */
   readonly valueEnd: RegExp;
   readonly credentialEnd: RegExp;
   /** A shorter value after a secret's name is taken for a word, as in "token: none". */
   readonly minimumLength?: number;
+  /** Names that go with their values. */
+  readonly hiddenNames?: RegExp;
 }
 
 /** Full-width punctuation, which Chinese and Japanese texts put right after a value. */
@@ -52,6 +60,12 @@ export const transcriptRedaction: RedactionStyle = {
   credentialEnd: /[^\w.~+/=-]/g,
 };
 
+/** For what is shown or shared and masked for that only: a separator of any kind ends a value. */
+export const shownRedaction: RedactionStyle = {
+  ...transcriptRedaction,
+  valueEnd: new RegExp(`[\\s,;&${PUNCTUATION}]|${CLOSING}`, "g"),
+};
+
 /** They count at the end of longer names too. A longer one stands before the one that it begins with. */
 const names = [
   "password",
@@ -69,10 +83,16 @@ const names = [
   "[-_]pass",
   "[-_]pwd",
 ];
-const SECRET_NAME = new RegExp(`(?:${names.join("|")}|credentials|cookies?|密码|口令|密钥)$`, "i");
+/** No code has them, so what follows is a value. */
+const proseNames = ["密码", "口令", "密钥", "パスワード", "暗証番号", "비밀번호", "암호"];
+const SECRET_NAME = new RegExp(`(?:${names.join("|")}|credentials|cookies?|${proseNames.join("|")})$`, "i");
 
 /** Whether what stands under this name is a secret. */
 export const isSecretName = (name: string): boolean => SECRET_NAME.test(name);
+
+/** The same of a JSON object's member, where a placeholder may stand in the secret's place. */
+export const isSecretMember = (name: string, value: unknown): boolean =>
+  isSecretName(name) && (typeof value !== "string" || isSecretText(name, value));
 
 const schemes = ["bearer", "basic"];
 const prefixes = [
@@ -89,9 +109,12 @@ const masks = [transcriptRedaction.mask, logRedaction.mask].map((mask) => `\\${m
 /** What may stand between a name and its separator: the quote or emphasis that closes it, and blanks. */
 const AFTER_NAME = "(?:\\\\{0,7}[\"'`]|\\*\\*)?\\s{0,64}";
 
+/** `pwd` is also a command, so only `pwd=x` and `"pwd": "x"` name a secret. */
+const PWD = `(?<!\\w)pwd(?==|\\\\{0,7}["']\\s{0,8}:\\s{0,8}\\\\{0,7}["'])`;
+
 const OPENER = new RegExp(
   [
-    `(?<name>${names.join("|")})(?<lead>${AFTER_NAME}[:=：])`,
+    `(?<name>${[...names, ...proseNames, PWD].join("|")})(?<lead>${AFTER_NAME}[:=：])`,
     `(?<!\\w)(?<scheme>${schemes.join("|")})(?<blank>\\s)`,
     `(?:${prefixes.join("|")})[\\w-]{20}`,
     `(?:${masks.join("|")})(?=[\\w-])`,
@@ -106,10 +129,13 @@ function cutShort(word: string, after: string): string {
 }
 
 /** The end of a text that may become an opener with what comes next; never longer than this. */
-const MAX_CUT_LENGTH = 100;
+const MAX_CUT_LENGTH = 300;
 const CUT_OPENER = new RegExp(
   [
-    ...names.map((name) => cutShort(name, "\\\\{0,7}(?:[\"'`]|\\*\\*?)?\\s{0,64}$")),
+    ...[...names, ...proseNames].map((name) => cutShort(name, "\\\\{0,7}(?:[\"'`]|\\*\\*?)?\\s{0,64}$")),
+    `(?<!\\w)${cutShort("pwd", "\\\\{0,7}[\"']?\\s{0,8}:?\\s{0,8}\\\\{0,7}$")}`,
+    // An option, whose value follows after a blank.
+    `(?<![^\\s"'\`(])--?(?:[\\w-]{0,60}|[\\w-]{0,40}(?:${names.join("|")})[ \\t]{1,8}[^\\s]{0,200})$`,
     ...schemes.map((scheme) => cutShort(scheme, "$")),
     ...prefixes.map((prefix) => cutShort(prefix, "[\\w-]{0,19}$")),
     ...masks.map((mask) => cutShort(mask, "$")),
@@ -133,8 +159,11 @@ const JSON_END = /[\s,;&}\]]/g;
 /** Enough to determine whether a value follows, and of what kind. */
 const MAX_START_LENGTH = 20;
 
-/** A word after "basic" that is longer than this is a credential. */
+/** What is longer than this without an end is a secret. */
 const MAX_WORD_LENGTH = 400;
+const LINE_END = /[ \t]*(?:[\r\n]|$)/y;
+/** Logs know these only as `redactKnownForms` finds them. */
+const PROSE_OR_PWD = /^pwd$|[^!-~]/i;
 
 /** Whether this is a user name and a password, as `Basic` sends them, and not the next word. */
 function isUserAndPassword(text: string): boolean {
@@ -150,7 +179,7 @@ function isUserAndPassword(text: string): boolean {
 
 /** Takes a text piece by piece, gives out what is safe, and ends with the piece that is none. */
 function* redaction(style: RedactionStyle): Generator<string, string, string | undefined> {
-  const { mask, terse } = style;
+  const { mask, tokenMask = mask, terse } = style;
   let text = "";
   let at = 0;
   let output = "";
@@ -232,28 +261,54 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     }
   }
 
+  /** What stands before the end, once no more can come; undefined when it is longer than any word. */
+  function* peek(end: RegExp) {
+    for (;;) {
+      // A long text is not searched to its end for every name in it.
+      const ahead = text.slice(at, at + 2 * MAX_WORD_LENGTH);
+      end.lastIndex = 0;
+      const found = end.exec(ahead);
+      const length = found?.index ?? ahead.length;
+      if (length > MAX_WORD_LENGTH) return undefined;
+      if (ended || (found && end.lastIndex < ahead.length)) return ahead.slice(0, length);
+      yield* more();
+    }
+  }
+
   /** Whether a credential follows its scheme, and not just the next word. */
   function* isCredential(scheme: string) {
     if (at === text.length || isAt(style.credentialEnd)) return false;
-    if (terse || scheme.toLowerCase() !== "basic") return true;
-    let length = 0;
-    while (length < MAX_WORD_LENGTH) {
-      style.credentialEnd.lastIndex = at;
-      length = (style.credentialEnd.exec(text)?.index ?? text.length) - at;
-      if (ended || at + length < text.length) return isUserAndPassword(text.slice(at, at + length));
-      yield* more();
-    }
-    return true;
+    if (terse) return true;
+    const word = yield* peek(style.credentialEnd);
+    if (word === undefined) return true;
+    return scheme === "basic" ? isUserAndPassword(word) : isBearerCredential(word);
+  }
+
+  const isMasked = () =>
+    [mask, transcriptRedaction.mask, logRedaction.mask].some((each) => text.startsWith(each, at));
+
+  function* isSecret(name: string, between: string, quote: string | undefined, end: RegExp) {
+    yield* ahead(Math.max(mask.length, MAX_START_LENGTH));
+    if (isMasked()) return true;
+    const value = yield* peek(quote === undefined ? end : new RegExp(`[\r\n${quote.slice(-1)}]`, "g"));
+    if (value === undefined) return true;
+    if (quote !== undefined) return isSecretText(name, value.replace(/\\+$/, ""));
+    const named = { name, value, isAssigned: between.endsWith("=") || PROSE_OR_PWD.test(name) };
+    const [alone, amid] = [true, false].map((endsLine) => isSecretValue({ ...named, endsLine }));
+    if (alone === amid || !/[:：][^\n=]*$/.test(between)) return amid === true;
+    while (!ended && !/[^ \t]/.test(text.slice(at + value.length))) yield* more();
+    LINE_END.lastIndex = at + value.length;
+    return LINE_END.test(text);
   }
 
   /** `found` takes the credential's place; without one the scheme was just a word. */
   function* credential(scheme: string, blank: string, found: string) {
     const between = blank + (yield* blanks());
-    yield* ahead(mask.length);
+    yield* ahead(tokenMask.length);
     // Masked before, when only a part of it had come.
-    const isMasked = text.startsWith(mask, at);
-    if (isMasked) at += mask.length;
-    if (isMasked || (yield* isCredential(scheme))) {
+    const wasMasked = text.startsWith(tokenMask, at);
+    if (wasMasked) at += tokenMask.length;
+    if (wasMasked || (yield* isCredential(/basic$/i.test(scheme) ? "basic" : "bearer"))) {
       output += found;
       yield* drop(style.credentialEnd);
     } else {
@@ -263,8 +318,9 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
 
   function* assignment(name: string, lead: string) {
     const isQuoted = /["'`]/.test(lead);
+    const hides = style.hiddenNames?.test(name) === true;
     yield* ahead(3);
-    if (isAt(OPERATOR)) {
+    if (isAt(OPERATOR) || (terse && PROSE_OR_PWD.test(name))) {
       output += name + lead;
       return;
     }
@@ -286,13 +342,26 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
       output += name + between + (quote ?? "");
       return;
     }
+    if (!terse && quote === undefined && isAt(SCHEME)) {
+      const scheme = take(SCHEME) ?? "";
+      return yield* credential(
+        name + between + scheme,
+        "",
+        hides ? mask : `${name}${between}${mask} ${mask}`,
+      );
+    }
+    if (!terse && !(yield* isSecret(name, between, quote, end))) {
+      output += name + between + (quote ?? "");
+      return;
+    }
     const keeps = !terse || isQuoted || name.toLowerCase() === "authorization";
-    output += keeps ? name + between + (quote ?? "") + mask : `${name}=${mask}`;
+    const kept = hides ? mask : name + between + (quote ?? "") + mask;
+    output += keeps ? kept : `${name}=${mask}`;
     if (quote !== undefined) {
       const closing = yield* dropQuoted(quote);
-      if (keeps) output += closing;
+      if (keeps && !hides) output += closing;
     } else if (take(SCHEME)) {
-      yield* credential("", "", terse ? "" : ` ${mask}`);
+      yield* credential("", "", "");
     } else {
       yield* drop(end);
     }
@@ -317,9 +386,9 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
       yield* assignment(name, lead);
     } else if (scheme !== undefined) {
       const word = scheme.toLowerCase() === "basic" ? "Basic" : "Bearer";
-      yield* credential(scheme, blank, terse ? mask : `${word} ${mask}`);
+      yield* credential(scheme, blank, terse ? mask : `${word} ${tokenMask}`);
     } else {
-      output += mask;
+      output += tokenMask;
       yield* drop(TOKEN_END);
     }
   }
@@ -358,13 +427,13 @@ function redactNamed(text: string, style: RedactionStyle): string {
 
 /** The redaction of whole texts, which knows every form of secret below. */
 export const redactSecrets = (text: string, style: RedactionStyle = logRedaction): string =>
-  redactNamed(redactKnownForms(text, style.mask), style);
+  redactNamed(redactKnownForms(text, style.mask, style.tokenMask, style.terse), style);
 
 const PRIVATE_KEY =
   /-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----[^]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----|$)/g;
 const WEB_TOKEN = /(?<![\w-])eyJ[\w-]*\.[\w-]+\.[\w-]+/g;
 const PUBLISHED_KEY =
-  /(?<!\w)(?:(?:sk-|[sr]k_(?:live|test)_|gh[oprsu]_|github_pat_|gl(?:pat|dt|rt|ptt|soat)-|xox[abprs]-|AKIA|ASIA|AIza)[\w-]{16,}|(?:npm|hf)_[A-Za-z\d]{30,})/g;
+  /(?<!\w)(?:(?:sk-|[sr]k_(?:live|test)_|gh[oprsu]_|github_pat_|gl(?:pat|dt|rt|ptt|soat)-|xox[abprs]-|AKIA|ASIA|AIza)(?:[\w-]{16,}|(?=[\w-]{0,15}\d)[\w-]{12,})|(?:npm|hf)_[A-Za-z\d]{30,})/g;
 
 /** A value that an earlier pass has masked, when only a part of it had come. */
 const MASKED = String.raw`\[(?:已脱敏|REDACTED|…)\]`;
@@ -388,39 +457,59 @@ const CONTEXTS = [
   // scheme://user:password@host
   String.raw`(:\/\/[^\s:@/?#"'\x60<>]{0,256}:)(?!\d{1,5}[?#])[^\s/"'\x60<>]+(?=@)`,
   String.raw`((?:\b(?:set-)?cookie\\{0,7}["']?\s{0,8}[:=：]\s{0,8}|--cookie[ =])\\{0,7}["']?)(?:${MASKED}|[^\s=;,"'\x60]{1,256}=)[^\r\n"'\x60\\]*`,
-  String.raw`((?:密码|口令|密钥|パスワード|暗証番号|비밀번호|암호)\\{0,7}["'\x60]?\s{0,8}[:：=]\s{0,8}\\{0,7}["'\x60]?)(?:${MASKED}|[^\s"'\x60\u0080-\uffff]*[^\s"'\x60,.;)\]}\\\u0080-\uffff])+`,
 ].map((context) => new RegExp(context, "gi"));
 
 /** `pwd` is a password only with a value that is no folder; `PWD=C` may become one. */
 const NO_FOLDER = String.raw`(?!\\{0,7}["']?(?:[/~.$<{]|[a-z](?:$|:)))`;
 
-/** `--password x`, `pwd=x`, and `{"name": "DB_PASSWORD", "value": "x"}` in JSON and YAML. */
+/** `密码：x`, `--password x`, `pwd=x`, and `{"name": "DB_PASSWORD", "value": "x"}` in JSON and YAML. */
 const NAMED_VALUES = [
+  String.raw`((?:${proseNames.join("|")})\\{0,7}["'\x60]?\s{0,8}[:：=]\s{0,8})(?:${QUOTED}|(?:${MASKED}|[^\s"'\x60\u0080-\uffff]*[^\s"'\x60,.;)\]}\\\u0080-\uffff])+)`,
   String.raw`((?<!\w)pwd(?:=|\\{0,7}["']\s{0,8}:\s{0,8}(?=\\{0,7}["']))${NO_FOLDER})(?:${QUOTED}|[^\s&"'\x60${PUNCTUATION}]+)`,
   String.raw`((?<![^\s"'\x60(])--?[\w-]{0,40}?(?:${names.join("|")})[ \t]{1,8})(?:${QUOTED}|${NO_VALUE}[!-~][^\s"'\x60]*)`,
-  String.raw`(\b(?:name|key)\\{0,7}["']?\s{0,20}:\s{0,20}\\{0,7}["']?[\w.-]{0,100}?(?:${names.join("|")})\\{0,7}["']?,?\s{0,40}\\{0,7}["']?value\\{0,7}["']?\s{0,20}:\s{0,20})(?:${QUOTED}|[^\s,}"'\\]+)`,
+  String.raw`(\b(?:name|key)\\{0,7}["']?\s{0,20}:\s{0,20}\\{0,7}["']?[\w.-]{0,100}?(?:${names.join("|")})\\{0,7}["']?,?\s{0,40}\\{0,7}["']?value\\{0,7}["']?\s{0,20}:\s{0,20})(?:${QUOTED}|[^\s,}"'\x60\\]+)`,
 ].map((named) => new RegExp(named, "gi"));
 
-function redactContexts(text: string, mask: string): string {
+/** Of a match, from what `replace` gives besides: all groups, the match's place and the text. */
+function endsLine(found: string, others: readonly unknown[]): boolean {
+  LINE_END.lastIndex = Number(others.at(-2)) + found.length;
+  return LINE_END.test(String(others.at(-1)));
+}
+
+const NAME = new RegExp([...names, ...proseNames, "pwd"].join("|"), "gi");
+
+function redactContexts(text: string, mask: string, isStrict: boolean): string {
   const masked = CONTEXTS.reduce((result, context) => result.replace(context, `$1${mask}`), text);
   return NAMED_VALUES.reduce(
     (result, named) =>
-      result.replace(named, (found: string, before: string) => {
+      result.replace(named, (found: string, before: string, ...others: unknown[]) => {
         const value = found.slice(before.length);
         const [quote = ""] = /^\\{0,7}["']/.exec(value) ?? [];
-        return before + quote + mask + (value.length > quote.length && value.endsWith(quote) ? quote : "");
+        const closing = quote && value.length > quote.length && value.endsWith(quote) ? quote : "";
+        const name = before.match(NAME)?.at(-1) ?? "";
+        const isSecret =
+          isStrict ||
+          (quote
+            ? isSecretText(name, value.slice(quote.length, value.length - closing.length))
+            : isSecretValue({
+                name,
+                value,
+                isAssigned: !/value\W*$/i.test(before),
+                endsLine: endsLine(found, others),
+              }));
+        return isSecret ? before + quote + mask + closing : found;
       }),
     masked,
   );
 }
 
 /** Secrets that need no name: private keys, web tokens, the keys of well-known services, passwords in addresses. */
-export function redactKnownForms(text: string, mask: string): string {
+export function redactKnownForms(text: string, mask: string, tokenMask = mask, isStrict = false): string {
   const redacted = text
-    .replace(PRIVATE_KEY, () => mask)
-    .replace(WEB_TOKEN, () => mask)
-    .replace(PUBLISHED_KEY, () => mask);
-  return redactContexts(redacted, mask);
+    .replace(PRIVATE_KEY, () => tokenMask)
+    .replace(WEB_TOKEN, () => tokenMask)
+    .replace(PUBLISHED_KEY, () => tokenMask);
+  return redactContexts(redacted, mask, isStrict);
 }
 
 // oxlint-disable-next-line no-control-regex
@@ -467,8 +556,9 @@ function redactGrowingKnownForms(text: string): string {
     .replace(CUT_PUBLISHED_KEY, mask)
     .replace(CUT_WEB_TOKEN, mask)
     .replace(CUT_ADDRESS_PASSWORD, `$1${mask}`)
-    .replace(MASKED_TOKEN_REST, mask);
-  return redactContexts(redacted, mask);
+    .replace(MASKED_TOKEN_REST, mask)
+    .replace(CUT_TOKEN, mask);
+  return redactContexts(redacted, mask, false);
 }
 
 export const stripTerminalSequences = (text: string): string =>
@@ -477,25 +567,50 @@ export const stripTerminalSequences = (text: string): string =>
 /** A program's text without colours and credentials. */
 export const redact = (text: string): string => redactSecrets(text.replace(COLOR, ""), transcriptRedaction);
 
-/**
- * A program's text as conversations keep it: nothing in it is for a terminal, nothing is secret. The
- * text may still grow, so a partial token at its end is masked already.
- */
+/** A program's text as conversations keep it: nothing in it is for a terminal, nothing is secret. */
 export function normalizeOutput(text: string): string {
   const readable = stripTerminalSequences(text);
   // Only now: a control character in a secret's name would have hidden it.
-  return redactNamed(redactGrowingKnownForms(readable), transcriptRedaction).replace(
-    CUT_TOKEN,
-    transcriptRedaction.mask,
-  );
+  return redactNamed(redactGrowingKnownForms(readable), transcriptRedaction);
 }
 
-const CREDENTIAL_LIKE =
-  /\bBearer\s+[\w.~+/-]+|(?:token|password|secret|api[-_]?key|authorization)\s*[:=]\s*[^\s&]+/gi;
+// oxlint-disable-next-line no-control-regex
+const CUT_TERMINAL_SEQUENCE = /\u001b(?:\[[\d;]*|\][^\u0007]{0,400})?$/;
 
-/** Whether the text holds a bearer token or a keyed secret that has not been masked. */
-export const containsCredentialLikeText = (text: string): boolean =>
-  text.matchAll(CREDENTIAL_LIKE).some(([match]) => !match.includes(transcriptRedaction.mask));
+/** How far back a new piece may complete a secret that needs no name. */
+const RESCAN_LENGTH = 1024;
 
-/** Whether any part of the text would be masked. Stricter than the above, for what is kept for good. */
-export const containsSecret = (text: string): boolean => redactSecrets(text, transcriptRedaction) !== text;
+/**
+ * A message as conversations keep it, while it arrives in pieces. What follows a secret's name waits for
+ * its end: a mask that was set too early could not be taken back.
+ */
+export class OutputMessage {
+  readonly #named = createRedactor(transcriptRedaction);
+  #cut = "";
+
+  /** What there is to append. */
+  push(piece: string): string {
+    const text = this.#cut + piece;
+    const end = text.search(CUT_TERMINAL_SEQUENCE);
+    this.#cut = end === -1 ? "" : text.slice(end);
+    return this.#named.push(stripTerminalSequences(end === -1 ? text : text.slice(0, end)));
+  }
+
+  flush(): string {
+    const rest = this.#named.push(stripTerminalSequences(this.#cut)) + this.#named.flush();
+    this.#cut = "";
+    return rest;
+  }
+}
+
+/** Appends to a message what `OutputMessage` gave out, without the secrets that need no name. */
+export function appendOutput(text: string, added: string): string {
+  const seam = text.lastIndexOf("\n", text.length - RESCAN_LENGTH) + 1;
+  return text.slice(0, seam) + redactGrowingKnownForms(text.slice(seam) + added);
+}
+
+/** Whether any part of the text would be masked. */
+export function containsSecret(text: string): boolean {
+  const given = text.replaceAll(logRedaction.mask, transcriptRedaction.mask);
+  return redactSecrets(given, transcriptRedaction) !== given;
+}

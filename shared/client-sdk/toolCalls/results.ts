@@ -1,17 +1,18 @@
 import { firstTextField, looksLikeJson, readJsonRecord } from "../text/embeddedJson.ts";
-import { stripTerminalSequences, transcriptRedaction } from "../text/redaction.ts";
+import {
+  redactSecrets,
+  shownRedaction,
+  stripTerminalSequences,
+  transcriptRedaction,
+} from "../text/redaction.ts";
 import type { WorkbenchToolCall } from "../workbench/history.ts";
 
 const MASK = "••••••••";
-const ASSIGNMENT =
-  /((?<![a-z\d])(?:api[-_]?key|access[-_]?token|password|secret)["']? *[:=] *)(?:"(?:[^"\\\n]|\\.)*"|'[^'\n]*'|[^\s,;]+)/gi;
+const style = { ...shownRedaction, mask: MASK };
 
 /** A terminal's text for display: no escape sequences, and credentials masked. */
 export const sanitizeToolOutput = (text: string): string =>
-  stripTerminalSequences(text)
-    .replaceAll(transcriptRedaction.mask, MASK)
-    .replace(/\bBearer\s+[\w.~+/-]+/gi, `Bearer ${MASK}`)
-    .replace(ASSIGNMENT, `$1${MASK}`);
+  redactSecrets(stripTerminalSequences(text).replaceAll(transcriptRedaction.mask, MASK), style);
 
 const prose = (value: unknown) =>
   (typeof value === "string" && !looksLikeJson(value) && value.trim()) || undefined;

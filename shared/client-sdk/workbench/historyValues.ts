@@ -1,4 +1,4 @@
-import { isSecretName, transcriptRedaction } from "../text/redaction.ts";
+import { isSecretMember, transcriptRedaction } from "../text/redaction.ts";
 
 /** Deeper than anything that people look at, and no danger to those who walk through it. */
 const MAXIMUM_DEPTH = 100;
@@ -22,7 +22,7 @@ export function sanitizeWorkbenchHistoryValue(
   return Object.fromEntries(
     members.map(([name, member]) => [
       clean(name),
-      typeof member === "string" && member !== "" && isSecretName(name)
+      typeof member === "string" && isSecretMember(name, member)
         ? transcriptRedaction.mask
         : sanitizeWorkbenchHistoryValue(member, clean, depth + 1),
     ]),

@@ -45,7 +45,7 @@ test.each(["", "no proposal", json.slice(0, -1), "{}", json.replace('"ask"', '"a
 );
 
 test("credentials that the agent saw leave its proposal", () => {
-  const answer = json.replace("Signed in", "Bearer abcdefghijklmnop");
+  const answer = json.replace("Signed in", "Bearer abcdefghijklmno1");
   expect(parseWorkflowRecorderAnalysis(answer).prerequisites).toEqual(["Bearer [已隐藏凭据]"]);
 });
 

@@ -1,4 +1,4 @@
-import { isSecretName } from "@corvane/client-sdk/text/redaction.ts";
+import { isSecretMember, redactSecrets, shownRedaction } from "@corvane/client-sdk/text/redaction.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 
@@ -10,22 +10,13 @@ import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/histo
 const MAX_DEPTH = 8;
 const MAX_ITEMS = 100;
 
-const NAMES = "access[-_]?token|refresh[-_]?token|api[-_]?key|token|password|secret|authorization";
 const MARKS = /\[(?:已脱敏|REDACTED)\]/gi;
-const QUERY_PARAMETER = new RegExp(`([?&](?:${NAMES})=)[^&#\\s]*`, "gi");
-const SCHEME = /\b(Bearer|Basic)\s+\S+/gi;
-/** Also in JSON, where name and value stand in quotes. */
-const PAIR = new RegExp(`((?:${NAMES}|passwd)\\\\?["']?\\s*[:=]\\s*)(?:"[^"]*"|'[^']*'|[^\\s,;&]+)`, "gi");
-const KNOWN_TOKEN =
-  /\b(?:(?:sk|pk|ghp|github_pat|xox[baprs]|AIza|AKIA|ASIA)[-_][\w-]{12,}|(?:AIza|AKIA|ASIA)[\w-]{12,})(?![\w-])/g;
 
 export const redactCompanionProcessText = (text: string, redacted: string): string =>
-  text
-    .replace(MARKS, () => redacted)
-    .replace(QUERY_PARAMETER, (_, name: string) => name + redacted)
-    .replace(SCHEME, (_, scheme: string) => `${scheme} ${redacted}`)
-    .replace(PAIR, (_, name: string) => name + redacted)
-    .replace(KNOWN_TOKEN, () => redacted);
+  redactSecrets(
+    text.replace(MARKS, () => redacted),
+    { ...shownRedaction, mask: redacted },
+  );
 
 export function redactCompanionProcessValue(value: unknown, redacted: string, depth = 0): unknown {
   if (depth > MAX_DEPTH) return redacted;
@@ -39,7 +30,7 @@ export function redactCompanionProcessValue(value: unknown, redacted: string, de
       .slice(0, MAX_ITEMS)
       .map(([key, item]) => [
         key,
-        isSecretName(key) ? redacted : redactCompanionProcessValue(item, redacted, depth + 1),
+        isSecretMember(key, item) ? redacted : redactCompanionProcessValue(item, redacted, depth + 1),
       ]),
   );
 }

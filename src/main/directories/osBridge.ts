@@ -1,3 +1,4 @@
+import { containsSecret } from "@corvane/client-sdk/text/redaction.ts";
 import { isPlainText } from "@corvane/client-sdk/validation/values.ts";
 
 export interface DesktopNotice {
@@ -19,7 +20,6 @@ type Scheduler = (work: () => void, delayMs: number) => void;
 const MAX_TEXT_LENGTH = 16_384;
 const CLIPBOARD_LIFETIME_MS = 60_000;
 const CREDENTIAL_REFERENCE = /^[A-Za-z0-9][A-Za-z0-9._:-]{2,127}$/;
-const SECRET = /\bBearer\s+\S|(?:token|password|secret|authorization|api[_-]?key)\s*[:=]\s*\S/i;
 
 const isValidString = (text: string, maxLength: number) =>
   text.length <= maxLength && text.trim() !== "" && isPlainText(text);
@@ -40,7 +40,7 @@ export class DesktopOsBridge {
   async notify({ title, body }: DesktopNotice): Promise<void> {
     if (!isValidString(title, 120) || !isValidString(body, 1000))
       throw new Error("NOTIFICATION_CONTENT_INVALID");
-    if (SECRET.test(title) || SECRET.test(body)) throw new Error("NOTIFICATION_SECRET_DENIED");
+    if (containsSecret(title) || containsSecret(body)) throw new Error("NOTIFICATION_SECRET_DENIED");
     if ((await this.#port.requestNotificationPermission()) !== "granted") {
       throw new Error("NOTIFICATION_PERMISSION_DENIED");
     }
@@ -49,7 +49,7 @@ export class DesktopOsBridge {
 
   async copyText(text: string): Promise<void> {
     if (!isValidString(text, MAX_TEXT_LENGTH)) throw new Error("CLIPBOARD_CONTENT_INVALID");
-    if (SECRET.test(text)) throw new Error("CLIPBOARD_SECRET_DENIED");
+    if (containsSecret(text)) throw new Error("CLIPBOARD_SECRET_DENIED");
     await this.#port.writeClipboardText(text);
     this.#schedule(() => this.#port.clearClipboardText(text), CLIPBOARD_LIFETIME_MS);
   }

@@ -29,7 +29,7 @@ test.each([
   ["a long title", { title: "t".repeat(121) }],
   ["a form feed", { title: "a\fb" }],
   ["a password", { body: "Password: hunter2" }],
-  ["a credential", { body: "bearer abc" }],
+  ["a credential", { body: "bearer abc1" }],
   ["a refresh token", { title: "refresh-token=abc" }],
   ["a work item without a UUID", { target: { type: "WORK_ITEM", id: "1" } }],
   ["an invitation to a work item", { kind: "INVITATION" }],

@@ -1,3 +1,4 @@
+import { containsSecret, redactSecrets, shownRedaction } from "@corvane/client-sdk/text/redaction.ts";
 import { isPlainText, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopOs } from "../shell/desktopOs.ts";
 import { isNotificationTarget, isWorkspaceSlug, type NotificationTarget } from "./notificationOpen.ts";
@@ -16,23 +17,18 @@ export interface DesktopSystemNotification {
   readonly target: NotificationTarget;
 }
 
-/** The system keeps what notifications say, so texts that look like credentials are refused. */
-const CREDENTIAL =
-  /(?:\bbearer\s+|(?:(?:access|refresh)[_-]?token|password|secret|api[_-]?key|authorization)\s*[:=]\s*(?:(?:bearer|basic)\s+)?)(?:"[^"]*"|'[^']*'|\S+)/i;
-
 /** The text as the host accepts it: no control characters, no credentials, and cut between characters. */
 export const fitNotificationText = (text: string, maximum: number): string =>
-  text
-    .replace(/[^\P{Cc}\t\n\r]/gu, " ")
-    .replace(new RegExp(CREDENTIAL, "gi"), "••••")
+  redactSecrets(text.replace(/[^\P{Cc}\t\n\r]/gu, " "), { ...shownRedaction, mask: "••••" })
     .trim()
     .slice(0, maximum)
     .replace(/\p{Cs}$/u, "");
 
+/** The system keeps what notifications say, so texts that hold a secret are refused. */
 function readText(payload: unknown, key: string, minimum: number, maximum: number): string {
   const text = readString(payload, key).trim();
   const fits = text.length >= minimum && text.length <= maximum;
-  return fits && isPlainText(text) && !CREDENTIAL.test(text) ? text : refusePayload();
+  return fits && isPlainText(text) && !containsSecret(text) ? text : refusePayload();
 }
 
 export function readDesktopSystemNotification(payload: unknown): DesktopSystemNotification {

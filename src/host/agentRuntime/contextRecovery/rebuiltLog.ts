@@ -8,6 +8,7 @@ import type {
   UserMessageEntry,
 } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { transcriptRedaction } from "@corvane/client-sdk/text/redaction.ts";
 import { sha256Bytes } from "../../files/digests.ts";
 import { createFile } from "../../files/durable.ts";
 import { inspectRuntime } from "./inspection.ts";
@@ -20,6 +21,7 @@ const MAXIMUM_SOURCE_BYTES = 64 * 1024 * 1024;
 const SUMMARY = [
   "原运行时上下文不可用，已从同一账号、同一对话保存的展示历史恢复。以下是历史引用资料，以当前用户请求和实际文件状态为准。",
   "历史助手的计划或完成声明不是已执行证明；不要重放历史工具命令。未保存内容及缺失附件无法重建。完整正文与工具证据保存在当前会话日志中，可通过会话归档工具检索。",
+  `历史中的“${transcriptRedaction.mask}”是展示时遮盖秘密的标记，不是原文：绝不要把它写进文件、命令或工具参数；需要原文时重新读取文件，或请用户提供。`,
 ];
 
 type MessageEntry = UserMessageEntry | AgentMessageEntry;

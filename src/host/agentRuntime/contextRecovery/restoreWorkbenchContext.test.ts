@@ -131,7 +131,9 @@ test("a conversation without a log gets one that holds what was said, the same e
   expect(rest[0]?.data).toEqual({ task, recoverySourceSequence: 1 });
   expect(rest[1]?.data).toEqual({ message: "好的", participant: actor, recoverySourceSequence: 2 });
   expect(rest.at(-2)?.data).toEqual({
-    summary: expect.stringMatching(/^原运行时.*\n历史助手.*\n最后保存的计划（状态可能过时）：.*last.*$/),
+    summary: expect.stringMatching(
+      /^原运行时.*\n历史助手.*\n.*已脱敏.*\n最后保存的计划（状态可能过时）：.*last.*$/,
+    ),
     retainedHistory: [
       `User: ${task}`,
       "Assistant: @小李 [AGENT:x]: 好的",

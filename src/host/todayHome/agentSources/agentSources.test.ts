@@ -31,7 +31,7 @@ test.each([
   ["Authorization: Basic YW5uOnNlY3JldA==", "Authorization: [REDACTED] [REDACTED]"],
   ['{"password":"correct horse, battery"}', '{"password":"[REDACTED]"}'],
   ["DB_PASSWORD=hunter22+x", "DB_PASSWORD=[REDACTED]"],
-  ["api_key = abcdefghijk", "api_key = [REDACTED]"],
+  ["api_key = abcdefghij1", "api_key = [REDACTED]"],
   ["api_key = abcd", "api_key = abcd"],
   ["-----BEGIN CERTIFICATE-----\nMIIB\n-----END CERTIFICATE----- done", "[REDACTED] done"],
   ["<environment_context>\n/home\n</environment_context>## My request: Mend it", "Mend it"],

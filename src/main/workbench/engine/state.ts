@@ -19,6 +19,7 @@ import type { ChangeFeed } from "../records/changeFeed.ts";
 import { appendSession, type StateUpdate } from "../records/history.ts";
 import type { LiveSession, SessionHead } from "../records/liveSession.ts";
 import type { SessionRecords, SessionRef } from "../records/sessionRecords.ts";
+import type { OpenMessage } from "../turns/openMessages.ts";
 import type { WorkbenchSessionStore } from "../sessionStore.ts";
 import type { WorkbenchUserMessageEchoFilter } from "../userMessageEchoFilter.ts";
 import type { EventStream } from "./eventStream.ts";
@@ -97,6 +98,7 @@ export interface WorkbenchResidentSession {
   readonly handle: AgentSessionHandle;
   readonly permissions: Map<string, WorkbenchPermissionRequest>;
   readonly userMessageEchoes: WorkbenchUserMessageEchoFilter;
+  readonly openMessages: Set<OpenMessage>;
   /** By attachment id; those of earlier turns stay usable. */
   readonly mediaTools: Map<string, WorkbenchMediaAnalysisTool>;
   readonly speechTools: Map<string, WorkbenchSpeechTool>;

@@ -1,4 +1,4 @@
-import { normalizeOutput } from "@corvane/client-sdk/text/redaction.ts";
+import { appendOutput, normalizeOutput } from "@corvane/client-sdk/text/redaction.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import {
   attachWorkbenchClarificationContexts,
@@ -54,15 +54,6 @@ export interface Message {
   readonly attachments?: readonly WorkbenchMessageAttachment[];
 }
 
-/** How far back a new chunk may complete a credential or a terminal sequence. */
-const RESCAN_LENGTH = 1024;
-
-/** Cleans the seam between the two again, but not all of a long answer with every chunk. */
-function appendText(text: string, chunk: string): string {
-  const seam = text.lastIndexOf("\n", text.length - RESCAN_LENGTH) + 1;
-  return text.slice(0, seam) + normalizeOutput(text.slice(seam) + chunk);
-}
-
 const place = (session: LiveSession, existing: StructuredHistoryEntry | undefined, at: number) => ({
   sequence: existing?.sequence ?? session.nextSequence,
   at: existing?.at ?? at,
@@ -100,7 +91,7 @@ export function recordMessage(session: LiveSession, message: Message, at: number
         sequence: session.nextSequence,
         at,
         messageId,
-        text,
+        text: kind === "user-message" ? text : appendOutput("", text),
         userText: kind === "user-message" && userText !== text ? userText : undefined,
         routedTargets,
         kind,
@@ -118,7 +109,7 @@ function continueMessage(
   messagePhase: WorkbenchMessagePhase | undefined,
   added: readonly WorkbenchMessageAttachment[],
 ): MessageEntry {
-  const text = appendText(entry.text, chunk);
+  const text = appendOutput(entry.text, chunk);
   if (entry.kind === "thought") return { ...entry, text };
   const attachments =
     added.length > 0 ? mergeWorkbenchMessageAttachments(entry.attachments ?? [], added) : undefined;

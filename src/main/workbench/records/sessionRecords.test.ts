@@ -9,19 +9,19 @@ test("chunks are saved together, and a record that was handed out never changes"
   const turn = await w.start();
   const save = vi.spyOn(w.store, "save");
   w.notifications.length = 0;
-  turn.agent.emit(chunk("a"), chunk("b"));
+  turn.agent.emit(chunk("x"), chunk("y"));
   await w.settle();
   expect(save).not.toHaveBeenCalled();
   expect(w.notifications).toMatchObject([
-    { entry: { text: "a" }, historyRevision: 4 },
+    { entry: { text: "x" }, historyRevision: 4 },
     { areas: ["history"], historyRevision: 4 },
-    { entry: { text: "ab" }, historyRevision: 5 },
+    { entry: { text: "xy" }, historyRevision: 5 },
     { areas: ["history"], historyRevision: 5 },
   ]);
   await vi.advanceTimersByTimeAsync(800);
   turn.agent.emit(chunk("c"), chunk("d", "m2"));
   await w.settle();
-  expect(save.mock.calls.map(([{ history }]) => lines(history).slice(3))).toEqual([["agent-message ab"]]);
+  expect(save.mock.calls.map(([{ history }]) => lines(history).slice(3))).toEqual([["agent-message xy"]]);
 });
 
 test("after a failed save no timer retries it, and the turn's end saves everything", async () => {

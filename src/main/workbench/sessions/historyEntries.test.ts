@@ -45,7 +45,7 @@ const message = { kind: "user-message", text: "" };
 /** What is stored of an entry, where that is less or other than what was given. */
 test.each<[given: object, stored?: object]>([
   [
-    { kind: "status", message: "Bearer ab" },
+    { kind: "status", message: "Bearer ab1" },
     { kind: "status", message: "Bearer [已脱敏]" },
   ],
   [{ kind: "error", message: "", code: "cloud_runtime" }],

@@ -30,9 +30,20 @@ import {
 import { sanitizeStructuredValue, sanitizeToolCall } from "../records/toolCalls.ts";
 import { classifyWorkbenchError } from "../sessions/workbenchFailures.ts";
 import { MODEL_UNAVAILABLE_MESSAGE } from "./outcome.ts";
+import { continueOpenMessage, endMessagesBefore } from "./openMessages.ts";
 import { closePermission, openPermission } from "./permissions.ts";
 
 type Recorder<Event> = (session: LiveSession, event: Event, at: number) => SessionChange | undefined;
+
+/** After these, whoever caused them goes on with another message. */
+const ENDS_MESSAGES: ReadonlySet<SessionUpdate["kind"]> = new Set([
+  "agent-message",
+  "thought",
+  "tool-call",
+  "tool-call-update",
+  "permission-request",
+  "plan",
+]);
 
 /** Applies one event of the runtime to the record, then pushes it on the turn's stream. */
 export async function consumeUpdate(
@@ -44,6 +55,8 @@ export async function consumeUpdate(
     engine.records.mutate(resident.session, (session) =>
       resident.detached ? undefined : recorder(session, value, engine.now()),
     );
+
+  if (ENDS_MESSAGES.has(event.kind)) await endMessagesBefore(engine, resident, event);
 
   switch (event.kind) {
     case "user-message":
@@ -117,7 +130,8 @@ async function readMessage(
       attachments: await resolveAgentMessageAttachments(engine, head, event.attachments ?? []),
     };
   }
-  const text = normalizeOutput(message.text);
+  const isStreamed = message.kind !== "user-message" && message.messageId !== undefined;
+  const text = isStreamed ? continueOpenMessage(engine, resident, message) : normalizeOutput(message.text);
   const attachments = nonEmpty(message.attachments);
   const changesPhase = message.messagePhase !== undefined && message.messageId !== undefined;
   return text !== "" || attachments || changesPhase ? present({ ...message, text, attachments }) : undefined;

@@ -41,6 +41,19 @@ test.each<[WorkbenchRunMode, Partial<PromptTurnResult>, WorkbenchSessionState, s
   expect(turn.agent.isClosed).toBe(state === "failed" || state === "cancelled");
 });
 
+test.each([
+  [{ automationRunId: "r" }, true],
+  [{ assistantSourceMessageId: "m", assistantConversation: true as const }, true],
+  [{}, undefined],
+])(
+  "a turn that %o has begun fails without its model where nobody watches: %s",
+  async (origin, isUnwatched) => {
+    const w = createWorkbench();
+    const turn = await w.start(origin);
+    expect(turn.options.turnContext?.isUnwatched).toBe(isUnwatched);
+  },
+);
+
 test("the final state waits for the runtime's last update, and fails when that never comes", async () => {
   const w = createWorkbench();
   const turn = await w.start();
@@ -63,7 +76,7 @@ test("updates continue their entries, and no part of a streamed secret is kept",
   turn.agent.emit(
     { kind: "thought", text: "hidden" },
     tool({}),
-    ...[long, "Bearer", " abc", "def", "ghi ok"].map((text) => chunk(text)),
+    ...[long, "Bearer", " abc", "def", "gh1 ok"].map((text) => chunk(text)),
     {
       ...tool({ status: "completed", output: "\u001b[1mdone", content: ["done"] }),
       resourceDelta: { version: 1, files },

@@ -1,6 +1,7 @@
 import type { PromptOptions, PromptTurnResult } from "../../agentRuntime/agentSession.ts";
 import { bindWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { isRecord, present } from "@corvane/client-sdk/validation/values.ts";
+import { isRoomConversation } from "@corvane/client-sdk/workbench/sessions.ts";
 import { EventStream } from "../engine/eventStream.ts";
 import { reportExecutionFailure, reportFailure } from "../engine/failures.ts";
 import { notifyClarification, notifyInbox } from "../engine/inbox.ts";
@@ -21,6 +22,7 @@ import {
   projectTurnOutcome,
   type TurnOutcome,
 } from "./outcome.ts";
+import { endOpenMessages } from "./openMessages.ts";
 import { rejectOutstandingPermissions } from "./permissions.ts";
 import { cancelTurn, closeResidentSession, evictIdleResidents } from "./residents.ts";
 import { markUserStopped } from "./stop.ts";
@@ -67,6 +69,11 @@ function requireTool<Tool>(tools: ReadonlyMap<string, Tool>, attachmentId: unkno
   return tool;
 }
 
+const isUnwatched = (sessionId: string, request: Submission["request"]): boolean =>
+  request.automationRunId !== undefined ||
+  request.assistantSourceMessageId !== undefined ||
+  isRoomConversation(sessionId);
+
 /** What accompanies a message to the runtime, whether it starts a turn or steers one. */
 export function promptOptions(
   engine: WorkbenchEngine,
@@ -90,6 +97,7 @@ export function promptOptions(
       goalObjective: mode === "GOAL" ? goalObjective : undefined,
       assistantConversation: request.assistantConversation,
       automationRunId: request.automationRunId,
+      isUnwatched: isUnwatched(sessionId, request) || undefined,
       checkStep: request.checkStep,
       analyzeMedia: async (given: unknown, signal: AbortSignal) => {
         const input = isRecord(given) ? given : {};
@@ -167,6 +175,7 @@ async function runTurn(
 ): Promise<TurnOutcome | undefined> {
   const result = await prompt(engine, resident, submission);
   await waitForPromptUpdates(resident, result.updatesThrough);
+  await endOpenMessages(engine, resident);
   if (resident.detached) return undefined;
   if (resident.permissions.size > 0) throw new Error("WORKBENCH_ACP_PERMISSION_PENDING_AT_TURN_END");
   resident.finishing = resident.execution;
@@ -199,6 +208,7 @@ async function failTurn(
   if (resident.detached) return undefined;
   rejectOutstandingPermissions(engine, resident);
   await cancelTurn(engine, resident);
+  await endOpenMessages(engine, resident);
   if (resident.detached) return undefined;
   resident.finishing = resident.execution;
   const isStopFailure = cause instanceof Error && /\bWORKBENCH_PROCESS_STOP_FAILED\b/.test(cause.message);

@@ -21,6 +21,7 @@ export function createResident(
     handle,
     permissions: new Map(),
     userMessageEchoes: new WorkbenchUserMessageEchoFilter(),
+    openMessages: new Set(),
     mediaTools: new Map(),
     speechTools: new Map(),
     attachmentContextAborts: new Set(),

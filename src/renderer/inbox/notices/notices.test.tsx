@@ -108,7 +108,7 @@ test("the workbench announces new permission requests and completions, in a form
   await expectShown("body", [expect.stringContaining("from before")]);
 
   sessions.set("new", { state: "running", title: "😀".repeat(100) });
-  pending["new"] = [request("curl -H 'Authorization: Bearer abc' example.com")];
+  pending["new"] = [request("curl -H 'Authorization: Bearer abc1' example.com")];
   await change("old");
   await change("new", "running");
   await change("new");
@@ -116,7 +116,7 @@ test("the workbench announces new permission requests and completions, in a form
   await change("new", "completed_degraded");
   await change("old", "completed");
   await expectShown("title", ["Old", "😀".repeat(60), "😀".repeat(60), "Old"]);
-  expect(shown[1]?.body).toMatch(/\ncurl -H '•••• example.com$/);
+  expect(shown[1]?.body).toMatch(/\ncurl -H 'Authorization: •••• ••••' example.com$/);
   expect(shown[2]).toMatchObject({
     body: "Finished",
     target: { type: "WORKBENCH_SESSION", id: "new" },
