@@ -25,6 +25,16 @@ test("the longest name wins, and no name reaches into a mention", () => {
   expect(displayGroupChatMessageContent(encoded, participants)).toBe(written);
 });
 
+test("a name is typed as a whole, beside mentions that were picked, and never within an address", () => {
+  const picked = `[@Zhou Ming](mention://agent/${id("b")})`;
+  const kept = `${picked} joe@Zhou.example josé@Zhou @Zhouyi https://a.example/@Zhou [@Zhou](https://a.example)`;
+  expect(encodeGroupChatMentions(kept, participants)).toBe(kept);
+  expect(encodeGroupChatMentions("请@Zhou看看", participants)).toBe(`请@member:${id("a")}看看`);
+  const [zhou] = participants;
+  const named = zhou ? [{ ...zhou, label: "周明" }] : [];
+  expect(encodeGroupChatMentions("@周明你好", named)).toBe(`@member:${id("a")}你好`);
+});
+
 test("unknown people show by the beginning of their id, whatever the letter case", () => {
   const content = `@MEMBER:${id("A")} @member:${id("e")} @member:${id("a").slice(1)}`;
   expect(displayGroupChatMessageContent(content, participants)).toBe(

@@ -1,3 +1,5 @@
+import { escapePattern } from "../text/patterns.ts";
+import { MENTION_TOKEN } from "./mentionTokens.ts";
 import { PARTICIPANT_TYPES, type ParticipantType } from "../groupChats/records.ts";
 
 /**
@@ -15,6 +17,19 @@ export const PROTOCOL_MENTION = new RegExp(`@(${PARTICIPANT_TYPES.join("|")}):([
 
 const keyOf = (type: string, id: string) => `${type}:${id}`.toLowerCase();
 
+/** Of the scripts that put spaces between words. */
+const LETTER = String.raw`\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{N}_`;
+const ENDS_IN_LETTER = new RegExp(`[${LETTER}]$`, "u");
+
+/** The name as a whole, and not in an address such as joe@Maya.example. */
+const typedMention = (label: string) =>
+  new RegExp(
+    `(?<![${LETTER}.%+/@[-])@${escapePattern(label)}${ENDS_IN_LETTER.test(label) ? `(?![${LETTER}])` : ""}`,
+    "gu",
+  );
+
+const MENTION = new RegExp(`${MENTION_TOKEN.source}|${PROTOCOL_MENTION.source}`, "gi");
+
 /** Texts that are already mentions stay as they are, whatever the participants are called. */
 export function encodeGroupChatMentions(
   value: string,
@@ -27,8 +42,8 @@ export function encodeGroupChatMentions(
   const mark = (mention: string) => `\u{0}${encoded.push(mention) - 1}\u{0}`;
   const marked = byLength.reduce(
     (text, { label, type, targetId }) =>
-      text.replaceAll(`@${label}`, () => mark(`@${type.toLowerCase()}:${targetId}`)),
-    value.replaceAll("\u{0}", "").replace(PROTOCOL_MENTION, mark),
+      text.replace(typedMention(label), () => mark(`@${type.toLowerCase()}:${targetId}`)),
+    value.replaceAll("\u{0}", "").replace(MENTION, mark),
   );
   // oxlint-disable-next-line no-control-regex
   return marked.replace(/\u{0}(\d+)\u{0}/gu, (_mark, index: string) => encoded[Number(index)] ?? "");

@@ -162,9 +162,18 @@ test("a group whose second member couldn't be added goes on with them, and isn't
   expect(addParticipant.mock.calls.map((values: unknown[]) => values[2])).toEqual(["ben", "cai", "cai"]);
 });
 
-test("what was begun for the room goes there, and an answer to the agent that asks", async () => {
+test("what was begun for the room goes there, to whom it names, and an answer to the agent that asks", async () => {
   // An outbox belongs to its account for as long as the window is there.
   const writer = { ...account, actorId: crypto.randomUUID() };
+  const maya = {
+    id: "p1",
+    targetId: crypto.randomUUID(),
+    type: "MEMBER",
+    label: "Maya Okafor",
+    role: "MEMBER",
+    joinedAt: "2026-05-04T08:00:00Z",
+    readSequence: 0,
+  } as const;
   const run = (state: string) => ({
     sourceMessageId: "a-1",
     actorId: writer.actorId,
@@ -180,17 +189,26 @@ test("what was begun for the room goes there, and an answer to the agent that as
   });
   const sendMessage = vi.fn(async (..._values: unknown[]) => ({}));
   const { bridge } = fakeBridge({
-    groupChats: { load: async () => view("a"), markRead: async () => {}, execution, sendMessage },
+    groupChats: {
+      load: async () => ({ ...view("a"), participants: [maya] }),
+      markRead: async () => {},
+      execution,
+      sendMessage,
+    },
   });
   await show(fakeShell().at("/group-chat?room=a", <GroupChatPage />), { bridge, account: writer });
   const composer = () => screen.getByRole("textbox", { name: /^(?:Message|Write your answer)/ });
   await screen.findByRole("button", { name: "Stop" });
 
-  await user.type(composer(), "For all");
+  await user.type(composer(), "For @Maya Okafor, and all");
   current = run("waiting_input");
   await screen.findByText("Waiting for you");
   await user.click(screen.getByRole("button", { name: "Send" }));
-  await waitFor(() => expect(sendMessage.mock.calls[0]?.[2]).toBe("For all"));
+  await waitFor(() =>
+    expect(sendMessage.mock.calls[0]?.[2]).toBe(
+      `For [@Maya Okafor](mention://member/${maya.targetId}), and all`,
+    ),
+  );
   expect(composer().getAttribute("aria-label")).toMatch(/^Message/);
 
   current = run("running");

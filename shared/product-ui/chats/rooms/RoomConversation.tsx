@@ -42,7 +42,7 @@ import { chatErrors, isChatGone } from "../errors.ts";
 import { quotedText } from "../messages/MessageRow.tsx";
 import type { CollaborationGoal } from "./CollaborationDialog.tsx";
 import { ForwardDialog } from "./ForwardDialog.tsx";
-import { roomMentionGroups, withEverybodyMention } from "./roster.ts";
+import { roomMentionGroups, withEverybodyMention, withTypedMentions } from "./roster.ts";
 import { useRoomRuns } from "../work/useRoomRuns.tsx";
 import { useRunComposer } from "../work/useRunComposer.tsx";
 import { useTaskSuggestions } from "../work/useTaskSuggestions.tsx";
@@ -143,7 +143,8 @@ export function RoomConversation({
   const draftKey = draftKeyOf(screen, roomId);
   useMarkedDraft(draftKey);
   async function send(message: ComposedMessage) {
-    const { content, replyTo, files } = message;
+    const { replyTo, files } = message;
+    const content = withTypedMentions(message.content, participants ?? [], viewer.id);
     const flows = findMentionTokens(content).flatMap(({ mention }) =>
       mention.type === "ORCHESTRATION" ? mention.id : [],
     );

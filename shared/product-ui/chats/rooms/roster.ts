@@ -1,5 +1,7 @@
-import type { ParticipantType } from "@corvane/client-sdk/groupChats/records.ts";
+import { MAX_ROOM_MESSAGE_LENGTH, type ParticipantType } from "@corvane/client-sdk/groupChats/records.ts";
 import type { ShownParticipant } from "@corvane/client-sdk/groupChats/views.ts";
+import { withMentionTokens } from "@corvane/client-sdk/messages/content.ts";
+import { encodeGroupChatMentions } from "@corvane/client-sdk/messages/groupMentions.ts";
 import type {
   WorkbenchMentionCandidate,
   WorkbenchMentionGroup,
@@ -12,6 +14,18 @@ const EVERYBODY = "all";
 
 export const withEverybodyMention = (content: string): string =>
   content.replaceAll(`(mention://member/${EVERYBODY})`, `(mention://${EVERYBODY}/${EVERYBODY})`);
+
+/** Names that were typed or pasted mention their bearers like those picked from the list. */
+export function withTypedMentions(
+  content: string,
+  participants: readonly ShownParticipant[],
+  viewerId: string,
+): string {
+  const others = participants.filter(({ targetId }) => targetId !== viewerId);
+  const mentions = others.map(({ targetId: id, label: name }) => ({ id, name }));
+  const encoded = withMentionTokens(encodeGroupChatMentions(content, others), mentions);
+  return encoded.length > MAX_ROOM_MESSAGE_LENGTH ? content : encoded;
+}
 
 const CATEGORIES = [
   "MEMBER",
