@@ -4,6 +4,7 @@ import { knowledgeCenterBase, knowledgeCenterResource } from "@corvane/client-sd
 import { samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { expect, test, vi } from "vitest";
 import { DesktopDocumentOfficeFrames } from "../../../src/main/documents/officeFrames.ts";
+import { rereadingMigrations } from "../documents/text/rereading.ts";
 import { testAgent } from "../agents/testing/workers.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { documentProcessor } from "./processor.ts";
@@ -160,6 +161,26 @@ test.each([
   plane.service(documentProcessor).resume();
   await vi.waitFor(async () => expect(await find(owner, "计划")).toEqual([name]));
   expect(await owner.api.getKnowledgeDocument(other.id)).toEqual(other);
+});
+
+test("stored documents are read again in the background, and nothing else about them changes", async () => {
+  const { plane, owner, add, ready, find } = await start();
+  const [known, unread] = [
+    await ready(owner, await add(owner, PERSONAL_LIBRARY, "known.md", "A manu-\nfacturer")),
+    await ready(owner, await add(owner, PERSONAL_LIBRARY, "unread.md", "A manufacturer")),
+  ];
+  plane.sql.run`DELETE FROM knowledge_passages WHERE revision > 0`;
+  plane.sql.run`UPDATE knowledge_documents
+    SET data = json_set(data, '$.processing', 'failed', '$.parseFailure', 'UNREADABLE') WHERE id = ${unread.id}`;
+  plane.database.exec(rereadingMigrations("knowledge_documents").readAllAgain);
+  plane.service(documentProcessor).resume();
+  const left = () =>
+    plane.sql.get`SELECT count(*) AS count FROM knowledge_documents_to_read_again`?.["count"];
+  await vi.waitFor(() => expect(left()).toBe(0));
+  expect((await find(owner, "manufacturer")).toSorted()).toEqual(["known", "unread"]);
+  expect(await owner.api.getKnowledgeDocument(known.id)).toEqual(known);
+  const { aiTagStatus, fileMeta } = await owner.api.getKnowledgeDocument(unread.id);
+  expect([aiTagStatus, fileMeta.parseStatus]).toEqual([unread.aiTagStatus, "ready"]);
 });
 
 test("a colleague who was asked to work on a library's document edits it, but doesn't remove it", async () => {

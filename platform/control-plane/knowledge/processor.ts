@@ -7,6 +7,7 @@ import { convertLegacyOfficeDocument, officeExtension } from "@corvane/office/co
 import * as z from "zod/mini";
 import { extractChunks } from "../documents/text/extraction.ts";
 import { JobQueue } from "../documents/text/jobQueue.ts";
+import { Rereader } from "../documents/text/rereading.ts";
 import { actAs } from "../executions/queue.ts";
 import { contentPath } from "../files/contentStore.ts";
 import { askModel, MODEL_REQUIRED } from "../models/askModel.ts";
@@ -18,7 +19,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts"
 import { serviceKey } from "../services.ts";
 import { splitIntoChunks } from "../documents/text/chunking.ts";
 import { dropOldPassages, indexTitle, insertPassages, type NewPassage } from "./passages.ts";
-import { revisionFile } from "./revisions.ts";
+import { fileFields, revisionFile } from "./revisions.ts";
 import { documents, settings, type DocumentFields, type StoredDocument } from "./store.ts";
 
 const PASSAGES_PER_TRANSACTION = 50;
@@ -40,9 +41,13 @@ const tagPrompt = (title: string, text: string) =>
 export class DocumentProcessor {
   readonly #plane: ControlPlane;
   readonly #jobs = new JobQueue();
+  readonly #rereader: Rereader<StoredDocument>;
 
   constructor(plane: ControlPlane) {
     this.#plane = plane;
+    this.#rereader = new Rereader(plane, "knowledge_documents", (document, signal) =>
+      this.#readAgain(document, signal),
+    );
   }
 
   /** Takes up what a restart interrupted. */
@@ -50,6 +55,7 @@ export class DocumentProcessor {
     const rows = this.#plane.sql
       .all`SELECT data FROM knowledge_documents WHERE (data ->> '$.processing') IN ('queued', 'processing')`;
     for (const row of rows) this.enqueue(JSON.parse(row["data"] as string) as StoredDocument);
+    this.#rereader.resume();
   }
 
   enqueue(document: StoredDocument): void {
@@ -69,8 +75,8 @@ export class DocumentProcessor {
     });
   }
 
-  stop(): Promise<void> {
-    return this.#jobs.stop();
+  async stop(): Promise<void> {
+    await Promise.all([this.#jobs.stop(), this.#rereader.stop()]);
   }
 
   #update(document: StoredDocument, change: Partial<DocumentFields>): StoredDocument {
@@ -86,15 +92,7 @@ export class DocumentProcessor {
     const { revision } = document;
     this.#update(document, { processing: "processing" });
     const { passages = [], ...outcome } = await this.#read(document, signal);
-    if (!isWanted()) return;
-    plane.sql.run`DELETE FROM knowledge_passages WHERE workspace_id = ${document.workspaceId}
-      AND document_id = ${document.id} AND revision = ${revision}`;
-    for (let start = 0; start < passages.length; start += PASSAGES_PER_TRANSACTION) {
-      const some = passages.slice(start, start + PASSAGES_PER_TRANSACTION);
-      plane.transaction(() => insertPassages(plane, document, revision, start, some));
-      await setImmediate();
-      if (!isWanted()) return;
-    }
+    if (!(await this.#replacePassages(document, passages, isWanted))) return;
     const parsed = plane.transaction(() => {
       const next = this.#update(document, {
         ...outcome,
@@ -114,6 +112,53 @@ export class DocumentProcessor {
       // What people have chosen stays.
       indexTitle(plane, this.#update(current, current.tagsReviewed ? { aiTagStatus: "skipped" } : tagged));
     });
+  }
+
+  /** Whether it was wanted to its end. */
+  async #replacePassages(
+    document: StoredDocument,
+    passages: readonly NewPassage[],
+    isWanted: () => boolean,
+  ): Promise<boolean> {
+    const plane = this.#plane;
+    const { revision } = document;
+    if (!isWanted()) return false;
+    plane.sql.run`DELETE FROM knowledge_passages WHERE workspace_id = ${document.workspaceId}
+      AND document_id = ${document.id} AND revision = ${revision}`;
+    for (let start = 0; start < passages.length; start += PASSAGES_PER_TRANSACTION) {
+      const some = passages.slice(start, start + PASSAGES_PER_TRANSACTION);
+      plane.transaction(() => insertPassages(plane, document, revision, start, some));
+      await setImmediate();
+      if (!isWanted()) return false;
+    }
+    return true;
+  }
+
+  /** Only the text is new: tags and recordings would ask a model again. */
+  async #readAgain(document: StoredDocument, signal: AbortSignal): Promise<void> {
+    const plane = this.#plane;
+    const current = () => documents.find(plane, document, document.id);
+    for (const revision of new Set([document.revision, document.publishedRevision])) {
+      if (revision === null || current()?.parsedRevision === null) continue;
+      const { kind, mediaType } = fileFields(revisionFile(plane, document, revision));
+      if (kind === "image" || kind === "audio" || kind === "video") continue;
+      const isWanted = () => {
+        const now = current();
+        const isNewest = now?.revision === revision;
+        // A version that is being processed gets its text there.
+        const isUnderWay = now?.processing === "queued" || now?.processing === "processing";
+        return !signal.aborted && (isNewest ? !isUnderWay : now?.publishedRevision === revision);
+      };
+      if (!isWanted()) continue;
+      const version = { ...document, revision, mediaType, kind };
+      const { passages = [], parseFailure } = await this.#read(version, signal);
+      // What was readable before stays.
+      if (parseFailure || passages.length === 0) continue;
+      if (!(await this.#replacePassages(version, passages, isWanted))) continue;
+      const now = current();
+      if (now?.revision === revision && now.parseFailure !== null)
+        this.#update(now, { parseFailure: null, processing: null });
+    }
   }
 
   async #read(document: StoredDocument, signal: AbortSignal): Promise<Outcome> {

@@ -4,6 +4,7 @@ import type {
   KnowledgeReviewStatus,
 } from "@corvane/client-sdk/knowledge/records.ts";
 import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
+import { rereadingMigrations } from "../documents/text/rereading.ts";
 import { ApiError } from "../module.ts";
 import { recordTable, type StoredRecord } from "../storage/records.ts";
 import { settingsTable } from "../storage/settings.ts";
@@ -110,6 +111,8 @@ export function requireRowVersion({ version, processed }: StoredDocument, rowVer
 const OF_DOCUMENT = `workspace_id TEXT NOT NULL, document_id TEXT NOT NULL,
   FOREIGN KEY (workspace_id, document_id) REFERENCES knowledge_documents (workspace_id, id) ON DELETE CASCADE`;
 const OF_MEMBER = `FOREIGN KEY (workspace_id, actor_id) REFERENCES memberships ON DELETE CASCADE`;
+
+const rereading = rereadingMigrations("knowledge_documents");
 
 export const knowledgeCenterMigrations = {
   "create-settings": settings.createTable(),
@@ -259,4 +262,6 @@ export const knowledgeCenterMigrations = {
       AND NOT EXISTS (SELECT 1 FROM knowledge_passages
         WHERE workspace_id = knowledge_documents.workspace_id AND document_id = id
           AND revision = data ->> '$.revision' AND content GLOB '*[ぁ-힣]*')`,
+  "create-rereading": rereading.createQueue,
+  "read-all-again": rereading.readAllAgain,
 };

@@ -1,11 +1,13 @@
+import type { KnowledgePassage } from "@corvane/client-sdk/agents/knowledge.ts";
 import { setImmediate } from "node:timers/promises";
 import { extractChunks } from "../../documents/text/extraction.ts";
 import { JobQueue } from "../../documents/text/jobQueue.ts";
+import { Rereader } from "../../documents/text/rereading.ts";
 import { contentPath } from "../../files/contentStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
 import { buildGraph } from "./graph.ts";
-import { insertChunk, sources, type Source, type SourceFields } from "./store.ts";
+import { indexChunk, insertChunk, passageOf, sources, type Source, type SourceFields } from "./store.ts";
 
 const CHUNKS_PER_TRANSACTION = 50;
 
@@ -13,9 +15,13 @@ const CHUNKS_PER_TRANSACTION = 50;
 export class KnowledgeProcessor {
   readonly #plane: ControlPlane;
   readonly #jobs = new JobQueue();
+  readonly #rereader: Rereader<Source>;
 
   constructor(plane: ControlPlane) {
     this.#plane = plane;
+    this.#rereader = new Rereader(plane, "knowledge_sources", (source, signal) =>
+      this.#readAgain(source, signal),
+    );
   }
 
   /** Takes up what a restart interrupted. */
@@ -23,6 +29,7 @@ export class KnowledgeProcessor {
     const rows = this.#plane.sql
       .all`SELECT data FROM knowledge_sources WHERE data ->> 'status' = 'PROCESSING'`;
     for (const row of rows) this.enqueue(JSON.parse(row["data"] as string) as Source);
+    this.#rereader.resume();
   }
 
   enqueue(source: Source): void {
@@ -43,8 +50,8 @@ export class KnowledgeProcessor {
     this.#jobs.cancel(sourceId);
   }
 
-  stop(): Promise<void> {
-    return this.#jobs.stop();
+  async stop(): Promise<void> {
+    await Promise.all([this.#jobs.stop(), this.#rereader.stop()]);
   }
 
   #finish(source: Source, outcome: Partial<SourceFields>): void {
@@ -68,6 +75,21 @@ export class KnowledgeProcessor {
       return this.#finish(source, { status: "FAILED", failureCode });
     }
     const { chunks } = result;
+    if (!(await this.#replaceChunks(source, chunks, isWanted))) return;
+    plane.transaction(() => {
+      plane.sql.run`DELETE FROM knowledge_graph WHERE source_id = ${source.id}`;
+      buildGraph(plane, source, chunks);
+      this.#finish(source, { status: "READY", chunkCount: chunks.length });
+    });
+  }
+
+  /** Whether it was wanted to its end. */
+  async #replaceChunks(
+    source: Source,
+    chunks: readonly KnowledgePassage[],
+    isWanted: () => boolean,
+  ): Promise<boolean> {
+    const plane = this.#plane;
     plane.sql.run`DELETE FROM knowledge_chunks WHERE source_id = ${source.id}`;
     for (let start = 0; start < chunks.length; start += CHUNKS_PER_TRANSACTION) {
       plane.transaction(() => {
@@ -76,13 +98,50 @@ export class KnowledgeProcessor {
         }
       });
       await setImmediate();
+      if (!isWanted()) return false;
+    }
+    return true;
+  }
+
+  /** Passages that people have put right, or taken out, stay as they are and are only indexed anew. */
+  async #readAgain(source: Source, signal: AbortSignal): Promise<void> {
+    const plane = this.#plane;
+    const isWanted = () => {
+      const status = sources.find(plane, source, source.id)?.status;
+      return !signal.aborted && (status === "READY" || status === "FAILED");
+    };
+    const isEdited = () =>
+      plane.sql.get`SELECT total(version > 1) > 0 OR count(*) <> ifnull(max(ordinal), -1) + 1 AS edited
+        FROM knowledge_chunks WHERE source_id = ${source.id}`?.["edited"] === 1;
+    if (!isWanted()) return;
+    const result = isEdited()
+      ? undefined
+      : await extractChunks(
+          { content: contentPath(plane, source.fileId), mediaType: source.mediaType },
+          signal,
+        );
+    if (!isWanted()) return;
+    if (!result || isEdited()) return this.#indexAgain(source, isWanted);
+    // What was readable before stays.
+    if ("failure" in result || !(await this.#replaceChunks(source, result.chunks, isWanted))) return;
+    const { status, chunkCount } = sources.get(plane, source, source.id);
+    if (status === "FAILED") {
+      plane.sql.run`DELETE FROM knowledge_graph WHERE source_id = ${source.id}`;
+      buildGraph(plane, source, result.chunks);
+    }
+    if (status === "FAILED" || chunkCount !== result.chunks.length)
+      this.#finish(source, { status: "READY", failureCode: null, chunkCount: result.chunks.length });
+  }
+
+  async #indexAgain(source: Source, isWanted: () => boolean): Promise<void> {
+    const { sql } = this.#plane;
+    const positions = sql.all`SELECT position FROM knowledge_chunks WHERE source_id = ${source.id}`;
+    for (const { position } of positions) {
+      const chunk = sql.get`SELECT * FROM knowledge_chunks WHERE position = ${position as number}`;
+      if (chunk) indexChunk(this.#plane, position as number, passageOf(chunk));
+      await setImmediate();
       if (!isWanted()) return;
     }
-    plane.transaction(() => {
-      plane.sql.run`DELETE FROM knowledge_graph WHERE source_id = ${source.id}`;
-      buildGraph(plane, source, chunks);
-      this.#finish(source, { status: "READY", chunkCount: chunks.length });
-    });
   }
 }
 

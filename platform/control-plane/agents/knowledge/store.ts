@@ -1,6 +1,7 @@
 import type { KnowledgePassage, KnowledgeSource } from "@corvane/client-sdk/agents/knowledge.ts";
 import type { AgentKnowledgeChunk } from "@corvane/client-sdk/agents/knowledgeChunks.ts";
 import { KNOWLEDGE_CHUNK_MAX_CHARACTERS } from "@corvane/client-sdk/agents/limits.ts";
+import { rereadingMigrations } from "../../documents/text/rereading.ts";
 import { indexTerms } from "../../documents/text/terms.ts";
 import { newId } from "../../ids.ts";
 import type { ControlPlane } from "../../module.ts";
@@ -29,6 +30,8 @@ export const sources = recordTable<SourceFields>({
 
 const OF_SOURCE = `workspace_id TEXT NOT NULL, source_id TEXT NOT NULL,
   FOREIGN KEY (workspace_id, source_id) REFERENCES knowledge_sources (workspace_id, id) ON DELETE CASCADE`;
+
+const rereading = rereadingMigrations("knowledge_sources");
 
 export const knowledgeMigrations = {
   "create-sources": sources.createTable(),
@@ -71,6 +74,8 @@ export const knowledgeMigrations = {
     WHERE data ->> '$.mediaType' = 'application/pdf' AND data ->> '$.displayName' GLOB '*[ぁ-힣]*'
       AND NOT EXISTS (SELECT 1 FROM knowledge_chunks
         WHERE source_id = knowledge_sources.id AND (content GLOB '*[ぁ-힣]*' OR version > 1))`,
+  "create-rereading": rereading.createQueue,
+  "read-all-again": rereading.readAllAgain,
 };
 
 export const passageOf = (row: Row): KnowledgePassage => ({

@@ -1,6 +1,8 @@
 import type { KnowledgeFileInput } from "@corvane/client-sdk/agents/inputs.ts";
 import { attachmentEvidenceLocatorFromCitation } from "@corvane/client-sdk/files/evidence.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { knowledgeProcessor } from "../../../../platform/control-plane/agents/knowledge/processor.ts";
+import { rereadingMigrations } from "../../../../platform/control-plane/documents/text/rereading.ts";
 import { subscribeToEvents } from "../../../../platform/control-plane/events/eventLog.ts";
 import { employeeEdit, startWorkforce } from "../testing/workforce.ts";
 
@@ -71,6 +73,23 @@ test("a document is found in Chinese and English, as edited, until it is archive
   expect(await agents.changeDigitalEmployeeLifecycle(id, "delete", [{ id: employee, version: 1 }])).toEqual({
     ok: true,
   });
+});
+
+test("an employee's documents are read again, except for what people have put right", async () => {
+  const { plane, agents, id, upload } = await startEmployee();
+  const [edited, plain] = [await upload(HANDBOOK), await upload(HANDBOOK, { displayName: "plain" })];
+  const contents = async (source: string) =>
+    (await agents.listKnowledgeChunks(id, source)).map(({ content }) => content);
+  const original = await contents(plain.id);
+  const [chunk] = await agents.listKnowledgeChunks(id, edited.id);
+  await agents.updateKnowledgeChunk(id, edited.id, chunk?.id ?? "", 1, "高铁限二等座。");
+  plane.sql.run`UPDATE knowledge_chunks SET content = 'as it used to be read' WHERE version = 1`;
+  plane.database.exec(rereadingMigrations("knowledge_sources").readAllAgain);
+  plane.service(knowledgeProcessor).resume();
+  const left = () => plane.sql.get`SELECT count(*) AS count FROM knowledge_sources_to_read_again`?.["count"];
+  await vi.waitFor(() => expect(left()).toBe(0));
+  expect(await contents(plain.id)).toEqual(original);
+  expect(await contents(edited.id)).toEqual(["高铁限二等座。", "as it used to be read"]);
 });
 
 test("a source is recalled only for those whom its access names, and a broken one says why", async () => {
