@@ -554,7 +554,10 @@ function failedOutcome(
 function outcomeOf(plane: ControlPlane, run: StoredRun, executions: readonly ExecutionRecord[]): Outcome {
   const failed = executions.find(({ state }) => state === "FAILED" || state === "EXPIRED");
   if (failed) {
-    const mayRetry = failed.failureOperatorAction === undefined && failed.failureCode !== "TASK_BLOCKED";
+    const queue = plane.service(executionQueue);
+    // Those before it in a squad have done their part already.
+    const hasActed = failed.failureOperatorAction || executions.some(({ id }) => queue.mayHaveActed(id));
+    const mayRetry = !hasActed && failed.failureCode !== "TASK_BLOCKED";
     return failedOutcome(plane, run, failureOf(failed), mayRetry);
   }
   const cancelled = executions.find(({ state }) => state === "CANCELLED");

@@ -29,7 +29,7 @@ import {
   visibleTo,
   type Execution,
 } from "./store.ts";
-import { answer, finish, requeue } from "./transitions.ts";
+import { answer, finish, mayHaveActed, requeue } from "./transitions.ts";
 
 const DEFAULT_QUEUE_TIMEOUT_MS = 2 * 60 * 60_000;
 const TASK_BRIEF_LENGTH = 500;
@@ -188,6 +188,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
         if (!isTerminalExecutionState(record.state)) throw stateConflict();
         return enqueue(plane, requester, { ...taskOf(plane, attemptId), runtimeId }, attemptId);
       }),
+
+    mayHaveActed: (attemptId) => mayHaveActed(requireExecution(plane, attemptId)),
 
     asksRequester: (attemptId) =>
       findExecution(plane, attemptId)?.record.state.startsWith("AWAITING_") === true &&

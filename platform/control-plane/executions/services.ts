@@ -115,6 +115,8 @@ export interface ExecutionQueue {
   answer(attemptId: string, answer: HumanAnswer): number;
   /** A new attempt at the task of a finished one. */
   retry(requester: Requester, attemptId: string, runtimeId?: string): ExecutionRecord;
+  /** It may have changed something outside its folder, however it has ended. */
+  mayHaveActed(attemptId: string): boolean;
   /** It waits for an answer or an approval that its requester can give. */
   asksRequester(attemptId: string): boolean;
   /** What the agent has said since its last step. */

@@ -98,6 +98,10 @@ export function finish(
   enterState(plane, execution, state);
 }
 
+/** Outside its folder, so that doing it again could send something twice. */
+export const mayHaveActed = ({ record, control }: Execution): boolean =>
+  control.hasEffects && record.usage.toolCalls > 0;
+
 export function fail(
   plane: ControlPlane,
   execution: Execution,
@@ -113,8 +117,8 @@ export function fail(
   record.failureCode = code;
   record.failureSafeMessage = content;
   // Of a lost run nobody knows how far it came.
-  const mayHaveActed = code === "EXECUTION_LEASE_LOST" || record.usage.toolCalls > 0;
-  if (control.hasEffects && mayHaveActed) record.failureOperatorAction = "REVIEW_RESULTS";
+  if (mayHaveActed(execution) || (code === "EXECUTION_LEASE_LOST" && control.hasEffects))
+    record.failureOperatorAction = "REVIEW_RESULTS";
   appendMessages(plane, execution, [{ kind: "ERROR", content }]);
   finish(plane, execution, state);
 }
