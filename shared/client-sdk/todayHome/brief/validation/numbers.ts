@@ -1,3 +1,5 @@
+import { unreadNumbers, withNumbersRead } from "./numberWords.ts";
+
 /** Whether the figures of a card stand in what it rests on. */
 
 const DIGITS: ReadonlyMap<string, number> = new Map([
@@ -117,15 +119,21 @@ function valueOf(text: string): number {
   return total + section + digit;
 }
 
+const plainText = (text: string) =>
+  text
+    .normalize("NFKC")
+    .toLowerCase()
+    .replace(/[^\S\n]+/g, " ");
+
 /** The shares and sums of money that a text states, the bare numbers that may be some, and what it counts on request. */
 export function todayBriefNumberValues(text: string, withCounts = false): StatedAmount[] {
-  const plain = text.normalize("NFKC").toLowerCase().replace(DATE_TIME, " ");
+  const plain = withNumbersRead(plainText(text).replace(DATE_TIME, " "));
   return [...plain.matchAll(AMOUNT)].flatMap((match) => {
     const units = match.slice(1);
     const [number = "", word = ""] = units.splice(UNITS.length, 2);
     const unit = UNITS[units.findIndex(Boolean) % UNITS.length]?.[0] ?? "";
-    // Chinese words are full of numerals, and a single letter may be a unit of length.
-    if (!HAS_DIGIT.test(number) || (unit === "" && !/\d/.test(number))) return [];
+    // Chinese words are full of small numerals, and a single letter may be a unit of length.
+    if (!HAS_DIGIT.test(number) || (unit === "" && !/[\d万萬亿億만억]/.test(number))) return [];
     const scale = unit === "" && word.length < 3 ? 1 : (WORDS.get(word) ?? 1);
     const isBare = unit === "" && scale === 1 && !HAS_SCALE.test(number);
     const counted = isBare ? COUNTED.exec(plain.slice(match.index + match[0].length))?.[0].trim() : undefined;
@@ -190,12 +198,18 @@ export function createForeignAmountTest(source: string) {
         isSameUnit(unit, each.unit) &&
         [1, ...(each.isBare ? headings : [])].some((scale) => isSameValue(value, each.value * scale, unit)),
     );
+  const words = plainText(source);
+  /** What can't be read as a number must be told in the same words. */
+  const hasForeignWords = (text: string) =>
+    unreadNumbers(plainText(text)).some((number) => !words.includes(number));
   let reckoning: ReturnType<typeof createReckoning> | undefined;
   return {
     isInText: (text: string): boolean =>
+      hasForeignWords(text) ||
       todayBriefNumberValues(text).some((amount) => !amount.isBare && !stands(amount)),
     /** The same for a text that explains, which may say what follows from its sources. */
     isInExplanation: (text: string): boolean =>
+      hasForeignWords(text) ||
       todayBriefNumberValues(text).some(
         (amount) => !amount.isBare && !stands(amount) && !(reckoning ??= createReckoning(source))(amount),
       ),
