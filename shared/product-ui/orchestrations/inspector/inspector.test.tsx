@@ -288,15 +288,15 @@ test("what a new step lacks is a hint until the user is sent to fill it in", asy
 
 test("the chosen worker can be looked at without leaving the editor", async () => {
   const openRoute = vi.fn<NonNullable<InspectorCatalogue["openRoute"]>>();
-  const loadChoices = async () => [
-    { value: "a", label: "Reviewer", route: "/agents/a", isBusy: true },
-    { value: "b", label: "Writer", route: "/agents/b" },
-  ];
+  const choices = [{ value: "b", label: "Writer", route: "/agents/b" }];
+  const loadChoices = async () => [...choices];
   await open([node(1, "native.ai-worker", { agent_id: "b" })], [], {
     catalogue: { ...catalogue, scope: "details", loadChoices, openRoute },
   });
   await user.click(await screen.findByRole("button", { name: "View details" }));
   expect(openRoute).toHaveBeenCalledExactlyOnceWith("/agents/b", "Writer");
+  // A colleague adds one while the step is open.
+  choices.push({ value: "a", label: "Reviewer", route: "/agents/a", isBusy: true } as never);
   await user.click(screen.getByRole("combobox", { name: "Agent" }));
   await screen.findByRole("option", { name: /Reviewer.*Working/ });
 });

@@ -2,7 +2,6 @@ import type {
   OrchestrationDetailData,
   OrchestrationTemplate,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
-import { createWorkbenchInitializationResource } from "@corvane/client-sdk/workbench/initializationResource.ts";
 import ArrowLeft from "lucide-react/icons/arrow-left";
 import Braces from "lucide-react/icons/braces";
 import Check from "lucide-react/icons/check";
@@ -13,7 +12,7 @@ import History from "lucide-react/icons/history";
 import LoaderCircle from "lucide-react/icons/loader-circle";
 import Play from "lucide-react/icons/play";
 import Zap from "lucide-react/icons/zap";
-import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { cn } from "../../components/cn.ts";
@@ -23,7 +22,6 @@ import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem, DropdownMenuSeparator } from "../../components/overlays/DropdownMenu.tsx";
 import { useInvalidate } from "../../data/invalidation.ts";
 import { useStore } from "../../data/store.ts";
-import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { useTrackedShellElement } from "../../shell/floating/useTrackedShellElement.ts";
 import { AssistedEditor } from "../assistant/AssistedEditor.tsx";
@@ -39,7 +37,7 @@ import type { GraphSession } from "../editor/session/session.ts";
 import { openGraphSession } from "../editor/session/sessions.ts";
 import { WaitingVersion } from "../governance/WaitingVersion.tsx";
 import { useGraphFileImport } from "../import/useGraphFileImport.tsx";
-import { resourceNames, useInspectorCatalogue } from "../inspector/useInspectorCatalogue.tsx";
+import { useResources } from "../inspector/useResources.ts";
 import { RunsContext } from "../runs/context.ts";
 import { RunBar } from "../runs/RunBar.tsx";
 import { RunButton } from "../runs/RunButton.tsx";
@@ -63,30 +61,6 @@ const SAVE_STATES = {
   blocked: { icon: CircleAlert, text: "orchestration.save.blocked" },
   partly: { icon: CircleAlert, text: "orchestration.save.partly" },
 } as const;
-
-/** Of the whole workspace: chosen from in panels, and named on the canvas. */
-function useResources(orchestrationId: string, catalogueScope: string) {
-  const locale = useLocale();
-  const { api } = useOrchestrationsScreen();
-  const invalidate = useInvalidate();
-  const [shared] = useState(() => createWorkbenchInitializationResource<OrchestrationDetailData>());
-  const load = useCallback(
-    (refresh = false) => shared.load(() => api.loadProductDetail(orchestrationId, locale), refresh),
-    [shared, api, orchestrationId, locale],
-  );
-  const { data } = useQuery({
-    key: [ORCHESTRATIONS, "resources", orchestrationId, locale],
-    load: () => load(true),
-  });
-  const names = useMemo(() => resourceNames(data), [data]);
-  const loadResources = useCallback(() => load(), [load]);
-  const reloadResources = useCallback(
-    () => invalidate([ORCHESTRATIONS, "resources", orchestrationId]),
-    [invalidate, orchestrationId],
-  );
-  const inspector = useInspectorCatalogue(catalogueScope, loadResources, reloadResources);
-  return { data, names, inspector };
-}
 
 function SaveState({
   session,

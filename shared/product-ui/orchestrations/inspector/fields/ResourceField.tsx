@@ -20,6 +20,7 @@ import { SettingRow } from "./SettingRow.tsx";
 
 const CHOICES_STALE_MS = 30_000;
 
+/** Refetch when the list opens: colleagues may have added to it since the step was selected. */
 export function useResourceChoices(resource: ComponentResource) {
   const { catalogue } = useInspector();
   return useQuery({
@@ -140,6 +141,7 @@ export function ResourceField({ field, resource }: ResourceFieldProps) {
               loading={query.isPending}
               value={value}
               choices={isMissing ? [missing, ...shown] : shown}
+              onOpen={query.refetch}
               onValueChange={(next) => set(field, next)}
               footer={
                 renderCreation && (

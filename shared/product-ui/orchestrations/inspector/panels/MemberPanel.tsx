@@ -52,6 +52,7 @@ function ParticipantRow({
           loading={query.isPending}
           value={participant.id || undefined}
           choices={query.data ?? []}
+          onOpen={query.refetch}
           onValueChange={(id) => onChange({ ...participant, id })}
         />
         <RemoveRowButton onClick={onRemove} />
