@@ -16,10 +16,15 @@ const jobs = {
   },
   shrinkPicture: async (bytes: Uint8Array) => (await import("./picture.ts")).shrinkPicture(bytes),
   /** A ".docx" or ".xlsx" file from Markdown. */
-  make: async (markdown: string, extension: ".docx" | ".xlsx"): Promise<Uint8Array> =>
-    extension === ".xlsx"
-      ? (await import("./make/workbook.ts")).workbookFromMarkdown(markdown)
-      : (await import("./make/word.ts")).wordFromMarkdown(markdown),
+  async make(markdown: string, extension: ".docx" | ".xlsx"): Promise<Uint8Array> {
+    const made =
+      extension === ".xlsx"
+        ? (await import("./make/workbook.ts")).workbookFromMarkdown(markdown)
+        : (await import("./make/word.ts")).wordFromMarkdown(markdown);
+    return (await import("./make/seal.ts")).sealDocument(await made);
+  },
+  /** Whether nobody has changed the file since it was made. */
+  isAsMade: async (bytes: Uint8Array) => (await import("./make/seal.ts")).isSealed(bytes),
   /** Of a ".pdf", ".docx", ".pptx" or ".xlsx" file. */
   text: async (bytes: Uint8Array, extension: string) =>
     (await import("./text/documentText.ts")).documentText(bytes, extension),

@@ -50,6 +50,8 @@ export class Turn {
   #ended = false;
   /** What this answer has done to files, compared with how it found them. */
   readonly changes = new Map<string, "created" | "modified">();
+  /** The files that this answer has written, as it left them. */
+  readonly writtenVersions = new Map<string, string>();
   /** How often in a row the user has refused something. */
   refusals = 0;
   /** Of the prompt and of the further messages. */

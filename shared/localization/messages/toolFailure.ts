@@ -98,6 +98,12 @@ export const toolFailureMessages = defineMessages({
     "ファイルまたはフォルダーが見つかりません。",
     "파일 또는 폴더를 찾을 수 없습니다.",
   ],
+  "toolFailure.TOOL_DOCUMENT_HOLDS_MORE": [
+    "该文件包含 Markdown 无法保留的内容，因此未作改动。",
+    "The file has more in it than Markdown can hold, so it was left unchanged.",
+    "このファイルには Markdown では保持できない内容があるため、変更しませんでした。",
+    "이 파일에는 Markdown으로 담을 수 없는 내용이 있어 변경하지 않았습니다.",
+  ],
   "toolFailure.TOOL_DOCUMENT_PAGES_UNAVAILABLE": [
     "无法渲染该文档的页面。",
     "The document's pages could not be rendered.",

@@ -1,6 +1,8 @@
-import { writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { openZip } from "@corvane/client-sdk/zip/reader.ts";
+import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../../testing/conversation.ts";
 
@@ -35,6 +37,32 @@ test("a workbook or Word file is made as one, and no text takes its name", async
     "letter.docx is written.",
     expect.stringContaining("Take another name"),
   ]);
+});
+
+test("another conversation can write the agent's own documents anew, until somebody changes them", async () => {
+  const write = (file: string) => ({ tool: "write_document", input: { path: file, content: "# Shorter" } });
+  const files = ["a.docx", "a.xlsx", "changed.docx"];
+  const first = await startConversation([files.map(write), "Done."]);
+  await first.prompt("Write");
+  const second = await startConversation([files.map(write), "Done."]);
+  for (const file of files) {
+    const bytes = await readFile(path.join(first.cwd, file));
+    const entries = await Promise.all(
+      [...openZip(bytes)].map(async (entry) => ({ name: entry.name, content: await entry.read(1 << 20) })),
+    );
+    const typed = entries.map(({ name, content }) => ({
+      name,
+      content: Buffer.from(content).toString().replace("Shorter", "Typed"),
+    }));
+    await writeFile(path.join(second.cwd, file), file === "changed.docx" ? await writeZip(typed) : bytes);
+  }
+  await second.prompt("Make them shorter");
+  expect(second.toolResults()).toEqual([
+    expect.stringContaining("a.docx is written."),
+    expect.stringContaining("a.xlsx is written."),
+    expect.stringContaining("Take another name"),
+  ]);
+  expect(second.runtime.toolCalls.at(-1)?.output).toEqual({ errorCode: "TOOL_DOCUMENT_HOLDS_MORE" });
 });
 
 test("a search looks into documents, and names those that it can't read", async () => {

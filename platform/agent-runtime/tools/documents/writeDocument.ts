@@ -1,11 +1,34 @@
+import { stat } from "node:fs/promises";
 import path from "node:path";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
-import { authorizePath, changedFile, previewOf } from "../files/places.ts";
-import { replaceFile } from "../files/replaceFile.ts";
+import type { Turn } from "../../sessions/turn.ts";
+import { openFile } from "../files/openFile.ts";
+import { authorizePath, changedFile, previewOf, type Place } from "../files/places.ts";
+import { replaceFile, versionOf } from "../files/replaceFile.ts";
 import { text } from "../input.ts";
 import { defineTool, ToolFailure, toToolFailure } from "../tool.ts";
+import { readBytes } from "./documentJobs.ts";
 
 const MADE = [".docx", ".xlsx"] as const;
+
+/** What the file holds now, if all of that came from here, though perhaps days ago. */
+async function replaceableVersion(
+  { session }: Turn,
+  place: Place,
+  signal: AbortSignal,
+): Promise<string | undefined> {
+  const found = await stat(place.path).catch(() => undefined);
+  if (!found?.isFile() || !found.size) return undefined;
+  const version = versionOf(found);
+  if (session.knownFiles.get(place.path) === version) return version;
+  const file = await openFile(place.path, place.name);
+  try {
+    const opened = versionOf(await file.stat());
+    return (await runOfficeJob("isAsMade", [await readBytes(file, place)], signal)) ? opened : undefined;
+  } finally {
+    await file.close();
+  }
+}
 
 export const writeDocument = defineTool({
   name: "write_document",
@@ -25,11 +48,11 @@ export const writeDocument = defineTool({
       throw new ToolFailure("TOOL_INPUT_INVALID", `The name must end with ${MADE.join(" or ")}.`);
     const place = await authorizePath(context, given, "change", "write");
     const bytes = await runOfficeJob("make", [content, extension], signal);
-    const version = turn.session.knownFiles.get(place.path);
+    const version = await replaceableVersion(turn, place, signal);
     const { change, remark } = await replaceFile(turn, place, bytes, version).catch((failure: unknown) => {
       if (toToolFailure(failure).code !== "TOOL_FILE_CHANGED") throw failure;
       throw new ToolFailure(
-        "TOOL_FILE_CHANGED",
+        "TOOL_DOCUMENT_HOLDS_MORE",
         `${place.name} exists, and has more than Markdown can hold. Take another name.`,
       );
     });

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { chmod, mkdir, readFile, stat, symlink, truncate, writeFile } from "node:fs/promises";
+import { appendFile, chmod, mkdir, readFile, stat, symlink, truncate, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
@@ -10,6 +10,7 @@ import { expect, test } from "vitest";
 import { keepVersion } from "./earlierVersions.ts";
 import { replacePassage } from "./editFile.ts";
 import { askedText, permit, startConversation } from "../../testing/conversation.ts";
+import { streamReply } from "../../testing/model.ts";
 import { temporaryFolder } from "../../testing/runtime.ts";
 
 const gb = (text: string) => iconv.encode(text, "gb18030");
@@ -277,6 +278,32 @@ test("what an answer replaces or deletes can be had back", async () => {
   await prompt("Put it back");
   expect(toolResults().at(-1)).toBe("1\told");
   expect(await readFile(keptIn(toolResults()).at(-2) ?? "", "utf8")).toBe("by hand");
+});
+
+test("what somebody types into a file while the agent works on it can be had back", async () => {
+  const code = "login(password: string, email)\nconst token = parse(x);\n";
+  const change = (old: string, replacement: string) => ({
+    tool: "edit_file",
+    input: { path: "login.ts", old, new: replacement },
+  });
+  const conversation = await startConversation([
+    change("email", "mail"),
+    async (response) => {
+      await appendFile(path.join(conversation.cwd, "login.ts"), "// typed\n");
+      streamReply(response, change("mail", "e_mail"));
+    },
+    change("parse", "read"),
+    "Done.",
+  ]);
+  const { cwd, prompt, toolResults } = conversation;
+  await writeFile(path.join(cwd, "login.ts"), code);
+  await prompt("Mend it");
+  const kept = toolResults().map((text) => / is kept as (.*)/.exec(text)?.[1]);
+  expect(kept).toEqual([expect.any(String), expect.any(String), undefined]);
+  expect(await Promise.all(kept.slice(0, 2).map((copy = "") => readFile(copy, "utf8")))).toEqual([
+    code,
+    `${code.replace("email", "mail")}// typed\n`,
+  ]);
 });
 
 test("of the versions that a conversation keeps, the oldest go when they take too much room", async () => {

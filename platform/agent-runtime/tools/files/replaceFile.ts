@@ -52,11 +52,11 @@ interface Replacement {
 
 /**
  * Replaces a file atomically: a concurrent reader sees either the old or the new content. Only the version
- * that the new content is based on is replaced, so that concurrent changes are not lost. What an answer finds
- * is kept for the user.
+ * that the new content is based on is replaced, so that concurrent changes are not lost. What an answer finds,
+ * or others write while it runs, is kept for the user.
  */
 export async function replaceFile(
-  { session, changes, signal }: Turn,
+  { session, changes, writtenVersions, signal }: Turn,
   place: Place,
   content: string | Uint8Array | Readable,
   version: string | undefined,
@@ -69,17 +69,20 @@ export async function replaceFile(
   try {
     await mkdir(folder, { recursive: true });
     await writeFile(temporary, content, { flag: "wx", flush: true, signal });
-    const found = changes.has(file) ? undefined : await statOf(file);
-    if (found?.isFile() && found.size && versionOf(found) === version)
+    const found = await statOf(file);
+    const isOwn = found !== undefined && writtenVersions.get(file) === versionOf(found);
+    if (found?.isFile() && found.size && versionOf(found) === version && !isOwn)
       kept = await keepVersion(outputFolder, file);
+    // Not afterwards: by then somebody may have written into it.
+    const written = versionOf(await lstat(temporary));
     const old = await moveOver(temporary, place, version);
-    const written = await statOf(file);
     // Editing one passage does not make the rest of the file known.
     const isKnown = !old?.size || knownFiles.get(file) === version;
-    if (written && isKnown) knownFiles.set(file, versionOf(written));
+    if (isKnown) knownFiles.set(file, written);
+    writtenVersions.set(file, written);
     const change = changes.get(file) ?? (old ? "modified" : "created");
     changes.set(file, change);
-    return { change, remark: kept ? ` The version before this answer is kept as ${kept}` : "" };
+    return { change, remark: kept ? ` What was in it before is kept as ${kept}` : "" };
   } catch (failure) {
     await rm(temporary, { force: true });
     if (kept) await rm(path.dirname(kept), { recursive: true, force: true });
