@@ -26,6 +26,23 @@ test.each<[string, When]>([
   ["내일 오후 3시 30분에", { time: "15:30", inDays: 1 }],
   ["20분 후에", { inMinutes: 20 }],
   ["tomorrow", { inDays: 1 }],
+  ["今晚12点", { time: "00:00" }],
+  ["tonight at 12", { time: "00:00" }],
+  ["明晚十二点半", { time: "00:30", inDays: 2 }],
+  ["周五晚上12点", { time: "00:00", weekDay: 6 }],
+  ["每周日晚上12点", { time: "00:00", weekDay: 1, recurrence: "WEEKLY" }],
+  ["下周日晚上12点", { time: "00:00", weekDay: 1, inWeeks: 2 }],
+  ["friday at midnight", { time: "00:00", weekDay: 6 }],
+  ["tomorrow at 12 am", { time: "00:00", inDays: 1 }],
+  ["明天凌晨三点", { time: "03:00", inDays: 1 }],
+  ["今晚一点", { time: "01:00" }],
+  ["내일 밤 12시에", { time: "00:00", inDays: 2 }],
+  ["明日の夜12時に", { time: "00:00", inDays: 2 }],
+  ["中午12点", { time: "12:00" }],
+  ["tomorrow at 12 pm", { time: "12:00", inDays: 1 }],
+  ["tomorrow at noon", { time: "12:00", inDays: 1 }],
+  ["at three in the afternoon", { time: "15:00" }],
+  ["今晚十点", { time: "22:00" }],
 ])("%s", (words, when) => {
   expect(readWhen(words)).toEqual(when);
 });

@@ -44,7 +44,7 @@ const PIECES = [
   `(?:每|下{1,2}个?|这|本|毎週|来週の?|再来週の?|今週の?|매주|다다음 ?주|다음 ?주|이번 ?주|every |next |this |on )?\\s?(?:${WEEK_DAY})日?(?: next week)?(?:に|에)?`,
   `next week(?: on)?`,
   `今天|今晚|今早|明天|明早|明晚|后天|today|tonight|tomorrow|今日|今夜|明日|明後日|오늘|내일|모레`,
-  `早上|上午|中午|下午|晚上|傍晚|in the (?:morning|afternoon|evening)|morning|afternoon|evening|朝|午前|午後|夜|오전|오후|아침|저녁|밤`,
+  `早上|凌晨|上午|中午|下午|晚上|傍晚|in the (?:morning|afternoon|evening)|morning|afternoon|evening|朝|午前|午後|夜|오전|오후|아침|저녁|밤`,
   `(?:半|${NUMBER})\\s?个?\\s?(?:分钟|小时|钟头)(?:之后|以后|后)|in (?:${NUMBER}) (?:minutes?|hours?)|\\d{1,3}\\s?(?:分|時間)後(?:に)?|\\d{1,3}\\s?(?:분|시간) ?(?:후|뒤)(?:에)?`,
   `(?:at )?(?:\\d{1,2}[:：]\\d\\d|(?:noon|midnight)\\b|(?:\\d{1,2}|${WORDS.join("|")})(?: (?:thirty|fifteen)| o['’]?clock)?(?=\\s|$|[.!?,]|\\s?[ap]m))(?:\\s?[ap]\\.?m\\b\\.?)?(?:に|에)?`,
   `(?:${NUMBER})\\s?[点點時시](?:\\s?(?:半|반|一刻|三刻|(?:\\d{1,2}|[一二三四五十]{1,3})\\s?[分분]?))?(?:钟|整)?(?:に|에)?`,
@@ -77,15 +77,22 @@ function readMinutes(text: string): number | undefined {
   return amount === "半" || amount === "half an" ? minutes / 2 : numberOf(amount) * minutes;
 }
 
-function readClock(text: string): string | undefined {
-  if (/noon|^中午$/.test(text)) return "12:00";
-  if (text.includes("midnight")) return "00:00";
+interface Clock {
+  readonly time: string;
+  /** It belongs to the night of the day that is named, and so to the day after. */
+  readonly isAfterMidnight: boolean;
+}
+
+function readClock(text: string): Clock | undefined {
   const [, hours, minutes] =
     /(\d{1,2})[:：](\d\d)/.exec(text) ??
     new RegExp(`(${NUMBER})\\s?[点點時시]\\s?(半|반|一刻|三刻|\\d{1,2}|[一二三四五十]{1,3})?`).exec(text) ??
     new RegExp(`\\b(\\d{1,2}|${WORDS.join("|")})(?: (thirty|fifteen))?\\b`).exec(text) ??
     [];
-  if (hours === undefined) return undefined;
+  if (hours === undefined) {
+    if (text.includes("midnight")) return { time: "00:00", isAfterMidnight: true };
+    return /\bnoon|中午/.test(text) ? { time: "12:00", isAfterMidnight: false } : undefined;
+  }
   const named: Readonly<Record<string, number>> = {
     半: 30,
     반: 30,
@@ -95,13 +102,18 @@ function readClock(text: string): string | undefined {
     三刻: 45,
   };
   const minute = minutes === undefined ? 0 : (named[minutes] ?? numberOf(minutes));
-  const hour = numberOf(hours);
-  const isMorning = /早|上午|morning|朝|午前|오전|아침|\d\s?a\.?m|\ba\.?m/.test(text);
+  const told = numberOf(hours);
+  const isNight = /晚|夜|night|evening|저녁|밤/.test(text);
+  const isAfterMidnight = isNight && told % 12 < 4 && told <= 12;
+  // "12 am" is the beginning of its day.
+  const isFirstHour = told === 12 && /凌晨|午前|오전|\ba\.?m|\d\s?a\.?m/.test(text);
+  const hour = isFirstHour || (isAfterMidnight && told === 12) ? 0 : told;
+  const isMorning = /早|凌晨|上午|morning|朝|午前|오전|아침|\d\s?a\.?m|\ba\.?m/.test(text);
   const isLate = /下午|晚|傍晚|afternoon|evening|tonight|night|午後|夜|오후|저녁|밤|p\.?m\b/.test(text);
   // Nobody who says "at three" wants to be woken.
-  const isAfternoon = isLate || (!isMorning && hour < 7 && !/\d[:：]\d/.test(text));
+  const isAfternoon = !isAfterMidnight && (isLate || (!isMorning && hour < 7 && !/\d[:：]\d/.test(text)));
   const full = isAfternoon && hour > 0 && hour < 12 ? hour + 12 : hour;
-  return full < 24 && minute < 60 ? `${two(full)}:${two(minute)}` : undefined;
+  return full < 24 && minute < 60 ? { time: `${two(full)}:${two(minute)}`, isAfterMidnight } : undefined;
 }
 
 /** A week begins on Monday, so "下周一" is never today. */
@@ -115,16 +127,19 @@ export function readWhen(words: string): When {
   const inMinutes = readMinutes(text);
   if (inMinutes !== undefined) return { inMinutes };
   // The day's number isn't the hour's: "周三九点" is no 39 o'clock.
-  const time = readClock(text.replace(new RegExp(WEEK_DAY, "g"), " "));
-  const day = WEEK.findIndex((names) => names.some((name) => text.includes(name)));
+  const clock = readClock(text.replace(new RegExp(WEEK_DAY, "g"), " "));
+  const later = clock?.isAfterMidnight ? 1 : 0;
+  const named = WEEK.findIndex((names) => names.some((name) => text.includes(name)));
+  const weekDay = ((named + later) % 7) + 1;
   const isEvery = /每|every|daily|毎|매/.test(text);
   const inWeeks = isEvery ? undefined : readWeeks(text);
   const inDays = /后天|明後日|모레/.test(text) ? 2 : /明|tomorrow|내일/.test(text) ? 1 : undefined;
   return {
-    ...(time !== undefined && { time }),
-    ...(day >= 0 && { weekDay: day + 1 }),
-    ...(inWeeks !== undefined && { inWeeks }),
-    ...(isEvery && { recurrence: day >= 0 ? ("WEEKLY" as const) : ("DAILY" as const) }),
-    ...(inDays !== undefined && !isEvery && { inDays }),
+    ...(clock && { time: clock.time }),
+    ...(named >= 0 && { weekDay }),
+    // The night of a Sunday ends in the week after.
+    ...(inWeeks !== undefined && { inWeeks: inWeeks + (named + later === 7 ? 1 : 0) }),
+    ...(isEvery && { recurrence: named >= 0 ? ("WEEKLY" as const) : ("DAILY" as const) }),
+    ...(inDays !== undefined && !isEvery && { inDays: inDays + later }),
   };
 }

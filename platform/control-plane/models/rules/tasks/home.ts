@@ -102,7 +102,7 @@ export function* briefTime({ values, translate }: TaskContext): Steps {
   if (time === undefined) throw new NotDone(translate("briefWhen"));
   const isMorning = MORNING.test(values["edition"] ?? "");
   const [hour = "", minute = ""] = time.split(":");
-  const isOff = isMorning ? Number(hour) > 12 : Number(hour) < 12;
+  const isOff = isMorning ? Number(hour) > 12 : Number(hour) > 0 && Number(hour) < 12;
   // "The evening brief at eight", and "the morning brief at six".
   const meant = isOff ? `${String((Number(hour) + 12) % 24).padStart(2, "0")}:${minute}` : time;
   yield* use("briefTime", isMorning ? { morning: meant } : { evening: meant });
