@@ -12,15 +12,24 @@ const SUM = /金额|总额|总计|合计|金額|合計|금액|합계|총액|\b(?
 
 const NUMBER = /^\d[\d.,]{0,24}$/;
 
-/** The sum as it stands in the form; none if there are several, or if the applicant wrote something else there. */
+const MAX_LABEL_LENGTH = 30;
+const truncateLabel = (label: string) => visibleText(label).trim().slice(0, MAX_LABEL_LENGTH).toWellFormed();
+
+/**
+ * The sum as it stands in the form. Several, such as the claimed and the granted one, come with their labels;
+ * none if the applicant wrote something else there.
+ */
 export function formAmount(
   fields: readonly Pick<WorkflowFormField, "type" | "label" | "value">[],
 ): string | undefined {
   const sums = fields.filter(
     ({ type, label, value }) => type === "NUMBER" && value !== "" && SUM.test(label),
   );
-  const [amount = "", ...others] = new Set(sums.map(({ value }) => value));
-  return others.length === 0 && NUMBER.test(amount) ? amount : undefined;
+  if (sums.length === 0 || !sums.every(({ value }) => NUMBER.test(value))) return undefined;
+  const [amount, ...others] = new Set(sums.map(({ value }) => value));
+  if (others.length === 0) return amount;
+  const labelled = sums.map(({ label, value }) => `${truncateLabel(label)} ${value}`);
+  return [...new Set(labelled)].join(", ");
 }
 
 const MAX_LENGTH = 12_000;

@@ -8,6 +8,8 @@ test.each<[actual: string, operator: RuleOperator, expected: string, result: boo
   ["1.2万", "<=", "3000", undefined],
   ["12 000.00", "<=", "3000", undefined],
   ["12.000,00", "<=", "3000", undefined],
+  ["12.000", "<=", "3000", undefined],
+  ["0.125", "<=", "3000", true],
   ["1,2", "<=", "3000", undefined],
   ["12000元", "!=", "12000", undefined],
   ["2026-9-30", "<", "2026/10/01", true],

@@ -84,6 +84,8 @@ export function isRuleTreeValid(tree: RuleGroup, fieldKeys: ReadonlySet<string>)
 }
 
 const NUMBER = /^[+-]?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?$/;
+/** Three digits after a single dot may be thousands. Only after a lone 0 are they surely none. */
+const UNSURE_NUMBER = /^[+-]?(?!0\.)\d+\.\d{3}$/;
 const DATE = /^(\d{4})([-/])(\d{1,2})\2(\d{1,2})(?:[ T](\d{1,2}):(\d{2})(?::(\d{2}))?)?$/;
 
 interface Quantity {
@@ -93,9 +95,10 @@ interface Quantity {
 
 const twoDigits = (part = "") => part.padStart(2, "0");
 
-/** What is surely a number, as "1,200.50", or a date. Of "1.2万" or "12.000,00" nobody can tell. */
+/** What is surely a number, as "1,200.50", or a date. Of "1.2万", "12.000" or "12.000,00" nobody can tell. */
 function quantityOf(text: string): Quantity | undefined {
-  if (NUMBER.test(text)) return { kind: "number", value: Number(text.replaceAll(",", "")) };
+  if (NUMBER.test(text) && !UNSURE_NUMBER.test(text))
+    return { kind: "number", value: Number(text.replaceAll(",", "")) };
   const [, year, , month, day, hour, minute, second] = DATE.exec(text) ?? [];
   if (year === undefined) return undefined;
   const value = Date.parse(

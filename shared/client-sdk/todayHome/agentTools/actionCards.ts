@@ -111,7 +111,8 @@ export function decisionCard(
       ...field(t("homeAction.nextStep"), submitTargetId && nameIn(targets, submitTargetId)),
       ...entries,
     ],
-    act: [action, amount].filter(Boolean).join(" "),
+    // Several sums are too much for a button.
+    act: amount && !amount.includes(" ") ? `${action} ${amount}` : action,
   };
   return aboutRequest(card, todo, t);
 }
