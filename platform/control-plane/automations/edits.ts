@@ -10,6 +10,7 @@ import { recordAudit, requireAllowed } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { confirmPresent, pruneConfirmations, requireLauncher } from "../orchestrations/services.ts";
+import { notifier } from "../notifications/services.ts";
 import { requireProject } from "../projects/services.ts";
 import { triggers, type Trigger } from "../triggers/services.ts";
 import { findAppearance, hasRole } from "../workspaces/membership.ts";
@@ -190,6 +191,27 @@ export function updateAutomation(
   }).updated;
 }
 
+/** Nobody's automation stops behind their back. */
+function tellCreator(
+  plane: ControlPlane,
+  { actorId, workspaceId }: WorkspaceCaller,
+  { id, title, createdBy, authorizedLocale }: StoredAutomation,
+  what: "disabled" | "deleted",
+): void {
+  if (createdBy === actorId) return;
+  const actor = findAppearance(plane, workspaceId, actorId)?.displayName ?? "";
+  plane.service(notifier).notify({
+    workspaceId,
+    recipientIds: [createdBy],
+    kind: "EXECUTION",
+    source: "AUTOMATION",
+    title: (translate) => translate(`automation.notification.${what}`, { title, actor }),
+    target: { type: "AUTOMATION", ...(what === "disabled" && { id }) },
+    ...(authorizedLocale && { fallbackLocale: authorizedLocale }),
+    completed: true,
+  });
+}
+
 export function setEnabled(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -212,6 +234,7 @@ export function setEnabled(
     });
     applySchedules(plane, updated);
     audit(plane, caller, enabled ? "enabled" : "disabled", updated);
+    if (current.enabled && !enabled) tellCreator(plane, caller, current, "disabled");
     return { updated };
   }).updated;
 }
@@ -283,5 +306,6 @@ export function deleteAutomation(
         eventType: "AutomationExecutorDeleted",
       });
     audit(plane, caller, "deleted", automation);
+    tellCreator(plane, caller, automation, "deleted");
   });
 }

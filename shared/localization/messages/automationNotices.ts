@@ -126,6 +126,18 @@ export const automationNoticesMessages = defineMessages({
     "オートメーション「{title}」が予定時刻を逃しました",
     "자동화 “{title}”이(가) 예정 시각을 놓쳤습니다",
   ],
+  "automation.notification.disabled": [
+    "{actor}停用了你的自动化“{title}”",
+    "{actor} turned off your automation “{title}”",
+    "{actor} があなたのオートメーション「{title}」を無効にしました",
+    "{actor}님이 내 자동화 “{title}”을(를) 껐습니다",
+  ],
+  "automation.notification.deleted": [
+    "{actor}删除了你的自动化“{title}”",
+    "{actor} deleted your automation “{title}”",
+    "{actor} があなたのオートメーション「{title}」を削除しました",
+    "{actor}님이 내 자동화 “{title}”을(를) 삭제했습니다",
+  ],
   "automation.notification.paused": [
     "自动化“{title}”多次失败，已暂停",
     "Automation “{title}” kept failing and was paused",

@@ -421,6 +421,48 @@ export const orchestrationGovernanceMessages = defineMessages({
     "このトリガーでは開始されなくなります。",
     "이 트리거로는 더 이상 시작되지 않습니다.",
   ],
+  "orchestration.triggers.takeOverHint": [
+    "它启动的运行目前使用{name}的权限。如果继续，将使用你的权限，失败时也会通知你。{name}会收到通知。",
+    "Its runs have the rights of {name}. If you go on, they have yours, and you hear of their failures. {name} is told.",
+    "このトリガーによる実行は、現在 {name} の権限で行われます。続けると自分の権限になり、失敗の通知も自分に届きます。{name} には通知されます。",
+    "이 트리거의 실행은 현재 {name}의 권한을 사용합니다. 계속하면 내 권한을 사용하며 실패 알림도 내가 받습니다. {name}에게 이를 알립니다.",
+  ],
+  "orchestration.triggers.told.off": [
+    "{actor}停用了你为流程“{name}”设置的触发器",
+    "{actor} turned off your trigger of the flow “{name}”",
+    "{actor} がフロー「{name}」のあなたのトリガーを無効にしました",
+    "{actor}님이 흐름 “{name}”의 내 트리거를 껐습니다",
+  ],
+  "orchestration.triggers.told.deleted": [
+    "{actor}删除了你为流程“{name}”设置的触发器",
+    "{actor} deleted your trigger of the flow “{name}”",
+    "{actor} がフロー「{name}」のあなたのトリガーを削除しました",
+    "{actor}님이 흐름 “{name}”의 내 트리거를 삭제했습니다",
+  ],
+  "orchestration.triggers.told.flowDeleted": [
+    "{actor}删除了流程“{name}”，你为它设置过触发器",
+    "{actor} deleted the flow “{name}”, which you had a trigger for",
+    "{actor} が、あなたのトリガーがあるフロー「{name}」を削除しました",
+    "{actor}님이 내 트리거가 있는 흐름 “{name}”을(를) 삭제했습니다",
+  ],
+  "orchestration.triggers.told.taken": [
+    "{actor}接管了你为流程“{name}”设置的触发器",
+    "{actor} took over your trigger of the flow “{name}”",
+    "{actor} がフロー「{name}」のあなたのトリガーを引き継ぎました",
+    "{actor}님이 흐름 “{name}”의 내 트리거를 넘겨받았습니다",
+  ],
+  "orchestration.triggers.told.stopped": [
+    "它不再自动启动这个流程。",
+    "It no longer starts the flow.",
+    "このトリガーではフローが開始されなくなりました。",
+    "이 트리거로는 더 이상 흐름이 시작되지 않습니다.",
+  ],
+  "orchestration.triggers.told.theirs": [
+    "它启动的运行现在使用{actor}的权限，失败时会通知{actor}。",
+    "Its runs now have the rights of {actor}, who hears of their failures.",
+    "このトリガーによる実行は {actor} の権限で行われ、失敗の通知も {actor} に届きます。",
+    "이 트리거의 실행은 이제 {actor}님의 권한을 사용하며, 실패 알림도 {actor}님이 받습니다.",
+  ],
   "orchestration.triggers.enabled": ["启用", "On", "有効", "사용"],
   "orchestration.governance.deleted": [
     "触发器已删除。",

@@ -155,6 +155,10 @@ test("a schedule starts its orchestration by whoever set it up, and says why it 
   const told = plane.sql.all`SELECT actor_id AS actorId, title, body FROM notifications ORDER BY occurred_at`;
   expect(told).toMatchObject([
     { actorId: member.actorId, title: "流程“start”错过了计划时间" },
+    {
+      actorId: member.actorId,
+      title: expect.stringContaining("接管了你为流程“start”设置的触发器") as string,
+    },
     { actorId: scope.actorId, body: "编排已停用。" },
   ]);
   await expect(
@@ -164,6 +168,43 @@ test("a schedule starts its orchestration by whoever set it up, and says why it 
     }).createOrchestrationTrigger(draft),
   ).rejects.toMatchObject({ code: "ORCHESTRATION_DISABLED" });
   expect(started()).toHaveLength(2);
+});
+
+test("nobody's schedule stops or changes hands behind their back", async () => {
+  const { plane, scope, desktop, addMember, publishFlow, owner } = await setUp();
+  const member = addMember("MEMBER");
+  const { id } = await publishFlow("start");
+  const draft = {
+    definitionId: id,
+    type: "CRON" as const,
+    enabled: true,
+    configuration: { expression: "0 0 9 * * *" },
+    timezone: "UTC",
+    misfirePolicy: "SKIP" as const,
+    maxCatchUp: 1,
+  };
+  const told = () =>
+    plane.sql.all`SELECT title FROM notifications WHERE actor_id = ${member.actorId}
+      ORDER BY occurred_at, rowid`.map(
+      ({ title }) => /停用了|接管了|删除了流程|删除了你/.exec(String(title))?.[0],
+    );
+  const { definitionId: _id, type: _type, ...change } = draft;
+  const { trigger } = await desktop(member).createOrchestrationTrigger(draft);
+  const off = await owner.updateOrchestrationTrigger(trigger.id, `"${trigger.version}"`, {
+    ...change,
+    enabled: false,
+  });
+  expect(off.runAsActorId).toBe(member.actorId);
+  const back = await desktop(member).updateOrchestrationTrigger(trigger.id, `"${off.version}"`, change);
+  expect(told()).toEqual(["停用了"]);
+  const taken = await owner.updateOrchestrationTrigger(trigger.id, `"${back.version}"`, change);
+  expect(taken.runAsActorId).toBe(scope.actorId);
+  await desktop(member).updateOrchestrationTrigger(trigger.id, `"${taken.version}"`, change);
+  const second = await desktop(member).createOrchestrationTrigger(draft);
+  await owner.deleteOrchestrationTrigger(second.trigger.id, `"${second.trigger.version}"`);
+  const { version } = (await owner.getOrchestrationV1(id)) as OrchestrationDefinition;
+  await owner.deleteOrchestration(id, `"${version}"`);
+  expect(told()).toEqual(["停用了", "接管了", "删除了你", "删除了流程"]);
 });
 
 test("what a schedule would have started during a freeze is listed with the reason", async () => {

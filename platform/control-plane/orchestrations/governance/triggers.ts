@@ -28,7 +28,7 @@ import {
   type TriggerOwner,
   type WebhookDelivery,
 } from "../../triggers/services.ts";
-import { isFormerMember, requireMembership } from "../../workspaces/membership.ts";
+import { findAppearance, isFormerMember, requireMembership } from "../../workspaces/membership.ts";
 import { notifier } from "../../notifications/services.ts";
 import { requireEditor, requirePresent } from "../access.ts";
 import { requireLauncher } from "../services.ts";
@@ -241,7 +241,7 @@ function requireOwn(plane: ControlPlane, caller: WorkspaceCaller, id: string, ta
   return trigger;
 }
 
-/** Whoever changes what a trigger does answers for its runs. */
+/** Whoever changes what a trigger starts answers for its runs. One that is off starts nothing. */
 export function updateTrigger(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -262,14 +262,15 @@ export function updateTrigger(
         name: foldText(orchestration.name),
         snapshotId: null,
       }),
-      runAsActorId: caller.actorId,
-      locale: caller.locale,
+      ...(change.enabled && { runAsActorId: caller.actorId, locale: caller.locale }),
     });
     requireSchedulable(changed, orchestrationTable.get(plane, caller, changed.orchestrationId));
     schedule(plane, changed);
-    confirmPresent(plane, caller, changed.orchestrationId);
-    if (trigger.runAsActorId !== caller.actorId || isMoved) pruneConfirmations(plane, ownerOf(trigger));
+    if (changed.runAsActorId === caller.actorId) confirmPresent(plane, caller, changed.orchestrationId);
+    if (trigger.runAsActorId !== changed.runAsActorId || isMoved) pruneConfirmations(plane, ownerOf(trigger));
     audit(plane, caller, "changed", changed);
+    if (change.enabled) tellOfColleague(plane, caller, trigger, "taken");
+    else if (trigger.enabled) tellOfColleague(plane, caller, trigger, "off");
     return { updated: changed };
   });
   return presentTrigger(plane, updated);
@@ -294,12 +295,26 @@ export function deleteTrigger(plane: ControlPlane, caller: WorkspaceCaller, id: 
   plane.transaction(() => {
     const trigger = requireOwn(plane, caller, id, tag);
     audit(plane, caller, "deleted", trigger);
+    tellOfColleague(plane, caller, trigger, "deleted");
     removeTrigger(plane, trigger);
   });
 }
 
 const triggersOf = (plane: ControlPlane, scope: WorkspaceScope, orchestrationId: string) =>
   triggerTable.list(plane, scope, { where: { orchestrationId } });
+
+const deletionKey = (orchestrationId: string, deletedAt: string | null) =>
+  `orchestration-deleted:${orchestrationId}:${deletedAt}`;
+
+/** Call it when an orchestration goes to the trash, where nothing starts it. */
+export function tellOwnersOfDeletion(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { id, deletedAt }: StoredOrchestration,
+): void {
+  for (const trigger of triggersOf(plane, caller, id))
+    if (trigger.enabled) tellOfColleague(plane, caller, trigger, "flowDeleted", deletionKey(id, deletedAt));
+}
 
 /** Call it when an orchestration is purged. */
 export function removeTriggersOf(plane: ControlPlane, scope: WorkspaceScope, orchestrationId: string): void {
@@ -350,6 +365,7 @@ export function bindRunAs(
     else confirmVersion(plane, caller, orchestrationId, activeVersion.snapshotId);
     if (trigger.runAsActorId !== caller.actorId) pruneConfirmations(plane, ownerOf(trigger));
     audit(plane, caller, "bound", changed);
+    tellOfColleague(plane, caller, trigger, "taken");
     return { bound: changed };
   });
   return presentTrigger(plane, bound);
@@ -498,19 +514,51 @@ function fire(plane: ControlPlane, { id, ...scope }: Trigger, occasion: Occasion
       const start = { ...scope, triggerId: id, orchestrationId, runAsActorId, locale };
       requireLauncher(plane).recordMissed({ ...start, times, reason: code });
     }
-    if (!isKnown)
-      tellOwner(plane, trigger, "orchestration.runNotification.notStarted", (translate) =>
-        codeText(code, translate),
-      );
+    if (isKnown) return;
+    const deletedAt = orchestrationTable.find(plane, scope, trigger.orchestrationId)?.deletedAt;
+    tellOwner(
+      plane,
+      trigger,
+      "orchestration.runNotification.notStarted",
+      (translate) => codeText(code, translate),
+      // Whoever has heard of the deletion knows.
+      deletedAt ? deletionKey(trigger.orchestrationId, deletedAt) : undefined,
+    );
   }
+}
+
+/** Nobody's trigger stops or changes hands behind their back. */
+function tellOfColleague(
+  plane: ControlPlane,
+  { actorId, workspaceId }: WorkspaceCaller,
+  trigger: StoredTrigger,
+  what: "off" | "deleted" | "flowDeleted" | "taken",
+  key?: string,
+): void {
+  if (trigger.runAsActorId === actorId) return;
+  const actor = findAppearance(plane, workspaceId, actorId)?.displayName ?? "";
+  const outcome =
+    what === "taken" ? "orchestration.triggers.told.theirs" : "orchestration.triggers.told.stopped";
+  tellOwner(
+    plane,
+    trigger,
+    `orchestration.triggers.told.${what}`,
+    (translate) => translate(outcome, { actor }),
+    key,
+    actor,
+  );
 }
 
 function tellOwner(
   plane: ControlPlane,
   { workspaceId, orchestrationId, runAsActorId, locale, tenantId }: StoredTrigger,
-  title: "orchestration.runNotification.notStarted" | "orchestration.runNotification.missed",
+  title:
+    | "orchestration.runNotification.notStarted"
+    | "orchestration.runNotification.missed"
+    | `orchestration.triggers.told.${"off" | "deleted" | "flowDeleted" | "taken"}`,
   body: NewNotification["title"],
   key?: string,
+  actor = "",
 ): void {
   const name = orchestrationTable.find(plane, { tenantId, workspaceId }, orchestrationId)?.name ?? "";
   plane.service(notifier).notify({
@@ -518,10 +566,13 @@ function tellOwner(
     recipientIds: [runAsActorId],
     kind: "EXECUTION",
     source: "AUTOMATION",
-    title: (translate) => translate(title, { name }),
+    title: (translate) => translate(title, { name, actor }),
     body,
     fallbackLocale: locale,
-    target: { type: "ORCHESTRATION", id: orchestrationId },
+    target: {
+      type: "ORCHESTRATION",
+      ...(title !== "orchestration.triggers.told.flowDeleted" && { id: orchestrationId }),
+    },
     completed: true,
     ...(key && { key }),
   });

@@ -18,6 +18,7 @@ import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { scheduleOf, triggerExpression } from "./schedule.ts";
+import { useTakeOver } from "./useTakeOver.ts";
 import type { IssuedWebhook } from "./WebhookSecret.tsx";
 
 const DAILY = "0 9 * * *";
@@ -91,7 +92,10 @@ export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: T
     definitionId !== undefined &&
     (type !== "CRON" || (comesDue(schedule) && (misfirePolicy !== "CATCH_UP" || isCountValid)));
 
-  function submit(): void {
+  const mayTakeOver = useTakeOver();
+
+  async function submit(): Promise<void> {
+    if (trigger?.enabled && !(await mayTakeOver(trigger))) return;
     const expression = triggerExpression(schedule.schedule);
     const form = { definitionId: definitionId ?? "", type, expression, misfirePolicy, maxCatchUp };
     const draft = orchestrationTriggerFromDraft({ ...form, timezone: schedule.timezone });
@@ -118,7 +122,7 @@ export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: T
       submitDisabled={!isValid}
       busy={saving.isPending}
       error={saving.errorText}
-      onSubmit={submit}
+      onSubmit={() => void submit()}
       onClose={onClose}
     >
       {!trigger && !orchestrationId && (

@@ -25,6 +25,7 @@ import { DeliveriesSheet } from "./DeliveriesSheet.tsx";
 import { RunAsDialog } from "./RunAsDialog.tsx";
 import { scheduleOf } from "./schedule.ts";
 import { TriggerDialog } from "./TriggerDialog.tsx";
+import { useTakeOver } from "./useTakeOver.ts";
 import { WebhookSecret, type IssuedWebhook } from "./WebhookSecret.tsx";
 
 interface TriggerProps {
@@ -56,7 +57,22 @@ export function LastFiring({ trigger: { lastFiredAt, lastFailureCode } }: Pick<T
 export function TriggerSwitch({ trigger, canEdit }: TriggerProps) {
   const t = useTranslate();
   const command = useOrchestrationCommand();
+  const mayTakeOver = useTakeOver();
   const { id, version, enabled, configuration, timezone, misfirePolicy, maxCatchUp } = trigger;
+  const change = async (next: boolean) => {
+    // One that is off starts nothing in anybody's name.
+    if (next && !(await mayTakeOver(trigger))) return;
+    command.mutate({
+      command: "update-trigger",
+      triggerId: id,
+      version,
+      enabled: next,
+      configuration: JSON.stringify(configuration),
+      timezone,
+      misfirePolicy,
+      maxCatchUp,
+    });
+  };
   return (
     <Switch
       size="compact"
@@ -64,18 +80,7 @@ export function TriggerSwitch({ trigger, canEdit }: TriggerProps) {
       checked={command.isPending ? !enabled : enabled}
       disabled={!canEdit || command.isPending}
       onClick={(event) => event.stopPropagation()}
-      onCheckedChange={(next) =>
-        command.mutate({
-          command: "update-trigger",
-          triggerId: id,
-          version,
-          enabled: next,
-          configuration: JSON.stringify(configuration),
-          timezone,
-          misfirePolicy,
-          maxCatchUp,
-        })
-      }
+      onCheckedChange={(next) => void change(next)}
     />
   );
 }
