@@ -12,13 +12,14 @@ import {
   wasWrittenBefore,
   weixinAnswerPrompt,
 } from "@corvane/client-sdk/assistantChannels/questions.ts";
+import { automationFailureText } from "@corvane/client-sdk/automations/failures.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
-import { createTranslator, type Locale } from "@corvane/localization";
+import { createTranslator, type Locale, type Translate } from "@corvane/localization";
 import { listHumanRequests } from "../executions/humanRequests.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
 import { executionQueue, type HumanAnswer, type WorkerProfile } from "../executions/services.ts";
@@ -96,6 +97,15 @@ const fromRow = (row: Record<string, unknown>): StoredMessage => ({
   parts: JSON.parse(row["parts"] as string) as string[],
   uploads: JSON.parse(row["uploads"] as string) as Record<string, string>,
 });
+
+/** There is no other place that says why. */
+function failureText(
+  { state, failureCode: code = "EXECUTION_AGENT_FAILED", failureSafeMessage: message }: ExecutionRecord,
+  t: Translate,
+): string {
+  if (state === "CANCELLED") return t("assistantChannels.reply.stopped");
+  return automationFailureText({ code, subject: ASSISTANT.name, message }, t);
+}
 
 const ownerKey = ({ workspaceId, actorId }: WorkbenchOwnerScope) => `${workspaceId}/${actorId}`;
 
@@ -419,11 +429,10 @@ export class CloudMessageWorkbench {
   #keepAnswer(stored: StoredMessage, execution: ExecutionRecord, locale: Locale): void {
     const { response, files } = this.#plane.service(executionQueue).result(execution.id);
     const succeeded = execution.state === "SUCCEEDED";
-    const t = createTranslator(locale);
-    const failed =
-      execution.state === "CANCELLED" ? "assistantChannels.reply.stopped" : "assistantChannels.reply.failed";
     // The files themselves go along.
-    const text = succeeded ? response.replace(/^.*\]\(attachment:\/\/.*$\n?/gm, "").trimEnd() : t(failed);
+    const text = succeeded
+      ? response.replace(/^.*\]\(attachment:\/\/.*$\n?/gm, "").trimEnd()
+      : failureText(execution, createTranslator(locale));
     const fileIds = files.map(({ id }) => id);
     this.#keepReply(stored, "ANSWERED", text, fileIds);
     // A desktop that has taken the conversation over is writing its own turn.

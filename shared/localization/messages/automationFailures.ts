@@ -83,10 +83,10 @@ export const automationFailuresMessages = defineMessages({
     "컴퓨터가 제시간에 온라인 상태가 되지 않았습니다.",
   ],
   "automation.failure.EXECUTION_TIMEOUT": [
-    "运行超过了时限。",
-    "The run took longer than its time limit.",
-    "実行が制限時間を超えました。",
-    "실행이 제한 시간을 초과했습니다.",
+    "运行超过了时限。请把任务拆小，或延长时限。",
+    "The run took longer than its time limit. Give it more time, or less to do.",
+    "実行が制限時間を超えました。作業を小さくするか、制限時間を延ばしてください。",
+    "실행이 제한 시간을 초과했습니다. 작업을 줄이거나 제한 시간을 늘리세요.",
   ],
   "automation.failure.EXECUTION_AGENT_FAILED": [
     "{subject}没能完成工作。",

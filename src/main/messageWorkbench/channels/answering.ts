@@ -2,6 +2,10 @@ import type { ChannelReply } from "@corvane/assistant-runtime/channels/contract.
 import { formatWeixinQuestions } from "@corvane/client-sdk/assistantChannels/questions.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { MessageExecutionState } from "@corvane/client-sdk/groupChats/executions.ts";
+import {
+  modelFailureCodeIn,
+  type ModelFailureCode,
+} from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import { createTranslator } from "@corvane/localization";
@@ -21,6 +25,7 @@ const FIRST_RETRY_MS = 2000;
 const ANSWER_ACTORS = { targetIds: [], replyActors: { "*": "assistant" } };
 
 type Remark =
+  | `modelFailure.${ModelFailureCode}`
   | "assistantChannels.mergedIntoPrevious"
   | "assistantChannels.reply.failed"
   | "assistantChannels.reply.noModel"
@@ -37,9 +42,13 @@ const isRefused = (failure: unknown) => {
   return typeof status === "number" && status >= 400 && status < 500;
 };
 
-/** The conversation says why only if it has the message. */
-function failureText(code: string, entries: StoredWorkbenchSession["history"]) {
-  if (entries.some(({ kind }) => kind === "user-message")) return "assistantChannels.reply.failed";
+/** What its user can mend is said at once. The conversation says why otherwise, but only if it has the message. */
+function failureText(entries: StoredWorkbenchSession["history"], code = ""): Remark {
+  const failure = entries.findLast((entry) => entry.kind === "error");
+  const modelFailure = modelFailureCodeIn(failure?.message ?? "");
+  if (modelFailure) return `modelFailure.${modelFailure}`;
+  if (code === "" || entries.some(({ kind }) => kind === "user-message"))
+    return "assistantChannels.reply.failed";
   return code.startsWith("WORKBENCH_MODEL_CONFIGURATION_REQUIRED")
     ? "assistantChannels.reply.noModel"
     : "assistantChannels.reply.notStarted";
@@ -113,7 +122,7 @@ export class ChannelAnswers {
     const session = await this.#sessions.find(place.sessionId);
     const { entries, isOver } = channelEntries(session?.history ?? [], turn);
     if (turn.failure !== undefined)
-      return this.end(name, turn, "failure", failureText(turn.failure, entries));
+      return this.end(name, turn, "failure", failureText(entries, turn.failure));
     const live: MessageExecutionState = session ? executionState(session.state) : "failed";
     const state = turn.ended?.state ?? (isOver ? "completed" : live);
     switch (state) {
@@ -135,7 +144,7 @@ export class ChannelAnswers {
         return this.end(name, turn, "stopped", "assistantChannels.reply.stopped");
       case "failed":
         if (session && isCutOff(turn, entries, session)) return;
-        return this.end(name, turn, "failure", "assistantChannels.reply.failed");
+        return this.end(name, turn, "failure", failureText(entries));
       case "starting":
       case "running":
       case "waiting_input":
