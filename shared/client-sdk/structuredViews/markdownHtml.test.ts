@@ -19,6 +19,11 @@ test.each([
   ["| a |\n|---|\n| b<br>c `<br>` |", "<td>b<br />c <code>&lt;br&gt;</code></td>"],
   ["[x](/home/me/x.txt) ![y](y.png) [z](https://z.example)", '<p>x y <a href="https://z.example">z</a></p>'],
   [`\`\`\`cvn-visualization\n${JSON.stringify(chart)}\n\`\`\``, "<td>May</td>\n<td>3</td>"],
+  [
+    "打开 https://a.example/docs?x=(1).，然后**点击**（www.b.example/苹果）。",
+    '<p>打开 <a href="https://a.example/docs?x=(1)">https://a.example/docs?x=(1)</a>.，然后<strong>点击</strong>' +
+      '（<a href="http://www.b.example/%E8%8B%B9%E6%9E%9C">www.b.example/苹果</a>）。</p>',
+  ],
   ["<b>a</b>", "&lt;b&gt;a&lt;/b&gt;"],
 ])("%j leaves the application whole", (markdown, html) => {
   expect(markdownToHtml(markdown, true)).toContain(html);

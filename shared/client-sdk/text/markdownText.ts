@@ -3,9 +3,10 @@ import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
 import { isTooCostlyToParse } from "./markdownCost.ts";
+import { webAddresses } from "./webAddresses.ts";
 
 /** Putting them together takes longer than parsing a sentence. */
-const extensions = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
+const extensions = { extensions: [gfm(), webAddresses], mdastExtensions: [gfmFromMarkdown()] };
 
 export const parseMarkdown = (text: string): Root =>
   isTooCostlyToParse(text)

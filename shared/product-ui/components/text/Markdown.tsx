@@ -1,4 +1,5 @@
 import { isTooCostlyToParse } from "@corvane/client-sdk/text/markdownCost.ts";
+import { webAddresses } from "@corvane/client-sdk/text/webAddresses.ts";
 import {
   createContext,
   memo,
@@ -65,6 +66,11 @@ const baseComponents: Components = {
   table: Table,
 };
 
+const remarkWebAddresses: NonNullable<Options["remarkPlugins"]>[number] = function () {
+  const data = this.data() as { micromarkExtensions?: unknown[] };
+  (data.micromarkExtensions ??= []).push(webAddresses);
+};
+
 const firstRows: Components = { table: ({ children }) => children };
 const laterRows: Components = { ...firstRows, thead: () => null };
 
@@ -80,7 +86,12 @@ const Parsed = memo(function Parsed({
   return (
     <ReactMarkdown
       components={{ ...baseComponents, ...components, ...overrides }}
-      remarkPlugins={[[remarkGfm, { singleTilde: false }], lineBreakTags, ...(remarkPlugins ?? [])]}
+      remarkPlugins={[
+        [remarkGfm, { singleTilde: false }],
+        remarkWebAddresses,
+        lineBreakTags,
+        ...(remarkPlugins ?? []),
+      ]}
       urlTransform={urlTransform}
     >
       {source}

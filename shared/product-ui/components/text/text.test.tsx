@@ -67,6 +67,11 @@ test.each([
     expect(renderToStaticMarkup(<View text={text} />)).toContain(`<p>${shown}</p>`);
 });
 
+test("a bare web address ends at Chinese punctuation", () => {
+  const markup = renderToStaticMarkup(<Markdown text="打开 https://a.example/docs，然后点击登录。" />);
+  expect(markup).toContain('href="https://a.example/docs">https://a.example/docs</a>，然后');
+});
+
 test("Markdown runs no markup and no script URL", () => {
   const markup = renderToStaticMarkup(
     <Markdown text="<img src=x onerror=alert(1)> [a](javascript:alert(1))" />,
