@@ -265,6 +265,12 @@ export const personalWikiMessages = defineMessages({
     "読み込み中 {done} / {total}",
     "읽는 중 {done} / {total}",
   ],
+  "personalWiki.garbledNames": [
+    "有 {count} 个文件或文件夹无法显示，它们的名称不是 UTF-8 编码",
+    "{count, plural, one {# file or folder isn't} other {# files or folders aren't}} shown: the name is not in UTF-8",
+    "{count} 件のファイルまたはフォルダーは、名前が UTF-8 ではないため表示できません",
+    "이름이 UTF-8이 아니어서 표시할 수 없는 파일 또는 폴더가 {count}개 있습니다",
+  ],
   "personalWiki.indexPaused": [
     "已暂停 {done} / {total}",
     "Paused at {done} of {total}",

@@ -49,6 +49,8 @@ export interface PersonalWikiIndexStatus {
   readonly discovered: number;
   readonly processed: number;
   readonly skipped: number;
+  /** Of the skipped, those that can't be shown or opened at all, as their names aren't UTF-8. */
+  readonly garbledNames?: number;
   /** Rises with every change that a reader can see; starts anew with the index. */
   readonly revision: number;
   readonly activity?: "BUILDING" | "SYNCING";

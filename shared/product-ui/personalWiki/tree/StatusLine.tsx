@@ -1,5 +1,6 @@
 import CircleAlert from "lucide-react/icons/circle-alert";
 import CirclePause from "lucide-react/icons/circle-pause";
+import FileQuestionMark from "lucide-react/icons/file-question-mark";
 import FolderSync from "lucide-react/icons/folder-sync";
 import { Button } from "../../components/buttons/Button.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
@@ -9,6 +10,23 @@ import { ToolStatusLine } from "../../transcript/activity/ToolStatusLine.tsx";
 import type { PersonalWikiIndexStatus } from "../types.ts";
 
 const icons = { SCANNING: FolderSync, PAUSED: CirclePause, ERROR: CircleAlert };
+
+/** At the tree's foot, for what is missing in it. */
+export function GarbledNames({ count }: { readonly count: number }) {
+  const t = useTranslate();
+  return (
+    <div className="shrink-0 border-t border-line px-3 py-1">
+      <ToolStatusLine
+        icon={FileQuestionMark}
+        title={t("personalWiki.garbledNames", { count })}
+        kind="wiki-names"
+        state="GARBLED"
+        active={false}
+        typography="panel"
+      />
+    </div>
+  );
+}
 
 /** One line at the tree's foot while the wiki is being read, or can't be. */
 export function StatusLine({

@@ -30,7 +30,7 @@ import { foldersAbove, wikiEntryTitle, wikiFolderText } from "../entries.ts";
 import { personalWikiIndexErrorKey } from "../errors.ts";
 import type { PersonalWikiEntry, PersonalWikiIndexStatus } from "../types.ts";
 import { LostNotes } from "./LostNotes.tsx";
-import { StatusLine } from "./StatusLine.tsx";
+import { GarbledNames, StatusLine } from "./StatusLine.tsx";
 import { useWikiTree } from "./useWikiTree.ts";
 
 export interface WikiEntryActions {
@@ -337,6 +337,7 @@ export const WikiSidebar = memo(function WikiSidebar(props: WikiSidebarProps & {
         </div>
       )}
       <LostNotes wiki={wiki} draftScope={props.draftScope} onOpen={actions.openDraft} />
+      {props.status?.garbledNames && <GarbledNames count={props.status.garbledNames} />}
       {props.status && <StatusLine status={props.status} onChanged={props.onStatusChange} />}
       {menu && <EntryMenu {...menu} actions={actions} onClose={() => setMenu(undefined)} />}
     </section>

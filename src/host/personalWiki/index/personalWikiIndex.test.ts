@@ -172,6 +172,26 @@ test("changes by other programs show, and links follow the names that come and g
   await until(async () => (await wiki.backlinks("a.md")) === 2);
 });
 
+// Elsewhere all names are Unicode.
+test.runIf(process.platform === "linux")(
+  "names in an old encoding are counted while they are there",
+  async () => {
+    const wiki = await openWiki({ "a.md": "", "ok \uFFFD.md": "" });
+    const names = [
+      [0xb1, 0xa8],
+      [0xb8, 0xe6],
+      [0xce, 0xc4],
+    ].map((bytes) => Buffer.concat([Buffer.from(`${wiki.root}/`), Buffer.from(bytes), Buffer.from(".md")]));
+    for (const name of names) await writeFile(name, "");
+    const garbled = async () => (await wiki.ready()).index.garbledNames;
+    expect([await garbled(), await wiki.names({})]).toEqual([3, ["a.md", "ok \uFFFD.md"]]);
+    await rm(names[0] as Buffer);
+    await until(async () => (await garbled()) === 2);
+    for (const name of names.slice(1)) await rm(name);
+    await until(async () => (await garbled()) === undefined);
+  },
+);
+
 test("a restart finds what has changed meanwhile, also after a pause and with a damaged database", async () => {
   const wiki = await openWiki({ "a.md": "[[b]]", "sub/b.md": "" });
   await wiki.ready();

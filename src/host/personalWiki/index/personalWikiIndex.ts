@@ -63,6 +63,11 @@ const fingerprintOf = ({ size, mtimeMs, ctimeMs }: Stats) => `${size}:${mtimeMs}
 /** The planner would rather go through all documents than use the index of the few. */
 const UNREAD = "entries INDEXED BY entries_unread WHERE kind = 'MARKDOWN' AND linksOf <> fingerprint";
 
+/** Of a name that isn't UTF-8, and that nothing can be opened by. */
+const NAME_UNREADABLE = "NAME_UNREADABLE";
+/** What stands in such a name for each byte that is no character. */
+const isGarbled = (name: string) => name.includes("\uFFFD");
+
 const warningCode = (failure: unknown) => (failure as NodeJS.ErrnoException).code ?? "ENTRY_UNAVAILABLE";
 
 interface StoredEntry {
@@ -103,7 +108,7 @@ export class PersonalWikiIndex {
   #isAway = false;
   #revision = 0;
   #entries: { all: number; documents: number };
-  #counts = { revision: -1, at: 0, discovered: 0, processed: 0, skipped: 0 };
+  #counts = { revision: -1, at: 0, discovered: 0, processed: 0, skipped: 0, garbled: 0 };
 
   constructor(root: string, databaseFile: string) {
     this.root = realpathSync.native(root);
@@ -195,13 +200,14 @@ export class PersonalWikiIndex {
       this.refresh("", true);
     }
     const isBusy = this.#running !== undefined || this.#queue.size > 0;
-    const { discovered, processed, skipped } = this.#countAll(isBusy);
+    const { discovered, processed, skipped, garbled } = this.#countAll(isBusy);
     return {
       state: this.#failure ? "ERROR" : this.#paused ? "PAUSED" : isBusy ? "SCANNING" : "READY",
       discovered,
       processed,
       skipped,
       revision: this.#revision,
+      ...(garbled > 0 && { garbledNames: garbled }),
       ...(isBusy && { activity: this.#indexed ? "SYNCING" : "BUILDING" }),
       ...(this.#failure && { errorCode: this.#failure }),
     };
@@ -263,6 +269,7 @@ export class PersonalWikiIndex {
         discovered: this.#entries.all,
         processed: this.#entries.documents - unread - unreadable,
         skipped,
+        garbled: skipped && this.#count(`warnings WHERE code = '${NAME_UNREADABLE}'`),
       };
     }
     return this.#counts;
@@ -365,6 +372,8 @@ export class PersonalWikiIndex {
     } catch (failure) {
       if (isFatal(failure)) throw failure;
       if (!hasCode(failure, "ENOENT", "ENOTDIR")) return this.#warn(relative, warningCode(failure));
+      // Only its folder tells whether it is still there.
+      if (isGarbled(nameOfWikiPath(relative))) return yield* this.#list(parent, false);
       // When the whole folder is gone, its notes are not deleted.
       statSync(this.root);
       this.#remove(relative);
@@ -435,6 +444,8 @@ export class PersonalWikiIndex {
     const unseen = new Set(
       this.all("SELECT path FROM entries WHERE parentPath = ?", folder).map((row) => row["path"] as string),
     );
+    const present = new Set(names);
+    const garbled = new Set<string>();
     for (const name of names) {
       const child = joinWikiPath(folder, name);
       if (this.isIgnored(child)) continue;
@@ -446,13 +457,21 @@ export class PersonalWikiIndex {
       } catch (failure) {
         if (isFatal(failure)) throw failure;
         // Gone since the folder was read: as if it had never been there.
-        if (hasCode(failure, "ENOENT", "ENOTDIR")) continue;
+        if (hasCode(failure, "ENOENT", "ENOTDIR") && !isGarbled(name)) continue;
+        if (hasCode(failure, "ENOENT")) {
+          // Several such names often read the same.
+          let shown = name;
+          while (garbled.has(shown)) shown += "\uFFFD";
+          garbled.add(shown);
+          present.add(shown);
+          this.#warn(joinWikiPath(folder, shown), NAME_UNREADABLE);
+          continue;
+        }
         unseen.delete(child);
         this.#warn(child, warningCode(failure));
       }
       yield;
     }
-    const present = new Set(names);
     for (const gone of unseen) {
       // One that went and came back while the folder was being listed stays.
       const isBack =
