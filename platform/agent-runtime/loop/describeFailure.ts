@@ -1,4 +1,4 @@
-import { isSettledBySettings } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import { isSettledBySettings, modelAdviceKey } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { modelFailureMessages } from "@corvane/localization/messages/modelFailure.ts";
@@ -22,7 +22,11 @@ export function adviseOn({ code, message, retryAfterMs = 0 }: ModelFailure, loca
  * For an error: what to do, and then the technical details. Pages find the code there and word it in their own
  * language; the client recognises failures of the settings by their phrase.
  */
-export function describeFailure({ code, message }: ModelFailure, locale: Locale): string {
+export function describeFailure(
+  { code, message }: ModelFailure,
+  locale: Locale,
+  isConversation: boolean,
+): string {
   const phrase = isSettledBySettings(code) ? ", model or permission denied" : "";
-  return `${formatMessage(modelFailureMessages[`modelFailure.${code}`], locale)} (${code}${phrase}: ${message})`;
+  return `${formatMessage(modelFailureMessages[modelAdviceKey(code, isConversation)], locale)} (${code}${phrase}: ${message})`;
 }

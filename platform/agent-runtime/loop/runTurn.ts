@@ -14,7 +14,9 @@ import { Work } from "./work.ts";
 /** Works on a prompt with model and tools. */
 export const runTurn: RunTurn = (turn) =>
   work(turn).catch((failure: unknown) => {
-    throw failure instanceof ModelFailure ? new Error(describeFailure(failure, turn.locale)) : failure;
+    if (!(failure instanceof ModelFailure)) throw failure;
+    const isConversation = !turn.session.settings.isBackground && !turn.prompt.isUnwatched;
+    throw new Error(describeFailure(failure, turn.locale, isConversation));
   });
 
 async function work(turn: Turn): Promise<TurnEnd> {

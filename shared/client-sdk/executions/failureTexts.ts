@@ -1,5 +1,9 @@
 import type { MessageKey, Translate } from "@corvane/localization/translator.ts";
-import { MODEL_FAILURE_CODES, type ModelFailureCode } from "../modelProviders/modelFailures.ts";
+import {
+  MODEL_FAILURE_CODES,
+  modelAdviceKey,
+  type ModelFailureCode,
+} from "../modelProviders/modelFailures.ts";
 import { isOneOf } from "../validation/values.ts";
 import type { ExecutionFailureCode } from "./records.ts";
 
@@ -51,9 +55,7 @@ export type ExecutionSentenceCode =
 
 /** Why an agent didn't do what an automation or a flow gave it; nothing for a code without a sentence. */
 export function executionFailureText(code: string, translate: Translate, subject = ""): string | undefined {
-  // Its answer to that in a conversation, "/compact", reaches no agent that works by itself.
-  if (code === "MODEL_CONVERSATION_TOO_LONG") return translate("modelFailure.inputTooLong");
-  if (isOneOf(code, MODEL_FAILURE_CODES)) return translate(`modelFailure.${code}`);
+  if (isOneOf(code, MODEL_FAILURE_CODES)) return translate(modelAdviceKey(code, false));
   const key = `automation.failure.${sentenceCodeOf(code)}`;
   if (!subject && key === "automation.failure.DIRECTORY_MISSING")
     return translate("automation.failure.directory");

@@ -24,6 +24,12 @@ export const MODEL_FAILURE_CODES = [
 
 export type ModelFailureCode = (typeof MODEL_FAILURE_CODES)[number];
 
+/** What to do about a failure. An agent that works by itself can't be sent "/compact". */
+export const modelAdviceKey = (code: ModelFailureCode, isConversation: boolean) =>
+  code === "MODEL_CONVERSATION_TOO_LONG" && !isConversation
+    ? "modelFailure.inputTooLong"
+    : (`modelFailure.${code}` as const);
+
 /** These pass: the agent waits and tries again. */
 export const PASSING_MODEL_FAILURES = [
   "MODEL_OVERLOADED",
