@@ -32,6 +32,24 @@ export const orchestrationRunMessages = defineMessages({
     "フロー「{name}」のステップが承認を待っています",
     "흐름 “{name}”의 단계가 승인을 기다리고 있습니다",
   ],
+  "orchestration.runNotification.agent.approval": [
+    "流程“{name}”中的 {agent} 需要你的批准",
+    "{agent} needs your approval in the flow “{name}”",
+    "フロー「{name}」の {agent} が承認を求めています",
+    "흐름 “{name}”에서 {agent}이(가) 승인을 요청합니다",
+  ],
+  "orchestration.runNotification.agent.question": [
+    "流程“{name}”中的 {agent} 有问题要问你",
+    "{agent} has a question in the flow “{name}”",
+    "フロー「{name}」の {agent} から質問があります",
+    "흐름 “{name}”에서 {agent}이(가) 질문했습니다",
+  ],
+  "orchestration.runNotification.agent.stopped": [
+    "流程“{name}”中的 {agent} 已停下，点击即可继续",
+    "{agent} has stopped in the flow “{name}”, and goes on at a click",
+    "フロー「{name}」の {agent} が停止しました。クリックで続行できます",
+    "흐름 “{name}”에서 {agent}이(가) 멈췄습니다. 클릭하면 계속합니다",
+  ],
   "orchestration.runNotification.tool": [
     "流程“{name}”想使用你电脑上的工具",
     "The flow “{name}” wants to use a tool on your computer",

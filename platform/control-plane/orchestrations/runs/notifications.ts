@@ -1,17 +1,31 @@
+import type { ExecutionRecord, ExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
+import { withoutMarkdown } from "@corvane/client-sdk/text/markdownExcerpt.ts";
+import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import type { ControlPlane } from "../../module.ts";
+import { executionQueue } from "../../executions/services.ts";
+import { followWaiting } from "../../executions/waitingNotices.ts";
 import type { StrandedWork } from "../../memberships/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { notifier } from "../../notifications/services.ts";
 import { isFormerMember, listAdministrators, listMemberNames } from "../../workspaces/membership.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import type { FinishedRun } from "../services.ts";
-import { failedStep, runGraph, selectRuns, type NodeState, type StoredRun } from "./store.ts";
+import {
+  failedStep,
+  findRun,
+  loadNodes,
+  runGraph,
+  selectRuns,
+  type NodeState,
+  type StoredRun,
+} from "./store.ts";
 
+const MAX_ASKED_LENGTH = 500;
 const outcomes = { COMPLETED: "completed", FAILED: "failed", TIMED_OUT: "timedOut" } as const;
 type Outcome = keyof typeof outcomes;
 
@@ -23,9 +37,12 @@ const wants = (policy: OrchestrationWorkspacePolicy, outcome: Outcome) =>
 const approvalKey = (runId: string, { nodeId, attempt }: Pick<NodeState, "nodeId" | "attempt">) =>
   `orchestration-approval:${runId}:${nodeId}:${attempt}`;
 
-/** Whoever the run works for decides. Those who try a flow out see that it has stopped. */
+/** Whoever tries a flow out looks at it, and sees that it has stopped. */
+const isTriedOut = ({ source }: Pick<StoredRun, "source">) => source === "DEBUG" || source === "NODE";
+
+/** Whoever the run works for decides. */
 export function askForApproval(plane: ControlPlane, run: StoredRun, node: GraphNode, state: NodeState): void {
-  if (run.source === "DEBUG" || run.source === "NODE") return;
+  if (isTriedOut(run)) return;
   plane.service(notifier).notify({
     workspaceId: run.workspaceId,
     recipientIds: [run.startedBy],
@@ -37,6 +54,45 @@ export function askForApproval(plane: ControlPlane, run: StoredRun, node: GraphN
     fallbackLocale: run.locale,
     target: { type: "ORCHESTRATION_RUN", id: run.id },
     key: approvalKey(run.id, state),
+  });
+}
+
+/** A question, a permission or a halt of the run's agents, which nobody may be looking at. */
+export function followAgents(
+  plane: ControlPlane,
+  execution: ExecutionRecord,
+  previous: ExecutionState | undefined,
+): void {
+  const { id, requesterId, workerName: agent, source } = execution;
+  const run = source.id ? findRun(plane, source.id) : undefined;
+  if (!run || previous === undefined || isTriedOut(run)) return;
+  followWaiting(plane, execution, previous, "orchestration-request", ({ about, body = "", key }) => {
+    // Some permissions are left to administrators.
+    if (!plane.service(executionQueue).asksRequester(id)) return;
+    const { nodes } = runGraph(plane, run);
+    const step = loadNodes(plane, run.id).find(({ wait }) => {
+      const attemptIds = wait?.["attemptIds"];
+      return isTextList(attemptIds) && attemptIds.includes(id);
+    });
+    const node = nodes.find((each) => each.id === step?.nodeId);
+    const asked = withoutMarkdown(body).slice(0, MAX_ASKED_LENGTH).toWellFormed();
+    plane.service(notifier).notify({
+      workspaceId: run.workspaceId,
+      recipientIds: [requesterId],
+      kind: "EXECUTION",
+      source: "AUTOMATION",
+      title: (translate) =>
+        translate(`orchestration.runNotification.agent.${about}`, { name: run.orchestrationName, agent }),
+      body: (translate) => {
+        const name = node ? nodeName(node, nodes, translate) : "";
+        return name && asked
+          ? translate("orchestration.runNotification.step", { step: name, reason: asked })
+          : name || asked;
+      },
+      fallbackLocale: run.locale,
+      target: { type: "ORCHESTRATION_RUN", id: run.id },
+      key,
+    });
   });
 }
 
@@ -76,8 +132,8 @@ export function whyFailed(
 
 /** As the workspace's policy wants it. Whoever tries a flow out sees how it ends. */
 export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
-  const { workspaceId, startedBy, status, source, parentRunId } = run;
-  if (!Object.hasOwn(outcomes, status) || parentRunId || source === "DEBUG" || source === "NODE") return;
+  const { workspaceId, startedBy, status, parentRunId } = run;
+  if (!Object.hasOwn(outcomes, status) || parentRunId || isTriedOut(run)) return;
   const outcome = status as Outcome;
   const policy = workspacePolicy(plane, run);
   if (!wants(policy, outcome)) return;

@@ -25,7 +25,7 @@ import { MAX_RUN_FILE_BYTES } from "./components/files.ts";
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
 import { CREATE_RUN_COSTS, recordRunCost } from "./costs.ts";
 import { RunEngine, runEngine } from "./engine.ts";
-import { notifyOfEnd, strandedApprovals, whyFailed } from "./notifications.ts";
+import { followAgents, notifyOfEnd, strandedApprovals, whyFailed } from "./notifications.ts";
 import { filesOfResult } from "./outputs.ts";
 import { actingAgain, canRetryUnattended, retryUnattended } from "./repeats.ts";
 import { deleteExpiredRuns } from "./retention.ts";
@@ -81,8 +81,11 @@ export const orchestrationRuns = controlPlaneModule({
             plane.service(runEngine).cancel(run.id, "");
       },
     })),
-    provide(executionObservers, (plane) => ({ source: { type, id } }) => {
-      if (type === RUN_EXECUTION_SOURCE && id) plane.afterCommit(() => plane.service(runEngine).wake(id));
+    provide(executionObservers, (plane) => (execution, previous) => {
+      const { type, id } = execution.source;
+      if (type !== RUN_EXECUTION_SOURCE || !id) return;
+      followAgents(plane, execution, previous);
+      plane.afterCommit(() => plane.service(runEngine).wake(id));
     }),
     provide(orchestrationRunsOfSource, (plane) => (scope, id) => runsOfSource(plane, scope, id)),
     provide(orchestrationRunFiles, (plane) => ({ id }) => {

@@ -6,10 +6,9 @@ import {
 import { isOneOf, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
-import { listHumanRequests } from "../../executions/humanRequests.ts";
 import { executionQueue } from "../../executions/services.ts";
+import { followWaiting } from "../../executions/waitingNotices.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
-import { notifier } from "../../notifications/services.ts";
 import { requireNotArchived } from "../../projects/services.ts";
 import { notify, subscriberIds } from "../activity.ts";
 import { addComment, loadComment } from "../collaboration/commentStore.ts";
@@ -105,27 +104,18 @@ function notifyRequester(
   execution: ExecutionRecord,
   previous: ExecutionState,
 ): void {
-  const { id, state, version, requesterId, workspaceId } = execution;
+  const { id, state, requesterId } = execution;
   const notice = {
     by: workerOf(execution),
     to: [requesterId],
     locale: localeOf(plane, id),
     context: { attemptId: id },
   };
-  const keyPrefix = `work-request:${id}:`;
-  if (previous.startsWith("AWAITING_")) {
-    const open = plane.sql.all`SELECT occasion FROM notifications
-      WHERE workspace_id = ${workspaceId} AND occasion BETWEEN ${keyPrefix} AND ${`${keyPrefix}~`} AND completed = 0`;
-    for (const row of open) plane.service(notifier).complete(workspaceId, row["occasion"] as string);
-  }
-  if (state.startsWith("AWAITING_")) {
-    const request = listHumanRequests(plane, id).findLast(({ status }) => status === "PENDING");
-    const about =
-      state === "AWAITING_APPROVAL" ? "approval" : request?.kind === "INTERVENTION" ? "stopped" : "question";
-    notify(plane, item, { ...notice, about, body: request?.prompt, key: keyPrefix + version });
-  } else if (state === "FAILED" || state === "EXPIRED") {
+  followWaiting(plane, execution, previous, "work-request", (waiting) =>
+    notify(plane, item, { ...notice, ...waiting }),
+  );
+  if (state === "FAILED" || state === "EXPIRED")
     notify(plane, item, { ...notice, about: "failed", body: execution.failureSafeMessage });
-  }
 }
 
 export const observeExecutions =

@@ -1,0 +1,34 @@
+import type { ExecutionRecord, ExecutionState } from "@corvane/client-sdk/executions/records.ts";
+import type { ControlPlane } from "../module.ts";
+import { notifier } from "../notifications/services.ts";
+import { listHumanRequests } from "./humanRequests.ts";
+
+export interface WaitingNotice {
+  readonly about: "approval" | "question" | "stopped";
+  /** What it asks, in its own words. */
+  readonly body: string | undefined;
+  readonly key: string;
+}
+
+const isWaiting = (state: ExecutionState) => state.startsWith("AWAITING_");
+
+/** Call it for each change of state: `tell` announces that the execution waits for people, until it goes on. */
+export function followWaiting(
+  plane: ControlPlane,
+  { id, state, version, workspaceId }: ExecutionRecord,
+  previous: ExecutionState,
+  occasion: string,
+  tell: (notice: WaitingNotice) => void,
+): void {
+  const keyPrefix = `${occasion}:${id}:`;
+  if (isWaiting(previous)) {
+    const open = plane.sql.all`SELECT DISTINCT occasion FROM notifications
+      WHERE workspace_id = ${workspaceId} AND occasion BETWEEN ${keyPrefix} AND ${`${keyPrefix}~`} AND completed = 0`;
+    for (const row of open) plane.service(notifier).complete(workspaceId, row["occasion"] as string);
+  }
+  if (!isWaiting(state)) return;
+  const request = listHumanRequests(plane, id).findLast(({ status }) => status === "PENDING");
+  const about =
+    state === "AWAITING_APPROVAL" ? "approval" : request?.kind === "INTERVENTION" ? "stopped" : "question";
+  tell({ about, body: request?.prompt, key: keyPrefix + version });
+}
