@@ -72,6 +72,8 @@ export const commonMessages = defineMessages({
     "녹음을 재생할 수 없습니다. 연결을 확인한 후 다시 시도하세요.",
   ],
   "common.all": ["全部", "All", "すべて", "전체"],
+  "common.on": ["开", "On", "オン", "켜짐"],
+  "common.off": ["关", "Off", "オフ", "꺼짐"],
   "common.none": ["无", "None", "なし", "없음"],
   "common.name": ["名称", "Name", "名前", "이름"],
   "common.description": ["描述", "Description", "説明", "설명"],
@@ -129,6 +131,18 @@ export const commonMessages = defineMessages({
     "This has just changed. Look at the latest version and try again.",
     "内容が変更されました。最新の内容を確認してもう一度お試しください。",
     "내용이 방금 변경되었습니다. 최신 내용을 확인한 후 다시 시도하세요.",
+  ],
+  "common.editConflict": [
+    "其他人刚刚修改了同样的内容。你填写的内容仍在；再次保存将替换现在的内容。",
+    "Somebody else has just changed the same. What you entered is still here; saving again replaces what stands there now.",
+    "ほかの人が同じ項目を変更しました。入力した内容は残っています。もう一度保存すると、現在の内容が置き換えられます。",
+    "다른 사람이 방금 같은 항목을 변경했습니다. 입력한 내용은 그대로 있습니다. 다시 저장하면 현재 내용이 대체됩니다.",
+  ],
+  "common.editConflict.field": [
+    "{name}现在是：{value}",
+    "{name} is now: {value}",
+    "{name}の現在の内容：{value}",
+    "{name}의 현재 내용: {value}",
   ],
   "common.error.denied": [
     "你没有执行此操作的权限。",

@@ -2,6 +2,7 @@ import { isNetworkConnectionFailure, isOutdatedFailure } from "@corvane/client-s
 import { failureCode, failureText, isDiskFullFailure } from "@corvane/client-sdk/errors/failures.ts";
 import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
+import { EditConflict, editConflictText } from "./editConflict.ts";
 
 /**
  * Messages by error code, or by "CODE:detail". `fallback` covers every error that has no sentence of its own.
@@ -14,6 +15,7 @@ export type ErrorTexts = ErrorTable | ((error: unknown, translate: Translate) =>
 
 /** The sentence to show for an error. The error's own text is never shown. */
 export function errorMessage(error: unknown, table: ErrorTexts | undefined, translate: Translate): string {
+  if (error instanceof EditConflict) return editConflictText(error, translate);
   if (typeof table === "function") return table(error, translate);
   const code = failureCode(error) ?? "";
   const otherCode = code.startsWith("DESKTOP_") ? code.slice("DESKTOP_".length) : `DESKTOP_${code}`;

@@ -48,7 +48,8 @@ export type MemberCommand = Readonly<
 
 export type OrganizationCommand = Readonly<
   | { command: "create"; input: OrganizationInput }
-  | { command: "update"; organizationId: string; input: OrganizationInput }
+  /** `seen` is what the user was shown; only the differences are written. */
+  | { command: "update"; organizationId: string; input: OrganizationInput; seen: OrganizationInput }
   | { command: "delete"; organizationId: string }
 >;
 
@@ -62,6 +63,8 @@ export interface FormActionResult<Preview = never> {
   readonly kind: "success" | "error" | "idle";
   /** Translated. Empty only with "idle". */
   readonly message: string;
+  /** Somebody else has changed the record meanwhile. */
+  readonly isVersionConflict?: true;
   readonly preview?: Preview;
   /** Also with an error: the links that were issued before it. */
   readonly issuedInvitationLinks?: readonly IssuedInvitationLink[];

@@ -42,6 +42,8 @@ export interface OrganizationMembers {
   readonly loadInviteLoginPolicy: () => Promise<{ readonly loginMethods: readonly string[] }>;
   readonly accountCommand: AccountCommandRunner;
   readonly memberAction: (command: MemberCommand) => Promise<FormActionResult>;
+  /** As they stand now. */
+  readonly loadOrganizations: () => Promise<readonly Organization[]>;
   readonly organizationAction: (command: OrganizationCommand) => Promise<FormActionResult>;
   readonly memberImportAction: ImportAction<
     imports.MemberImportMode,

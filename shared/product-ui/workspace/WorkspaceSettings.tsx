@@ -6,21 +6,22 @@ import { Button } from "../components/buttons/Button.tsx";
 import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
-
-export interface WorkspaceSettingsValues {
-  readonly name: string;
-  readonly slug: string;
-  readonly workItemPrefix: string;
-  readonly description: string;
-  readonly agentContext: string;
-}
+import {
+  useWorkspaceEdit,
+  workspaceTexts,
+  type WorkspaceSource,
+  type WorkspaceTexts,
+} from "./useWorkspaceEdit.ts";
 
 interface WorkspaceSettingsProps {
   /** As they are saved. */
-  readonly workspace: WorkspaceSettingsValues;
+  readonly workspace: WorkspaceTexts;
   readonly editable: boolean;
   readonly busy: boolean;
-  readonly onSave: (values: WorkspaceSettingsValues) => void;
+  /** Resolves to whether the write succeeded. */
+  readonly onSave: (write: () => Promise<unknown>) => Promise<boolean>;
+  readonly onUpdate: WorkspaceSource["update"];
+  readonly onLoad: WorkspaceSource["load"];
   readonly onBack: () => void;
   readonly translate: Translate;
 }
@@ -40,13 +41,15 @@ export function WorkspaceSettings({
   editable,
   busy,
   onSave,
+  onUpdate,
+  onLoad,
   onBack,
   translate: t,
 }: WorkspaceSettingsProps) {
-  const [values, setValues] = useState<WorkspaceSettingsValues>(() => {
-    const { name, slug, workItemPrefix, description, agentContext } = workspace;
-    return { name, slug, workItemPrefix, description, agentContext };
-  });
+  // Only what was typed, so that the other fields follow changes made elsewhere.
+  const [edits, setEdits] = useState<Partial<WorkspaceTexts>>({});
+  const values = { ...workspaceTexts(workspace), ...edits };
+  const write = useWorkspaceEdit(workspace, values, onLoad);
   const [prefixConfirmed, setPrefixConfirmed] = useState(false);
   const prefixChanged = values.workItemPrefix !== workspace.workItemPrefix;
   const valid =
@@ -55,22 +58,18 @@ export function WorkspaceSettings({
     values.workItemPrefix.length >= 2 &&
     (!prefixChanged || prefixConfirmed);
 
-  const set = (field: keyof WorkspaceSettingsValues, text: string) => {
-    setValues({ ...values, [field]: text });
+  const set = (field: keyof WorkspaceTexts, text: string) => {
+    setEdits({ ...edits, [field]: text });
     if (field === "workItemPrefix") setPrefixConfirmed(false);
   };
-  const control = (field: keyof WorkspaceSettingsValues, maxLength: number) => ({
+  const control = (field: keyof WorkspaceTexts, maxLength: number) => ({
     value: values[field],
     maxLength,
     readOnly: !editable || busy,
     onChange: (event: TextChange) => set(field, event.target.value),
   });
   /** What an input method is still composing is left alone. */
-  const cleaned = (
-    field: keyof WorkspaceSettingsValues,
-    maxLength: number,
-    clean: (text: string) => string,
-  ) => ({
+  const cleaned = (field: keyof WorkspaceTexts, maxLength: number, clean: (text: string) => string) => ({
     ...control(field, maxLength),
     required: true,
     spellCheck: false,
@@ -84,7 +83,10 @@ export function WorkspaceSettings({
     <form
       onSubmit={(event) => {
         event.preventDefault();
-        if (editable && valid && !busy) onSave(values);
+        if (!editable || !valid || busy) return;
+        void onSave(() => write((texts, newest) => onUpdate(texts, workspaceTexts(newest)))).then(
+          (isSaved) => isSaved && setEdits({}),
+        );
       }}
     >
       <Field label={t("workspaceSetup.name")}>

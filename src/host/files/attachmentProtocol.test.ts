@@ -30,7 +30,11 @@ test("an uploaded picture is shown until another one takes its place", async () 
   const nothing = [404, null, ""];
 
   const settings = { ...names, description: "", agentContext: "", avatar: picture("first") };
-  const { workspaces } = (await desktop.updateWorkspace(currentWorkspaceId, settings)) as SignedInState;
+  const { workspaces } = (await desktop.updateWorkspace(
+    currentWorkspaceId,
+    settings,
+    settings,
+  )) as SignedInState;
   const icon = workspaces[0]?.avatar;
   expect(
     await sendRequest(`workspace-avatar/${currentWorkspaceId}/${icon?.tenantId}/${icon?.objectId}?inline=1`),

@@ -9,6 +9,7 @@ import {
   type CompanionMemoryState,
 } from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
 import { isForgotten } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
+import { isVersionConflict } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type { DigitalCompanionSnapshot } from "../../shared/digitalCompanion/types.ts";
 import type {
@@ -242,11 +243,17 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
   ): Promise<StoredDigitalCompanion> {
     const followed = followPreferences(record, profile);
     if (profile.digitalPartnerIdentity.trim() === "" || profile.digitalPartnerMission.trim() === "")
-      await preferences.updatePersonalPreferences(scope.workspaceId, {
-        ...personalPreferencesInput(profile),
-        digitalPartnerIdentity: followed.name,
-        digitalPartnerMission: followed.mission,
-      });
+      await preferences
+        .updatePersonalPreferences(scope.workspaceId, {
+          ...personalPreferencesInput(profile),
+          digitalPartnerIdentity: followed.name,
+          digitalPartnerMission: followed.mission,
+          expectedVersion: profile.version,
+        })
+        .catch((failure: unknown) => {
+          // Another desktop has saved meanwhile; the next synchronisation sees what is still missing.
+          if (!isVersionConflict(failure)) throw failure;
+        });
     if (hasSameProfile(record, followed)) return record;
     const next = await mutate(scope, (current) => ({
       ...followPreferences(current, profile),

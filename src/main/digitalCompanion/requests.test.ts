@@ -11,7 +11,8 @@ const service = Object.fromEntries(
 const { ipc } = createDesktopShell({ digitalCompanion: lazy(() => service as never) });
 
 const workspaceId = "w1";
-const profile = { workspaceId, enabled: true, name: "", mission: "", personality: "calm", avatar: "aurora" };
+const seen = { enabled: true, name: "", mission: "", personality: "calm", avatar: "aurora" };
+const profile = { workspaceId, ...seen, seen };
 const change = { id: "m", kind: "goal", summary: "s", content: "c" };
 const prompt = { workspaceId, prompt: "Hello", userText: "Hello" };
 

@@ -1,5 +1,6 @@
 import { isTransientReadFailure } from "@corvane/client-sdk/async/retry.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { requireMerged } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type {
   DigitalCompanionPreviewRequest,
@@ -52,6 +53,13 @@ const IDENTITY_FAILURES = new Set<unknown>([
 
 const isIdentityFailure = (failure: unknown) => IDENTITY_FAILURES.has(failureCode(failure));
 
+const profileOf = ({ name, mission, personality, avatar }: DigitalCompanionUpdate) => ({
+  name,
+  mission,
+  personality,
+  avatar,
+});
+
 function profile(frame: CompanionFrame, { learning }: CompanionParts) {
   const { preferences, knownSessions } = frame;
 
@@ -74,16 +82,30 @@ function profile(frame: CompanionFrame, { learning }: CompanionParts) {
     return frame.load(scope);
   }
 
-  async function persistProfile(workspaceId: string, update: DigitalCompanionUpdate): Promise<boolean> {
+  /** Writes what differs from what the user has `seen`, and nothing over what another desktop has saved since. */
+  async function persistProfile(
+    workspaceId: string,
+    update: DigitalCompanionUpdate,
+    seen: DigitalCompanionUpdate,
+  ) {
     const current = await preferences.getPersonalPreferences(workspaceId);
+    const profile = requireMerged(profileOf(seen), profileOf(update), {
+      // A profile without them has the defaults that the user was shown.
+      name: current.digitalPartnerIdentity.trim() || seen.name,
+      mission: current.digitalPartnerMission.trim() || seen.mission,
+      personality: current.digitalPartnerPersonality,
+      avatar: current.digitalPartnerAvatar,
+    });
     await preferences.updatePersonalPreferences(workspaceId, {
       ...personalPreferencesInput(current),
-      digitalPartnerAvatar: update.avatar,
-      digitalPartnerIdentity: update.name,
-      digitalPartnerMission: update.mission,
-      digitalPartnerPersonality: update.personality,
+      digitalPartnerAvatar: profile.avatar,
+      digitalPartnerIdentity: profile.name,
+      digitalPartnerMission: profile.mission,
+      digitalPartnerPersonality: profile.personality,
+      expectedVersion: current.version,
     });
-    return current.personalizationOnboardingState === "PENDING";
+    const onboardingActivationPending = current.personalizationOnboardingState === "PENDING";
+    return { ...profile, onboardingActivationPending };
   }
 
   async function snapshotOf(
@@ -121,14 +143,18 @@ function profile(frame: CompanionFrame, { learning }: CompanionParts) {
         : loading;
     },
 
-    async update(workspaceId: string, input: DigitalCompanionUpdate): Promise<DigitalCompanionSnapshot> {
+    async update(
+      workspaceId: string,
+      input: DigitalCompanionUpdate,
+      seen: DigitalCompanionUpdate,
+    ): Promise<DigitalCompanionSnapshot> {
       const scope = await frame.scope(workspaceId);
       const update = normalizeUpdate(input);
-      const onboardingActivationPending = await persistProfile(workspaceId, update);
+      const saved = await persistProfile(workspaceId, update, normalizeUpdate(seen));
       const record = await frame.mutate(scope, (current) => ({
         ...current,
-        ...update,
-        onboardingActivationPending,
+        ...saved,
+        enabled: update.enabled,
         updatedAt: frame.now().toISOString(),
       }));
       const snapshot = frame.publish(frame.snapshot(scope, record));

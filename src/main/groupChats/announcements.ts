@@ -4,16 +4,38 @@ import {
   NEWEST_SEQUENCE,
   type PublishMode,
 } from "@corvane/client-sdk/groupChats/records.ts";
+import { requireMerged } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import type { AnnouncementInput } from "../../shared/groupChats/payloads.ts";
+import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
 import { groupChatCode, requireId, requireText, strongTag, type GroupChatContext } from "./context.ts";
 import { withUploads } from "./files.ts";
-import { loadDetail, parseRoom } from "./rooms.ts";
+import { parseRoom } from "./rooms.ts";
 
+/** What the user was shown of the announcement that they replace. */
+export interface SeenAnnouncement {
+  readonly content: string;
+  readonly fileIds: readonly string[];
+}
+
+/** The room with its announcement as it stands now. */
+async function loadAnnouncement({ api }: WorkspaceApiScope, roomId: string) {
+  const { group, announcement } = await api.getGroupChatV1(roomId, NEWEST_SEQUENCE, 1, 0, "");
+  const standing: SeenAnnouncement = {
+    content: announcement?.content.trim() ?? "",
+    fileIds: announcement?.attachments.map(({ id }) => id).filter(Boolean) ?? [],
+  };
+  return { tag: strongTag(parseRoom(group)), standing };
+}
+
+const seenFields = ({ content, fileIds }: SeenAnnouncement) => ({ content: content.trim(), fileIds });
+
+/** Replaces nothing that somebody else has published since, and the user hasn't seen. */
 export async function publishAnnouncement(
   core: GroupChatContext,
   workspaceId: string,
   roomId: string,
   { content, publishMode, existingFileIds, attachments }: AnnouncementInput,
+  seen: SeenAnnouncement,
 ): Promise<void> {
   requireId(roomId, "ID_INVALID");
   const text = requireText(content, MAX_ANNOUNCEMENT_LENGTH, "ANNOUNCEMENT_INVALID");
@@ -21,13 +43,14 @@ export async function publishAnnouncement(
     throw new Error(groupChatCode("ANNOUNCEMENT_ATTACHMENTS_INVALID"));
   for (const id of existingFileIds) requireId(id, "ANNOUNCEMENT_ATTACHMENT_INVALID");
   const scope = await core.context(workspaceId);
-  const { room } = await loadDetail(scope, roomId);
+  const { tag, standing } = await loadAnnouncement(scope, roomId);
+  const merged = requireMerged(seenFields(seen), { content: text, fileIds: existingFileIds }, standing);
   await withUploads(core, scope, attachments, async (uploadedIds) => ({
-    result: await scope.api.publishGroupChatAnnouncementV1(roomId, strongTag(room), {
+    result: await scope.api.publishGroupChatAnnouncementV1(roomId, tag, {
       clientMessageId: core.createMessageId(),
-      content: text,
+      content: merged.content,
       publishMode,
-      fileIds: [...existingFileIds, ...uploadedIds],
+      fileIds: [...merged.fileIds, ...uploadedIds],
     }),
   }));
 }
@@ -39,17 +62,18 @@ export async function updateAnnouncement(
   roomId: string,
   content: string,
   publishMode: PublishMode,
+  seen: SeenAnnouncement,
 ): Promise<void> {
   requireId(roomId, "ID_INVALID");
   const text = content.trim();
   if (text === "" || text.length > MAX_ANNOUNCEMENT_LENGTH)
     throw new Error(groupChatCode("ANNOUNCEMENT_INVALID"));
-  const { api } = await core.context(workspaceId);
-  const { group, announcement } = await api.getGroupChatV1(roomId, NEWEST_SEQUENCE, 1, 0, "");
-  await api.publishGroupChatAnnouncementV1(roomId, strongTag(parseRoom(group)), {
+  const scope = await core.context(workspaceId);
+  const { tag, standing } = await loadAnnouncement(scope, roomId);
+  const merged = requireMerged(seenFields(seen), { ...seenFields(seen), content: text }, standing);
+  await scope.api.publishGroupChatAnnouncementV1(roomId, tag, {
+    ...merged,
     clientMessageId: core.createMessageId(),
-    content: text,
     publishMode,
-    fileIds: announcement?.attachments.map(({ id }) => id).filter(Boolean) ?? [],
   });
 }

@@ -18,6 +18,7 @@ import {
 } from "@corvane/client-sdk/groupChats/responses.ts";
 import type { GroupChatParticipant, GroupChatRoomDetail } from "@corvane/client-sdk/groupChats/views.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { requireMerged } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { isCount, isOneOf, isSameId, isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
@@ -137,14 +138,35 @@ export async function createRoom(
   }
 }
 
+/** What a room's form holds. */
+const roomFields = ({
+  title,
+  description,
+  visibility,
+  invocationPolicy = "EXPLICIT_MENTION",
+  coordinator,
+}: GroupChatRoomInput): GroupChatRoomInput => ({
+  title: title.trim(),
+  description: description.trim(),
+  visibility,
+  invocationPolicy,
+  coordinator:
+    invocationPolicy !== "EXPLICIT_MENTION" && coordinator
+      ? { id: coordinator.id, type: coordinator.type }
+      : undefined,
+});
+
+/** Writes what differs from what the user has `seen`, and nothing over what somebody else has changed since. */
 export async function updateRoom(
   core: GroupChatContext,
   workspaceId: string,
   roomId: string,
   input: GroupChatRoomInput,
+  seen: GroupChatRoomInput,
 ): Promise<void> {
   requireId(roomId, "ID_INVALID");
   const scope = await core.context(workspaceId);
   const { room } = await loadDetail(scope, roomId);
-  await scope.api.updateGroupChatV1(roomId, strongTag(room), updateBody(input));
+  const merged = requireMerged(roomFields(seen), roomFields(input), roomFields(room));
+  await scope.api.updateGroupChatV1(roomId, strongTag(room), updateBody(merged));
 }

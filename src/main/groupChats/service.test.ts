@@ -128,20 +128,30 @@ test("a room's people come from its candidates, and its versions guard it", asyn
 
   const [owner, other] = participants.map((each) => each.id);
   await expect(ada.removeParticipant(workspaceId, id, owner ?? "")).rejects.toThrow("PARTICIPANT_STALE");
-  await expect(ben.updateRoom(workspaceId, id, input())).rejects.toThrow("GROUPCHAT_ACCESS_DENIED");
+  await expect(ben.updateRoom(workspaceId, id, input(), room)).rejects.toThrow("GROUPCHAT_ACCESS_DENIED");
   await ada.updateParticipantRole(workspaceId, id, member.actorId, "ADMIN");
-  await ben.publishAnnouncement(workspaceId, id, {
-    content: "At five",
-    publishMode: "SILENT",
-    existingFileIds: [],
-    attachments: [text("plan.txt")],
-  });
-  await ada.updateAnnouncement(workspaceId, id, " At six ", "SILENT");
+  const nothing = { content: "", fileIds: [] };
+  const first = { content: "At five", publishMode: "SILENT", existingFileIds: [] } as const;
+  await ben.publishAnnouncement(workspaceId, id, { ...first, attachments: [text("plan.txt")] }, nothing);
+  const unseen = ada.updateAnnouncement(workspaceId, id, "At four", "SILENT", nothing);
+  await expect(unseen).rejects.toThrow("VERSION_CONFLICT");
+  const { announcement } = await view(ada, id);
+  const fileIds = announcement?.attachments.map((file) => file.id) ?? [];
+  await ada.updateAnnouncement(workspaceId, id, " At six ", "SILENT", { content: "At five", fileIds });
   expect((await view(ada, id)).announcement).toMatchObject({
     content: "At six",
     attachments: [{ fileName: "plan.txt" }],
   });
   await expect(ben.createRoom(workspaceId, input())).rejects.toThrow(/^GROUPCHAT_TITLE_EXISTS$/);
+  // Each has the room open as it was and changes something else; then both change the same.
+  await ada.updateRoom(workspaceId, id, { ...room, description: "Quiet hours" }, room);
+  await ben.updateRoom(workspaceId, id, { ...room, title: "Launch" }, room);
+  const again = ben.updateRoom(workspaceId, id, { ...room, description: "Loud" }, room);
+  await expect(again).rejects.toThrow("VERSION_CONFLICT");
+  expect((await ada.getRoom(workspaceId, id)).room).toMatchObject({
+    title: "Launch",
+    description: "Quiet hours",
+  });
   await ada.removeParticipant(workspaceId, id, other ?? "");
   expect((await view(ben)).rooms).toEqual([]);
 });

@@ -28,7 +28,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
 import type { AnnouncementInput, PreferencePatch } from "../../shared/groupChats/payloads.ts";
 import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
-import { publishAnnouncement, updateAnnouncement } from "./announcements.ts";
+import { publishAnnouncement, updateAnnouncement, type SeenAnnouncement } from "./announcements.ts";
 import { cacheKey, groupChatCode, requireId, strongTag, type GroupChatContext } from "./context.ts";
 import { loadAvatarUrls } from "./files.ts";
 import { deleteMessages, forwardMessages, sendMessage } from "./messages.ts";
@@ -101,8 +101,13 @@ export class DesktopGroupChatService {
     return createRoom(this.#core, workspaceId, input);
   }
 
-  updateRoom(workspaceId: string, roomId: string, input: GroupChatRoomInput): Promise<void> {
-    return updateRoom(this.#core, workspaceId, roomId, input);
+  updateRoom(
+    workspaceId: string,
+    roomId: string,
+    input: GroupChatRoomInput,
+    seen: GroupChatRoomInput,
+  ): Promise<void> {
+    return updateRoom(this.#core, workspaceId, roomId, input, seen);
   }
 
   async deleteRoom(workspaceId: string, roomId: string): Promise<void> {
@@ -203,8 +208,13 @@ export class DesktopGroupChatService {
     this.#forgetParticipants(scope, roomId);
   }
 
-  publishAnnouncement(workspaceId: string, roomId: string, input: AnnouncementInput): Promise<void> {
-    return publishAnnouncement(this.#core, workspaceId, roomId, input);
+  publishAnnouncement(
+    workspaceId: string,
+    roomId: string,
+    input: AnnouncementInput,
+    seen: SeenAnnouncement,
+  ): Promise<void> {
+    return publishAnnouncement(this.#core, workspaceId, roomId, input, seen);
   }
 
   updateAnnouncement(
@@ -212,8 +222,9 @@ export class DesktopGroupChatService {
     roomId: string,
     content: string,
     publishMode: PublishMode,
+    seen: SeenAnnouncement,
   ): Promise<void> {
-    return updateAnnouncement(this.#core, workspaceId, roomId, content, publishMode);
+    return updateAnnouncement(this.#core, workspaceId, roomId, content, publishMode, seen);
   }
 
   async createExternalBinding(workspaceId: string, roomId: string, input: BindingInput): Promise<void> {

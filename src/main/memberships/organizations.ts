@@ -1,5 +1,6 @@
 import { hasCycleFrom } from "@corvane/client-sdk/memberships/organizationTree.ts";
 import type { Organization, OrganizationInput } from "@corvane/client-sdk/memberships/records.ts";
+import { requireMerged } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import {
   compact,
@@ -10,7 +11,7 @@ import {
   normalizedUuid,
   withFallback,
 } from "@corvane/client-sdk/validation/schemas.ts";
-import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, present } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
 import type { MembershipContext } from "./context.ts";
 import { MEMBERSHIP_INVALID, requireUuid, requireValid, tagOf } from "./fields.ts";
@@ -85,15 +86,19 @@ export async function createOrganization(
   return parseOrganization(await client.createOrganizationV1(workspaceId, input, bearer), context);
 }
 
+/** Writes what differs from what the user has `seen`, and nothing over what somebody else has changed since. */
 export async function updateOrganization(
   context: MembershipContext,
   organizationId: string,
   given: OrganizationInput,
+  seen: OrganizationInput,
 ): Promise<Organization> {
   const id = requireUuid(organizationId);
-  const input = normalizeOrganizationInput(given);
+  const fieldsOf = ({ name, description, parentId }: OrganizationInput) => ({ name, description, parentId });
+  const edited = fieldsOf(normalizeOrganizationInput(given));
   const organizations = await listOrganizations(context);
   const current = requireOrganization(organizations, id);
+  const input = present(requireMerged(fieldsOf(normalizeOrganizationInput(seen)), edited, fieldsOf(current)));
   const parentOf = (each: string) => (each === id ? input : organizations.get(each))?.parentId;
   if (input.parentId && (!organizations.has(input.parentId) || hasCycleFrom(id, parentOf)))
     throw new Error(PARENT_INVALID);

@@ -36,7 +36,7 @@ test("an owner builds the structure, and the directory follows it", async () => 
   for (const actorId of [wu, li]) joinWorkspace(plane, id, actorId, "MEMBER");
   const top = await memberships.createOrganization(id, { name: " Top ", description: "" });
   const sub = await memberships.createOrganization(id, { name: "Sub", description: "", parentId: top.id });
-  await expect(memberships.updateOrganization(id, top.id, { ...top, parentId: sub.id })).rejects.toThrow(
+  await expect(memberships.updateOrganization(id, top.id, { ...top, parentId: sub.id }, top)).rejects.toThrow(
     "DESKTOP_ORGANIZATION_PARENT_INVALID",
   );
   await memberships.assignOrganization(id, wu.toUpperCase(), sub.id);

@@ -19,6 +19,7 @@ import {
   orchestrationDescription,
   orchestrationName,
 } from "@corvane/client-sdk/orchestrations/recordRules.ts";
+import { requireMerged } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { isCount, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -130,14 +131,21 @@ export function definitionOperations({ context, accessContext, current }: Orches
       orchestrationId: string,
       name: string,
       description: string,
+      seen?: { readonly name: string; readonly description: string },
     ): Promise<OrchestrationDefinition> {
       requireOrchestrationId(orchestrationId);
       const scope = await accessContext(workspaceId);
-      const { version } = await current(scope, orchestrationId);
+      const { version, ...standing } = await current(scope, orchestrationId);
+      const given = definitionBasics(name, description);
       const updated = await scope.api.updateOrchestrationV1(
         orchestrationId,
         strongVersion(version),
-        definitionBasics(name, description),
+        seen
+          ? requireMerged(definitionBasics(seen.name, seen.description), given, {
+              name: standing.name,
+              description: standing.description,
+            })
+          : given,
       );
       return parseOrchestrationDefinition(updated, scope);
     },

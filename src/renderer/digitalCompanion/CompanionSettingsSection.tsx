@@ -20,7 +20,10 @@ export function CompanionSettingsSection() {
   return (
     <DigitalCompanionSection
       companion={companion}
-      onUpdate={async (configuration) => companion.setData(await digitalCompanion.update(configuration))}
+      onUpdate={async (configuration, seen) =>
+        companion.setData(await digitalCompanion.update(configuration, seen))
+      }
+      onLoad={() => digitalCompanion.load()}
       memoryContent={<CompanionMemorySettings source={memory} />}
     />
   );

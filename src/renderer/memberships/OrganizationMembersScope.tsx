@@ -90,6 +90,7 @@ export function OrganizationMembersScope({ children }: { readonly children: Reac
     loadInviteLoginPolicy: () => identity.loadLoginPolicy(),
     accountCommand: memberships.accountCommand as AccountCommandRunner,
     memberAction: (command) => memberAction(scope, command),
+    loadOrganizations: async () => (await memberships.loadOrganizationSnapshot()).organizations,
     organizationAction: (command) => organizationAction(scope, command),
     memberImportAction: (step, input) => memberImportAction(scope, step, input),
     organizationImportAction: (step, input) => organizationImportAction(scope, step, input),

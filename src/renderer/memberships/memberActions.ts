@@ -4,6 +4,7 @@ import {
   MAX_BATCH_MEMBERS,
   MAX_INVITATIONS_AT_ONCE,
 } from "@corvane/client-sdk/memberships/memberRules.ts";
+import { isVersionConflict } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import type { MessageKey } from "@corvane/localization";
 import { errorMessage } from "@corvane/product-ui/data/errorMessage.ts";
 import type {
@@ -184,11 +185,13 @@ export async function organizationAction(
       const { id } = await memberships.createOrganization(form.input);
       return { kind: "success", message, createdOrganizationId: id };
     }
-    if (form.command === "update") await memberships.updateOrganization(form.organizationId, form.input);
+    if (form.command === "update")
+      await memberships.updateOrganization(form.organizationId, form.input, form.seen);
     else await memberships.deleteOrganization(form.organizationId);
     return { kind: "success", message };
   } catch (failure) {
-    return { kind: "error", message: errorMessage(failure, organizationErrors, t) };
+    const message = errorMessage(failure, organizationErrors, t);
+    return { kind: "error", message, ...(isVersionConflict(failure) && { isVersionConflict: true }) };
   } finally {
     await reload();
   }

@@ -97,24 +97,25 @@ test("the user and the partner introduce themselves; all that isn't asked for st
   expect(onFinished).toHaveBeenCalledOnce();
 });
 
-test("a name that somebody else has changed meanwhile is not overwritten unseen", async () => {
+test("a name that was changed elsewhere stays, unless the user has changed and seen it, too", async () => {
   await open("PENDING");
   await press("Next");
   await type("Its name", "Vivi");
   savedName = "Anna";
   await press("Finish");
-  expect(updateProfile).not.toHaveBeenCalled();
-  expect(pageText()).toContain("Not everything could be saved");
-  expect(field("Its name").value).toBe("Vivi");
-  await press("Back");
-  expect(field("Your name").value).toBe("Anna");
+  expect(updateProfile).toHaveBeenCalledWith(expect.objectContaining({ displayName: "Anna" }));
+});
 
-  // Changed to what the user wants as well, it is no conflict.
+test("a name that both have changed is shown before it is replaced", async () => {
+  await open("PENDING");
   await type("Your name", "Anne");
-  savedName = "Anne";
   await press("Next");
+  savedName = "Anna";
   await press("Finish");
-  expect(updateProfile).toHaveBeenCalledOnce();
+  expect(updateProfile).not.toHaveBeenCalled();
+  expect(pageText()).toContain("Name is now: Anna");
+  await press("Finish");
+  expect(updateProfile).toHaveBeenCalledWith(expect.objectContaining({ displayName: "Anne" }));
 });
 
 test.each([

@@ -1,21 +1,25 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { DesktopBrandWordmark } from "@corvane/product-ui/brand/DesktopBrandWordmark.tsx";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { EditConflict, editConflictText } from "@corvane/product-ui/data/editConflict.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { SharedEdit } from "@corvane/product-ui/data/useSharedEdit.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { Personalization } from "@corvane/product-ui/onboarding/personalization.ts";
 import { ProductOnboardingErrorPage } from "@corvane/product-ui/onboarding/ProductOnboardingErrorPage.tsx";
 import { ProductOnboardingLoadingPage } from "@corvane/product-ui/onboarding/ProductOnboardingLoadingPage.tsx";
 import { ProductPersonalizationOnboardingPage } from "@corvane/product-ui/onboarding/ProductPersonalizationOnboardingPage.tsx";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
-import { useEffect, type ReactNode } from "react";
+import { useEffect, useRef, type ReactNode } from "react";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { useGateTimeout } from "../app/useGateTimeout.ts";
 import {
   loadPersonalization,
+  personalizationDraft,
   savePersonalization,
   skipPersonalization,
   type IdentityController,
+  type PersonalizationEdit,
   type PersonalizationSnapshot,
 } from "./personalization.ts";
 import type { PreferencesController } from "../productSettings/personalPreferences.ts";
@@ -33,8 +37,6 @@ interface DesktopPersonalizationOverlayProps {
   readonly onFinished: () => void;
   readonly onState: (state: DesktopAuthState) => void;
 }
-
-const genders = { MALE: "male", FEMALE: "female", UNSPECIFIED: "" } as const;
 
 /** Introduces the user and the user's digital partner to a workspace, unless that has been done. */
 export function DesktopPersonalizationOverlay({
@@ -67,14 +69,28 @@ export function DesktopPersonalizationOverlay({
   }, [finished, onFinished]);
   useGateTimeout(isPending && !replay && !newWorkspace, onFinished);
 
+  /** What the user has seen, from the first look on. */
+  const edit = useRef<PersonalizationEdit>(undefined);
   const complete = async (shown: PersonalizationSnapshot, personalization: Personalization) => {
+    edit.current ??= new SharedEdit(shown, personalizationDraft(shown));
     try {
-      await savePersonalization(controller, productSettingsController, shown, personalization);
+      await savePersonalization(
+        controller,
+        productSettingsController,
+        shown,
+        edit.current,
+        personalization,
+        t,
+      );
       onState(await controller.status());
-    } catch {
+    } catch (failure) {
       // What can't be read now leaves the page as it is, with all that the user has typed.
       await load().then(setData, () => undefined);
-      throw new Error(t("settings.notice.profilePartialSave"));
+      throw new Error(
+        failure instanceof EditConflict
+          ? editConflictText(failure, t)
+          : t("settings.notice.profilePartialSave"),
+      );
     }
   };
   const skip = (shown: PersonalizationSnapshot) => {
@@ -102,19 +118,19 @@ export function DesktopPersonalizationOverlay({
         </ProductOnboardingErrorPage>
       );
     }
-    const { preferences, profile } = snapshot;
+    const initial = personalizationDraft(snapshot);
     return (
       <ProductPersonalizationOnboardingPage
         key={snapshot.workspaceId}
         newWorkspace={newWorkspace || !replay}
         brand={<DesktopBrandWordmark />}
-        initialAboutMe={preferences.aboutMe}
-        initialDisplayName={profile.displayName}
-        initialGender={genders[profile.gender]}
-        initialDigitalPartnerAvatar={preferences.digitalPartnerAvatar}
-        initialDigitalPartnerIdentity={preferences.digitalPartnerIdentity}
-        initialDigitalPartnerMission={preferences.digitalPartnerMission}
-        initialDigitalPartnerPersonality={preferences.digitalPartnerPersonality}
+        initialAboutMe={initial.aboutMe}
+        initialDisplayName={initial.displayName}
+        initialGender={initial.gender}
+        initialDigitalPartnerAvatar={initial.digitalPartnerAvatar}
+        initialDigitalPartnerIdentity={initial.digitalPartnerIdentity}
+        initialDigitalPartnerMission={initial.digitalPartnerMission}
+        initialDigitalPartnerPersonality={initial.digitalPartnerPersonality}
         digitalPartnerAvatarBasePath="./assets/digital-companions"
         onboardingAssetBasePath="./assets/onboarding"
         t={t}

@@ -8,13 +8,11 @@ import {
   WorkspaceDangerZone,
   type WorkspaceDanger,
 } from "@corvane/product-ui/workspace/WorkspaceDangerZone.tsx";
-import {
-  WorkspaceSettings,
-  type WorkspaceSettingsValues,
-} from "@corvane/product-ui/workspace/WorkspaceSettings.tsx";
+import { WorkspaceSettings } from "@corvane/product-ui/workspace/WorkspaceSettings.tsx";
 import { useEffect, useRef, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { DesktopAuthState, SignedInWorkspace } from "../../shared/identity/authState.ts";
+import { loadWorkspace } from "./loadWorkspace.ts";
 import { useOwnerCount } from "./useOwnerCount.ts";
 import { workspaceErrors } from "./workspaceError.ts";
 
@@ -66,9 +64,9 @@ export function WorkspaceSettingsView({
   // The keyboard and screen readers come along to the new screen.
   useEffect(() => heading.current?.focus(), []);
 
-  const save = (values: WorkspaceSettingsValues) =>
-    change.mutate(async () => {
-      onState(await controller.updateWorkspace(workspace.id, values));
+  const save = (write: () => Promise<unknown>) =>
+    change.run(async () => {
+      await write();
       setSaved(true);
     });
   const part = (danger: WorkspaceDanger) =>
@@ -103,16 +101,23 @@ export function WorkspaceSettingsView({
           <h2 ref={heading} tabIndex={-1} className="text-xl font-semibold outline-none">
             {t("desktop.workspace.settings")}
           </h2>
-          <p ref={message} role="status" className={`mt-1 mb-6 ${messageTone(change.failure, saved)}`}>
+          <p
+            ref={message}
+            role="status"
+            className={`mt-1 mb-6 max-h-48 overflow-y-auto whitespace-pre-wrap ${messageTone(change.failure, saved)}`}
+          >
             {change.errorText ?? t(saved ? "desktop.workspace.saved" : hint)}
           </p>
           <WorkspaceSettings
-            // What was saved elsewhere takes the form's place; all other news leaves what is being typed.
-            key={workspace.version}
+            key={workspace.id}
             workspace={workspace}
             editable={isOwner}
             busy={busy}
             onSave={save}
+            onUpdate={async (texts, seen) =>
+              onState(await controller.updateWorkspace(workspace.id, texts, seen))
+            }
+            onLoad={() => loadWorkspace(controller, workspace.id, onState)}
             onBack={onBack}
             translate={t}
           />

@@ -15,6 +15,7 @@ import {
   oneOf,
   optional,
   parsed,
+  record,
   recordReader,
   request,
   requestGroup,
@@ -117,19 +118,23 @@ const previewRequest: Argument<DigitalCompanionPreviewRequest> = {
   },
 };
 
+const configuration = [
+  flag("enabled"),
+  text("name"),
+  text("mission"),
+  oneOf("personality", desktopDigitalCompanionPersonalities),
+  oneOf("avatar", desktopDigitalCompanionAvatars),
+] as const;
+
 export const digitalCompanionRequests = requestGroup("digitalCompanion", {
   load: request(workspaceId).returns<DigitalCompanionSnapshot>(),
   /** After the member's preferences were saved elsewhere. */
   synchronizePersonalPreferences: request(workspaceId).returns<DigitalCompanionSnapshot>(),
+  /** `seen` is what the user was shown, so that only what they have changed is written. */
   update: request(
     workspaceId,
-    spread(
-      flag("enabled"),
-      text("name"),
-      text("mission"),
-      oneOf("personality", desktopDigitalCompanionPersonalities),
-      oneOf("avatar", desktopDigitalCompanionAvatars),
-    ),
+    spread(...configuration),
+    record("seen", ...configuration),
   ).returns<DigitalCompanionSnapshot>(),
 
   conversation: request(workspaceId).returns<DigitalCompanionConversation>(),

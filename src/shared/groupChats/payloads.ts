@@ -33,7 +33,7 @@ function readTarget<const Type extends string>(value: unknown, types: readonly T
   return { id: readString(value, "id"), type };
 }
 
-function readGroupRoomInput(payload: unknown): GroupChatRoomInput {
+export function readGroupRoomInput(payload: unknown): GroupChatRoomInput {
   const has = (key: string) => Object.hasOwn(readRecord(payload), key);
   const visibility = readOneOf(payload, "visibility", ROOM_VISIBILITIES);
   const kind = has("kind") ? readOneOf(payload, "kind", ROOM_KINDS) : "GROUP";
@@ -107,6 +107,9 @@ export const announcementInput: Argument<AnnouncementInput> = {
     };
   },
 };
+
+export const readFileIds = (payload: unknown, key: string): readonly string[] =>
+  readStringArrayAllowEmpty(payload, key, MAX_ANNOUNCEMENT_FILES);
 
 const CLIENT_MESSAGE_ID =
   /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}(?::note)?$/i;

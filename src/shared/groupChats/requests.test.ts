@@ -25,7 +25,12 @@ const file = () => ({ fileName: "a", mediaType: "", bytes: new Uint8Array([1]) }
 const files = (count: number) => Array.from({ length: count }, file);
 const ids = (count: number) => Array.from({ length: count }, () => id);
 const send = { roomId: "r", content: "" };
-const announcement = { roomId: "r", content: "", publishMode: "SILENT" };
+const announcement = {
+  roomId: "r",
+  content: "",
+  publishMode: "SILENT",
+  seen: { content: "", fileIds: [] },
+};
 const execution = (command: object) => ({ roomId: "r", command });
 const about = { sourceMessageId: id };
 
@@ -39,7 +44,7 @@ test("what a page leaves out gets its usual value", () => {
 test.each([
   ["createRoom", { ...room, participants: people(100) }],
   ["createRoom", { ...room, coordinator: { id, type: "SQUAD" } }],
-  ["updateRoom", { ...room, roomId: "r" }],
+  ["updateRoom", { ...room, roomId: "r", seen: room }],
   ["sendMessage", { ...send, attachments: files(1), clientMessageId: `${id.toUpperCase()}:note` }],
   ["publishAnnouncement", { ...announcement, existingFileIds: ids(10), attachments: [] }],
   ["updatePreference", { roomId: "r", patch: {} }],
@@ -53,7 +58,7 @@ test.each([
   ["createRoom", { ...room, roomId: "r" }],
   ["createRoom", { ...room, participants: people(101) }],
   ["createRoom", { ...room, participants: people(1, "BOT") }],
-  ["updateRoom", room],
+  ["updateRoom", { ...room, roomId: "r" }],
   ["sendMessage", { ...send, attachments: [], purpose: "NOTE" }],
   ["sendMessage", { ...send, attachments: [{ ...file(), bytes: new Uint8Array() }] }],
   ["sendMessage", { ...send, attachments: [{ ...file(), path: "/etc/passwd" }] }],

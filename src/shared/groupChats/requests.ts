@@ -24,6 +24,7 @@ import {
   optional,
   orNull,
   parsed,
+  record,
   request,
   requestGroup,
   spread,
@@ -31,11 +32,19 @@ import {
 } from "../ipc/contract.ts";
 import { readGroupOrchestrationInputs } from "../workItems/payloads.ts";
 import { messageAttachments } from "./attachments.ts";
-import { announcementInput, readClientMessageId, readPreferencePatch, roomInput } from "./payloads.ts";
+import {
+  announcementInput,
+  readClientMessageId,
+  readFileIds,
+  readGroupRoomInput,
+  readPreferencePatch,
+  roomInput,
+} from "./payloads.ts";
 
 const workspaceId = text("workspaceId");
 const roomId = text("roomId");
 const messageId = text("messageId");
+const seenAnnouncement = record("seen", text("content"), argument("fileIds", readFileIds));
 
 /** Rooms, their messages and their people. */
 export const groupChatsRequests = requestGroup("groupChats", {
@@ -57,7 +66,8 @@ export const groupChatsRequests = requestGroup("groupChats", {
     .as("get")
     .returns<GroupChatRoomDetail>(),
   createRoom: request(workspaceId, roomInput).as("create").returns<GroupChatRoom>(),
-  updateRoom: request(workspaceId, roomId, roomInput).as("update"),
+  /** `seen` is what the user was shown, here and below, so that only what they have changed is written. */
+  updateRoom: request(workspaceId, roomId, roomInput, parsed("seen", readGroupRoomInput)).as("update"),
   deleteRoom: request(workspaceId, roomId).as("delete"),
   forwardMessages: request(workspaceId, parsed("input", parseGroupChatForwardInput)).as("forward"),
   /** Sending again under the same `clientMessageId` sends nothing twice. */
@@ -94,8 +104,14 @@ export const groupChatsRequests = requestGroup("groupChats", {
     text("participantId"),
     oneOf("role", ["ADMIN", "MEMBER"]),
   ),
-  updateAnnouncement: request(workspaceId, roomId, text("content"), oneOf("publishMode", PUBLISH_MODES)),
-  publishAnnouncement: request(workspaceId, roomId, announcementInput),
+  updateAnnouncement: request(
+    workspaceId,
+    roomId,
+    text("content"),
+    oneOf("publishMode", PUBLISH_MODES),
+    seenAnnouncement,
+  ),
+  publishAnnouncement: request(workspaceId, roomId, announcementInput, seenAnnouncement),
   createExternalBinding: request(
     workspaceId,
     roomId,

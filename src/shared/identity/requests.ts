@@ -67,6 +67,14 @@ function readPuzzleAnswer(payload: unknown): PuzzleAnswer {
 
 const avatar = optional(record("avatar", text("fileName"), text("mediaType"), text("content")));
 
+const workspaceTexts = [
+  text("name"),
+  text("slug"),
+  text("workItemPrefix"),
+  text("description"),
+  text("agentContext"),
+] as const;
+
 function readAvatarPreset(payload: unknown, key: string): string {
   const preset = readString(payload, key);
   return preset === "" || isAvatarPreset(preset) ? preset : refusePayload();
@@ -140,14 +148,8 @@ export const identityRequests = requestGroup("identity", {
   createWorkspace: request(first(rawPayload(readWorkspaceCreate))).returns<DesktopAuthState>(),
   updateWorkspace: request(
     text("workspaceId"),
-    spread(
-      text("name"),
-      text("slug"),
-      text("workItemPrefix"),
-      text("description"),
-      text("agentContext"),
-      avatar,
-    ),
+    spread(...workspaceTexts, avatar),
+    record("seen", ...workspaceTexts),
   ).returns<DesktopAuthState>(),
   leaveWorkspace: request(first(text("workspaceId"))).returns<DesktopAuthState>(),
   deleteWorkspace: request(first(text("workspaceId"))).returns<DesktopAuthState>(),

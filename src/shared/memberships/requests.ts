@@ -28,6 +28,7 @@ import {
   optional,
   orNone,
   parsed,
+  record,
   request,
   requestGroup,
   spread,
@@ -65,7 +66,8 @@ const memberImport = importFields<MemberImportMode, MemberImportRow>();
 const organizationImport = importFields<OrganizationImportMode, OrganizationImportRow>();
 const previewQuery = optional(unchecked<ImportPreviewQuery>()("previewQuery"));
 const optionalText = <const Key extends string>(key: Key) => optional(orNone(text(key)));
-const organizationInput = spread(text("name"), text("description"), optionalText("parentId"));
+const organizationFields = [text("name"), text("description"), optionalText("parentId")] as const;
+const organizationInput = spread(...organizationFields);
 
 export const membershipsRequests = requestGroup("memberships", {
   load: request(workspace).returns<MembershipSnapshot>(),
@@ -125,7 +127,13 @@ export const membershipsRequests = requestGroup("memberships", {
     optional(unchecked<number>()("expectedVersion")),
   ),
   createOrganization: request(workspace, organizationInput).returns<Organization>(),
-  updateOrganization: request(workspace, text("organizationId"), organizationInput).returns<Organization>(),
+  /** `seen` is what the user was shown, so that only what they have changed is written. */
+  updateOrganization: request(
+    workspace,
+    text("organizationId"),
+    organizationInput,
+    record("seen", ...organizationFields),
+  ).returns<Organization>(),
   deleteOrganization: request(workspace, text("organizationId")),
 
   loadInvitationPage: request(

@@ -124,7 +124,13 @@ export const orchestrationsRequests = requestGroup("orchestrations", {
   load: request(workspace).returns<OrchestrationListSnapshot>(),
   detail: request(workspace, orchestration).returns<OrchestrationDetail>(),
   create: request(workspace, ...basics).returns<OrchestrationDefinition>(),
-  update: request(workspace, orchestration, ...basics).returns<OrchestrationDefinition>(),
+  /** `seen` is what the user was shown, so that only what they have changed is written. */
+  update: request(
+    workspace,
+    orchestration,
+    ...basics,
+    optional(record("seen", ...basics)),
+  ).returns<OrchestrationDefinition>(),
   apply: request(
     workspace,
     orchestration,

@@ -15,8 +15,9 @@ import { Field } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { chatErrors } from "../errors.ts";
 import { useRoomsScreen } from "./screen.ts";
 
@@ -27,8 +28,16 @@ interface AnnouncementDialogProps {
   readonly onClose: () => void;
 }
 
+const idsOf = (files: readonly { readonly id: string }[] = []) => files.map(({ id }) => id);
+
+const fieldsOf = (announcement: RoomAnnouncement | undefined) => ({
+  content: announcement?.content ?? "",
+  fileIds: idsOf(announcement?.attachments),
+});
+
 export function AnnouncementDialog({ roomId, announcement, onSaved, onClose }: AnnouncementDialogProps) {
   const t = useTranslate();
+  const locale = useLocale();
   const { api } = useRoomsScreen();
   const [content, setContent] = useState(announcement?.content ?? "");
   const [kept, setKept] = useState(announcement?.attachments ?? []);
@@ -37,8 +46,26 @@ export function AnnouncementDialog({ roomId, announcement, onSaved, onClose }: A
   const isSilent = publishMode === "SILENT";
   const hasOtherFiles = added.length > 0 || kept.length !== (announcement?.attachments.length ?? 0);
 
-  async function save() {
-    if (isSilent && !hasOtherFiles) return api.updateAnnouncement(roomId, content, publishMode);
+  const write = useSharedEdit(
+    announcement,
+    { content, fileIds: idsOf(kept) },
+    {
+      fieldsOf,
+      load: async () =>
+        (await api.load(locale, roomId, undefined, undefined, "GROUP", false, true)).announcement,
+      labels: {
+        content: t("groupChat.announcement.text"),
+        fileIds: [t("groupChat.composer.attach"), (ids) => String(ids.length)],
+      },
+    },
+  );
+
+  async function save(
+    { content: text, fileIds }: ReturnType<typeof fieldsOf>,
+    standing: RoomAnnouncement | undefined,
+  ) {
+    const seen = fieldsOf(standing);
+    if (isSilent && !hasOtherFiles) return api.updateAnnouncement(roomId, text, publishMode, seen);
     const attachments = await Promise.all(
       added.map(async (file) => ({
         fileName: file.name,
@@ -46,14 +73,10 @@ export function AnnouncementDialog({ roomId, announcement, onSaved, onClose }: A
         bytes: new Uint8Array(await file.arrayBuffer()),
       })),
     );
-    return api.publishAnnouncement(roomId, {
-      content,
-      publishMode,
-      existingFileIds: kept.map(({ id }) => id),
-      attachments,
-    });
+    const input = { content: text, publishMode, existingFileIds: fileIds, attachments };
+    return api.publishAnnouncement(roomId, input, seen);
   }
-  const form = useWriteForm(save, {
+  const form = useWriteForm(() => write(save), {
     errors: { ...chatErrors, fallback: "groupChat.announcement.publishFailed" },
     successMessage: t(`groupChat.announcement.${isSilent ? "updated" : "published"}`),
     onClose,

@@ -16,6 +16,7 @@ import { Field } from "../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { chatErrors } from "../errors.ts";
@@ -34,6 +35,14 @@ export function useDirectoryChoices(entries: readonly MessageDirectoryEntry[]) {
     group: t(`actorPicker.type.${entry.type}`),
   }));
 }
+
+const fieldsOf = (room: GroupChatRoomInput | undefined) => ({
+  title: room?.title ?? "",
+  description: room?.description ?? "",
+  visibility: room?.visibility ?? "PRIVATE",
+  invocationPolicy: room?.invocationPolicy ?? "EXPLICIT_MENTION",
+  coordinator: room?.coordinator && { id: room.coordinator.id, type: room.coordinator.type },
+});
 
 interface RoomDialogProps {
   /** Undefined for a new one. */
@@ -58,20 +67,39 @@ export function RoomDialog({ room, onSaved, onClose }: RoomDialogProps) {
   const needsCoordinator = invocationPolicy !== "EXPLICIT_MENTION";
   const coordinator = find(coordinatorKey);
 
+  const input: GroupChatRoomInput = {
+    title: title.trim(),
+    description: description.trim(),
+    visibility,
+    kind: "GROUP",
+    invocationPolicy,
+    ...(needsCoordinator &&
+      coordinator && {
+        coordinator: { id: coordinator.id, type: coordinator.type } as ParticipantTarget<never>,
+      }),
+  };
+  const write = useSharedEdit<GroupChatRoomInput | undefined, ReturnType<typeof fieldsOf>>(
+    room,
+    fieldsOf(input),
+    {
+      fieldsOf,
+      load: async () => room && (await api.getRoom(room.id)).room,
+      labels: {
+        title: t("groupChat.room.title"),
+        description: t("common.description"),
+        visibility: [t("groupChat.room.visibility"), (value) => t(`groupChat.visibility.${value}`)],
+        invocationPolicy: [t("groupChat.room.answers"), (value) => t(`groupChat.policy.${value}`)],
+        coordinator: [
+          t("groupChat.room.coordinator"),
+          (value) => (value && find(participantKey(value))?.label) ?? "",
+        ],
+      },
+    },
+  );
+
   async function save(): Promise<string> {
-    const input: GroupChatRoomInput = {
-      title: title.trim(),
-      description: description.trim(),
-      visibility,
-      kind: "GROUP",
-      invocationPolicy,
-      ...(needsCoordinator &&
-        coordinator && {
-          coordinator: { id: coordinator.id, type: coordinator.type } as ParticipantTarget<never>,
-        }),
-    };
     if (room) {
-      await api.updateRoom(room.id, input);
+      await write((fields, standing) => api.updateRoom(room.id, fields, fieldsOf(standing)));
       return room.id;
     }
     // After a failure the room is there: another try goes on with those who are still missing.

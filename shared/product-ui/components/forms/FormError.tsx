@@ -14,7 +14,8 @@ export function FormError({ text, className }: FormErrorProps) {
       {text !== undefined && (
         <p className={cn("flex gap-2 animate-appear", className)}>
           <CircleAlert aria-hidden="true" className="mt-0.5 size-4 shrink-0" />
-          {text}
+          {/* It may tell a long text that somebody else has written. */}
+          <span className="max-h-48 min-w-0 overflow-y-auto wrap-anywhere whitespace-pre-wrap">{text}</span>
         </p>
       )}
     </div>

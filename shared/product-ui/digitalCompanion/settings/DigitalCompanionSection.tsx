@@ -3,6 +3,7 @@ import { useEffect, type ReactNode } from "react";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { Field } from "../../components/forms/Field.tsx";
+import { FormError } from "../../components/forms/FormError.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { ChoiceCards } from "../../components/forms/RadioGroup.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
@@ -14,19 +15,18 @@ import { SaveBar } from "../../productSettings/SaveBar.tsx";
 import { personalityIcons } from "../personalityIcons.ts";
 import { AvatarChoice } from "./AvatarChoice.tsx";
 import { CompanionCard } from "./CompanionCard.tsx";
-import { useCompanionDraft, type CompanionConfiguration } from "./useCompanionDraft.ts";
+import { useCompanionDraft, type CompanionSource, type CompanionConfiguration } from "./useCompanionDraft.ts";
 
 const MAX_NAME = 80;
 const MAX_MISSION = 2000;
 
-interface CompanionFormProps {
+interface CompanionFormProps extends CompanionSource {
   readonly companion: CompanionConfiguration;
-  readonly onUpdate: (configuration: CompanionConfiguration) => Promise<unknown>;
 }
 
-function CompanionForm({ companion, onUpdate }: CompanionFormProps) {
+function CompanionForm({ companion, ...source }: CompanionFormProps) {
   const t = useTranslate();
-  const form = useCompanionDraft(companion, onUpdate);
+  const form = useCompanionDraft(companion, source);
   const { draft, busy, dirty, valid, edit } = form;
   const isMissing = (text: string) => text.trim() === "";
   return (
@@ -105,6 +105,7 @@ function CompanionForm({ companion, onUpdate }: CompanionFormProps) {
           }))}
         />
       </Section>
+      <FormError text={form.conflict} />
       <SaveBar
         label={t("desktop.digitalCompanion.saveChanges")}
         status={t(`desktop.digitalCompanion.${dirty ? "unsaved" : "allSaved"}`)}
@@ -126,8 +127,8 @@ interface DigitalCompanionSectionProps extends Omit<CompanionFormProps, "compani
 /** The settings of the member's companion. */
 export function DigitalCompanionSection({
   companion,
-  onUpdate,
   memoryContent,
+  ...source
 }: DigitalCompanionSectionProps) {
   const t = useTranslate();
   const { error } = companion;
@@ -142,7 +143,7 @@ export function DigitalCompanionSection({
       <AsyncView query={companion} errors={{ fallback: "desktop.digitalCompanion.loadFailed" }}>
         {(data) => (
           <>
-            <CompanionForm companion={data} onUpdate={onUpdate} />
+            <CompanionForm companion={data} {...source} />
             {memoryContent}
           </>
         )}

@@ -233,7 +233,11 @@ const graphPorts = ({ api, locale, reload }: MutationContext, id: string): Graph
 
 async function saveBasics(submission: Submission, id: string): Promise<void> {
   const { api, form } = submission;
-  await api.update(id, requiredText(form, "name"), optionalText(form, "description"));
+  const seen = form.has("seenName") && {
+    name: optionalText(form, "seenName"),
+    description: optionalText(form, "seenDescription"),
+  };
+  await api.update(id, requiredText(form, "name"), optionalText(form, "description"), seen || undefined);
   await applyDrafts(form, graphPorts(submission, id));
 }
 

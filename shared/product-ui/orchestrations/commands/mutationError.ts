@@ -7,6 +7,7 @@ import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import { codeText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isVersionConflict } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import type { Translate } from "@corvane/localization";
 import { isMessageKey } from "@corvane/localization/translator.ts";
 import { optionalText } from "./formFields.ts";
@@ -30,6 +31,8 @@ export interface MutationFailure {
   readonly batchEnableTraceId?: string;
   /** Nothing was published, because of the problems that the editor lists. */
   readonly isGraphInvalid?: true;
+  /** Somebody else has changed the record meanwhile. */
+  readonly isVersionConflict?: true;
   /** The rights of members, one's own too, may have changed. */
   readonly workspaceAccessRecheck?: true;
   /** The trigger is gone already. */
@@ -157,6 +160,7 @@ export function orchestrationMutationError(failure: unknown, form: FormData, t: 
     ...(refusal && batchEnableFeedback(refusal, t)),
     ...consequences(optionalText(form, "command"), refusal?.code),
     ...(isInvalidGraph(failure) && { isGraphInvalid: true }),
+    ...(isVersionConflict(refusal ?? failure) && { isVersionConflict: true }),
     ...(isDenied && { workspaceAccessRecheck: true }),
   };
 }

@@ -26,10 +26,12 @@ function formData(fields: OrchestrationForm): FormData {
 
 export class CommandRefused extends Error {
   readonly result: OrchestrationCommandResult;
+  readonly code: string | undefined;
 
   constructor(result: OrchestrationCommandResult) {
     super(result.message);
     this.result = result;
+    this.code = result.isVersionConflict && "VERSION_CONFLICT";
   }
 }
 
@@ -37,36 +39,44 @@ export class CommandRefused extends Error {
 export const commandErrorText = (error: unknown, fallback: string): string =>
   error instanceof CommandRefused ? error.message : fallback;
 
+type Send = (fields: OrchestrationForm) => Promise<OrchestrationCommandResult>;
+
 interface CommandOptions extends Omit<
   MutationOptions<OrchestrationForm, OrchestrationCommandResult>,
   "errors" | "invalidates"
 > {
   /** Around the write, for a graph that is open. */
   readonly beside?: (write: () => Promise<OrchestrationCommandResult>) => Promise<OrchestrationCommandResult>;
+  /** Decides what is sent, and rejects if it is refused. By default the form's fields are. */
+  readonly save?: (send: Send) => Promise<OrchestrationCommandResult>;
   /** The screen itself shows that it went well. */
   readonly isQuiet?: boolean;
 }
 
 /** Sends a form and says how it went; the lists on screen reload meanwhile. */
-export function useOrchestrationCommand({ beside, isQuiet, onSuccess, ...options }: CommandOptions = {}) {
+export function useOrchestrationCommand({
+  beside,
+  save,
+  isQuiet,
+  onSuccess,
+  ...options
+}: CommandOptions = {}) {
   const { api } = useOrchestrationsScreen();
   const [t, locale, invalidate] = [useTranslate(), useLocale(), useInvalidate()];
   const reload = () => invalidate([ORCHESTRATIONS]);
-  return useMutation(
-    async (fields: OrchestrationForm) => {
-      const write = () => mutate({ api, locale, reload, t }, formData(fields));
-      const result = await (beside ? beside(write) : write());
-      if (result.workspaceAccessRecheck) announceOrchestrationAccessChange(window);
-      if (result.kind === "error") throw new CommandRefused(result);
-      return result;
+  const send: Send = async (fields) => {
+    const write = () => mutate({ api, locale, reload, t }, formData(fields));
+    const result = await (beside ? beside(write) : write());
+    if (result.workspaceAccessRecheck) announceOrchestrationAccessChange(window);
+    if (result.kind === "error") throw new CommandRefused(result);
+    return result;
+  };
+  return useMutation((fields: OrchestrationForm) => (save ? save(send) : send(fields)), {
+    ...options,
+    errors: (error) => commandErrorText(error, t("orchestration.server.operationFailed")),
+    onSuccess(result, fields) {
+      if (result.message && !isQuiet) productToast.success(result.message);
+      onSuccess?.(result, fields);
     },
-    {
-      ...options,
-      errors: (error) => commandErrorText(error, t("orchestration.server.operationFailed")),
-      onSuccess(result, fields) {
-        if (result.message && !isQuiet) productToast.success(result.message);
-        onSuccess?.(result, fields);
-      },
-    },
-  );
+  });
 }

@@ -19,6 +19,7 @@ import { DropdownMenuItem, DropdownMenuSeparator } from "../../components/overla
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import type { OrchestrationCommandResult } from "../commands/mutate.ts";
 import { failureSentence } from "../commands/mutationError.ts";
@@ -35,12 +36,37 @@ interface DialogProps {
   readonly onClose: () => void;
 }
 
+const basicsOf = ({ name, description }: Pick<OrchestrationSummary, "name" | "description">) => ({
+  name,
+  description,
+});
+
 function DetailsDialog({ summary, beside, onClose }: DialogProps) {
   const t = useTranslate();
+  const { api } = useOrchestrationsScreen();
   const [name, setName] = useState(summary.name);
   const [description, setDescription] = useState(summary.description);
+  const write = useSharedEdit<ReturnType<typeof basicsOf>, ReturnType<typeof basicsOf>>(
+    summary,
+    { name, description },
+    {
+      fieldsOf: basicsOf,
+      load: async () => (await api.detail(summary.id)).definition,
+      labels: { name: t("common.name"), description: t("common.description") },
+    },
+  );
   const saving = useOrchestrationCommand({
     ...(beside && { beside }),
+    save: (send) =>
+      write((texts, seen) =>
+        send({
+          command: "update",
+          orchestrationId: summary.id,
+          ...texts,
+          seenName: seen.name,
+          seenDescription: seen.description,
+        }),
+      ),
     inlineError: true,
     onSuccess: onClose,
   });
@@ -50,7 +76,7 @@ function DetailsDialog({ summary, beside, onClose }: DialogProps) {
       submitDisabled={name.trim() === ""}
       busy={saving.isPending}
       error={saving.errorText}
-      onSubmit={() => saving.mutate({ command: "update", orchestrationId: summary.id, name, description })}
+      onSubmit={() => saving.mutate({ command: "update" })}
       onClose={onClose}
     >
       <Field label={t("common.name")}>

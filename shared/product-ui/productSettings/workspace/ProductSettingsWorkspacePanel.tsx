@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { FormError } from "../../components/forms/FormError.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { Avatar } from "../../components/identity/Avatar.tsx";
 import type { PickedAvatar } from "../../components/identity/avatarFromFile.ts";
@@ -8,18 +9,23 @@ import { errorMessage } from "../../data/errorMessage.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { settingsErrors } from "../errors.ts";
+import { useWorkspaceEdit, workspaceTexts, type WorkspaceTexts } from "../../workspace/useWorkspaceEdit.ts";
 import { SaveBar } from "../SaveBar.tsx";
 
 const TEXT_FIELDS = ["name", "description", "agentContext", "workItemPrefix"] as const;
 
 type TextField = (typeof TEXT_FIELDS)[number];
-type WorkspaceTexts = Readonly<Record<TextField | "slug", string>>;
 
 interface ProductSettingsWorkspacePanelProps {
   readonly workspace: WorkspaceTexts;
   readonly iconUrl: string | undefined;
   readonly canManage: boolean;
-  readonly onSave: (input: WorkspaceTexts & { readonly avatar?: PickedAvatar["upload"] }) => Promise<unknown>;
+  readonly onSave: (
+    input: WorkspaceTexts & { readonly avatar?: PickedAvatar["upload"] },
+    seen: WorkspaceTexts,
+  ) => Promise<unknown>;
+  /** The workspace as it stands now. */
+  readonly onLoad: () => Promise<WorkspaceTexts>;
 }
 
 export function ProductSettingsWorkspacePanel({
@@ -27,6 +33,7 @@ export function ProductSettingsWorkspacePanel({
   iconUrl,
   canManage,
   onSave,
+  onLoad,
 }: ProductSettingsWorkspacePanelProps) {
   const t = useTranslate();
   // Only what was typed, so that the other fields follow changes made elsewhere.
@@ -34,7 +41,7 @@ export function ProductSettingsWorkspacePanel({
   const [icon, setIcon] = useState<PickedAvatar>();
   const [iconError, setIconError] = useState<string>();
   const values = { ...workspace, ...edits };
-  const { name, slug, description, agentContext, workItemPrefix } = values;
+  const { name, slug, workItemPrefix } = values;
   const invalid = name.trim() === "" || workItemPrefix.trim() === "";
 
   function pickIcon(picked: PickedAvatar | undefined) {
@@ -45,11 +52,15 @@ export function ProductSettingsWorkspacePanel({
     setEdits({});
     pickIcon(undefined);
   }
+  const write = useWorkspaceEdit(workspace, values, onLoad);
   const save = useMutation(
     () =>
-      onSave({ name, slug, description, agentContext, workItemPrefix, ...(icon && { avatar: icon.upload }) }),
+      write((texts, newest) =>
+        onSave({ ...texts, ...(icon && { avatar: icon.upload }) }, workspaceTexts(newest)),
+      ),
     {
       errors: settingsErrors,
+      inlineError: true,
       successMessage: t("settings.notice.workspaceSaved"),
       onSuccess: discard,
     },
@@ -126,13 +137,17 @@ export function ProductSettingsWorkspacePanel({
           />
         </SettingsRow>
       </SettingsSection>
+      <FormError text={save.errorText} className="pt-3" />
       {canManage && (
         <SaveBar
           label={t("common.save")}
           dirty={icon !== undefined || TEXT_FIELDS.some((field) => values[field] !== workspace[field])}
           busy={save.isPending}
           invalid={invalid}
-          onDiscard={discard}
+          onDiscard={() => {
+            discard();
+            save.reset();
+          }}
         />
       )}
     </form>

@@ -229,7 +229,8 @@ export class ShellDigitalCompanionWindowManager implements DigitalCompanionWindo
   async #disable(workspaceId: string): Promise<void> {
     const { companion } = this.#options;
     const { name, mission, personality, avatar } = await companion.load(workspaceId);
-    await companion.update(workspaceId, { enabled: false, name, mission, personality, avatar });
+    const seen = { enabled: true, name, mission, personality, avatar };
+    await companion.update(workspaceId, { ...seen, enabled: false }, seen);
   }
 
   #requireCurrent(workspaceId: string): void {

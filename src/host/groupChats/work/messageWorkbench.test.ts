@@ -303,7 +303,8 @@ test("a failed run is run again by its sender, and a coordinator may find that n
 
   const coordinator = { id: agentId, type: "AGENT" } as const;
   const rules = { description: "", visibility: "PRIVATE", invocationPolicy: "ACTIVE_RESPONSE" } as const;
-  await ada.chat.updateRoom(workspaceId, roomId, { title: "Release", ...rules, coordinator });
+  const { room } = await ada.chat.getRoom(workspaceId, roomId);
+  await ada.chat.updateRoom(workspaceId, roomId, { title: "Release", ...rules, coordinator }, room);
   await ada.chat.sendMessage(workspaceId, roomId, "Good morning");
   const unasked = await ada.prompts.next();
   expect(unasked.text).toContain("NO_ANSWER_NEEDED");

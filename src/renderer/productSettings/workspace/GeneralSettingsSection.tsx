@@ -11,6 +11,7 @@ import { ProductSettingsWorkspacePanel } from "@corvane/product-ui/productSettin
 import { desktopWorkspaceAvatarUrl } from "../../app/avatarUrls.ts";
 import { useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { useShell } from "../../shell/context.ts";
+import { loadWorkspace } from "../../workspace/loadWorkspace.ts";
 import { useOwnerCount } from "../../workspace/useOwnerCount.ts";
 
 export function GeneralSettingsSection() {
@@ -37,7 +38,8 @@ export function GeneralSettingsSection() {
         workspace={workspace}
         iconUrl={avatar && desktopWorkspaceAvatarUrl(id, avatar)}
         canManage={canManageWorkspace(role)}
-        onSave={async (input) => updateAuth(await identity.updateWorkspace(id, input))}
+        onSave={async (input, seen) => updateAuth(await identity.updateWorkspace(id, input, seen))}
+        onLoad={() => loadWorkspace(identity, id, updateAuth)}
       />
       {(showLeave || showDelete) && (
         <SettingsSection title={t("settings.general.dangerZone")}>

@@ -95,13 +95,9 @@ test("pictures go to the control plane only, whatever an authorisation says", as
   const { tenantId } = ((await desktop.status()) as SignedInState).workspaces[0]!;
   const uploads = `/v1/tenants/${tenantId}/workspaces/${workspaceId}/files/avatar-uploads`;
   const largest = picture(png(2 * 1024 * 1024));
+  const settings = { ...team, description: "", agentContext: "" };
   expect(
-    await desktop.updateWorkspace(workspaceId, {
-      ...team,
-      description: "",
-      agentContext: "",
-      avatar: largest,
-    }),
+    await desktop.updateWorkspace(workspaceId, { ...settings, avatar: largest }, settings),
   ).toMatchObject({ workspaces: [{ avatar: { tenantId } }] });
 
   const change = () => desktop.updateProfile({ displayName: "lin", avatar: largest });

@@ -70,7 +70,10 @@ test.each<[WorkspaceRole, string, string]>([
       (state) => state,
       (failure: Error) => failure.message,
     );
-  const changed = await outcome(desktop.updateWorkspace(workspaceId, { ...settings, description: "A\n\tB" }));
+  const seen = { ...named("team"), description: "", agentContext: "" };
+  const changed = await outcome(
+    desktop.updateWorkspace(workspaceId, { ...settings, description: "A\n\tB" }, seen),
+  );
   if (change === "saved") {
     expect(changed).toMatchObject({
       workspaces: [{ name: "Team", slug: "our-team", workItemPrefix: "AB1" }],
@@ -113,4 +116,20 @@ test("other services may act only where the desktop works now, and read only pic
   await expect(desktop.authorizeWorkspaceAvatar(second, tenantId, objectId)).rejects.toThrow(
     "DESKTOP_WORKSPACE_AVATAR_SCOPE_DENIED",
   );
+});
+
+test("two administrators save the same settings, and nothing is lost unseen", async () => {
+  const { plane, signedIn } = await testDesktops();
+  const lin = await signedIn("lin@example.com");
+  const id = idOf(await lin.createWorkspace(named("team")), "team");
+  const wu = await signedIn("wu@example.com");
+  joinWorkspace(plane, id, (await wu.requireSession()).actorId, "ADMIN");
+  const seen = { ...named("team"), description: "", agentContext: "" };
+  await lin.updateWorkspace(id, { ...seen, agentContext: "Never quote prices" }, seen);
+  await wu.updateWorkspace(id, { ...seen, description: "Sales" }, seen);
+  const unseen = wu.updateWorkspace(id, { ...seen, agentContext: "", description: "Buying" }, seen);
+  await expect(unseen).rejects.toThrow("VERSION_CONFLICT");
+  expect(await wu.status()).toMatchObject({
+    workspaces: [{ description: "Sales", agentContext: "Never quote prices" }],
+  });
 });

@@ -1,6 +1,7 @@
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { requireMerged } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { identifier, line, multiline } from "@corvane/client-sdk/validation/schemas.ts";
 import type { DesktopAuthState } from "../../../../shared/identity/authState.ts";
 import type { DesktopAvatarUpload } from "../../../../shared/identity/types.ts";
@@ -18,11 +19,22 @@ import {
 } from "../records.ts";
 import { requireSelected, selectForAccount, selectLandingWorkspace } from "./selection.ts";
 
-export interface WorkspaceSettingsInput extends WorkspaceInput {
+interface WorkspaceTexts extends WorkspaceInput {
   readonly description: string;
   readonly agentContext: string;
+}
+
+export interface WorkspaceSettingsInput extends WorkspaceTexts {
   readonly avatar?: DesktopAvatarUpload;
 }
+
+const textsOf = ({ name, slug, workItemPrefix, description, agentContext }: WorkspaceTexts) => ({
+  name,
+  slug,
+  workItemPrefix,
+  description,
+  agentContext,
+});
 
 const LAST_OWNER = "DESKTOP_WORKSPACE_LAST_OWNER_REQUIRED";
 
@@ -102,22 +114,33 @@ export function workspaceOperations(core: DesktopAuthCore) {
       return core.refreshStatus();
     },
 
-    async updateWorkspace(workspaceId: string, input: WorkspaceSettingsInput): Promise<DesktopAuthState> {
+    /** Writes what differs from what the user has `seen`, and nothing over what somebody else has changed since. */
+    async updateWorkspace(
+      workspaceId: string,
+      input: WorkspaceSettingsInput,
+      seen: WorkspaceTexts,
+    ): Promise<DesktopAuthState> {
       requireWorkspaceId(workspaceId);
       const session = await core.requireSession();
       const { role } = await membershipOf(session, workspaceId);
       if (!canManageWorkspace(role)) throw new Error("DESKTOP_WORKSPACE_MANAGE_DENIED");
       const workspace = await workspaceRecord(session, workspaceId);
-      const avatar = input.avatar && (await uploadWorkspaceAvatar(core, session, workspace, input.avatar));
-      const updated = await client.updateWorkspaceV1(
-        versionTag(workspace.version),
-        workspaceId,
+      // After a conflict the page asks for what stands there now.
+      core.invalidateStatusCache();
+      const texts = requireMerged<WorkspaceTexts>(
+        textsOf(seen),
         {
           ...namesOf(input),
           description: parse(multiline(2000), input.description, "DESKTOP_WORKSPACE_DESCRIPTION_INVALID"),
           agentContext: parse(multiline(8000), input.agentContext, "DESKTOP_WORKSPACE_CONTEXT_INVALID"),
-          ...(avatar && { avatar }),
         },
+        textsOf(workspace),
+      );
+      const avatar = input.avatar && (await uploadWorkspaceAvatar(core, session, workspace, input.avatar));
+      const updated = await client.updateWorkspaceV1(
+        versionTag(workspace.version),
+        workspaceId,
+        { ...texts, ...(avatar && { avatar }) },
         session.accessToken,
       );
       requireWorkspace(updated);

@@ -1,0 +1,100 @@
+import { isSame, isVersionConflict, mergeEdit } from "@corvane/client-sdk/validation/mergeEdit.ts";
+import { useLayoutEffect, useRef, useState } from "react";
+import { EditConflict } from "./editConflict.ts";
+
+/** Of each field its label, and how its value reads where that isn't a text. */
+export type FieldLabels<Fields> = {
+  readonly [Name in keyof Fields]-?:
+    | (Fields[Name] extends string | number | boolean | undefined ? string : never)
+    | readonly [label: string, text: (value: Fields[Name]) => string];
+};
+
+interface SharedEditOptions<Shown, Fields> {
+  readonly fieldsOf: (record: Shown) => Fields;
+  readonly labels: FieldLabels<Fields>;
+  /** Reads the record once more. */
+  readonly load: () => Promise<Shown>;
+}
+
+/** As many others may save between a look at the record and its writing. */
+const MAX_ATTEMPTS = 4;
+
+function textOf<Value>(
+  label: string | readonly [label: string, text: (value: Value) => string],
+  value: Value,
+): readonly [string, string | boolean] {
+  if (typeof label !== "string") return [label[0], label[1](value)];
+  return [label, typeof value === "boolean" ? value : String(value ?? "")];
+}
+
+/**
+ * How every form saves a record that others may change while it is open: only the fields that its user has changed are
+ * written, onto the newest record. What somebody else has changed in them is shown first, and the form keeps what was
+ * typed; saving again then replaces it.
+ */
+export class SharedEdit<Shown, Fields extends object> {
+  #shown: Shown;
+  #newest: Shown;
+  #seen: Fields;
+
+  constructor(shown: Shown, seen: Fields) {
+    this.#shown = shown;
+    this.#newest = shown;
+    this.#seen = seen;
+  }
+
+  /** A field that reads like the record is seen as it is now: forms follow what their user hasn't touched. */
+  follow(shown: Shown, edited: Fields, fieldsOf: (record: Shown) => Fields): void {
+    // What was loaded after a conflict is newer than what the page has shown all along.
+    if (this.#shown !== shown) this.#newest = shown;
+    this.#shown = shown;
+    const standing = fieldsOf(this.#newest);
+    for (const name of Object.keys(standing) as (keyof Fields)[])
+      if (isSame(edited[name], standing[name])) this.#seen = { ...this.#seen, [name]: standing[name] };
+  }
+
+  /** Without a field in `changes`, it is left as it is. */
+  async save<Result>(
+    changes: Partial<Fields>,
+    { fieldsOf, labels, load }: SharedEditOptions<Shown, Fields>,
+    write: (fields: Fields, newest: Shown) => Promise<Result>,
+  ): Promise<Result> {
+    for (let attempt = 1; ; attempt++) {
+      const standing = fieldsOf(this.#newest);
+      const { merged, unseen } = mergeEdit(this.#seen, { ...this.#seen, ...changes }, standing);
+      if (unseen.length > 0) {
+        const shownNow = Object.fromEntries(unseen.map((name) => [name, standing[name]]));
+        this.#seen = { ...this.#seen, ...shownNow };
+        throw new EditConflict(unseen.map((name) => textOf(labels[name], standing[name])));
+      }
+      try {
+        return await write(merged, this.#newest);
+      } catch (error) {
+        if (!isVersionConflict(error) || attempt === MAX_ATTEMPTS) throw error;
+        this.#newest = await load();
+      }
+    }
+  }
+}
+
+/** The `SharedEdit` of a form that is open on `shown`, and now says `edited`. */
+export function useSharedEdit<Shown, Fields extends object>(
+  shown: Shown,
+  edited: Fields,
+  options: SharedEditOptions<Shown, Fields> & {
+    /** What the user saw when they wrote what the form begins with, for a form whose texts are kept. */
+    readonly seen?: Fields | undefined;
+  },
+) {
+  const [edit] = useState(() => new SharedEdit(shown, options.seen ?? options.fieldsOf(shown)));
+  const latest = useRef({ edited, options });
+  useLayoutEffect(() => {
+    latest.current = { edited, options };
+    edit.follow(shown, edited, options.fieldsOf);
+  });
+  /** `changes` are those of a control that saves by itself, while the form waits. */
+  return <Result>(
+    write: (fields: Fields, newest: Shown) => Promise<Result>,
+    changes: Partial<Fields> = latest.current.edited,
+  ): Promise<Result> => edit.save(changes, latest.current.options, write);
+}
