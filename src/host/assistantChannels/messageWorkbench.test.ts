@@ -250,6 +250,19 @@ test("the phone answers the agent's questions, and learns when only the desktop 
   expect(said.at(-1)).toBe("WEIXIN m2 Booked");
 });
 
+test("after a turn that a lost model has stopped, the next message is answered", async () => {
+  const { weixin, prompts, said, settled } = await start();
+  await weixin.start(message("m1", "Sum up the notes"));
+  (await prompts.next()).end({ recoveryDisposition: "waiting_external" });
+  await vi.waitFor(() => expect(said).toHaveLength(1));
+  await weixin.start(message("m2", "And?"));
+  const next = await prompts.next();
+  next.agent.emit({ kind: "agent-message", messageId: "a", text: "Done", messagePhase: "final_answer" });
+  next.end();
+  await vi.waitFor(() => expect(said.at(-1)).toBe("WEIXIN m2 Done"));
+  await settled();
+});
+
 test("a message from before the agent's question is not its answer", async () => {
   const desktop = await start();
   const { wecom, prompts, said, settled } = desktop;

@@ -151,7 +151,8 @@ export class ChannelStarts {
   ): Promise<StoredWorkbenchSession | undefined | "blocked"> {
     for (;;) {
       const session = await this.#sessions.find(sessionId);
-      if (!session || isSettledSession(session)) return session;
+      // After a lost model any message goes on.
+      if (!session || isSettledSession(session) || session.state === "waiting_external") return session;
       if ((await this.#setup.host.pendingPermissions(sessionId)).length > 0) return "blocked";
       if (executionState(session.state) === "waiting_input") {
         // From WeChat only a question that went there can be answered.
