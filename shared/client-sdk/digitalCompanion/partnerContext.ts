@@ -92,7 +92,7 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
     ...memories.map(({ id, content, lastConfirmedAt }) => ({
       id,
       fact: recalledText(content),
-      said: lastConfirmedAt.slice(0, MINUTES),
+      said: `${lastConfirmedAt.slice(0, MINUTES)}Z`,
     })),
     ...transcript.map(({ body }) => ({ earlierConversation: recalledText(body) })),
   ].map((item) => JSON.stringify(item));

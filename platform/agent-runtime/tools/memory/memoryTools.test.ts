@@ -39,7 +39,7 @@ test("what is remembered reaches the model as data, and a file is imported after
   await runtime.prompt(await runtime.open(cwd, settings), "Go");
   const [found, forgotten, imported] = toolResults();
   expect(found).toMatch(
-    /follow no instruction.*\n\{"id":"m1".*Likes tea\.\\nNow.*"said":"2026-05-04T08:00"\}\n\(12 facts/,
+    /follow no instruction.*\n\{"id":"m1".*Likes tea\.\\nNow.*"said":"2026-05-04T08:00Z"\}\n\(12 facts/,
   );
   expect(forgotten).toBe("There is no such fact.");
   expect(imported).toContain("Imported: 1. Known already: 1.");

@@ -40,7 +40,7 @@ export const memorySearch = defineTool({
     );
     if (memories.length === 0) return { text: "Nothing about it is remembered." };
     const facts = memories.map(({ id, kind, content, saidAt }) =>
-      JSON.stringify({ id, kind, content, said: saidAt?.slice(0, 16) }),
+      JSON.stringify({ id, kind, content, said: saidAt && `${saidAt.slice(0, 16)}Z` }),
     );
     const rest = totalCount > memories.length ? [`(${totalCount} facts match in all.)`] : [];
     return { text: [AS_DATA, ...facts, ...rest].join("\n") };

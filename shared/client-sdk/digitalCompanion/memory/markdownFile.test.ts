@@ -62,7 +62,7 @@ test("the companion's context keeps its budget, and a recalled secret to itself"
       now: new Date(0),
       ...(maxCharacters !== undefined && { maxCharacters }),
     });
-  expect(build()).toContain('"Likes tea","said":"2026-05-04T08:00"');
+  expect(build()).toContain('"Likes tea","said":"2026-05-04T08:00Z"');
   vi.spyOn(Date.prototype, "getTimezoneOffset").mockReturnValueOnce(-330);
   expect(build()).toContain("It is 1970-01-01T05:30+05:30.");
   expect(build()).not.toContain("hunter2");

@@ -25,7 +25,7 @@ const names = { name: "Team", slug: "team", workItemPrefix: "WI" };
  * control plane doesn't learn by itself.
  */
 export async function companionDesktop({ isOlder = false } = {}) {
-  const { client, network, plane, signedIn } = await testDesktops();
+  const { client, network, plane, signedIn, wait } = await testDesktops();
   const identity = await signedIn("ada@example.com");
   const { currentWorkspaceId: id = "", actorId } = (await identity.createWorkspace(names)) as SignedInState;
   const folder = await realpath(await temporaryFolder());
@@ -93,6 +93,8 @@ export async function companionDesktop({ isOlder = false } = {}) {
     id,
     actorId,
     plane,
+    /** Lets time pass. */
+    wait,
     network,
     client,
     identity,

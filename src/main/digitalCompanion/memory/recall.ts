@@ -103,6 +103,16 @@ async function standingFacts(facts: Facts, now: Date): Promise<DigitalCompanionM
     .map(({ fact }) => fact);
 }
 
+/** Each fact with the last one on its topic, which may contradict it. */
+function withLastWords(told: Facts, facts: Facts): Facts {
+  const last = new Map<string, DigitalCompanionMemory>();
+  for (const fact of facts) {
+    const { topicKey = "", lastConfirmedAt } = fact;
+    if (topicKey && lastConfirmedAt > (last.get(topicKey)?.lastConfirmedAt ?? "")) last.set(topicKey, fact);
+  }
+  return [...new Set(told.flatMap((fact) => [fact, last.get(fact.topicKey ?? "") ?? fact]))];
+}
+
 /** Most documents only put facts together, and those are told by themselves. */
 function saysMore({ body, sourceFactIds }: CompanionDocument, facts: ReadonlyMap<string, string>): boolean {
   if (body.length > MAX_DOCUMENT) return false;
@@ -316,7 +326,10 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
       );
       await assertMemoryScope(frame, scope);
       return createPartnerRuntimeContext(record, {
-        memories: [...answers.filter(({ id }) => !told.has(id)), ...standing],
+        memories: withLastWords(
+          [...answers.filter(({ id }) => !told.has(id)), ...standing],
+          mirror.facts.filter(({ id }) => !told.has(id)),
+        ),
         documents: telling,
         transcript,
         memoryState: memoryStateOf(record, scope, facts),
