@@ -30,7 +30,8 @@ journey("the offline assistant sets a reminder and moves the brief", async ({ ap
   const prompt = "明天九点半提醒我给工厂打电话";
   const companion = (call: string) =>
     app.page.evaluate<DigitalCompanionConversation>(`corvaneDesktop.digitalCompanion.${call}`);
-  const sent = await companion(`send(...${JSON.stringify([id, prompt, OFFLINE, { homeContext }])})`);
+  const options = { userText: prompt, homeContext };
+  const sent = await companion(`send(...${JSON.stringify([id, prompt, OFFLINE, options])})`);
   const read = () => companion(`conversationPage(${JSON.stringify(id)})`);
   await vi.waitUntil(async () => (await read()).state === "completed");
   const calls = (entries: DigitalCompanionConversation["history"]) =>
