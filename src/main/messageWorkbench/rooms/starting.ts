@@ -35,6 +35,9 @@ import { snapshotSession, turnHistory } from "./snapshots.ts";
 
 const PUBLIC_CONTEXT = "本轮来源是工作消息。只处理当前发起人的明确要求；回答会发布到当前消息会话。";
 
+/** Nothing goes on with such a turn, which an older version has left. */
+const LOST_MODEL = "waiting_external";
+
 /** Begins the turns of each room one after the other, in the order of their messages. */
 export class RoomStarts {
   readonly #setup: RoomWorkbenchSetup;
@@ -215,7 +218,10 @@ export class RoomStarts {
       return this.#publisher.schedule(earlier);
     }
     bindings.delete(sourceMessageId);
-    while ((session && !isSettledSession(session)) || (await this.#finishBegun(sessionId))) {
+    while (
+      (session && !isSettledSession(session) && session.state !== LOST_MODEL) ||
+      (await this.#finishBegun(sessionId))
+    ) {
       await this.#sessions.nextChange(sessionId);
       if (!queued.has(sourceMessageId)) return;
       session = await this.#sessions.find(sessionId);
@@ -261,7 +267,8 @@ export class RoomStarts {
   /** What the earlier message has got so far is its answer, however long its delivery takes. */
   async #closePrior(session: StoredWorkbenchSession, throughSequence: number): Promise<void> {
     for (const binding of this.#journal.activeIn(session.id)) {
-      binding.ended ??= { state: executionState(session.state), throughSequence };
+      const state = session.state === LOST_MODEL ? "failed" : executionState(session.state);
+      binding.ended ??= { state, throughSequence };
       await this.#journal.save(binding);
       this.#publisher.schedule(binding);
     }
