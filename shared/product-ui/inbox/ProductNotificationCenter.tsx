@@ -68,10 +68,13 @@ function NotificationDetail({ item, busy, onOpen, onMove }: DetailProps) {
 export function ProductNotificationCenter({
   actions,
   selectedId,
+  visit = 0,
   canOpen = (item) => notificationRoute(item) !== undefined,
   onOpen,
 }: CenterProps & {
   readonly selectedId: string | undefined;
+  /** Grows whenever that notification is asked for again. */
+  readonly visit?: number;
   readonly canOpen?: (item: InboxNotification) => boolean;
 }) {
   const t = useTranslate();
@@ -82,7 +85,8 @@ export function ProductNotificationCenter({
   const center = useNotificationCenter(actions, selection.item ? undefined : selection.id);
   const { items = [], unreadCount = 0 } = center.query.data ?? {};
   const listed = items.find(({ id }) => id === selection.id);
-  if (selection.routedId !== selectedId) setSelection({ routedId: selectedId, id: selectedId });
+  const routedId = selectedId && `${selectedId} ${visit}`;
+  if (selection.routedId !== routedId) setSelection({ routedId, id: selectedId });
   else if (listed && listed !== selection.item) setSelection({ ...selection, item: listed });
   const { item } = selection;
   const { view, source } = center.filter;

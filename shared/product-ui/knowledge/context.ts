@@ -17,6 +17,8 @@ export interface KnowledgeCenter {
   readonly client: KnowledgeCenterClient;
   /** The page's own, with its filters. */
   readonly route: string;
+  /** Grows whenever the page is asked for its route again. */
+  readonly visit?: number;
   readonly navigate: (route: string) => void;
   /** Shows a document in a tab of its own. */
   readonly openDocument: (route: string, title: string) => void;

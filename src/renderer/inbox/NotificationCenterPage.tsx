@@ -24,10 +24,12 @@ function useNotificationActions(): NotificationActions {
 
 export function NotificationCenterPage() {
   const routeOf = useNotificationRoute();
+  const { query, visit } = useRoute();
   return (
     <ProductNotificationCenter
       actions={useNotificationActions()}
-      selectedId={useRoute().query.get("selected") ?? undefined}
+      selectedId={query.get("selected") ?? undefined}
+      visit={visit}
       canOpen={(item) => routeOf(item) !== undefined}
       onOpen={useOpenNotification()}
     />

@@ -11,13 +11,13 @@ function DocumentTabTitle({ id }: { readonly id: string }) {
 }
 
 export function DesktopKnowledgeCenterPage() {
-  const { route: shown } = useRoute();
+  const { route: shown, visit } = useRoute();
   const [next, navigate] = useRouteState();
   // Unsaved settings have to stay until their user has agreed to leave them.
   const route = shown.startsWith("/settings") ? shown : next;
   const place = knowledgePlace(route);
   return (
-    <KnowledgeCenterProvider page={{ route, navigate }}>
+    <KnowledgeCenterProvider page={{ route, visit, navigate }}>
       {place.view === "document" && <DocumentTabTitle key={place.id} id={place.id} />}
       <ProductKnowledgeCenterPage />
     </KnowledgeCenterProvider>

@@ -11,7 +11,7 @@ const LIST_INTERVAL_MS = 1500;
 
 interface KnowledgeCenterProviderProps {
   /** Absent on other pages: what their parts of the knowledge centre lead to opens in a tab of its own. */
-  readonly page?: Pick<KnowledgeCenter, "route" | "navigate">;
+  readonly page?: Pick<KnowledgeCenter, "route" | "visit" | "navigate">;
   readonly children: ReactNode;
 }
 

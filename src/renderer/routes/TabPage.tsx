@@ -48,19 +48,20 @@ interface TabPageProps {
   readonly route: string;
   /** Inside another page. */
   readonly embedded?: boolean;
+  readonly visit?: number;
   /** Without the settings navigation that some routes are shown in. */
   readonly bare?: boolean;
 }
 
 /** The page that a route leads to. */
-export function TabPage({ tabId, route, embedded = false, bare = false }: TabPageProps) {
+export function TabPage({ tabId, route, embedded = false, visit = 0, bare = false }: TabPageProps) {
   const { pages, SettingsFrame } = use(RegistryContext);
   const { navigate } = useNavigation();
   const { role } = useWorkspace();
   const match = useMemo(() => matchRoute(route, role), [route, role]);
   const location = useMemo(
-    () => pageRoute(match?.route ?? route, tabId, embedded),
-    [match, route, tabId, embedded],
+    () => pageRoute(match?.route ?? route, tabId, embedded, visit),
+    [match, route, tabId, embedded, visit],
   );
 
   if (match?.redirect) return <DesktopRouteRedirect destination={match.redirect} onNavigate={navigate} />;

@@ -18,11 +18,13 @@ export interface PageRoute {
   readonly tabId: string;
   /** The page is shown inside another one. */
   readonly embedded: boolean;
+  /** Grows whenever the user asks for this route though it is on screen already. */
+  readonly visit: number;
 }
 
-export function pageRoute(route: string, tabId: string, embedded = false): PageRoute {
+export function pageRoute(route: string, tabId: string, embedded = false, visit = 0): PageRoute {
   const { pathname: path, searchParams: query } = parseRoute(route);
-  return { route, path, segments: path.split("/").filter(Boolean), query, tabId, embedded };
+  return { route, path, segments: path.split("/").filter(Boolean), query, tabId, embedded, visit };
 }
 
 export interface ShellActions extends Pick<

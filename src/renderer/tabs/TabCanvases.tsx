@@ -21,12 +21,21 @@ interface TabCanvasProps {
   readonly store: TabStore;
   readonly id: string;
   readonly route: string;
+  readonly visit: number;
   readonly title: string;
   readonly active: boolean;
   readonly canClose: boolean;
 }
 
-const TabCanvas = memo(function TabCanvas({ store, id, route, title, active, canClose }: TabCanvasProps) {
+const TabCanvas = memo(function TabCanvas({
+  store,
+  id,
+  route,
+  visit,
+  title,
+  active,
+  canClose,
+}: TabCanvasProps) {
   const { open } = useNavigation();
   const replaceRoute = useCallback(
     (next: string) => store.replaceDocumentTab(id, route, next),
@@ -48,7 +57,7 @@ const TabCanvas = memo(function TabCanvas({ store, id, route, title, active, can
             />
           )}
         >
-          <MemoizedTabPage tabId={id} route={route} />
+          <MemoizedTabPage tabId={id} route={route} visit={visit} />
         </DesktopPageErrorBoundary>
       </DesktopTabContent>
     </ProductDocumentTab>
@@ -69,6 +78,7 @@ export function TabCanvases({ store, state }: { readonly store: TabStore; readon
           store={store}
           id={id}
           route={route}
+          visit={state.visits.get(id) ?? 0}
           title={title}
           active={id === shown?.id}
           canClose={!pinned && tabs.length > 1}
@@ -78,6 +88,7 @@ export function TabCanvases({ store, state }: { readonly store: TabStore; readon
         store={store}
         id={`home-canvas-${store.ports.workspaceId}`}
         route={shownHomeRoute(state) ?? HOME_ROUTE}
+        visit={0}
         title={store.titleOf(HOME_ROUTE)}
         active={!shown}
         canClose={false}

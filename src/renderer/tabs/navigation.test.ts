@@ -166,6 +166,20 @@ test.each<[string, string, (go: TabNavigation) => Promise<unknown>, string]>([
   expect(describeTabs(host.snapshot, "route")).toBe(expected);
 });
 
+test("whatever is asked for again is shown again, in the tab that is open on it", async () => {
+  const comment = "/inbox?workItem=w&commentId=c";
+  const passage = "/knowledge/documents/d?passage=3";
+  const { store, go } = setUp(`*a:${comment} b:${passage}`);
+  await settled(go.open(comment));
+  await settled(go.openNewTab(passage));
+  await settled(go.openNewTab(passage));
+  expect([...store.state().visits]).toEqual([
+    ["a", 1],
+    ["b", 2],
+  ]);
+  expect(describeTabs(store.snapshot)).toBe("a *b");
+});
+
 test("a burst of switches shows each tab at once and saves only the last", async () => {
   const { store, host, go, routes } = setUp("a b:/skills c:/agents d:/work");
   for (const id of ["c", "b", "d"]) {

@@ -64,6 +64,10 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
   const toRoute = (href: string) => desktopWorkspaceRoute(href, ports.workspace().slug);
   const activate = async (tabId: string) => (await store.apply({ kind: "activate", tabId })) !== undefined;
 
+  function revisit(tabId: string, route: string): void {
+    if (store.find(tabId)?.route === route) store.revisit(tabId);
+  }
+
   function showHome(route: string): void {
     store.beginNavigation();
     store.change({ homeRoute: route });
@@ -89,8 +93,10 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
         return true;
       case "unchanged":
         store.change({ homeRoute: undefined });
+        revisit(store.snapshot?.activeTabId ?? "", route);
         return true;
       case "activate":
+        revisit(intent.tabId, route);
         return activate(intent.tabId);
       case "add":
         return (await store.addTab(route, title)) !== undefined;
@@ -152,6 +158,7 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
       // A passage of the document, or its editor. Without either, the tab stays as it was left.
       const leadsInto = parseRoute(route).search !== "" || routePath(route).endsWith("/edit");
       if (leadsInto && store.find(tabId)?.route !== route) await store.navigateTab(tabId, route, title);
+      else revisit(tabId, route);
       return;
     }
 

@@ -31,6 +31,8 @@ export interface TabsState {
   /** The home canvas covers the tabs while it has a route. */
   readonly homeRoute?: string;
   readonly histories: ReadonlyMap<string, TabHistory>;
+  /** How often a tab was asked for what it shows already. */
+  readonly visits: ReadonlyMap<string, number>;
   readonly pendingCommands: number;
   readonly message: string;
   /** The transition out of the full-window workbench is running. */
@@ -102,6 +104,7 @@ export class TabStore {
     this.#state = {
       loadFailed: false,
       histories: new Map(),
+      visits: new Map(),
       pendingCommands: 0,
       message: ports.translate("desktop.shell.loading"),
       exiting: false,
@@ -228,6 +231,12 @@ export class TabStore {
     const tabs = snapshot.tabs.map((tab) => (tab.id === tabId ? { ...tab, visitedAt: Date.now() } : tab));
     this.adopt({ ...snapshot, tabs }, { homeRoute: undefined });
     this.#saver.request(tabId);
+  }
+
+  /** Lets the page lead once more to what its route names, such as a comment that is out of view by now. */
+  revisit(tabId: string): void {
+    const { visits } = this.#state;
+    this.change({ visits: new Map(visits).set(tabId, (visits.get(tabId) ?? 0) + 1) });
   }
 
   addTab(route: string = DEFAULT_ROUTE.route, title?: string, id = createTabId()): Result {

@@ -118,7 +118,7 @@ interface DocumentPageProps {
 
 export function DocumentPage({ id, isEditing }: DocumentPageProps) {
   const document = useDocument(id);
-  const { route } = useKnowledge();
+  const { route, visit } = useKnowledge();
   const noticeMark = useNoticeMark(id);
   const { searchParams } = parseRoute(route);
   const [passage, cited] = ["passage", "revision"].map(
@@ -128,9 +128,9 @@ export function DocumentPage({ id, isEditing }: DocumentPageProps) {
     <Page {...noticeMark}>
       <AsyncView query={document} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
         {(opened) => (
-          // Another passage may be asked for while the document is open.
+          // Another passage, or the same once more, may be asked for while the document is open.
           <OpenedDocument
-            key={`${passage} ${cited}`}
+            key={`${passage} ${cited} ${passage === undefined || isEditing ? "" : visit}`}
             document={opened}
             isEditing={isEditing}
             passage={passage}

@@ -52,6 +52,8 @@ interface DetailPageProps extends FrameActions {
   /** The identifier of the copy that was just made. */
   readonly duplicated?: string | undefined;
   readonly highlightCommentId?: string | undefined;
+  /** Grows whenever that comment is asked for again. */
+  readonly visit?: number;
   /** Takes the focus, so that its shortcuts work at once. */
   readonly autoFocus: boolean;
   readonly preparation: ReactNode;
@@ -232,6 +234,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
               <Activity
                 error={props.collaborationError}
                 highlightCommentId={props.highlightCommentId}
+                visit={props.visit ?? 0}
                 humanRequests={resources.humanRequests}
               />
               <div

@@ -72,6 +72,13 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
   const returnHref =
     props.returnHref ?? (query.get("from") === "inbox" ? productMyWorkHref(workspaceSlug) : undefined);
   const [drawerId, setDrawerId] = useState<string>();
+  const { visit } = useRoute();
+  const [lastVisit, setLastVisit] = useState(visit);
+  if (lastVisit !== visit) {
+    setLastVisit(visit);
+    // It would cover what was asked for.
+    setDrawerId(undefined);
+  }
   const target = useMemo(
     () => ({ controller: bridge.workItems, workspaceId, workItemId }),
     [bridge, workspaceId, workItemId],
@@ -214,6 +221,7 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
         canModerate={role === "OWNER" || role === "ADMIN"}
         duplicated={query.get("duplicated") ?? undefined}
         highlightCommentId={isUuid(commentId) ? commentId.toLowerCase() : undefined}
+        visit={visit}
         autoFocus={!embedded}
         preparation={
           editable && (

@@ -51,10 +51,16 @@ function useInBatches(rows: readonly ActivityRow[]): readonly ActivityRow[] {
 interface ActivityProps extends Pick<WorkItemResources, "humanRequests"> {
   readonly error: string | undefined;
   readonly highlightCommentId: string | undefined;
+  readonly visit: number;
 }
 
 /** Comments, runs and changes in the order in which they happened. */
-export const Activity = memo(function Activity({ error, highlightCommentId, humanRequests }: ActivityProps) {
+export const Activity = memo(function Activity({
+  error,
+  highlightCommentId,
+  visit,
+  humanRequests,
+}: ActivityProps) {
   const t = useTranslate();
   const { reload } = useWorkItemPorts();
   const { collaboration, runs, references } = useDetailScope();
@@ -81,10 +87,11 @@ export const Activity = memo(function Activity({ error, highlightCommentId, huma
   });
   const canJump = isLoaded && !lookup.isPending && !lookup.isFetching && rows === latestRows;
   useEffect(() => {
-    if (!canJump || jumpedTo.current === highlightCommentId) return;
-    jumpedTo.current = highlightCommentId;
+    const target = `${highlightCommentId} ${visit}`;
+    if (!canJump || jumpedTo.current === target) return;
+    jumpedTo.current = target;
     references.scrollToReference(highlightCommentId);
-  }, [canJump, highlightCommentId, references]);
+  }, [canJump, highlightCommentId, visit, references]);
 
   const retry = (
     <Button size="compact" onClick={reload}>
