@@ -314,6 +314,17 @@ test("tasks are reordered, renamed within 80 characters, and a project with a ru
   expect(rows()).toHaveLength(3);
 });
 
+test("what an agent keeps running ends when its task or project is archived", async () => {
+  const [endKeptWork, endKeptWorkOfProject] = [vi.fn(async () => {}), vi.fn(async () => {})];
+  await setUp([task("a"), task("b")], { endKeptWork, endKeptWorkOfProject, archivedPage: vi.fn() });
+  await chooseFromMenu(rows()[0]!, "Archive");
+  expect(endKeptWork).toHaveBeenCalledExactlyOnceWith("a");
+  await chooseFromMenu(screen.getByRole("group", { name: "ledger" }), "Archive");
+  expect(endKeptWorkOfProject).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ path: project.path }),
+  );
+});
+
 test("a folder that is gone leaves the list with its conversations, and nobody has to choose it again", async () => {
   const deleteProject = vi.fn(async () => {});
   const authorizeProjectDirectory = vi.fn(async () => null);

@@ -188,6 +188,8 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
   readonly updateApprovalPolicy?: (sessionId: string, policy: WorkbenchApprovalPolicy) => Session;
   readonly saveSessionToProject?: (sessionId: string, project: WorkbenchDirectory) => Session;
   readonly deleteSession?: (sessionId: string) => Promise<unknown>;
+  /** What its agent has left running, such as a server. */
+  readonly endKeptWork?: (sessionId: string) => Promise<unknown>;
   readonly openSessionDirectory?: (sessionId: string) => Promise<unknown>;
 
   readonly pickDirectory?: () => Directory;
@@ -195,6 +197,7 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
   readonly authorizeProjectDirectory?: (directory: WorkbenchDirectory) => Directory;
   readonly createConversationDirectory?: () => Promise<WorkbenchDirectory>;
   readonly deleteProject?: (directory: WorkbenchDirectory) => Promise<unknown>;
+  readonly endKeptWorkOfProject?: (directory: WorkbenchDirectory) => Promise<unknown>;
   readonly detect?: () => Promise<WorkbenchDetection>;
   readonly commands?: (
     directory: WorkbenchDirectory,

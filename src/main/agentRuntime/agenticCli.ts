@@ -49,6 +49,8 @@ export interface AgenticCliPort {
   keptCommands(
     request: AgenticCliRequest & { readonly agenticSessionId: string; readonly stop?: string | undefined },
   ): Promise<readonly string[]>;
+  /** Ends them, and the connectors that the conversation holds. */
+  endKeptWork(agenticSessionId: string): void;
   listPersonalSkillCommands(workspaceId: string): Promise<readonly AvailableCommand[]>;
   /** Has the runtime remember a stored conversation, and gives its session to load. */
   restoreSessionContext(session: StoredWorkbenchSession): Promise<string>;

@@ -64,6 +64,7 @@ import { returnQueuedMessages } from "./run/queue.ts";
 import { recover, restore, type TurnEquipment } from "./run/recover.ts";
 import { createSessionInternal } from "./run/submit.ts";
 import type { WorkbenchMemorySource, WorkbenchSessionStore } from "./sessionStore.ts";
+import { endKeptWork, endKeptWorkOfProject } from "./turns/keptWork.ts";
 import { retryDigitalEmployeeMemory } from "./turns/employeeFollowups.ts";
 import { controlGoal } from "./turns/goalControl.ts";
 import { pendingPermissions, resolvePermission, updateApprovalPolicy } from "./turns/permissions.ts";
@@ -496,6 +497,14 @@ export class DesktopWorkbench {
 
   openSessionDirectory(sessionId: string) {
     return openSessionDirectory(this.#engine, sessionId);
+  }
+
+  endKeptWork(sessionId: string) {
+    return endKeptWork(this.#engine, sessionId);
+  }
+
+  endKeptWorkOfProject(request: WorkbenchDirectoryRequest) {
+    return endKeptWorkOfProject(this.#engine, request);
   }
 
   deleteSession(sessionId: string) {

@@ -99,6 +99,7 @@ export const workbenchRequests = requestGroup("workbench", {
     listQuery,
   ).returns<WorkbenchSessionPage>(),
   deleteProject: inDirectory,
+  endKeptWorkOfProject: inDirectory,
   search: request(workspaceId, text("query")).returns<readonly WorkbenchSearchResult[]>(),
 
   history: request(sessionId).returns<readonly StructuredHistoryEntry[]>(),
@@ -119,6 +120,8 @@ export const workbenchRequests = requestGroup("workbench", {
   ).returns<WorkbenchHistoryPage>(),
   outputs: request(sessionId).returns<WorkbenchOutputSnapshot>(),
   stopCommand: request(sessionId, text("commandId")),
+  /** What its agent has left running, such as a server. */
+  endKeptWork: request(sessionId),
   permissions: request(sessionId).returns<readonly WorkbenchPermissionRequest[]>(),
   resolvePermission: request(recordPayload(readWorkbenchPermissionDecision)),
 

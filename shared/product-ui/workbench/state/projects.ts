@@ -99,6 +99,7 @@ export function archiveProject(screen: Screen, path: string): void {
   const { archivedProjects } = preferences.get();
   if (!archivedProjects.includes(path))
     preferences.set({ archivedProjects: [path, ...archivedProjects].slice(0, MAX_ARCHIVED_PROJECTS) });
+  screen.actions.endKeptWorkOfProject?.(projectDirectory(path)).catch(screen.report);
   forgetProject(screen, path);
   productToast.success(screen.t("desktop.workbench.projectArchived"), {
     action: {

@@ -70,6 +70,7 @@ export function archiveTask(screen: Screen, session: LocalWorkbenchSession): voi
   if (isActive(session)) return void productToast.error(t("desktop.workbench.error.running"));
   const others = () => without(memory.preferences.get().archivedTasks, session.id);
   memory.preferences.set({ archivedTasks: [session.id, ...others()] });
+  screen.actions.endKeptWork?.(session.id).catch(screen.report);
   if (screen.state.selectedId === session.id) startNewTask(screen);
   productToast.success(t("desktop.workbench.taskArchived"), {
     action: {

@@ -194,6 +194,10 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
     return this.#slot.run(undefined, () => withAcpStartupRetry(undefined, attempt));
   }
 
+  endKeptWork(agenticSessionId: string): void {
+    this.#options.runtimeHost?.endConnectors?.(agenticSessionId);
+  }
+
   async listPersonalSkillCommands(workspaceId: string): Promise<readonly AvailableCommand[]> {
     try {
       const skills = await this.#options.personalSkillInstaller?.listPersonalForWorkbench?.(workspaceId);
@@ -236,7 +240,7 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
     const owner = currentWorkbenchAccess()?.owner;
     const { CORVANE_SESSION_HOME: privateHome } = agenticEnvironment(this.#options);
     if (!owner || privateHome === undefined) throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");
-    if (agenticSessionId !== undefined) this.#options.runtimeHost?.endConnectors?.(agenticSessionId);
+    if (agenticSessionId !== undefined) this.endKeptWork(agenticSessionId);
     await removeWorkbenchContext({ id, agenticSessionId }, owner, privateHome);
   }
 

@@ -56,6 +56,7 @@ const callScopes = new Map([
       "readResource",
       "resolveResourcePath",
       "deleteProject",
+      "endKeptWorkOfProject",
       "createSession",
     ],
     ({ workspaceId, resumeSessionId }: { workspaceId: string; resumeSessionId?: string }) => ({
@@ -72,6 +73,7 @@ const callScopes = new Map([
       "readShareAttachment",
       "outputs",
       "stopCommand",
+      "endKeptWork",
       "pendingPermissions",
       "pendingUiRequests",
       "resolveUiRequest",

@@ -96,6 +96,15 @@ test("outputs tell which commands still run, and end one that is no longer wante
   expect(await statuses()).toEqual(["running", "stopped", "stopped"]);
 });
 
+test("what runs on for a conversation ends with it, or with its project", async () => {
+  const w = withStored({ agenticSessionId: "agent-1", directoryBinding: "project", ...place });
+  await w.workbench.endKeptWork("s1");
+  await asOwner(() => w.workbench.endKeptWorkOfProject({ ...place, directory: "/elsewhere" }));
+  expect(w.endedWork).toEqual(["agent-1"]);
+  await asOwner(() => w.workbench.endKeptWorkOfProject(place));
+  expect(w.endedWork).toEqual(["agent-1", "agent-1"]);
+});
+
 test("a suggestion is dropped when the conversation has moved on meanwhile", async () => {
   const w = withStored({ history: messages(1, 2) });
   const suggest = vi.fn(async () => "next?");

@@ -83,7 +83,7 @@ export async function deleteSession(engine: WorkbenchEngine, sessionId: string):
   engine.changes.publishChange(session, ["session"]);
 }
 
-function belongsToProject(session: SessionHead, directory: string): boolean {
+export function belongsToProject(session: SessionHead, directory: string): boolean {
   if (experienceOf(session) !== "workbench") return false;
   if (session.projectLink) return session.projectLink.directory === directory;
   return (

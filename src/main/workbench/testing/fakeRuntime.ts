@@ -99,6 +99,7 @@ export function createFakeRuntime() {
   const agents: FakeAgentSession[] = [];
   const removedContexts: string[] = [];
   const keptCommands = new Set<string>();
+  const endedWork: string[] = [];
   const cli: AgenticCliPort = {
     detect: async () => ({ kind: "ready", executable: "/agent", version: "1.0.0", trust: "bundled" }),
     async open(request) {
@@ -117,9 +118,10 @@ export function createFakeRuntime() {
       keptCommands.delete(stop ?? "");
       return [...keptCommands];
     },
+    endKeptWork: (agenticSessionId) => void endedWork.push(agenticSessionId),
     capabilities: async () => ({ supportedRunModes: ["DEFAULT"] }),
     listPersonalSkillCommands: async () => [],
     openModelSetup: async () => undefined,
   };
-  return { cli, prompts, agents, removedContexts, keptCommands };
+  return { cli, prompts, agents, removedContexts, keptCommands, endedWork };
 }

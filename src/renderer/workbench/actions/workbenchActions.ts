@@ -76,6 +76,7 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
     },
     outputs: (sessionId) => workbench.outputs(sessionId).then(mapOutputSnapshot),
     stopCommand: workbench.stopCommand,
+    endKeptWork: workbench.endKeptWork,
     permissions: async (sessionId) => (await workbench.permissions(sessionId)).map(mapPermission),
     resolvePermission: workbench.resolvePermission,
 
@@ -105,6 +106,7 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
       return directory;
     },
     deleteProject: (directory) => workbench.deleteProject(inDirectory(directory)),
+    endKeptWorkOfProject: (directory) => workbench.endKeptWorkOfProject(inDirectory(directory)),
     detect: async () => mapDetection(await initialization.detection.load(() => workbench.detect())),
     commands: async (directory, refresh) =>
       hasLocalGrant(directory)
