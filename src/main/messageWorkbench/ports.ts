@@ -45,6 +45,7 @@ export interface MessageWorkbenchSetup {
     | "resolvePermission"
     | "pickAttachments"
     | "stageAttachments"
+    | "missingAttachments"
     | "previewResource"
     | "saveResource"
     | "openResource"

@@ -3,7 +3,6 @@ import type {
   StoredWorkbenchSession,
   WorkbenchSessionState,
 } from "@corvane/client-sdk/workbench/sessions.ts";
-import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
 import { codeOf } from "./failures.ts";
 import type { KeptAttachment, MessageWorkbenchSetup } from "./ports.ts";
 
@@ -75,21 +74,16 @@ export class MessageSessions {
   }
 
   /** Gives the ids under which the files go along with the next message. */
-  async stage(
-    place: SessionPlace,
-    kept: readonly KeptAttachment[],
-    received: readonly MessageAttachment[] = [],
-  ): Promise<string[]> {
-    const files = [
-      ...kept.map(({ fileName, mediaType, base64 }) => ({
+  async stage(place: SessionPlace, attachments: readonly KeptAttachment[]): Promise<string[]> {
+    if (attachments.length === 0) return [];
+    const staged = await this.#host.stageAttachments({
+      ...place,
+      files: attachments.map(({ fileName, mediaType, base64 }) => ({
         name: fileName,
         mediaType,
         bytes: new Uint8Array(Buffer.from(base64, "base64")),
       })),
-      ...received.map(({ fileName, mediaType, bytes }) => ({ name: fileName, mediaType, bytes })),
-    ];
-    if (files.length === 0) return [];
-    const staged = await this.#host.stageAttachments({ ...place, files });
+    });
     return staged.map(({ id }) => id);
   }
 }

@@ -280,7 +280,7 @@ test("only those whom a message asks work on it, with what it refers to, however
   await answer();
   await say("what does it say?", ada, old?.id);
   expect(await answer()).toContain('"text":"The old plan","files":["plan.txt"]');
-  expect(asked).toEqual([["figures.txt"], [], [], ["plan.txt"]]);
+  expect(asked).toEqual([["figures.txt"], ["figures.txt"], [], ["plan.txt"]]);
 });
 
 test("a failed run is run again by its sender, and a coordinator may find that nothing is to be answered", async () => {

@@ -96,8 +96,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
         quoted,
         quietAnswer: execution.unasked ? NO_ANSWER : undefined,
       }),
-      quotedFiles: quoted?.attachments ?? [],
-      earlierFiles: quoted ? [] : latestFiles(earlier),
+      files: quoted?.attachments ?? latestFiles(earlier),
     };
   },
   download: async (owner, file) => downloadAttachment(core, await ownedContext(core, owner), file),

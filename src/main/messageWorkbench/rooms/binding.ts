@@ -34,10 +34,8 @@ export interface MessageInstruction {
   readonly targetIds: readonly string[];
   /** The worker in the room, by the actor that answers; "*" stands for all others. */
   readonly replyActors: Readonly<Record<string, string>>;
-  /** Of the message that it quotes. */
-  readonly quotedFiles: readonly RoomAttachment[];
-  /** Without a quotation, those of the messages before it. */
-  readonly earlierFiles: readonly RoomAttachment[];
+  /** Of the message that it quotes, or else of those before it. */
+  readonly files: readonly RoomAttachment[];
 }
 
 /** Links a message to the turn of the room's conversation that answers it. */

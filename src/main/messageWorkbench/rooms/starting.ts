@@ -1,3 +1,4 @@
+import { sanitizeAttachmentName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type { MessageExecutionRecord } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import {
@@ -12,7 +13,7 @@ import { roomConversationId, type StoredWorkbenchSession } from "@corvane/client
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
 import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { runWithWorkbenchUsageSource } from "../../workbench/usageSource.ts";
-import type { MessageAttachment } from "../../../shared/groupChats/attachments.ts";
+import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
 import { onceConnected } from "../connection.ts";
 import { codeOf } from "../failures.ts";
 import type { JournalKind } from "../ports.ts";
@@ -286,19 +287,16 @@ export class RoomStarts {
     saving.catch(() => undefined);
     const choosing = resolveModel(workspaceId, session?.model).catch(() => undefined);
     const { transport } = this.#setup;
-    const { targetIds, replyActors, quotedFiles, earlierFiles, ...instruction } = await this.#onceConnected(
-      job,
-      () => transport.instruct(job),
+    const { targetIds, replyActors, files, ...instruction } = await this.#onceConnected(job, () =>
+      transport.instruct(job),
     ).finally(() => saving);
     Object.assign(binding, { targetIds, replyActors, routedTargets: instruction.routedTargets });
     // Only once there is a connection does a failure mean that there is no model.
     const model = (await choosing) ?? (await resolveModel(workspaceId, session?.model));
-    const known = new Set(session?.history.flatMap(attachedFiles));
-    const shared = await this.#download(job, [
-      ...quotedFiles,
-      ...earlierFiles.filter(({ fileName, length }) => !known.has(`${length} ${fileName}`)),
-    ]);
-    const attachmentIds = await this.#sessions.stage(place, job.attachments, shared);
+    const attachmentIds = [
+      ...(await this.#sessions.stage(place, job.attachments)),
+      ...(await this.#attachShared(job, place, files, session)),
+    ];
     await this.#journal.save(binding);
     await runWithWorkbenchUsageSource("MESSAGE", () =>
       host.createSession({
@@ -324,18 +322,39 @@ export class RoomStarts {
     return onceConnected(action, () => this.#journal.queued.has(execution.sourceMessageId));
   }
 
-  /** What others have sent. A file that is gone, or that nobody may read any more, is left out. */
-  async #download(job: MessageJob, files: readonly RoomAttachment[]): Promise<MessageAttachment[]> {
-    const found: MessageAttachment[] = [];
+  /** What others have sent. The room's folder keeps each file once, however often it is asked about. */
+  async #attachShared(
+    job: MessageJob,
+    place: WorkbenchDirectoryRequest,
+    files: readonly RoomAttachment[],
+    session: StoredWorkbenchSession | undefined,
+  ): Promise<string[]> {
+    const { host, transport, isCurrent, report } = this.#setup;
+    const known = new Map(session?.history.flatMap(attachmentPaths));
+    const stored = files.flatMap((file) => known.get(sharedPath(file)) ?? []);
+    const missing =
+      stored.length > 0 ? await host.missingAttachments({ ...place, attachmentIds: stored }) : [];
+    const ids: string[] = [];
     for (const file of files) {
+      const relativePath = sharedPath(file);
+      const id = known.get(relativePath);
+      if (id !== undefined && !missing.includes(id)) {
+        ids.push(id);
+        continue;
+      }
       try {
-        found.push(await this.#onceConnected(job, () => this.#setup.transport.download(job.owner, file)));
+        const { fileName: name, ...content } = await this.#onceConnected(job, () =>
+          transport.download(job.owner, file),
+        );
+        const staged = await host.stageAttachments({ ...place, files: [{ ...content, name, relativePath }] });
+        ids.push(...staged.map((each) => each.id));
       } catch (failure) {
-        if (!(await this.#setup.isCurrent(job.owner))) throw failure;
-        this.#setup.report("MESSAGE_WORKBENCH_FILE_MISSING", failure);
+        if (!(await isCurrent(job.owner))) throw failure;
+        // It may be gone, and the agent knows its name.
+        report("MESSAGE_WORKBENCH_FILE_MISSING", failure);
       }
     }
-    return found;
+    return ids;
   }
 
   /** Ends a message that waits for its turn, also one that a lost desktop had taken. */
@@ -402,8 +421,14 @@ const hasBegun = (binding: MessageExecutionBinding, session: StoredWorkbenchSess
   binding.failure !== undefined ||
   (session !== undefined && turnHistory(session.history, binding).length > 0);
 
-const attachedFiles = (entry: StructuredHistoryEntry): string[] =>
-  entry.kind === "user-message" ? (entry.attachments ?? []).map(({ name, size }) => `${size} ${name}`) : [];
+const sharedPath = ({ id, fileName }: RoomAttachment): string => `${id}/${sanitizeAttachmentName(fileName)}`;
+
+const attachmentPaths = (entry: StructuredHistoryEntry): (readonly [path: string, id: string])[] =>
+  entry.kind === "user-message"
+    ? (entry.attachments ?? []).flatMap(({ id, relativePath }) =>
+        relativePath === undefined ? [] : [[relativePath, id] as const],
+      )
+    : [];
 
 /** Only what has failed, and only while nothing has come after it. */
 export const canRecover = (
