@@ -10,7 +10,7 @@ class Fragment:
 
     __slots__ = ("text", "location", "kind", "source", "type", "cells")
 
-    def __init__(self, text, location, kind="body", source=None, type=None):
+    def __init__(self, text, location, kind="body", source=None, type=None, cells=()):
         self.text = text
         self.location = location
         # "comment", "hidden" and "metadata" are counted on their own.
@@ -19,7 +19,7 @@ class Fragment:
         # What the field that it stands in says it is, such as "person" for an author.
         self.type = type
         # Where it stands in tables: the table, the column and the row.
-        self.cells = ()
+        self.cells = cells
 
 
 class Edit:

@@ -21,6 +21,9 @@ _HEADING = "|".join(_HEADINGS)
 _CHINESE = re.compile(
     rf"(?!{_HEADING}){_H}{{1,8}}(?:[·•]{_H}{{1,8}}){{1,3}}|(?!{_HEADING}){_H}(?:{_H}{{1,3}}?|(?: {_H}){{1,2}})(?=$|[^\u3400-\u9fff]|{_HEADING})"
 )
+# Whatever stands among many names, but for what lists end with.
+_LIKE_NAME = re.compile(rf"(?!{_HEADING}|[合总小共]计|平均|以[上下]|[空暂]?[无缺白]){_H}{{2,4}}")
+_NAMES_PER_OTHER = 5
 _MAX_LENGTH = 60
 _MAX_COLUMNS = 20
 # As far into a line, labels head columns.
@@ -106,12 +109,25 @@ class LabelledNames:
                 for table, column, row in cells:
                     heads[table, column] = min(row, heads.get((table, column), math.inf))
         is_beside = False
+        columns = {}
         for index, (text, cells) in enumerate(fragments):
             is_label = _is_label(text)
-            if not is_label and (is_beside or any(row > heads.get((table, column), math.inf) for table, column, row in cells)):
-                if place := self._whole(text):
+            column = next((cell[:2] for cell in cells if cell[2] > heads.get(cell[:2], math.inf)), None)
+            if not is_label and (is_beside or column):
+                place = self._whole(text)
+                if place:
                     yield index, *place
+                if column:
+                    names, others = columns.setdefault(column, ([], []))
+                    if place:
+                        names.append(index)
+                    elif _LIKE_NAME.fullmatch(text.strip()):
+                        others.append(index)
             is_beside = is_label
+        for names, others in columns.values():
+            if len(names) > _NAMES_PER_OTHER * len(others):
+                # Names that are words as well, or that were misread in a picture.
+                yield from ((index, 0, len(fragments[index][0])) for index in others)
 
 
 def _split(line, separator):

@@ -19,6 +19,7 @@ _FIRST_WORD = re.compile(r"[!-~]+|.")
 _COLUMNS = re.compile(r"\S(?:  +|[ \u3000]*[\t|][ \u3000]*)\S")
 _PART_OF_MAIL = re.compile(r"[\w.+-]@[A-Za-z0-9-]+\Z")
 _LONGEST_PART_OF_MAIL = 64
+_GROUP, _NEXT_GROUP = re.compile(r"(?<!\d)\d{4}\Z"), re.compile(r"\d{1,4}(?!\d)")
 # As logs and lists have.
 _ENTRY = re.compile(r"[\[(]?\d+[-:./)]|[-*•] ")
 _LONGEST_LINE = 250
@@ -53,7 +54,8 @@ def _goes_on(text, end_of_line):
         return False
     width, next_width = _width(line), _width(following)
     if width < _NARROW:
-        return line[-1].isdigit() and following[0].isdigit() and _SHORTEST_PART <= width > next_width
+        is_cut = line[-1].isdigit() and (following[0].isdigit() or following.strip() in ("X", "x"))
+        return is_cut and _SHORTEST_PART <= width > next_width
     before = text[text.rfind("\n", max(0, first - _LONGEST_LINE), max(0, first - 1)) + 1 : max(0, first - 1)]
     widest = max(next_width, _width(before) if len(before) < _LONGEST_LINE else 0)
     # Letters and digits are of different widths.
@@ -67,8 +69,8 @@ def _between(text, start, end):
     if before.isascii() and after.isascii():
         if before.isalpha() and after.isalpha():
             return "" if _PART_OF_MAIL.search(text, max(0, start - _LONGEST_PART_OF_MAIL), start) else " "
-        # In groups of four, as cards are written.
-        if re.search(r"\d[ -]\d{4}\Z", text[max(0, start - 6) : start]) and re.match(r"\d{4}(?!\d)", text[end : end + 5]):
+        # In groups of four, as cards are written, whose last one may be shorter.
+        if _GROUP.search(text, max(0, start - 5), start) and _NEXT_GROUP.match(text, end):
             return " "
     return ""
 

@@ -12,6 +12,7 @@ from xml.etree import ElementTree
 
 from .errors import EngineError
 from .lines import CELL_END
+from .ruled_tables import cell_at, find_cells, stack, without_rules
 
 _TIMEOUT_SECONDS = 180
 _LOW_CONFIDENCE = 60
@@ -33,9 +34,17 @@ _BEST_LETTERS, _LARGE_LETTERS = 32, 46
 _CHINESE, _ENGLISH = "chi_sim", "eng"
 _LATIN_SHARE = 0.1
 _SMALLEST_LETTERS = 8
-_RULE_LENGTH, _RULE_WIDTH = 70, 7
 # What a sign is taken for that stands before an amount, and a rule between the cells of a table.
 _MISREAD = ((re.compile(r"[半羊Yf#:;!](?=\d{1,3}(?:,\d{3})*\.\d\d(?!\d))"), "¥"), (re.compile(r"(?<=\d{10})[^\w\s-](?=\d{10})"), "\t"))
+# An amount is all that its cell holds.
+_MISREAD_IN_CELL = re.compile(r"[^\d\s(-]{1,2}(?=\d{1,3}(?:,\d{3})+(?:\.\d*)?\s*\Z)")
+_SOFTNESS = 0.9, 1.2
+# What is read better without Chinese.
+_LATIN_WORD = re.compile(r"[A-Za-z]{3}")
+_LATIN = re.compile(rf"{_LATIN_WORD.pattern}|\d{{4}}|\d,\d{{3}}")
+_MISREAD_COMMA = re.compile(r"(?<=\d)[);:'’](?=\d{3}\.\d*\s*\Z)")
+# Of a card's number, whose groups it runs together here and there.
+_GROUPS = re.compile(r"(?<![\d.])(?:\d{4} ?){3,4}\d{1,4}(?![\d.])")
 _HTML = "{http://www.w3.org/1999/xhtml}"
 
 
@@ -96,36 +105,6 @@ def _skew(picture):
     return best if abs(best) >= 0.5 and contrast(best) > 1.15 * straight else 0
 
 
-def _runs(ink, length):
-    """Keeps the parts of each column's ink that are at least so long."""
-    import numpy
-
-    if len(ink) < length:
-        return numpy.zeros_like(ink)
-    sums = numpy.cumsum(numpy.pad(ink, ((1, 0), (0, 0))), axis=0, dtype=numpy.int32)
-    starts = sums[length:] - sums[:-length] == length
-    covered = numpy.cumsum(numpy.pad(starts, ((1, length - 1), (0, 0))), axis=0, dtype=numpy.int32)
-    return covered[1:] - numpy.pad(covered, ((length, 0), (0, 0)))[: len(ink)] > 0
-
-
-def _without_rules(gray):
-    """A table's lines look like letters, or join its cells."""
-    import numpy
-    from PIL import Image, ImageFilter
-
-    picture = numpy.array(gray)
-    ink = numpy.array(gray.filter(ImageFilter.BoxBlur(12))).astype(numpy.int16) - picture > 24
-    for pixels, marks in ((picture, ink), (picture.T, ink.T)):
-        rules = _runs(marks, _RULE_LENGTH)
-        # The strokes of large letters are thicker.
-        rules &= ~_runs(rules.T, _RULE_WIDTH).T
-        for side in (-1, 1):
-            rules |= numpy.roll(rules, side, axis=1)
-        beside = numpy.maximum(numpy.roll(pixels, _RULE_WIDTH, axis=1), numpy.roll(pixels, -_RULE_WIDTH, axis=1))
-        pixels[rules] = beside[rules]
-    return Image.fromarray(picture)
-
-
 class _Line:
     """A run of text in a picture. Tesseract puts the boxes of Chinese characters only roughly where they are."""
 
@@ -136,6 +115,26 @@ class _Line:
         self.boxes = []
         self.confidence = 0
         self.doubtful = 0
+        # Of a table with rules.
+        self.cell = None
+
+    def move(self, right, down):
+        self.boxes = [(box[0] + right, box[1] + down, box[2] + right, box[3] + down) for box in self.boxes]
+
+    def part_groups(self):
+        """Puts a space after each fourth digit of a number that has some."""
+        for match in reversed([*_GROUPS.finditer(self.text)]):
+            digits = [index for index in range(*match.span()) if self.text[index] != " "]
+            for before, after in reversed([*zip(digits[3::4], digits[4::4])] if " " in match[0] else []):
+                if after == before + 1:
+                    (_, top, left, bottom), (right, *_) = self.boxes[before], self.boxes[after]
+                    self.text = f"{self.text[:after]} {self.text[after:]}"
+                    self.boxes.insert(after, (left, top, right, bottom))
+
+    def middle(self, view):
+        """Where it is in a view that is turned alike."""
+        left, top, right, bottom = self.place()
+        return (left + right) / 2 * view.scale + _MARGIN, (top + bottom) / 2 * view.scale + _MARGIN
 
     def place(self):
         """Where it stands in the turned picture, at that one's own size."""
@@ -271,8 +270,38 @@ class Reading:
         # A stain looks like a letter on every other scan.
         return self._doubtful > _DOUBTFUL_SHARE * len(self.text)
 
+    @property
+    def parts(self):
+        """What stands outside of tables, and each of their cells: where it begins, its text and its place in a table."""
+        parts = []
+        for line in self._lines:
+            if not parts or line.cell is not parts[-1][1]:
+                parts.append((line.start, line.cell))
+        ends = [start for start, _ in parts[1:]] + [len(self.text)]
+        return [(start, self.text[start:end].rstrip(), [cell.place] if cell else []) for (start, cell), end in zip(parts, ends)]
+
     def take(self, document):
         angles = []
+        for line, angle in self._lines_in(document):
+            angles += [angle] * len(line.text)
+            self._add(line)
+        self.turned = -_median(angles) % 360 if angles else 0
+
+    def lines_of_cells(self, document, group):
+        """Gives what was read on a sheet with cells, where it stands in this reading's view."""
+        for line, _ in self._lines_in(document):
+            line.cell, right, down = cell_at(group, line.middle(self.view)[1])
+            line.move(right, down)
+            text = _MISREAD_COMMA.sub(",", line.text.replace(CELL_END, " "))
+            line.text = _MISREAD_IN_CELL.sub(lambda match: "¥".ljust(len(match[0])), text)
+            yield line
+
+    def take_cells(self, read):
+        """Takes the lines of each cell, in place of what was read there before."""
+        others = [line for line in self._lines if not any(cell.holds(*line.middle(self.view)) for cell in read)]
+        self._set([*others, *(line for lines in read.values() for line in lines)])
+
+    def _lines_in(self, document):
         for element in document.iter(f"{_HTML}span"):
             if element.get("class") != "ocr_line":
                 continue
@@ -282,19 +311,26 @@ class Reading:
                     self._take_word(line, word)
             for signs, meant in _MISREAD:
                 line.text = signs.sub(meant, line.text)
+            line.part_groups()
             if line.text.strip():
                 angle = re.search(r"textangle (\d+)", element.get("title"))
-                angles += [int(angle[1]) if angle else 0] * len(line.text)
-                self._add(line)
-        self.turned = -_median(angles) % 360 if angles else 0
+                yield line, int(angle[1]) if angle else 0
+
+    def _set(self, lines):
+        self._lines, self.text, self._doubtful = [], "", 0
+        for line in lines:
+            self._add(line)
 
     def _add(self, line):
         line.text = _YEN.sub("¥", line.text)
         # Rules between the rows of a table look like a very small 一, and leaves like signs that nobody has written.
-        if line.band()[1] >= _SMALLEST_LETTERS and (line.confidence >= _GUESSED or _TELLING.search(line.text)):
+        is_sure = line.band()[1] >= _SMALLEST_LETTERS and (line.confidence >= _GUESSED or _TELLING.search(line.text))
+        if is_sure or line.cell:
             if self._lines:
                 # What stands elsewhere doesn't go on in it.
-                self.text += "\n" if _is_below(line, self._lines[-1]) else f"\n{CELL_END}"
+                last = self._lines[-1]
+                goes_on = line.cell is last.cell and (line.cell or _is_below(line, last))
+                self.text += "\n" if goes_on else f"\n{CELL_END}"
             line.start = len(self.text)
             self._doubtful += line.doubtful
             self.text += line.text
@@ -323,9 +359,7 @@ class Reading:
             else:
                 lines.append(line)
         lines += [each for each in other._lines if not any(_is_same_place(each, line) for line in lines)]
-        self._lines, self.text, self._doubtful = [], "", 0
-        for line in lines:
-            self._add(line)
+        self._set(lines)
 
     def _take_word(self, line, word):
         characters = []
@@ -363,7 +397,7 @@ class Reading:
                     continue
                 if line.view not in turned:
                     upright, matrix = _turn(picture, line.view.degrees, line.view.scale)
-                    turned[line.view] = _without_rules(upright.convert("L")), matrix
+                    turned[line.view] = without_rules(upright.convert("L"))[0], matrix
                 upright, matrix = turned[line.view]
                 left, top, right, bottom = line.box(upright, first, last)
                 corners = ((left, top), (right, top), (right, bottom), (left, bottom))
@@ -374,6 +408,23 @@ class Reading:
 def _apply(matrix, point):
     a, b, c, d, e, f = matrix
     return a * point[0] + b * point[1] + c, d * point[0] + e * point[1] + f
+
+
+def _prepare(picture, view):
+    """Upright and dark on light, as Tesseract takes the lighter part for paper."""
+    from PIL import ImageOps
+
+    gray = _turn(picture, view.degrees, view.scale)[0].convert("L")
+    return ImageOps.invert(gray) if _median(gray.resize((64, 64)).tobytes()) < 110 else gray
+
+
+def _text_of(lines):
+    return "\n".join(line.text for line in lines)
+
+
+def _weight(text):
+    """How much a reading of a number tells."""
+    return sum(sign.isdigit() for sign in text), "¥" in text
 
 
 class TextReader:
@@ -417,18 +468,46 @@ class TextReader:
             for turn in (0, 90, 180, 270):
                 view = _View(degrees + turn, min(scale, _TRIAL_SIDE / longest))
                 reading.join(self._read_turned(picture, view, finds_direction=False))
+        else:
+            self._read_tables(picture, reading)
         return reading
 
     def _read_turned(self, picture, view, finds_direction=True, language=_CHINESE):
-        from PIL import ImageOps
+        reading = Reading(view)
+        page = without_rules(_prepare(picture, view))[0]
+        reading.take(self._run(page, language, "12" if finds_direction else "11"))
+        return reading
 
+    def _read_tables(self, picture, reading):
+        """On a whole page, Tesseract loses cells, or takes them apart."""
+        from PIL import ImageFilter
+
+        page, rules = without_rules(_prepare(picture, reading.view))
+        cells = find_cells(page, rules, reading.letters())
+        read = self._read_cells(page, cells, reading, _CHINESE)
+        for softness in _SOFTNESS:
+            # Some words that are perfectly clear are only seen when they are less so.
+            missing = [cell for cell in cells if cell not in read]
+            read |= self._read_cells(page.filter(ImageFilter.GaussianBlur(softness)), missing, reading, _CHINESE)
+        others = [cell for cell, lines in read.items() if _LATIN.search(_text_of(lines))]
+        for cell, lines in self._read_cells(page, others, reading, _ENGLISH).items():
+            before, text = _text_of(read[cell]), _text_of(lines)
+            if _LATIN_WORD.search(before) or _weight(text) > _weight(before):
+                read[cell] = lines
+        reading.take_cells({cell: read[cell] for cell in cells if cell in read})
+
+    def _read_cells(self, page, cells, reading, language):
+        read = {}
+        for sheet, group in stack(page, cells):
+            for line in reading.lines_of_cells(self._run(sheet, language, "6"), group):
+                read.setdefault(line.cell, []).append(line)
+        return read
+
+    def _run(self, page, language, segmentation):
         started = time.perf_counter()
         content = io.BytesIO()
-        gray = _turn(picture, view.degrees, view.scale)[0].convert("L")
-        # Tesseract takes the lighter part for paper.
-        light = ImageOps.invert(gray) if _median(gray.resize((64, 64)).tobytes()) < 110 else gray
-        _without_rules(light).save(content, "PNG", compress_level=1)
-        command = [self._program, "stdin", "stdout", "-l", language, "--psm", "12" if finds_direction else "11"]
+        page.save(content, "PNG", compress_level=1)
+        command = [self._program, "stdin", "stdout", "-l", language, "--psm", segmentation]
         # The last tells letters from paper by what is around them, as photos are lit unevenly.
         for setting in ("tessedit_create_hocr=1", "hocr_char_boxes=1", "thresholding_method=2"):
             command += ["-c", setting]
@@ -450,6 +529,4 @@ class TextReader:
         self._performance.count("ocrCalls")
         if outcome.returncode != 0:
             raise EngineError("PROCESSING_FAILED")
-        reading = Reading(view)
-        reading.take(ElementTree.fromstring(outcome.stdout))
-        return reading
+        return ElementTree.fromstring(outcome.stdout)

@@ -11,7 +11,7 @@ from .documents import Edit, Fragment, apply_edits
 from .errors import EngineError
 from .markup import Markup, attribute
 from .office_parts import FORMULAS, Part, People, follow_renamed_sheets
-from .spreadsheet import SharedStrings, Sheet, settle_formulas
+from .spreadsheet import PivotCache, SharedStrings, Sheet, settle_formulas
 
 # By the letters with which the suffixes of their documents begin.
 MAIN_PARTS = {".doc": "word/document.xml", ".xls": "xl/workbook.xml", ".ppt": "ppt/presentation.xml"}
@@ -148,6 +148,10 @@ class OfficeDocument:
             source = _decode_xml(content)
             if name in self._sheet_parts:
                 return Sheet(source, *self._sheet_parts[name], self._strings, self._people)
+            if name.startswith("xl/pivotCache/pivotCache"):
+                definition = self._parts.get(name.replace("Records", "Definition"))
+                definition = _decode_xml(definition) if definition and "Records" in name else source
+                return PivotCache(source, location, self._strings, self._people, definition)
             markup = Part(source, location, kind, self._people)
             if suffix == ".rels":
                 _read_addresses(markup)

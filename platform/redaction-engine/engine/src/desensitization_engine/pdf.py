@@ -14,6 +14,8 @@ from .pdf_text import read_cells, replace_text, unseen_origins, with_own_places,
 
 _MAX_PAGES = 500
 _MAX_VERSIONS = 10
+# More than any page has.
+_ROWS = 100_000
 _DOCUMENT = {"part": "document", "index": 1}
 _METADATA = {"part": "metadata", "index": 1}
 # While a page is worked on, it stands upright and nothing lies on it.
@@ -38,6 +40,8 @@ class _Page:
         self.notes = {xref: kind for xref, kind, _ in page.annot_xrefs() if kind not in (_LINK, _POPUP)}
         # Where pictures are, in the page and in what lies on it.
         self.areas, self.noted_areas = [], []
+        # What the page shows as a whole, if it had to be read like a picture.
+        self.reading = None
         # Nothing is cut off, either: pictures beside what is shown stay in the file.
         frame = {**_FRAME, "CropBox": f"[{' '.join(f'{side:.5f}' for side in self._media_box(page))}]"}
         self._frame = {key: file.xref_get_key(page.xref, key)[1] for key in frame}
@@ -101,6 +105,8 @@ class PdfDocument:
         self.fragments = []
         # For each fragment, where it stands. What has no place goes with any change.
         self._places = []
+        # Its page, how many columns it has, and its name.
+        self._last_table = -1, 0, None
         self._read_objects()
         self._sheet = Sheet(file)
         self._pictures = PagePictures(file, fitz, context, self._sheet)
@@ -114,9 +120,9 @@ class PdfDocument:
         if seen is None:
             self._read_earlier_versions(content)
 
-    def _add(self, text, location, place=None, kind="body", type=None):
+    def _add(self, text, location, place=None, kind="body", type=None, cells=()):
         if text.strip():
-            fragment = Fragment(text, location, kind, type=type)
+            fragment = Fragment(text, location, kind, type=type, cells=cells)
             if place and place[0] == "text" and len(text.strip()) == 1:
                 # Forms have a cell for each character.
                 x, y = next(each.origin for each in place[2] if each and not each.is_blank)
@@ -175,13 +181,31 @@ class PdfDocument:
             with page.with_notes_only(page.notes) as sheet:
                 page.noted_areas = self._pictures.find(sheet)[0]
             page.areas += page.noted_areas
-        readings = [(self._pictures.read(area, page.degrees), ("picture", page, area)) for area in page.areas]
+        readings = [(self._pictures.read(area, page.degrees), area) for area in page.areas]
         if has_others or is_drawn:
-            readings.append((self._pictures.read_page(page.load(), page.degrees), ("sheet", page, None)))
-        for reading, place in readings:
-            self._add(reading.text, page.location, place)
+            page.reading = self._pictures.read_page(page.load(), page.degrees)
+            readings.append((page.reading, None))
+        for reading, area in readings:
+            parts = reading.parts
+            tables = self._tables_of(page, parts)
+            for start, text, cells in parts:
+                cells = [(tables[table], column, page.number * _ROWS + row) for table, column, row in cells]
+                self._add(text, page.location, ("picture", page, (area, start)), cells=cells)
             if reading.is_uncertain:
                 self._context.report.warnings.add("ocr-low-confidence")
+
+    def _tables_of(self, page, parts):
+        """Names a picture's tables. The first one goes on from the page before if it has as many columns."""
+        columns = {}
+        for table, column, _ in (place for _, _, cells in parts for place in cells):
+            columns[table] = max(column, columns.get(table, 0))
+        names = {}
+        for table, count in columns.items():
+            last_page, last_count, last_name = self._last_table
+            goes_on = last_page == page.number - 1 and last_count == count and not names
+            names[table] = last_name if goes_on else (page.number, len(self.fragments), table)
+            self._last_table = page.number, count, names[table]
+        return names
 
     def _read_earlier_versions(self, content):
         """Programs that save quickly only add to a file, and what was there before stays in it."""
@@ -253,7 +277,9 @@ class PdfDocument:
         if texts:
             self._change_streams(page, with_own_places)
             replace_text(self._fitz, page.load(), texts, unseen)
-        spans = {place: [(edit.start, edit.end) for edit in changes] for kind, place, changes in places if kind == "picture"}
+        spans = {}
+        for area, start, changes in ((*place, changes) for kind, place, changes in places if kind == "picture"):
+            spans.setdefault(area, []).extend((start + edit.start, start + edit.end) for edit in changes)
         legible = [
             area
             for area in page.areas
@@ -262,8 +288,8 @@ class PdfDocument:
         ]
         if any(area in page.noted_areas for area in legible):
             raise EngineError("OUTPUT_VERIFICATION_FAILED")
-        if legible or any(kind == "sheet" for kind, _, _ in places):
-            self._pictures.flatten(page.load(), page.degrees)
+        if legible or None in spans:
+            self._pictures.flatten(page.load(), page.degrees, page.reading, spans.get(None, ()))
 
     def _settle_notes(self, page, changed):
         """Comments and fields show a text of their own, beside the one that they or their parents hold."""

@@ -206,9 +206,13 @@ class PagePictures:
     def read_page(self, page, degrees):
         return self._context.text_reader().read(self._look_at(page, _SHEET_SCALE), degrees)
 
-    def flatten(self, page, degrees):
-        """What can't be changed on a page is changed in a picture of it, which then takes its place."""
+    def flatten(self, page, degrees, reading, spans):
+        """
+        What can't be changed on a page is changed in a picture of it, which then takes its place. `spans` were found in
+        what was read there.
+        """
         picture = self._look_at(page, _SHEET_SCALE)
+        cover(picture, reading.places(picture, spans) if spans else ())
         for _ in range(_MAX_ATTEMPTS):
             if not (places := self._find_legible(picture, degrees)):
                 break

@@ -101,6 +101,8 @@ class PictureDocument:
             raise EngineError("FILE_INVALID") from None
         self.fragments = []
         self._readings = []
+        # For each piece of text, its frame and where it begins in what was read there.
+        self._places = []
         if context.reads_pictures:
             self._read_frames(location)
         else:
@@ -112,23 +114,28 @@ class PictureDocument:
         for index, frame in enumerate(self._frames, 1):
             place = {**location, "index": index} if len(self._frames) > 1 else location
             reading = context.text_reader().read(frame.convert("RGB"))
-            self.fragments.append(Fragment(reading.text, place))
             self._readings.append(reading)
+            for start, text, cells in reading.parts:
+                self.fragments.append(Fragment(text, place, cells=cells))
+                self._places.append((index - 1, start))
             if reading.is_uncertain:
                 context.report.warnings.add("ocr-low-confidence")
 
     def write(self, edits):
         is_jpeg = FORMATS[self._suffix] == "JPEG"
-        if is_jpeg and self._content.startswith(b"\xff\xd8") and not any(index < len(self._readings) for index in edits):
+        if is_jpeg and self._content.startswith(b"\xff\xd8") and not any(index < len(self._places) for index in edits):
             return without_notes(self._content, self._orientation)
+        spans = {}
+        for (index, start), changes in ((self._places[each], edits[each]) for each in edits if each < len(self._places)):
+            spans.setdefault(index, []).extend((start + edit.start, start + edit.end) for edit in changes)
         frames = []
         for index, frame in enumerate(self._frames):
             colors = frame.info.get("icc_profile")
             if frame.mode in ("P", "I;16", "CMYK", "PA"):
                 frame = frame.convert("RGBA" if "transparency" in frame.info else "RGB")
                 colors = None
-            if index < len(self._readings) and index in edits:
-                self._cover(frame, self._readings[index], edits[index])
+            if index in spans:
+                self._cover(frame, self._readings[index], spans[index])
             # What cameras and programs write beside the pixels stays behind.
             frame.info = {"icc_profile": colors} if colors else {}
             if hasattr(frame, "_exif"):
@@ -150,9 +157,9 @@ class PictureDocument:
         first.save(output, FORMATS[self._suffix], **more)
         return output.getvalue()
 
-    def _cover(self, frame, reading, edits):
+    def _cover(self, frame, reading, spans):
         reader = self._context.text_reader()
-        places = reading.places(frame.convert("RGB"), [(edit.start, edit.end) for edit in edits])
+        places = reading.places(frame.convert("RGB"), spans)
         for _ in range(_MAX_ATTEMPTS):
             cover(frame, places)
             places = find_legible(reader, frame.convert("RGB"), reading.view.degrees, self._context.holds_finding)

@@ -36,11 +36,11 @@ class SharedStrings(dict):
         characters = ((str(number), html.unescape(text).strip()) for number, text in enumerate(texts))
         self.characters = {number: text for number, text in characters if len(text) == 1}
         formats = {attribute(tag, "numFmtId"): attribute(tag, "formatCode") or "" for tag in re.findall(_NUMBER_FORMATS, styles)}
-        currencies = {number for number, code in formats.items() if SHOWS_CURRENCY.search(code)}
-        currencies |= _USUAL_CURRENCY_FORMATS - formats.keys()
+        self.currencies = {number for number, code in formats.items() if SHOWS_CURRENCY.search(code)}
+        self.currencies |= _USUAL_CURRENCY_FORMATS - formats.keys()
         cells = _CELL_STYLES.search(styles)
         tags = re.findall(r"<(?:\w+:)?xf\b[^>]*>", cells[0]) if cells else ()
-        self.amount_styles = {str(number) for number, tag in enumerate(tags) if attribute(tag, "numFmtId") in currencies}
+        self.amount_styles = {str(number) for number, tag in enumerate(tags) if attribute(tag, "numFmtId") in self.currencies}
 
 
 def _column(letters):
@@ -163,6 +163,41 @@ class Sheet(Part):
     def clear_value(self, cell):
         if cell.value:
             self.patch(cell.value.start, cell.value.end, "")
+
+
+class PivotCache(Part):
+    """What a pivot table was computed from, which is a copy of cells. `definition` tells what its fields hold."""
+
+    telling_tag = re.compile(rf"{Part.telling_tag.pattern}|\b(?:min|max)Value=")
+    _NUMBERS = ("n@v", "sharedItems@minValue", "sharedItems@maxValue")
+
+    def __init__(self, source, location, strings, people, definition):
+        fields = re.findall(r"<(?:\w+:)?cacheField\b[^>]*>", definition)
+        self._are_amounts = [attribute(tag, "numFmtId") in strings.currencies for tag in fields]
+        self._has_records = source is not definition
+        self._field = -1
+        super().__init__(source, location, people=people)
+
+    def opened(self, element):
+        if element.name == "r":
+            self._field = 0
+        elif element.name == "cacheField" or (self._has_records and self._field >= 0):
+            self._field += 1
+
+    def _is_amount(self):
+        return 0 <= self._field < len(self._are_amounts) and self._are_amounts[self._field]
+
+    def is_text(self, element, name, value, tag):
+        return (f"{element}@{name}" in self._NUMBERS and self._is_amount()) or super().is_text(element, name, value, tag)
+
+    def takes_attribute(self, node):
+        if node.of not in self._NUMBERS:
+            return super().takes_attribute(node)
+        # Excel takes nothing but numbers there, and each shared one only once.
+        number = "0" if self._has_records or node.of != "n@v" else str(len(self.fragments))
+        node.escape = lambda _: number
+        self.add([node]).type = "amount" if self._is_amount() else None
+        return True
 
 
 class _Changed:
