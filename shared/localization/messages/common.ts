@@ -132,6 +132,43 @@ export const commonMessages = defineMessages({
     "内容が変更されました。最新の内容を確認してもう一度お試しください。",
     "내용이 방금 변경되었습니다. 최신 내용을 확인한 후 다시 시도하세요.",
   ],
+  "common.limits.wholeNumber": [
+    "请输入 {min} 到 {max} 之间的整数。",
+    "Enter a whole number from {min} to {max}.",
+    "{min} から {max} までの整数を入力してください。",
+    "{min}에서 {max} 사이의 정수를 입력하세요.",
+  ],
+  "common.limits.number": [
+    "请输入 {min} 到 {max} 之间的数字。",
+    "Enter a number from {min} to {max}.",
+    "{min} から {max} までの数値を入力してください。",
+    "{min}에서 {max} 사이의 숫자를 입력하세요.",
+  ],
+  "common.limits.minimum": [
+    "请输入不小于 {min} 的数字。",
+    "Enter a number that is at least {min}.",
+    "{min} 以上の数値を入力してください。",
+    "{min} 이상의 숫자를 입력하세요.",
+  ],
+  "common.limits.required": ["请填写此项。", "Fill this in.", "入力してください。", "입력하세요."],
+  "common.limits.length": [
+    "最多 {max} 个字符，现在有 {length} 个。",
+    "At most {max} characters; there are {length}.",
+    "最大 {max} 文字です。現在 {length} 文字あります。",
+    "최대 {max}자입니다. 현재 {length}자입니다.",
+  ],
+  "common.limits.lines": [
+    "最多 {max} 行，现在有 {count} 行。",
+    "At most {max} lines; there are {count}.",
+    "最大 {max} 行です。現在 {count} 行あります。",
+    "최대 {max}줄입니다. 현재 {count}줄입니다.",
+  ],
+  "common.limits.lineLength": [
+    "第 {line} 行太长，每行最多 {max} 个字符。",
+    "Line {line} is too long. Each may have at most {max} characters.",
+    "{line} 行目が長すぎます。1 行は最大 {max} 文字です。",
+    "{line}번째 줄이 너무 깁니다. 한 줄은 최대 {max}자입니다.",
+  ],
   "common.editConflict": [
     "其他人刚刚修改了同样的内容。你填写的内容仍在；再次保存将替换现在的内容。",
     "Somebody else has just changed the same. What you entered is still here; saving again replaces what stands there now.",

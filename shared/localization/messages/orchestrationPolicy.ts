@@ -20,12 +20,6 @@ export const orchestrationPolicyMessages = defineMessages({
     "設定を保存しました。",
     "설정을 저장했습니다.",
   ],
-  "orchestration.settings.invalidValue": [
-    "请输入有效的值。",
-    "Enter a valid value.",
-    "正しい値を入力してください。",
-    "올바른 값을 입력하세요.",
-  ],
   "orchestration.settings.assistantModelsRequired": [
     "请至少选择一个模型。",
     "Choose at least one model.",

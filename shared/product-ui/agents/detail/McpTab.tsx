@@ -10,6 +10,7 @@ import { Badge } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
+import { linesError } from "../../components/forms/limits.ts";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { PageBody } from "../../components/layout/Page.tsx";
 import { Section } from "../../components/layout/Section.tsx";
@@ -44,6 +45,7 @@ function McpServerDialog({
     Object.entries(server?.environmentReferences ?? {}),
   );
   const [seconds, setSeconds] = useState((server?.timeoutMs ?? 30_000) / 1000);
+  const argumentError = linesError(linesOf(argumentLines), { lines: 128, length: 2000 }, t);
   const withVersion = useBaseVersion(server?.version ?? 0);
   const isProgram = transport === "STDIO";
   async function save() {
@@ -68,7 +70,7 @@ function McpServerDialog({
     <FormDialog
       {...form}
       title={t(server ? "agents.mcp.edit" : "agents.mcp.register")}
-      submitDisabled={name.trim() === "" || command.trim() === ""}
+      submitDisabled={name.trim() === "" || command.trim() === "" || argumentError !== undefined}
     >
       <div className="grid grid-cols-[1fr_auto] gap-x-4">
         <Field label={t("common.name")}>
@@ -95,7 +97,11 @@ function McpServerDialog({
         />
       </Field>
       {isProgram && (
-        <Field label={t("agents.mcp.arguments")} description={t("agents.form.onePerLine")}>
+        <Field
+          label={t("agents.mcp.arguments")}
+          description={t("agents.form.onePerLine")}
+          error={argumentError}
+        >
           <Textarea autoGrow spellCheck={false} value={argumentLines} onValueChange={setArgumentLines} />
         </Field>
       )}

@@ -6,6 +6,7 @@ import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { linesError } from "../../components/forms/limits.ts";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
@@ -19,6 +20,7 @@ import { NumberField } from "../form/NumberField.tsx";
 import { agentsWrite } from "../writes.ts";
 
 const SNAPSHOT_LISTS = ["risks", "openQuestions", "nextActions"] as const;
+const LIST_LIMITS = { lines: 100, length: 1000 };
 
 interface MemorySettingsProps {
   readonly worker: Agent;
@@ -38,6 +40,7 @@ function SnapshotDialog({ worker, memory: { snapshot, memories }, onClose }: Dia
   );
   const withVersion = useBaseVersion(snapshot.version);
   const [risks = [], openQuestions = [], nextActions = []] = lists.map(linesOf);
+  const problems = [risks, openQuestions, nextActions].map((lines) => linesError(lines, LIST_LIMITS, t));
   const form = useWriteForm(
     () =>
       withVersion((version) =>
@@ -57,12 +60,17 @@ function SnapshotDialog({ worker, memory: { snapshot, memories }, onClose }: Dia
     },
   );
   return (
-    <FormDialog {...form} size="large" title={t("agents.memory.snapshot.title")}>
+    <FormDialog
+      {...form}
+      size="large"
+      title={t("agents.memory.snapshot.title")}
+      submitDisabled={problems.some(Boolean)}
+    >
       <Field label={t("agents.memory.snapshot.currentJudgment")}>
         <Textarea maxLength={8000} value={currentJudgment} onValueChange={setJudgment} />
       </Field>
       {SNAPSHOT_LISTS.map((name, index) => (
-        <Field key={name} label={t(`agents.memory.snapshot.${name}`)}>
+        <Field key={name} label={t(`agents.memory.snapshot.${name}`)} error={problems[index]}>
           <Textarea
             autoGrow
             placeholder={t("agents.form.onePerLine")}

@@ -8,6 +8,7 @@ import { RISK_LEVELS } from "@corvane/client-sdk/agents/workers.ts";
 import { useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
+import { linesError } from "../../components/forms/limits.ts";
 import { Select } from "../../components/forms/Select.tsx";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
@@ -33,6 +34,8 @@ const EXPERIENCE_FIELDS = [
   ["lessons", 10_000],
   ["reusableWhen", 1000],
 ] as const;
+
+const EXPERIENCE_LIST_LIMITS = { lines: 10, length: 1000 };
 
 /** Its lists as lines. */
 const experienceTexts = (experience: ProcessingExperience | undefined) => ({
@@ -108,6 +111,12 @@ export function CorrectionDialog({
     methodSteps: linesOf(texts.methodSteps),
     lessons: linesOf(texts.lessons),
   };
+  const problems: Partial<Record<keyof typeof texts, string | undefined>> = isExperience
+    ? {
+        methodSteps: linesError(experience.methodSteps, EXPERIENCE_LIST_LIMITS, t),
+        lessons: linesError(experience.lessons, EXPERIENCE_LIST_LIMITS, t),
+      }
+    : {};
   const form = useWriteForm(
     () =>
       api.correctAndPromoteMemory(candidate.id, candidate.version, {
@@ -128,6 +137,7 @@ export function CorrectionDialog({
       size="large"
       title={t("agents.memory.correct")}
       submitLabel={t("agents.memory.correct")}
+      submitDisabled={Object.values(problems).some(Boolean)}
     >
       <Field label={t("agents.memory.summary")}>
         <Textarea autoGrow {...bind("summary", 8000)} />
@@ -169,6 +179,7 @@ export function CorrectionDialog({
               description={
                 name === "methodSteps" || name === "lessons" ? t("agents.memory.tenLines") : undefined
               }
+              error={problems[name]}
             >
               <Textarea
                 required

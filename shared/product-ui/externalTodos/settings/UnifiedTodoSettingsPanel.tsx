@@ -17,6 +17,7 @@ import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { useCopyText } from "../../components/text/copyText.ts";
 import { Input } from "../../components/forms/Input.tsx";
+import { numberError } from "../../components/forms/limits.ts";
 import { Select } from "../../components/forms/Select.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
@@ -100,6 +101,8 @@ function CredentialDialog({
   );
 }
 
+const LOG_RETENTION_DAYS = { min: 1, max: 365 };
+
 interface UnifiedTodoSettingsPanelProps {
   readonly api: UnifiedTodoApi;
   readonly overview: UnifiedTodoOverview;
@@ -129,6 +132,7 @@ export function UnifiedTodoSettingsPanel({
   const put = (application: UnifiedTodoApplication) =>
     setApplications((list) => list.map((each) => (each.id === application.id ? application : each)));
 
+  const retentionError = numberError(retention, LOG_RETENTION_DAYS, t);
   const isDirty =
     enabled !== settings.enabled || retention !== String(settings.logRetentionDays) || model !== storedModel;
   function show(stored: UnifiedTodoSettings): void {
@@ -267,7 +271,7 @@ export function UnifiedTodoSettingsPanel({
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          save.mutate();
+          if (!retentionError) save.mutate();
         }}
       >
         <SettingsSection title={t("settings.unifiedTodos.centre")}>
@@ -277,7 +281,7 @@ export function UnifiedTodoSettingsPanel({
           >
             <Switch checked={enabled} onCheckedChange={setEnabled} />
           </SettingsRow>
-          <SettingsRow label={t("settings.unifiedTodos.retention")}>
+          <SettingsRow label={t("settings.unifiedTodos.retention")} error={retentionError}>
             <Input inputMode="numeric" maxLength={3} value={retention} onValueChange={setRetention} />
           </SettingsRow>
           <SettingsRow
@@ -301,7 +305,7 @@ export function UnifiedTodoSettingsPanel({
           label={t("common.save")}
           dirty={isDirty}
           busy={save.isPending}
-          invalid={!isDirty}
+          invalid={!isDirty || retentionError !== undefined}
           onDiscard={() => show(settings)}
         />
       </form>

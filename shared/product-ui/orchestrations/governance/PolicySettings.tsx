@@ -149,7 +149,7 @@ export function PolicySettings({
       void invalidate([ORCHESTRATIONS, "policy"]),
   });
   const cleaning = useOrchestrationCommand();
-  const errors = isChecked ? policyFormErrors(values) : {};
+  const errors = isChecked ? policyFormErrors(values, t) : {};
   const refused = saving.failure?.error instanceof CommandRefused ? saving.failure.error.result : undefined;
 
   const isShown = (row: PolicyRow) => row.kind !== "members" || values[row.scope] === "SPECIFIED";
@@ -157,8 +157,7 @@ export function PolicySettings({
     const isRefused =
       (name === "accessMemberIds" && refused?.workspacePolicyAccessMemberInvalid) ||
       (name === "webhookMemberIds" && refused?.workspacePolicyWebhookMemberInvalid);
-    const key = errors[name];
-    return key ? t(key) : isRefused ? refused?.message : undefined;
+    return errors[name] ?? (isRefused ? refused?.message : undefined);
   };
   const cleanUp = async () => {
     const isSure = await confirm({
@@ -177,7 +176,7 @@ export function PolicySettings({
       onSubmit={(event) => {
         event.preventDefault();
         setChecked(true);
-        if (Object.keys(policyFormErrors(values)).length === 0) saving.mutate(policyForm(values, policy));
+        if (Object.keys(policyFormErrors(values, t)).length === 0) saving.mutate(policyForm(values, policy));
       }}
     >
       {POLICY_SECTIONS.map(([group, rows]) => (

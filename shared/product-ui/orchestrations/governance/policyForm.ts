@@ -14,7 +14,8 @@ import {
   type PolicyAuditCategory,
 } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
-import type { MessageKey } from "@corvane/localization";
+import type { Translate } from "@corvane/localization";
+import { numberError } from "../../components/forms/limits.ts";
 import { modelChoiceValue, parseModelChoice } from "../../models/modelChoices.tsx";
 import type { OrchestrationForm } from "../commands/useOrchestrationCommand.ts";
 
@@ -124,7 +125,7 @@ export const policyFormValues = (policy: OrchestrationWorkspacePolicy): PolicyFo
   );
 
 export interface NumberRules {
-  readonly min?: number;
+  readonly min: number;
   readonly max?: number;
   readonly step: string;
 }
@@ -136,24 +137,19 @@ export const numberRulesOf = (row: PolicyRow): NumberRules | undefined => {
   return { min, max, step: "1" };
 };
 
-export function isValidNumber(text: string, { min = -Infinity, max = Infinity, step }: NumberRules): boolean {
-  const value = text.trim() === "" ? Number.NaN : Number(text);
-  return (
-    Number.isFinite(value) && (step !== "1" || Number.isSafeInteger(value)) && value >= min && value <= max
-  );
-}
-
 /** What keeps the settings from being saved, by the names of the fields. */
-export function policyFormErrors(values: PolicyFormValues): Partial<Record<string, MessageKey>> {
+export function policyFormErrors(values: PolicyFormValues, t: Translate): Partial<Record<string, string>> {
   const invalid = policyRows.flatMap((row) => {
     const [rules, value] = [numberRulesOf(row), values[row.name]];
-    return rules && !(isString(value) && isValidNumber(value, rules)) ? [row.name] : [];
+    const limits = rules && { ...rules, allowsFractions: rules.step !== "1" };
+    const error = limits && numberError(isString(value) ? value : "", limits, t);
+    return error ? [[row.name, error] as const] : [];
   });
   const models = values["assistantAllowedModels"];
   const needsModels = values["assistantEnabled"] === true && Array.isArray(models) && models.length === 0;
   return {
-    ...Object.fromEntries(invalid.map((name) => [name, "orchestration.settings.invalidValue" as const])),
-    ...(needsModels && { assistantAllowedModels: "orchestration.settings.assistantModelsRequired" as const }),
+    ...Object.fromEntries(invalid),
+    ...(needsModels && { assistantAllowedModels: t("orchestration.settings.assistantModelsRequired") }),
   };
 }
 

@@ -11,6 +11,7 @@ import { Badge } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { lengthError } from "../../components/forms/limits.ts";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
@@ -41,7 +42,9 @@ function ReplayDialog({
   const [reason, setReason] = useState("");
   const [isChecked, setChecked] = useState(false);
   const text = reason.trim();
-  const isValid = text.length >= 1 && text.length <= MAX_REASON;
+  const problem = text === "" ? t("common.limits.required") : lengthError(text, MAX_REASON, t);
+  // A text that is too long says so at once, a missing one once it is asked for.
+  const error = text !== "" || isChecked ? problem : undefined;
   const form = useWriteForm(
     () =>
       api.replayTriggerDelivery(
@@ -65,14 +68,13 @@ function ReplayDialog({
       submitLabel={t("orchestration.deliveries.replay")}
       onSubmit={() => {
         setChecked(true);
-        if (isValid) form.onSubmit();
+        if (!problem) form.onSubmit();
       }}
     >
       <Field
         label={t("orchestration.deliveries.reason")}
-        {...(isChecked && !isValid
-          ? { error: t("orchestration.deliveries.reasonHint") }
-          : { description: t("orchestration.deliveries.reasonHint") })}
+        description={t("orchestration.deliveries.reasonHint")}
+        error={error}
       >
         <Textarea autoFocus rows={2} value={reason} onValueChange={setReason} />
       </Field>

@@ -9,6 +9,7 @@ import { useState } from "react";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
+import { numberError } from "../../components/forms/limits.ts";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
@@ -86,11 +87,10 @@ export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: T
       if (secret) onSecret({ secret, webhookUrl });
     },
   });
-  const isCountValid =
-    /^\s*\d{1,3}\s*$/.test(maxCatchUp) && Number(maxCatchUp) >= 1 && Number(maxCatchUp) <= 100;
+  const countError = numberError(maxCatchUp, { min: 1, max: 100 }, t);
   const isValid =
     definitionId !== undefined &&
-    (type !== "CRON" || (comesDue(schedule) && (misfirePolicy !== "CATCH_UP" || isCountValid)));
+    (type !== "CRON" || (comesDue(schedule) && (misfirePolicy !== "CATCH_UP" || !countError)));
 
   const mayTakeOver = useTakeOver();
 
@@ -162,11 +162,7 @@ export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: T
               />
             </Field>
             {misfirePolicy === "CATCH_UP" && (
-              <Field
-                className="w-36"
-                label={t("orchestration.triggers.maxCatchUp")}
-                error={isCountValid ? undefined : t("orchestration.settings.invalidValue")}
-              >
+              <Field className="w-36" label={t("orchestration.triggers.maxCatchUp")} error={countError}>
                 <Input inputMode="numeric" value={maxCatchUp} onValueChange={setMaxCatchUp} />
               </Field>
             )}

@@ -11,6 +11,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
+import { numberError } from "../../components/forms/limits.ts";
 import { PasswordInput } from "../../components/forms/PasswordInput.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
@@ -77,12 +78,11 @@ export function DatabaseDialog(props: VariableFormProps) {
         password,
         url.trim(),
       );
-  const isPortValid = /^\d{1,5}$/.test(port.trim()) && Number(port) >= 1 && Number(port) <= 65_535;
+  const portError = numberError(port, { min: 1, max: 65_535 }, t);
   const required = (text: string) =>
     isChecked && text.trim() === "" ? t("orchestration.variables.valueRequired") : undefined;
   const isAddressComplete =
-    keepsAddress ||
-    (isJdbc ? url.trim() !== "" : host.trim() !== "" && database.trim() !== "" && isPortValid);
+    keepsAddress || (isJdbc ? url.trim() !== "" : host.trim() !== "" && database.trim() !== "" && !portError);
   const nameError = variableNameError(name, props, t);
   const connection = { orchestrationId, storedValue, ...(variable && { variableId: variable.id }) };
 
@@ -143,10 +143,7 @@ export function DatabaseDialog(props: VariableFormProps) {
             <Field label={t("orchestration.variables.host")} error={required(host)}>
               <Input spellCheck={false} value={host} onValueChange={(next) => change({ host: next })} />
             </Field>
-            <Field
-              label={t("orchestration.variables.port")}
-              error={isPortValid ? undefined : t("orchestration.settings.invalidValue")}
-            >
+            <Field label={t("orchestration.variables.port")} error={portError}>
               <Input inputMode="numeric" value={port} onValueChange={setPort} />
             </Field>
           </div>
