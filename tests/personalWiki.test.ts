@@ -1,4 +1,4 @@
-import { readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, vi } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
@@ -121,6 +121,66 @@ journey("without a wiki, the agent searches the pages that the platform keeps", 
   const text = expect.stringMatching(/^sources\/差旅标准--.+: 高铁二等座$/);
   expect(await history(id)).toContainEqual(expect.objectContaining({ kind: "agent-message", text }));
 });
+
+/** What a link is written with, and the note that it opens from any folder. */
+const LINKED = [
+  ["Dr. Smith", "people/Dr. Smith.md"],
+  ["Node.js", "topics/Node.js.md"],
+  ["Report", "topics/Report.md"],
+  ["Plan", "Plan.md"],
+  ["Who?", "people/Who?.md"],
+] as const;
+
+journey(
+  "links open the notes that they name, where they are written and where they are read",
+  async ({ app }) => {
+    const { parent, root } = await seedWiki(app);
+    onTestFinished(() => rm(parent, { recursive: true, force: true }));
+    const write = async (name: string, text: string) => {
+      await mkdir(path.dirname(path.join(root, name)), { recursive: true });
+      await writeFile(path.join(root, name), text);
+    };
+    const others = ["archive/Plan.md", "people/Dr.md", "topics/Report.pdf"];
+    for (const name of [...others, ...LINKED.map(([, file]) => file)]) await write(name, `This is ${name}`);
+    const rows = LINKED.map(([name]) => `| [[${name}\\|to ${name}]] | ![[${name}]] |`);
+    await write("here/Overview.md", ["| a | b |", "| --- | --- |", ...rows].join("\n"));
+    const { page } = app;
+    await app.open("/wiki");
+    const search = page.getByRole("searchbox");
+    const open = async (name: string) => {
+      await search.fill(name);
+      await page.getByRole("treeitem").first().getByText(name, { exact: true }).waitFor();
+      await search.press("Enter");
+    };
+    for (const [name, file] of LINKED) {
+      await open("Overview");
+      await page
+        .getByRole("textbox", { name: "Overview" })
+        .getByText(`to ${name}`)
+        .click({ modifiers: ["Control"] });
+      await page.getByRole("textbox", { name }).getByText(`This is ${file}`).waitFor();
+    }
+    await page.getByRole("radio", { name: "阅读" }).click();
+    for (const [name, file] of LINKED)
+      for (const label of [`to ${name}`, name]) {
+        await open("Overview");
+        const read = page.getByRole("document", { name: "Overview" });
+        await read.getByRole("button", { name: label, exact: true }).click();
+        await page.getByRole("document", { name }).getByText(`This is ${file}`).waitFor();
+      }
+
+    await open("Overview");
+    await page.getByRole("radio", { name: "编辑" }).click();
+    const editor = page.getByRole("textbox", { name: "Overview" });
+    for (const [name] of LINKED) {
+      await editor.press("Control+End");
+      await page.keyboard.type(`\n\n[[${name}`);
+      await page.getByRole("option").first().getByText(name, { exact: true }).waitFor();
+      await page.keyboard.press("Enter");
+      await editor.getByText(`[[${name}]]`).last().waitFor();
+    }
+  },
+);
 
 journey("a note is edited beside another program, and a conflict keeps both texts", async ({ app }) => {
   const { parent, root } = await seedWiki(app);
