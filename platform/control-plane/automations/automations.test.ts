@@ -290,6 +290,8 @@ test("an orchestration's end is the run's: it is tried again where it failed, un
     return create({
       executorKind: "ORCHESTRATION",
       executorId: flow,
+      // It may say all by itself.
+      description: "",
       concurrencyPolicy: "REPLACE",
       reliabilityPolicy,
     });

@@ -211,6 +211,7 @@ function startInWorkItem(
           isUnattended: true,
           fileIds: [],
           source: { type: "WORK_ITEM", id: item.id },
+          runtimeId,
         });
     plane.sql.run`INSERT INTO automation_attempts
       VALUES (${begun.runId}, ${runId}, ${attempt}, ${caller.workspaceId}, 1)`;

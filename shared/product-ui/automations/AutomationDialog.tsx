@@ -37,6 +37,8 @@ import {
   draftOf,
   newDraft,
   OWN_COMPUTER,
+  startsFlow,
+  targetOf,
   updateForm,
   type AutomationDraft,
 } from "./draft.ts";
@@ -84,7 +86,7 @@ function WhoFields({ draft, options, onChange, automation }: PartProps & Pick<Di
             <ActorPicker
               {...actors}
               label={t("automation.form.agent")}
-              categories={["AGENT", "DIGITAL_EMPLOYEE", "SQUAD"]}
+              categories={["AGENT", "DIGITAL_EMPLOYEE", "SQUAD", "ORCHESTRATION"]}
               selected={executor ? [executor] : []}
               onChange={([chosen]) => onChange({ executor: chosen })}
             />
@@ -98,25 +100,30 @@ function WhoFields({ draft, options, onChange, automation }: PartProps & Pick<Di
 function WhereFields({ draft, options, onChange }: PartProps) {
   const t = useTranslate();
   const { pickDirectory } = useAutomations();
-  const { target, reuseConversation, directory, place } = draft;
+  const { reuseConversation, directory, place } = draft;
+  const target = targetOf(draft);
   async function chooseDirectory() {
     const picked = await pickDirectory();
     if (picked) onChange({ directory: picked });
   }
   return (
     <>
-      <p className="mb-1.5 font-medium">{t("automation.form.where")}</p>
-      <ChoiceCards
-        aria-label={t("automation.form.where")}
-        className="mb-4 grid-cols-2"
-        value={target}
-        onValueChange={(value) => onChange({ target: value })}
-        choices={(["task", "conversation"] as const).map((value) => ({
-          value,
-          label: t(`automation.target.${value}`),
-          description: t(`automation.target.${value}.hint`),
-        }))}
-      />
+      {!startsFlow(draft) && (
+        <>
+          <p className="mb-1.5 font-medium">{t("automation.form.where")}</p>
+          <ChoiceCards
+            aria-label={t("automation.form.where")}
+            className="mb-4 grid-cols-2"
+            value={target}
+            onValueChange={(value) => onChange({ target: value })}
+            choices={(["task", "conversation"] as const).map((value) => ({
+              value,
+              label: t(`automation.target.${value}`),
+              description: t(`automation.target.${value}.hint`),
+            }))}
+          />
+        </>
+      )}
       {target === "task" ? (
         <Field label={t("automation.form.place")}>
           <Select
@@ -263,9 +270,9 @@ export function AutomationDialog({ automation, template, onClose }: DialogProps)
       send({ ...draft, directory });
     },
   });
-  const needsFolder = draft.target === "conversation" && !draft.directory;
+  const needsFolder = targetOf(draft) === "conversation" && !draft.directory;
   const isComplete =
-    draft.runbook.trim() !== "" &&
+    (startsFlow(draft) || draft.runbook.trim() !== "") &&
     (draft.usesModel ? draft.model !== "" : draft.executor !== undefined) &&
     areTriggersValid(draft);
   const templates = automation ? [] : (creation.data?.templates ?? []);
@@ -300,13 +307,13 @@ export function AutomationDialog({ automation, template, onClose }: DialogProps)
                 ))}
               </div>
             )}
-            <Field label={t("automation.form.what")}>
+            <Field label={t(startsFlow(draft) ? "automation.form.input" : "automation.form.what")}>
               <Textarea
                 autoFocus
                 autoGrow
                 className="min-h-24"
                 maxLength={AUTOMATION_LIMITS.runbook}
-                placeholder={t("automation.form.whatHint")}
+                placeholder={t(startsFlow(draft) ? "automation.form.inputHint" : "automation.form.whatHint")}
                 value={draft.runbook}
                 onValueChange={(runbook) => onChange({ runbook })}
               />

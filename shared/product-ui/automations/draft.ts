@@ -47,6 +47,13 @@ export interface AutomationDraft {
   readonly lastDay: string;
 }
 
+export const startsFlow = ({ usesModel, executor }: Pick<AutomationDraft, "usesModel" | "executor">) =>
+  !usesModel && executor?.type === "ORCHESTRATION";
+
+/** Flows run on the control plane, whose runs no conversation follows. */
+export const targetOf = (draft: AutomationDraft): AutomationDraft["target"] =>
+  startsFlow(draft) ? "task" : draft.target;
+
 export const newSchedule = (schedule = "0 9 * * 1-5"): AutomationTrigger => ({
   kind: "SCHEDULE",
   enabled: true,
@@ -113,8 +120,9 @@ export const areTriggersValid = ({ triggers, lastDay }: AutomationDraft): boolea
   triggers.length > 0 &&
   triggers.every((trigger) => trigger.kind !== "SCHEDULE" || comesDue(dueOf(trigger), endOf(lastDay)));
 
-const titleOf = ({ title, runbook }: AutomationDraft): string =>
+const titleOf = ({ title, runbook, executor }: AutomationDraft): string =>
   title.trim() ||
+  (runbook.trim() === "" && executor?.name) ||
   Array.from(/[^#\s].*/.exec(runbook)?.[0] ?? "")
     .slice(0, MAX_DERIVED_TITLE)
     .join("");
@@ -124,8 +132,9 @@ const withoutBlankFilters = (trigger: AutomationTrigger): AutomationTrigger => (
   eventFilters: trigger.eventFilters?.filter((text) => text.trim() !== ""),
 });
 
-function placeFields({ place, target }: AutomationDraft): Record<string, string> {
-  if (target === "conversation" || place === OWN_COMPUTER || place === CLOUD)
+function placeFields(draft: AutomationDraft): Record<string, string> {
+  const { place } = draft;
+  if (targetOf(draft) === "conversation" || place === OWN_COMPUTER || place === CLOUD)
     return { executionLocation: "PRINCIPAL_DEFAULT" };
   return { executionLocation: "LOGICAL_RUNTIME", executionLogicalRuntimeId: place };
 }
@@ -135,7 +144,8 @@ function definitionFields(
   draft: AutomationDraft,
   automation: Automation | undefined,
 ): Record<string, string> {
-  const { runbook, target, directory, place, lastDay, reliability } = draft;
+  const { runbook, directory, place, lastDay, reliability } = draft;
+  const target = targetOf(draft);
   const isConversation = target === "conversation";
   const { provider, model } = parseModelChoice(draft.model);
   const {
@@ -152,7 +162,7 @@ function definitionFields(
     reuseConversation: isConversation && draft.reuseConversation,
     executionEnvironment: !isConversation && place === CLOUD ? "cloud" : "local",
   });
-  const keepsTarget = automation && draftOf(automation).target === target;
+  const keepsTarget = automation && draftOf(automation).target === target && !startsFlow(draft);
   const keepsEnd = automation?.expiresAt && localDay(automation.expiresAt) === lastDay;
   return {
     title: titleOf(draft),

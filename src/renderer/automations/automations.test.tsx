@@ -1,4 +1,5 @@
 import type { AutopilotCommand } from "@corvane/client-sdk/automations/commands.ts";
+import type { ActorPageRequest } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { createTranslator } from "@corvane/localization";
 import { expect, test, vi } from "vitest";
@@ -66,6 +67,12 @@ function setUp(execute: (command: AutopilotCommand) => object) {
       loadPage: () => ({ items: [], total: 0 }),
       loadCreationData: () => ({ creationOptions, templates: [] }),
     },
+    quickCreate: {
+      loadActorPage: (_workspace: string, { category }: ActorPageRequest) => {
+        const items = category === "ORCHESTRATION" ? [{ type: category, id, name: "Morning news" }] : [];
+        return { items, total: items.length, page: 1, pageSize: 6 };
+      },
+    },
     realtime: { subscribe() {} },
   });
   const commands = () => sent.mock.calls.map(([, , command]) => command);
@@ -107,6 +114,32 @@ test("a schedule that never comes due is refused; a repeated attempt makes no se
     definition: { title: "Invoices", triggers: [{ schedule: "0 9 29 2 *" }] },
     quickExecutor: { runbook: "# Invoices\nCheck them", modelProvider: "ACME", modelId: "swift-2" },
   });
+});
+
+test("a flow needs no more than its times, and its runs are tasks", async () => {
+  const { bridge, commands, at } = setUp(() => ({ kind: "success", message: "Created" }));
+  await show(at("/autopilots", <DesktopAutopilotsPage />), { bridge });
+  await user.click((await screen.findAllByRole("button", { name: "New automation" }))[0] as HTMLElement);
+  const dialog = within(await screen.findByRole("dialog"));
+  const conversation = new RegExp(`^${t("automation.target.conversation")}`);
+  await user.click(await dialog.findByRole("radio", { name: conversation }));
+  await user.click(dialog.getByRole("radio", { name: t("automation.form.agent") }));
+  await press(t("automation.form.agent"));
+  await user.click(await screen.findByRole("option", { name: "Morning news" }));
+  expect(dialog.queryByRole("radio", { name: conversation })).toBeNull();
+  await press("Create");
+  await waitFor(() => expect(commands()).toHaveLength(1));
+  expect(commands()).toMatchObject([
+    {
+      type: "CREATE",
+      definition: {
+        title: "Morning news",
+        mode: "CREATE_WORK_ITEM",
+        executorKind: "ORCHESTRATION",
+        executorId: id,
+      },
+    },
+  ]);
 });
 
 test("an edit keeps what it doesn't touch, also while the executor is gone", async () => {
