@@ -1,7 +1,7 @@
 /**
  * The wiki's index over 20,000 notes, each with ten links: the first pass against a bare one that reads the
  * same files and writes the same rows; one changed note against a wiki of 200; a search against one pass of
- * the name matcher. In the flat wiki all notes lie in one folder.
+ * the name matcher. In the flat wiki all notes lie in one folder; in the other, every tenth is called README.
  */
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
@@ -34,13 +34,22 @@ async function timed(work: () => unknown): Promise<number> {
   return performance.now() - start;
 }
 
-const noteName = (note: number, isFlat: boolean) =>
-  isFlat ? `note ${note}.md` : `topic ${Math.floor(note / 200)}/note ${note}.md`;
+/** Every tenth, where they can't lie in one folder. */
+const isReadme = (note: number, isFlat: boolean) => !isFlat && note % 10 === 9;
+
+function noteName(note: number, isFlat: boolean): string {
+  if (isFlat) return `note ${note}.md`;
+  const topic = `topic ${Math.floor(note / 200)}`;
+  return isReadme(note, isFlat) ? `${topic}/project ${note}/README.md` : `${topic}/note ${note}.md`;
+}
+
+const linkTo = (note: number, isFlat: boolean) =>
+  isReadme(note, isFlat) ? "[[README]]" : `[[note ${note}]]`;
 
 function writeNotes(name: string, count: number, isFlat: boolean): string {
   const root = path.join(folder, name);
   for (let note = 0; note < count; note += 1) {
-    const links = Array.from({ length: 10 }, (_, link) => `[[note ${(note * 31 + link * 977) % count}]]`);
+    const links = Array.from({ length: 10 }, (_, link) => linkTo((note * 31 + link * 977) % count, isFlat));
     const file = path.join(root, noteName(note, isFlat));
     mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(file, `# Note ${note}\n\n${TEXT}\n${links.join("\n")}\n`);
