@@ -69,6 +69,8 @@ export interface ExecutionTask {
   readonly priority?: number;
   /** Its requester doesn't wait for it: without its model it fails, instead of asking to be continued. */
   readonly isUnwatched?: boolean;
+  /** A room gets what it says, so nothing that is its requester's own may reach it. */
+  readonly isReadByOthers?: boolean | undefined;
   /** For each stretch of work, without the waits for people. Half an hour by default. */
   readonly timeoutMs?: number;
   /** Two hours by default. */
@@ -119,6 +121,7 @@ export interface ExecutionQueue {
   mayHaveActed(attemptId: string): boolean;
   /** It waits for an answer or an approval that its requester can give. */
   asksRequester(attemptId: string): boolean;
+  isReadByOthers(attemptId: string): boolean;
   /** What the agent has said since its last step. */
   written(attemptId: string): string;
   /** What the agent finally said, in full, and the files that it delivered. */
@@ -165,10 +168,6 @@ export interface ExecutionWorkers {
 }
 
 export const executionWorkers = serviceKey<ExecutionWorkers>("executionWorkers");
-
-/** Whether others read what an execution says: then nothing of its requester's own may reach it. */
-export const sharedExecutions =
-  serviceKey<(execution: Pick<ExecutionRecord, "source">) => boolean>("sharedExecutions");
 
 /** Called at each claim; the results are merged. Throwing fails the execution. */
 export const executionResources =

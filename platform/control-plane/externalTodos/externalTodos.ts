@@ -2,7 +2,7 @@ import {
   externalTodoOperations,
   keltWebSessionOperations,
 } from "@corvane/client-sdk/controlPlane/operations/externalTodos.ts";
-import { executionQueue, sharedExecutions, taskTokenOperations } from "../executions/services.ts";
+import { executionQueue, taskTokenOperations } from "../executions/services.ts";
 import { ApiError, controlPlaneModule } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
 import { provide, serviceKey } from "../services.ts";
@@ -80,8 +80,7 @@ export const externalTodos = controlPlaneModule({
     authorizeTaskKeltV1: ({ tenantId, workspaceId, actorId, sessionId, onlyWorkspaceId }) => {
       // Of the tokens that get here, only a task's is bound to a workspace; its session is the attempt.
       if (onlyWorkspaceId === undefined) throw new ApiError(403, "TASK_TOKEN_REQUIRED");
-      const execution = plane.service(executionQueue).find(sessionId);
-      if (!execution || plane.services(sharedExecutions).some((isShared) => isShared(execution)))
+      if (plane.service(executionQueue).isReadByOthers(sessionId))
         throw new ApiError(403, "TASK_RESULT_SHARED");
       return { tenantId, workspaceId, actorId, attemptId: sessionId };
     },

@@ -54,6 +54,7 @@ const invocationSchema = z.lazy(() =>
     .object({
       prompt: multiline(MAX_AGENT_INVOCATION_PROMPT_CHARS, 1),
       userText: z.optional(multiline(MAX_AGENT_INVOCATION_PROMPT_CHARS)),
+      isReadByOthers: z.optional(z.boolean()),
       expectedWorkerVersion: count,
       attachmentIds: z._default(
         mapped(list(uuid, 20).check(uniqueBy()), (ids) => ids.toSorted()),

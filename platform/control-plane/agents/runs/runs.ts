@@ -89,7 +89,7 @@ function startRun(
   caller: WorkspaceCaller,
   kind: WorkerKind | undefined,
   id: string,
-  { prompt, userText = "", expectedVersion, attachmentIds = [] }: RunStartRequest,
+  { prompt, userText = "", isReadByOthers, expectedVersion, attachmentIds = [] }: RunStartRequest,
   isTest = false,
 ): AgentRunStart {
   const worker = requireWorker(plane, caller, id, "USE", kind);
@@ -103,6 +103,7 @@ function startRun(
     runtimeId,
     prompt,
     userText,
+    isReadByOthers,
     source: { type: isTest ? "AGENT_TEST" : "DIRECT" },
     inputFileIds: attachmentIds,
   });

@@ -19,9 +19,6 @@ import { selectCollaborations, type StoredCollaboration } from "./collaborationR
 
 const SOURCE = "GROUP_CHAT_COLLABORATION";
 
-export const isCollaboration = ({ source }: Pick<ExecutionRecord, "source">): boolean =>
-  source.type === SOURCE;
-
 const WORKERS = ["AGENT", "DIGITAL_EMPLOYEE"];
 
 const helpersOf = (plane: ControlPlane, roomId: string, coordinatorId: string): Participant[] =>
@@ -117,6 +114,7 @@ function enqueue(
     source: { type: SOURCE, id },
     runtimeId: runtimeId ?? undefined,
     isUnwatched: true,
+    isReadByOthers: true,
     timeoutMs: remaining,
     queueTimeoutMs: remaining,
   });
@@ -181,7 +179,7 @@ function finish(
 
 /** Every execution of a collaboration leads to the next one or to its end. */
 export function followCollaboration(plane: ControlPlane, execution: ExecutionRecord): void {
-  if (!isCollaboration(execution)) return;
+  if (execution.source.type !== SOURCE) return;
   const [collaboration] = selectCollaborations(plane, fragment`attempt_id = ${execution.id}`);
   if (!collaboration) return;
   const { workspaceId } = execution;

@@ -7,7 +7,7 @@ import {
   type MessageExecutionUpdate,
 } from "@corvane/client-sdk/groupChats/executions.ts";
 import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.ts";
-import { executionObservers, sharedExecutions } from "../../executions/services.ts";
+import { executionObservers } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunFollowers, orchestrationRunObservers } from "../../orchestrations/services.ts";
@@ -19,12 +19,7 @@ import { postAsWorker, storeMessage } from "../messages.ts";
 import { roomMessageObservers } from "../services.ts";
 import { findMessage, participantsOf } from "../store.ts";
 import { collaborationMigrations } from "./collaborationRecords.ts";
-import {
-  cancelCollaboration,
-  followCollaboration,
-  isCollaboration,
-  startCollaboration,
-} from "./collaborations.ts";
+import { cancelCollaboration, followCollaboration, startCollaboration } from "./collaborations.ts";
 import { sendEmployeeMessage } from "./employeeMessages.ts";
 import {
   executionView,
@@ -143,7 +138,6 @@ export const groupChatWork = controlPlaneModule({
     provide(executionObservers, (plane) => (execution, previous) => {
       if (previous !== undefined) followCollaboration(plane, execution);
     }),
-    provide(sharedExecutions, () => isCollaboration),
   ],
   handlers: (plane) => ({
     registerMessageExecutionV1: (caller, _tenant, _workspace, roomId, body) =>

@@ -28,6 +28,8 @@ const startSchema = z.lazy(() =>
     prompt: filled(MAX_AGENT_PROMPT_LENGTH),
     /** What the member has typed of the prompt. */
     userText: z.optional(boundedString(MAX_AGENT_PROMPT_LENGTH)),
+    /** A room gets the answer. */
+    isReadByOthers: z.optional(z.boolean()),
     expectedVersion: count,
     attachmentIds: z.optional(list(uuid, MAX_AGENT_ATTACHMENTS)),
   }),

@@ -44,6 +44,7 @@ export const directExecutionRequestSchema = z.lazy(() =>
       z.object({
         prompt: boundedString(MAX_PROMPT_LENGTH, 1),
         userText: z.optional(boundedString(MAX_PROMPT_LENGTH)),
+        isReadByOthers: z.optional(z.boolean()),
         expectedWorkerVersion: count,
         attachmentIds: list(uuid, 20),
         agentTestRun: z.boolean(),

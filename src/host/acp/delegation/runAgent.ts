@@ -25,6 +25,7 @@ import {
 } from "../readers.ts";
 import { failsWith } from "../reverseRequests/failures.ts";
 import type { ReverseRequest, ToolCall } from "../reverseRequests/request.ts";
+import { readersOf } from "../reverseRequests/usersOwn.ts";
 import type { AcpSession } from "../state.ts";
 import { RunApprovals } from "./approvals.ts";
 import {
@@ -171,6 +172,7 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
         onProgress,
         source && `${source.sessionId}:${source.sourceSequence}`,
         turn.context.userText,
+        readersOf(call) === "room",
       );
     if (!continueMention) return refuse("WORKBENCH_AGENT_RUNTIME_RESUME_UNAVAILABLE");
     const { attemptId, humanRequestId, provider, model, runtimeId } = paused.result;

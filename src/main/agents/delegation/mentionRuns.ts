@@ -210,6 +210,8 @@ export function mentionRuns(
       source?: string,
       /** What the user has typed of the message that the turn answers. */
       userText = "",
+      /** A room gets the answer. */
+      isReadByOthers = false,
     ): Promise<AgentRunResult> {
       const delegate = requireBinding(given);
       const [task] = prompt.split(DELEGATION_BACKGROUND_MARKER);
@@ -232,6 +234,7 @@ export function mentionRuns(
         delegate.modelFallback,
         delegate.workerKind,
         toPlainText(userText.slice(0, MAX_AGENT_PROMPT_LENGTH), " "),
+        isReadByOthers,
       );
       await requireMatchingRun(workspaceId, delegate, run);
       await journal?.save(key, run.attemptId);

@@ -25,6 +25,8 @@ interface StartRequest {
   readonly prompt: string;
   /** What the user has typed of it. */
   readonly userText: string;
+  /** A room gets the answer. */
+  readonly isReadByOthers?: boolean;
   readonly attachmentIds: readonly string[];
   readonly modelFallback?: ModelSelection | undefined;
 }
@@ -70,6 +72,7 @@ export function agentRuns(context: AgentsContext) {
     request: StartRequest,
   ): Promise<AgentRunStart> {
     const { purpose, workerId, kind, expectedVersion, prompt, userText, attachmentIds } = request;
+    const { isReadByOthers } = request;
     if (purpose === "TEST" && attachmentIds.length > 0)
       throw new Error("DESKTOP_AGENT_TEST_ATTACHMENT_INVALID");
     const read = kind
@@ -82,6 +85,7 @@ export function agentRuns(context: AgentsContext) {
     const { id, state, runtimeId, createdAt } = await enqueueInvocation(context, scope, workerId, {
       prompt,
       userText,
+      ...(isReadByOthers && { isReadByOthers }),
       expectedWorkerVersion: expectedVersion,
       attachmentIds,
       agentTestRun: purpose === "TEST",
@@ -103,7 +107,7 @@ export function agentRuns(context: AgentsContext) {
   }
 
   async function start(workspaceId: string, request: StartRequest): Promise<AgentRunStart> {
-    const { purpose, workerId, kind, expectedVersion, userText, attachmentIds } = request;
+    const { purpose, workerId, kind, expectedVersion, userText, isReadByOthers, attachmentIds } = request;
     const scope = await target(workspaceId, workerId);
     requireVersion(expectedVersion);
     const prompt = parse(
@@ -117,7 +121,13 @@ export function agentRuns(context: AgentsContext) {
     requireUuid(...attachmentIds);
     if (await requesterRuntimePolicySelected(workspaceId))
       return startV2AgentExecution(scope, { ...request, prompt });
-    const body = { prompt, userText, expectedVersion, ...(attachmentIds.length > 0 && { attachmentIds }) };
+    const body = {
+      prompt,
+      userText,
+      ...(isReadByOthers && { isReadByOthers }),
+      expectedVersion,
+      ...(attachmentIds.length > 0 && { attachmentIds }),
+    };
     if (purpose === "TEST") return client.startAgentTestV1(...scope.path, body, scope.bearer);
     const startRun = kind === "AGENT" ? client.startAgentRunV1 : client.startDigitalEmployeeRunV1;
     const run = await startRun(...scope.path, body, scope.bearer);
@@ -155,6 +165,7 @@ export function agentRuns(context: AgentsContext) {
       modelFallback?: ModelSelection,
       kind: WorkerKind = "AGENT",
       userText = "",
+      isReadByOthers = false,
     ) =>
       start(workspaceId, {
         purpose: "RUN",
@@ -163,6 +174,7 @@ export function agentRuns(context: AgentsContext) {
         expectedVersion,
         prompt,
         userText,
+        isReadByOthers,
         attachmentIds,
         modelFallback,
       }),

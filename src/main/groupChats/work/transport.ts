@@ -1,3 +1,4 @@
+import { MAX_AGENT_ATTACHMENTS } from "@corvane/client-sdk/agents/limits.ts";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import type { RoomAttachment, RoomMessage } from "@corvane/client-sdk/groupChats/records.ts";
 import {
@@ -18,8 +19,7 @@ import type { GroupChatContext } from "../context.ts";
 import { downloadAttachment, uploadAttachment } from "../files.ts";
 
 const EARLIER_MESSAGES = 30;
-const MAX_EARLIER_FILES = 20;
-const MAX_EARLIER_BYTES = 100 * 1024 * 1024;
+const MAX_SHARED_BYTES = 200 * 1024 * 1024;
 
 /** The status says what the page can't tell from the code alone. */
 export async function desktopExecutionRequest<Result>(request: Promise<Result>): Promise<Result> {
@@ -61,18 +61,18 @@ async function findQuoted(
 }
 
 /** The newest of them, in their order. */
-function latestFiles(earlier: readonly RoomMessage[]): RoomAttachment[] {
-  let room = MAX_EARLIER_BYTES;
-  const newest = earlier.toReversed().flatMap(({ attachments }) => attachments.toReversed());
+function latestFiles(messages: readonly RoomMessage[], count: number): RoomAttachment[] {
+  let room = MAX_SHARED_BYTES;
+  const newest = messages.toReversed().flatMap(({ attachments }) => attachments.toReversed());
   return newest
-    .slice(0, MAX_EARLIER_FILES)
+    .slice(0, Math.max(0, count))
     .filter(({ length }) => (room -= length) >= 0)
     .toReversed();
 }
 
 /** The message workbench's way to the rooms. */
 export const createMessageTransport = (core: GroupChatContext): MessageTransport => ({
-  async instruct({ owner, roomId, execution, message }) {
+  async instruct({ owner, roomId, execution, message, attachments }) {
     const { api } = await ownedContext(core, owner);
     const [{ messages }, participants] = await Promise.all([
       api.getGroupChatV1(roomId, message.sequence + 1, EARLIER_MESSAGES + 1, 0, ""),
@@ -96,7 +96,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
         quoted,
         quietAnswer: execution.unasked ? NO_ANSWER : undefined,
       }),
-      files: quoted?.attachments ?? latestFiles(earlier),
+      files: latestFiles(quoted ? [quoted] : earlier, MAX_AGENT_ATTACHMENTS - attachments.length),
     };
   },
   download: async (owner, file) => downloadAttachment(core, await ownedContext(core, owner), file),
