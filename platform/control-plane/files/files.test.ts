@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { startTestControlPlane } from "../testing/controlPlane.ts";
 import { joinWorkspace } from "../workspaces/membership.ts";
 
-const content = Buffer.from("a picture");
+const content = Buffer.from("RIFF0000WEBP");
 const picture = {
   fileName: "我.png",
   mediaType: "image/png",
@@ -30,7 +30,7 @@ test("a picture that was uploaded is seen by whoever works with the person, and 
   const { uploadId, uploadUri } = await direct.authorizeAvatarUpload(...place, picture, accessToken);
   const commit = () => direct.commitAvatarUpload(...place, uploadId, { sha256: picture.sha256 }, accessToken);
   await expect(commit()).rejects.toMatchObject({ code: "FILE_UPLOAD_INCOMPLETE" });
-  expect((await put(uploadUri, Buffer.from("another !"))).status).toBe(422);
+  expect((await put(uploadUri, Buffer.from("another text"))).status).toBe(422);
   expect((await put(uploadUri, Buffer.from("much longer than told"))).status).toBe(413);
   expect((await put(uploadUri, content)).status).toBe(204);
   const avatar = await commit();
@@ -55,7 +55,10 @@ test("a picture that was uploaded is seen by whoever works with the person, and 
     colleague.accessToken,
   );
   const download = await fetch(plane.baseUrl() + contentUri);
-  expect([download.headers.get("content-type"), await download.text()]).toEqual(["image/png", "a picture"]);
+  expect([download.headers.get("content-type"), await download.text()]).toEqual([
+    "image/png",
+    "RIFF0000WEBP",
+  ]);
 
   const stranger = signIn("stranger@example.com");
   const own = await client.createWorkspaceV1(names, stranger.accessToken);
@@ -66,6 +69,17 @@ test("a picture that was uploaded is seen by whoever works with the person, and 
   await expect(
     client.updateWorkspaceProfileV1(own.id, '"1"', { avatar }, stranger.accessToken),
   ).rejects.toMatchObject({ code: "FILE_NOT_FOUND" });
+});
+
+test("a text doesn't become a picture by its name", async () => {
+  const { direct, accessToken, place, put } = await start();
+  const text = Buffer.from("only a text");
+  const told = { ...picture, length: text.length, sha256: hash("sha256", text) };
+  const { uploadId, uploadUri } = await direct.authorizeAvatarUpload(...place, told, accessToken);
+  expect((await put(uploadUri, text)).status).toBe(204);
+  await expect(
+    direct.commitAvatarUpload(...place, uploadId, { sha256: told.sha256 }, accessToken),
+  ).rejects.toMatchObject({ code: "FILE_MEDIA_TYPE_DENIED" });
 });
 
 test("a signed URL is good for one file and for a while", async () => {

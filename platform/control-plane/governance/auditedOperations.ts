@@ -3,6 +3,7 @@ import { changedValues, type AuditValue } from "@corvane/client-sdk/governance/a
 import type { AuditRiskLevel } from "@corvane/client-sdk/governance/vocabulary.ts";
 import { isString, isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
+import { findAppearance } from "../workspaces/membership.ts";
 import { recordAudit, type AuditFieldName } from "./services.ts";
 
 /**
@@ -50,6 +51,8 @@ export function audited(
   return (caller: WorkspaceCaller, ...values) =>
     plane.transaction(() => {
       const given = values[targetAt];
+      // Who leaves a workspace has no name in it afterwards.
+      const actorDisplayName = findAppearance(plane, caller.workspaceId, caller.actorId)?.displayName;
       const known = isString(given) ? name?.(plane, caller, given) : undefined;
       const read = () => {
         const current = state?.(plane, caller, isString(given) ? given : "") ?? {};
@@ -61,6 +64,7 @@ export function audited(
       recordAudit(plane, caller, {
         action,
         targetType,
+        actorDisplayName,
         targetId: [given, valueAt(result, "id")].find(isString) ?? caller.workspaceId,
         targetDisplayName: [known, valueAt(result, "name")].find(isString) ?? "",
         riskLevel,

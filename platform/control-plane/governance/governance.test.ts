@@ -217,6 +217,17 @@ test("a record names the squad whose permissions have changed", async () => {
   });
 });
 
+test("the log names whoever has left the workspace", async () => {
+  const { plane, scope, client, addMember } = await startTestWorkspace();
+  const { actorId, accessToken } = addMember("MEMBER");
+  const { displayName } = findAppearance(plane, scope.workspaceId, actorId) ?? {};
+  await client.leaveWorkspaceV1(scope.workspaceId, '"1"', accessToken);
+  expect(displayName).toBeTruthy();
+  expect(auditTable.list(plane, scope)).toMatchObject([
+    { action: "member.left", actorDisplayName: displayName },
+  ]);
+});
+
 test("a member's own connector is audited with the tools that nobody is asked about", async () => {
   const { plane, client, scope } = await startTestWorkspace();
   const { tenantId, workspaceId, accessToken } = scope;

@@ -30,6 +30,8 @@ export interface NewAuditRecord {
   readonly targetType: string;
   readonly targetId: string;
   readonly targetDisplayName?: string;
+  /** For an action that takes the actor out of the workspace, where their name is looked up. */
+  readonly actorDisplayName?: string | undefined;
   readonly category?: AuditFields["category"];
   readonly outcome?: AuditFields["outcome"];
   readonly riskLevel?: AuditFields["riskLevel"];
@@ -90,9 +92,17 @@ const withoutSecretName = ({ displayName, ...executor }: AuditExecutor): AuditEx
 
 /** Call it inside the transaction of the write that it reports: both are stored, or neither. */
 export function recordAudit(plane: ControlPlane, caller: AuditedCaller, record: NewAuditRecord): void {
-  const { targetDisplayName = "", payload = {}, changes = [], evidence, ...fields } = record;
+  const {
+    targetDisplayName = "",
+    actorDisplayName,
+    payload = {},
+    changes = [],
+    evidence,
+    ...fields
+  } = record;
   const { actorId, executedBy: executor } = caller;
-  const actor = actorId === undefined ? undefined : findAppearance(plane, caller.workspaceId, actorId);
+  const actorName =
+    actorDisplayName ?? (actorId && findAppearance(plane, caller.workspaceId, actorId)?.displayName);
   // People write passwords into titles too.
   const name = toLine(redactSecrets(targetDisplayName), MAX_NAME_LENGTH);
   const audited: AuditFields = {
@@ -104,7 +114,7 @@ export function recordAudit(plane: ControlPlane, caller: AuditedCaller, record: 
     targetType: toToken(fields.targetType),
     targetId: toLine(fields.targetId, MAX_ID_LENGTH),
     ...(actorId !== undefined && { actorId }),
-    ...(actor && { actorDisplayName: toLine(actor.displayName, MAX_ACTOR_LENGTH) }),
+    ...(actorName && { actorDisplayName: toLine(actorName, MAX_ACTOR_LENGTH) }),
     ...(name !== "" && { targetDisplayName: name }),
     ...(executor && { executor: withoutSecretName(executor) }),
     payload: payloadOf(payload, changes),

@@ -16,6 +16,14 @@ export const isShowable = ({ width, height }: ImageSize): boolean => width * hei
 const latin1 = (bytes: Uint8Array, start: number, end: number) =>
   String.fromCharCode(...bytes.subarray(start, end));
 
+/** Whether a file begins like a JPEG, PNG or WebP, which is what avatars may be. */
+export function beginsLikeAvatar(bytes: Uint8Array): boolean {
+  const head = latin1(bytes, 0, 12);
+  return (
+    head.startsWith("\xff\xd8\xff") || head.startsWith("\x89PNG\r\n\x1a\n") || /^RIFF[^]{4}WEBP$/.test(head)
+  );
+}
+
 function jpegSize(bytes: Uint8Array, view: DataView): ImageSize | undefined {
   for (let offset = 2; offset + 9 < bytes.length;) {
     if (bytes[offset] !== 0xff) return undefined;

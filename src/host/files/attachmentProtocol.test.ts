@@ -8,7 +8,7 @@ import { handleAttachmentProtocol } from "./attachmentProtocol.ts";
 const picture = (text: string) => ({
   fileName: "我.png",
   mediaType: "image/png",
-  content: Buffer.from(text).toString("base64"),
+  content: Buffer.from(`RIFF0000WEBP ${text}`).toString("base64"),
 });
 
 test("an uploaded picture is shown until another one takes its place", async () => {
@@ -26,7 +26,7 @@ test("an uploaded picture is shown until another one takes its place", async () 
     const result = await handleAttachmentProtocol(streams, new Request(`cvn-file://${address}`, { method }));
     return [result.status, result.headers.get("Content-Type"), await result.text()];
   };
-  const shown = [200, "image/png", "first"];
+  const shown = [200, "image/png", "RIFF0000WEBP first"];
   const nothing = [404, null, ""];
 
   const settings = { ...names, description: "", agentContext: "", avatar: picture("first") };

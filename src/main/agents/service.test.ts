@@ -127,7 +127,7 @@ test("an edit is checked before it is sent, keeps masked references and conflict
   ] as const) {
     await expect(agents.create(id, agentEdit("Bad", change))).rejects.toThrow(`DESKTOP_AGENT_${code}`);
   }
-  const avatar = { fileName: "a.png", mediaType: "IMAGE/PNG", content: "QQ==" };
+  const avatar = { fileName: "a.png", mediaType: "IMAGE/PNG", content: btoa("RIFF0000WEBP") };
   const agent = await agents.create(
     id,
     agentEdit("Writer", { environmentReferences: "A=vault://a\nB=vault://b", avatar }),

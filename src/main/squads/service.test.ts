@@ -289,7 +289,7 @@ test("editor options are requested unless the page turns them off", () => {
 
 test("a member's picture is served through a squad that it belongs to and that the viewer may see", async () => {
   const { owner, join, client, plane, workspaceId, leader } = await setUp();
-  const avatar = { fileName: "a.png", mediaType: "image/png", content: btoa("picture") };
+  const avatar = { fileName: "a.png", mediaType: "image/png", content: btoa("RIFF0000WEBP") };
   const painter = await owner.agents.create(workspaceId, agentEdit("Painter", { avatar }));
   const [crew, hidden, other] = [
     await owner.create({}, [painter]),
@@ -304,7 +304,7 @@ test("a member's picture is served through a squad that it belongs to and that t
     fetchImpl: fetch,
   } as never);
   const picture = await files.streamSquadMemberAvatar(workspaceId, crew, painter);
-  expect([picture.headers.get("Content-Type"), await picture.text()]).toEqual(["image/png", "picture"]);
+  expect([picture.headers.get("Content-Type"), await picture.text()]).toEqual(["image/png", "RIFF0000WEBP"]);
   for (const [squadId, workerId] of [
     [hidden, painter],
     [other, painter],

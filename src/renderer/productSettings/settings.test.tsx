@@ -295,9 +295,13 @@ test("time zones that share a name are distinguished, and an unknown stored one 
 test("a picture is read up to 2 MiB, and only in the supported formats", async () => {
   const file = (bytes: number, mediaType = "image/png") =>
     new File([new Uint8Array(bytes).fill(200)], "me.png", { type: mediaType });
+  const draw = vi.fn<() => Promise<unknown>>(async () => ({ close: () => undefined }));
+  vi.stubGlobal("createImageBitmap", draw);
   const picked = await avatarFromFile(file(2_097_152));
   expect(atob(picked?.upload.content ?? "") === "È".repeat(2_097_152)).toBe(true);
   expect(await avatarFromFile(file(0))).toBeUndefined();
+  draw.mockRejectedValueOnce(new DOMException("The source image could not be decoded."));
+  await expect(avatarFromFile(file(1))).rejects.toThrow("DESKTOP_PROFILE_AVATAR_TYPE_INVALID");
   await expect(avatarFromFile(file(2_097_153))).rejects.toThrow("DESKTOP_PROFILE_AVATAR_SIZE_INVALID");
   await expect(avatarFromFile(file(1, "image/gif"))).rejects.toThrow("DESKTOP_PROFILE_AVATAR_TYPE_INVALID");
 });

@@ -101,7 +101,7 @@ test("other services may act only where the desktop works now, and read only pic
     "DESKTOP_QUICK_CREATE_WORKSPACE_SCOPE_DENIED",
   );
 
-  const content = Buffer.from("\x89PNG\r\n\x1a\n0000").toString("base64");
+  const content = Buffer.from("\x89PNG\r\n\x1a\n0000", "latin1").toString("base64");
   const avatar = { fileName: "me.png", mediaType: "IMAGE/PNG", content };
   await desktop.updateProfile({ displayName: "林", avatar, memberVersion: 1 });
   const { tenantId = "", objectId = "" } =
