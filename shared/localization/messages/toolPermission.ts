@@ -75,7 +75,12 @@ export const toolPermissionMessages = defineMessages({
     "この{count}件を覚えて、今後のすべての会話で使いますか？",
     "이 내용 {count}개를 기억하고 앞으로의 모든 대화에 사용할까요?",
   ],
-  "toolPermission.ask.forget": ["忘记这件事？", "Forget this?", "これを忘れますか？", "이 내용을 잊을까요?"],
+  "toolPermission.ask.forget": [
+    "忘记这 {count} 条内容？",
+    "Forget {count, plural, one {this} other {these # facts}}?",
+    "この{count}件を忘れますか？",
+    "이 내용 {count}개를 잊을까요?",
+  ],
   "toolPermission.ask.address": [
     "打开 {host}？",
     "Open {host}?",

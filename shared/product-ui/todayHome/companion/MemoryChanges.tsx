@@ -35,10 +35,12 @@ function ChangeRow({ source, change: { kind, memories, state, until } }: ChangeR
     { invalidates: [MEMORY_KEY], errors: { fallback: "todayHome.done.failed" } },
   );
   const count = memories.length;
+  const noteOf = (past: Exclude<CompanionMemoryChange["state"], "done">) =>
+    past === "undone" && !isForgotten ? t("memoryHub.forgotten") : t(`todayHome.done.${past}`);
   return (
     <DoneRow
       icon={isForgotten ? BookmarkX : Bookmark}
-      note={state === "done" ? undefined : t(`todayHome.done.${state}`)}
+      note={state === "done" ? undefined : noteOf(state)}
       action={{ label: t("todayHome.done.undo"), onPress: undo.mutate, busy: undo.isPending }}
     >
       {count > 1 ? (

@@ -11,6 +11,7 @@ import {
 import type { CompanionFrame } from "../frame.ts";
 import type { MemoryEvaluationTurn } from "./evaluator.ts";
 import type { CompanionScope } from "../ports.ts";
+import type { StoredDigitalCompanion } from "../record.ts";
 
 const BATCH = 20;
 
@@ -18,7 +19,8 @@ interface Learned {
   /** The turns that are done with. */
   readonly processed: Set<number>;
   readonly drafts: MemoryDraft[];
-  readonly forgotten: string[];
+  /** What a turn asks to forget. */
+  readonly forgotten: Map<number, string>;
 }
 
 /** What the turns say, by rules and with the evaluator's help. Without that, all but explicit requests wait. */
@@ -27,13 +29,17 @@ async function readTurns(
   scope: CompanionScope,
   turns: readonly MemoryEvaluationTurn[],
 ): Promise<Learned> {
-  const { processed, drafts, forgotten }: Learned = { processed: new Set(), drafts: [], forgotten: [] };
+  const { processed, drafts, forgotten }: Learned = {
+    processed: new Set(),
+    drafts: [],
+    forgotten: new Map(),
+  };
   const explicit = new Map<number, MemoryDraft>();
   const queued: MemoryEvaluationTurn[] = [];
   for (const turn of turns) {
     const { sourceSequence } = turn;
     const admission = admitDesktopDigitalCompanionMemory(turn.text);
-    if (admission.decision === "forget") forgotten.push(admission.query);
+    if (admission.decision === "forget") forgotten.set(sourceSequence, admission.query);
     if (admission.decision === "forget" || admission.decision === "discard") {
       processed.add(sourceSequence);
       continue;
@@ -49,23 +55,22 @@ async function readTurns(
   const existing = visibleActiveMemories(await frame.load(scope), scope, frame.now());
   for (let start = 0; start < queued.length; start += BATCH) {
     const batch = queued.slice(start, start + BATCH);
-    const covered = new Set<number>();
     let isEvaluated = false;
     try {
       await scope.verify();
       const candidates = await frame.evaluator.evaluate(scope.workspaceId, batch, existing);
       isEvaluated = true;
-      for (const candidate of candidates) {
-        covered.add(candidate.sourceSequence);
-        drafts.push({ ...candidate, scope: "workspace", source: "model" });
-      }
+      // What was asked for is kept in the user's words, and not as something that was only noticed.
+      for (const candidate of candidates)
+        if (!explicit.has(candidate.sourceSequence))
+          drafts.push({ ...candidate, scope: "workspace", source: "model" });
     } catch (failure) {
       frame.reportFailure("DIGITAL_COMPANION_LEARNING_FAILED", failure);
     }
     for (const { sourceSequence } of batch) {
       const asked = explicit.get(sourceSequence);
       if (isEvaluated || asked) processed.add(sourceSequence);
-      if (asked && !covered.has(sourceSequence)) drafts.push(asked);
+      if (asked) drafts.push(asked);
     }
   }
   return { processed, drafts, forgotten };
@@ -82,7 +87,11 @@ export async function learnLocally(
   const { processed, drafts, forgotten } = memoryLearningEnabled
     ? await readTurns(frame, scope, turns)
     : // What is said during a pause is never learned.
-      { processed: new Set(turns.map(({ sourceSequence }) => sourceSequence)), drafts: [], forgotten: [] };
+      {
+        processed: new Set(turns.map(({ sourceSequence }) => sourceSequence)),
+        drafts: [],
+        forgotten: new Map(),
+      };
 
   let isChanged = false;
   const record = await frame.mutate(scope, (current) => {
@@ -92,15 +101,21 @@ export async function learnLocally(
     if (!isChanged) return current;
     const now = frame.now();
     const at = now.toISOString();
-    const added = drafts.filter(({ sourceSequence }) => fresh.includes(sourceSequence));
-    const left =
-      forgotten.length > 0
-        ? forgetMatchingMemories(current.memories, forgotten, scope, at)
-        : current.memories;
+    // In their order: what is forgotten may be asked for again.
+    const memories = fresh
+      .toSorted((one, other) => one - other)
+      .reduce<StoredDigitalCompanion["memories"]>((known, sequence) => {
+        const query = forgotten.get(sequence);
+        if (query !== undefined)
+          return forgetMatchingMemories(known, [query], scope, at, { sessionId, sequence });
+        const found = drafts.filter(({ sourceSequence }) => sourceSequence === sequence);
+        return found.length > 0
+          ? mergeMemoryDrafts(known, found, scope, sessionId, now, frame.createId)
+          : known;
+      }, current.memories);
     return {
       ...current,
-      memories:
-        added.length > 0 ? mergeMemoryDrafts(left, added, scope, sessionId, now, frame.createId) : left,
+      memories,
       learnedTurns: fresh.reduce<readonly string[]>(
         (markers, turn) => markWorkbenchMemoryTurn(markers, sessionId, turn),
         current.learnedTurns,
