@@ -29,7 +29,8 @@ const service = (host: string) =>
         if (name === "isReadOnlyTurn") return undefined;
         return async (...given: unknown[]) => {
           const command = given.map((each) => valueAt(each, "operation")).find(isString);
-          const isForAll = name === "prepareDigitalEmployeeContext" && given.at(-1) === true;
+          const mayTell = name === "prepareDigitalEmployeeContext" || name === "executeMention";
+          const isForAll = mayTell && given.at(-1) === true;
           const detail = isForAll ? "for all readers" : command;
           const called = name === "invoke" ? `${host}.invoke` : [name, detail].filter(Boolean).join(" ");
           calls.add(name === "invokeForModel" ? String(given[1]) : called);
@@ -197,7 +198,7 @@ test("in a room, where others read, agents reach nothing that is the user's own"
       transcribeAudio
       analyzeMedia
       mediaGenerationTool.invoke
-      executeMention
+      executeMention for all readers
       resolve
       sendWorkMessage
       createEmployeeReplyGate
