@@ -9,6 +9,7 @@ import {
   validateOrchestrationConfiguration,
 } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import type { OrchestrationDefinition, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import {
   validateOrchestrationGraph,
   type GraphIssue,
@@ -96,15 +97,23 @@ export function validateOrchestrationNodeConfiguration(
   }));
 }
 
-const portProblem = ({ details }: GraphIssue, t: Translate) =>
-  details
-    ? t("orchestration.api.portIncompatibleEdge", {
-        source: `${details["sourceName"]}.${details["sourcePort"]}`,
-        target: `${details["targetName"]}.${details["targetPort"]}`,
-        sourceType: details["sourceType"] ?? "",
-        targetType: details["targetType"] ?? "",
-      })
-    : t("orchestration.api.portIncompatible");
+function portProblem(
+  { details, edgeId }: GraphIssue,
+  { nodes, edges }: Pick<OrchestrationDefinition, "nodes" | "edges">,
+  t: Translate,
+): string {
+  const edge = edges.find(({ id }) => id === edgeId);
+  const [source, target] = [edge?.sourceNodeId, edge?.targetNodeId].map((id) =>
+    nodes.find((node) => node.id === id),
+  );
+  if (!details || !source || !target) return t("orchestration.api.portIncompatible");
+  return t("orchestration.api.portIncompatibleEdge", {
+    source: `${nodeName(source, nodes, t)}.${details["sourcePort"]}`,
+    target: `${nodeName(target, nodes, t)}.${details["targetPort"]}`,
+    sourceType: details["sourceType"] ?? "",
+    targetType: details["targetType"] ?? "",
+  });
+}
 
 /** Everything that its author should know of a graph, the errors first. */
 export function collectGraphIssues(
@@ -135,7 +144,7 @@ export function collectGraphIssues(
         edgeId,
         code,
         ...(path !== undefined && { fieldPath: path }),
-        message: code === "PORT_INCOMPATIBLE" ? portProblem(issue, t) : sentence(issue),
+        message: code === "PORT_INCOMPATIBLE" ? portProblem(issue, graph, t) : sentence(issue),
       };
     });
   const all = [...canvas, ...structural];
