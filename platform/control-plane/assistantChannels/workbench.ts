@@ -68,6 +68,8 @@ interface StoredMessage extends WorkbenchOwnerScope {
 }
 
 const RETRY_MS = 5000;
+/** A service may prolong its block for whoever keeps trying. */
+const MAX_REFUSED_MS = 15 * 60_000;
 /** How long a file waits for the text that says what to do with it. */
 const FILE_WAIT_MS = 12_000;
 /** Services take no answer to a message that is older. The conversation has it. */
@@ -115,7 +117,9 @@ export class CloudMessageWorkbench {
   readonly #localeOf: (owner: WorkbenchOwnerScope, provider: AssistantChannelProvider) => Locale;
   readonly #transports = new Map<string, ChannelTransport>();
   readonly #running = new Map<string, Promise<void>>();
-  readonly #retries = new Map<string, NodeJS.Timeout>();
+  readonly #retries = new Map<string, { readonly timer: NodeJS.Timeout; readonly at: number }>();
+  /** By message: when a refused answer may be sent again, whatever else happens. */
+  readonly #refused = new Map<number, { readonly until: number; readonly delay: number }>();
   #isClosed = false;
 
   constructor(
@@ -149,7 +153,7 @@ export class CloudMessageWorkbench {
 
   async close(): Promise<void> {
     this.#isClosed = true;
-    for (const timer of this.#retries.values()) clearTimeout(timer);
+    for (const { timer } of this.#retries.values()) clearTimeout(timer);
     await Promise.all(this.#running.values());
   }
 
@@ -157,7 +161,7 @@ export class CloudMessageWorkbench {
   #advance(owner: WorkbenchOwnerScope): void {
     if (this.#isClosed) return;
     const key = ownerKey(owner);
-    clearTimeout(this.#retries.get(key));
+    clearTimeout(this.#retries.get(key)?.timer);
     this.#retries.delete(key);
     const pass = (this.#running.get(key) ?? Promise.resolve())
       .then(() => this.#work(owner))
@@ -171,11 +175,11 @@ export class CloudMessageWorkbench {
 
   #retry(owner: WorkbenchOwnerScope, delay = RETRY_MS): void {
     const key = ownerKey(owner);
-    if (this.#isClosed || this.#retries.has(key)) return;
-    this.#retries.set(
-      key,
-      setTimeout(() => this.#advance(owner), delay),
-    );
+    const known = this.#retries.get(key);
+    const at = Date.now() + delay;
+    if (this.#isClosed || (known && known.at <= at)) return;
+    clearTimeout(known?.timer);
+    this.#retries.set(key, { at, timer: setTimeout(() => this.#advance(owner), delay) });
   }
 
   #open({ workspaceId, actorId }: WorkbenchOwnerScope): StoredMessage[] {
@@ -488,14 +492,22 @@ export class CloudMessageWorkbench {
     if (!stored.reply || this.#plane.now() - stored.receivedAt > MAX_AGE_MS) return finish();
     // It is sent once the cloud hosts the channel again.
     if (!transport) return;
+    const refused = this.#refused.get(stored.id);
+    if (refused && refused.until > Date.now()) return this.#retry(owner, refused.until - Date.now());
     try {
       await this.#send(owner, stored, stored.reply, transport);
+      this.#refused.delete(stored.id);
       finish();
     } catch (failure) {
       const status = failureField(failure, "status");
       if (typeof status === "number" && status >= 400 && status < 500) return finish();
       const isStopped = failure instanceof Error && /^ASSISTANT_(?:CHANNEL|WORKSPACE)_/.test(failure.message);
-      if (!isStopped) this.#retry(owner);
+      if (isStopped) return;
+      if (!(failure instanceof Error && failure.message.startsWith("ASSISTANT_MESSENGER_")))
+        return this.#retry(owner);
+      const delay = Math.min((refused?.delay ?? RETRY_MS / 2) * 2, MAX_REFUSED_MS);
+      this.#refused.set(stored.id, { delay, until: Date.now() + delay });
+      this.#retry(owner, delay);
     }
   }
 
