@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
-import type { PersonalWikiEntry } from "../types.ts";
+import type { PersonalWikiEntry, PersonalWikiLocalSnapshot } from "../types.ts";
 import { findEmbeddedFileTarget, findMarkdownLinkTarget, resolveRelativeEntryLink } from "./entryLinks.ts";
 import { buildWikiEntryTree } from "./entryTree.ts";
+import { querySnapshot } from "./querySnapshot.ts";
 
 const entry = (path: string, kind: PersonalWikiEntry["kind"] = "MARKDOWN"): PersonalWikiEntry => ({
   kind,
@@ -44,6 +45,14 @@ test("names are found beside the note, from the root and anywhere", () => {
     undefined,
   ]);
   expect(findEmbeddedFileTarget(entries, "<PIC.png>", "top.md")?.path).toBe("a/pic.png");
+});
+
+test("without an index, a link that is being typed is offered, too", () => {
+  const snapshot = { entries, graphNodes: [], graphEdges: [] } as unknown as PersonalWikiLocalSnapshot;
+  const query = { kind: "entries", path: "top.md", target: "plan" } as const;
+  expect(querySnapshot(snapshot, query, "en-US").entries).toMatchObject([
+    { path: "a/Plan (1).md", link: "Plan (1)" },
+  ]);
 });
 
 test("the tree lists folders first, and keeps what has lost its folder", () => {

@@ -1,5 +1,6 @@
 import type { Locale } from "@corvane/localization";
 import { nameMatchesQuery } from "@corvane/localization/nameSearch.ts";
+import { wikiEntryTitle } from "../entries.ts";
 import type { PersonalWikiIndexResult, PersonalWikiLocalSnapshot, PersonalWikiQuery } from "../types.ts";
 import { findEmbeddedFileTarget, findMarkdownLinkTarget, resolveRelativeEntryLink } from "./entryLinks.ts";
 import { buildWikiEntryTree, type WikiEntryTreeNode } from "./entryTree.ts";
@@ -16,7 +17,7 @@ export function querySnapshot(
   {
     kind,
     path = "",
-    target = "",
+    target,
     search = "",
     directoriesOnly = false,
     page = 1,
@@ -26,14 +27,22 @@ export function querySnapshot(
 ): PersonalWikiIndexResult {
   function find() {
     if (kind === "entry") return entries.filter((entry) => entry.path === path);
-    if (kind === "resolve") {
-      const found =
-        resolveRelativeEntryLink(entries, target, path) ??
-        findMarkdownLinkTarget(entries, target, path) ??
-        findEmbeddedFileTarget(entries, target, path);
-      return found ? [found] : [];
-    }
+    const resolve = (link: string) =>
+      resolveRelativeEntryLink(entries, link, path) ??
+      findMarkdownLinkTarget(entries, link, path) ??
+      findEmbeddedFileTarget(entries, link, path);
+    if (kind === "resolve") return [resolve(target ?? "") ?? []].flat();
     if (kind !== "entries") return [];
+    if (target !== undefined)
+      return entries
+        .filter(
+          (entry) =>
+            entry.kind !== "DIRECTORY" && nameMatchesQuery(entry.path.toLowerCase(), target.toLowerCase()),
+        )
+        .map((entry) => {
+          const link = [wikiEntryTitle(entry), entry.path].find((text) => resolve(text) === entry);
+          return link === undefined ? entry : { ...entry, link };
+        });
     const query = search.trim().toLowerCase();
     if (query === "" && !directoriesOnly)
       return (findNode(buildWikiEntryTree(entries, locale), path)?.children ?? []).flatMap(
