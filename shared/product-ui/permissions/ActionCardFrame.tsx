@@ -1,9 +1,8 @@
 import { actionEntriesText, type ActionCard } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import { calledPrograms } from "@corvane/client-sdk/toolCalls/calledPrograms.ts";
-import ArrowDown from "lucide-react/icons/arrow-down";
 import Check from "lucide-react/icons/check";
 import ShieldQuestionMark from "lucide-react/icons/shield-question-mark";
-import { useId, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { useId, useLayoutEffect, useMemo, useRef, type KeyboardEvent, type ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { TextButton } from "../components/buttons/TextButton.tsx";
 import { cn } from "../components/cn.ts";
@@ -13,6 +12,7 @@ import { DiffStat } from "../transcript/activity/DiffView.tsx";
 import { ActionEntries } from "./ActionEntries.tsx";
 import { Attempts } from "./Attempts.tsx";
 import { AttemptsContext } from "./Marked.tsx";
+import { ReadingLabel } from "./ReadingLabel.tsx";
 import { useReading } from "./useReading.ts";
 
 const ANNOUNCED_LENGTH = 200;
@@ -82,10 +82,8 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
   const t = useTranslate();
   const [titleId, originId, actionId] = [useId(), useId(), useId()];
   const section = useRef<HTMLElement>(null);
-  const { text, end, linesBelow, isMeasured, isRead, isRested, readOn } = useReading();
-  const [longest, setLongest] = useState(0);
-  if (linesBelow > longest) setLongest(linesBelow);
-  const isLong = !isRead && longest > 0;
+  const reading = useReading();
+  const { text, end, longest, isLong, isMeasured, isRead, isRested, readOn } = reading;
   useLayoutEffect(() => {
     const [element, around] = [section.current, section.current?.parentElement ?? null];
     return () => {
@@ -215,15 +213,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
                   isRead && !isRested && "opacity-45",
                 )}
               >
-                <span className="grid justify-items-center *:[grid-area:1/1]">
-                  <span className={cn(isLong && "invisible")}>{act.label}</span>
-                  {longest > 0 && (
-                    <span className={cn("flex items-center gap-1.5", isRead && "invisible")}>
-                      <ArrowDown aria-hidden="true" className="size-4" />
-                      {t("toolPermission.moreLines", { count: isRead ? longest : linesBelow })}
-                    </span>
-                  )}
-                </span>
+                <ReadingLabel reading={reading}>{act.label}</ReadingLabel>
               </Button>
             )}
           </div>

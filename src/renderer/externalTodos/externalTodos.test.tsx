@@ -2,8 +2,9 @@ import type { ExternalTodo } from "@corvane/client-sdk/externalTodos/records.ts"
 import { act } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { screen, show, user, waitFor } from "../testing/page.tsx";
+import { decide, screen, show, user, waitFor } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
+import { seeEverything } from "../testing/view.ts";
 import {
   beginOstrelAuthorization,
   consumeOstrelCliInstallationOrigin,
@@ -68,6 +69,7 @@ const detail = {
 };
 
 async function open(route: string, productSettings: object) {
+  seeEverything();
   const { bridge } = fakeBridge({
     realtime: { subscribe: () => undefined, unsubscribe: () => undefined },
     productSettings,
@@ -172,7 +174,7 @@ test("an operation whose response is lost is neither done nor offered again, onl
   await user.click(screen.getByRole("button", { name: "Send back" }));
   await user.click(await screen.findByRole("radio", { name: "To “Manager”" }));
   loadDetail.mockReturnValue({ ...detail, handlingState: "UNKNOWN", actions: [] });
-  await user.click(screen.getByRole("button", { name: "Send back" }));
+  await decide("Send back");
   await screen.findByText("It isn't known whether Kelt has received it");
   expect(processExternalTodo.mock.calls).toMatchObject([
     [
@@ -215,12 +217,33 @@ test("who decides on a to-do that was finished elsewhere hears that, and nothing
     getExternalTodoWorkflowDetail: () => detail,
     processExternalTodo,
   });
-  const approve = await screen.findByRole("button", { name: "Approve" });
+  await screen.findByRole("button", { name: "Approve" });
   getExternalTodo.mockReturnValue(todo(todoId, { isRemark: 1 }));
-  await user.click(approve);
+  await decide("Approve");
   await screen.findByText("This has already been handled");
   expect(processExternalTodo).not.toHaveBeenCalled();
   screen.getByRole("button", { name: "Next" });
+});
+
+test("clicks that go on at one place approve no to-do that has not been read", async () => {
+  const processExternalTodo = vi.fn<(...values: unknown[]) => unknown>(() => ({
+    completed: true,
+    outcome: "COMPLETED",
+    submitTargets: [],
+  }));
+  const todos = [todo(todoId), todo("b")];
+  await open(`/external-todos/${todoId}`, {
+    listExternalTodos: () => listing(todos),
+    getExternalTodo: (...values: unknown[]) => todos.find(({ id }) => values.includes(id)) ?? todos[0],
+    getExternalTodoWorkflowDetail: () => detail,
+    processExternalTodo,
+  });
+  await decide("Approve");
+  await user.click(await screen.findByRole("button", { name: "Next" }));
+  await user.click(await screen.findByRole("button", { name: "Approve" }));
+  expect(processExternalTodo).toHaveBeenCalledTimes(1);
+  await decide("Approve");
+  expect(processExternalTodo).toHaveBeenCalledTimes(2);
 });
 
 test("what the platform asks is answered before the same operation is sent once more", async () => {
@@ -236,12 +259,11 @@ test("what the platform asks is answered before the same operation is sent once 
     getExternalTodoWorkflowDetail: () => detail,
     processExternalTodo,
   });
-  const approve = async () => user.click(await screen.findByRole("button", { name: "Approve" }));
-  await approve();
+  await decide("Approve");
   await screen.findByText("Sure?");
-  await approve();
+  await decide("Approve");
   await user.click(await screen.findByRole("radio", { name: "Finance" }));
-  await approve();
+  await decide("Approve");
   await screen.findByText("Sent: Approve");
   expect(processExternalTodo.mock.calls.map((values) => values[2])).toMatchObject([
     { submitTargetId: "" },
@@ -272,10 +294,10 @@ test("a form that changes while it is open is approved only after another look",
   getExternalTodo.mockReturnValue(todo(todoId, { sourceVersion: 2 }));
   await user.click(screen.getByRole("button", { name: "Refresh" }));
   await screen.findByText("1,486,000.00");
-  const approve = async () => {
-    (await screen.findByRole("button", { name: "Approve" })).focus();
-    await user.keyboard("{Enter}");
-  };
+  // What has just changed has not been read.
+  await user.click(await screen.findByRole("button", { name: "Approve" }));
+  expect(processExternalTodo).not.toHaveBeenCalled();
+  const approve = () => decide("Approve");
   await approve();
   await screen.findByText("The form has just changed. Have a look and send it again.");
   expect(processExternalTodo.mock.lastCall?.[2]).toMatchObject({ fieldValues: {}, formVersion: "1" });

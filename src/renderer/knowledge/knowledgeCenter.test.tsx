@@ -2,8 +2,9 @@ import { fireEvent } from "@testing-library/react";
 import type { KnowledgeDocument, KnowledgeSearchHit } from "@corvane/client-sdk/knowledge/records.ts";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { screen, show, user, waitFor } from "../testing/page.tsx";
+import { decide, screen, show, user, waitFor } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
+import { seeEverything } from "../testing/view.ts";
 import { DesktopKnowledgeCenterPage } from "./DesktopKnowledgeCenterPage.tsx";
 
 const document = (id: string, title: string): KnowledgeDocument => ({
@@ -227,7 +228,7 @@ test("the next document takes the place of the one that was decided on", async (
     published: "Before",
     submitted: "After",
   });
-  const decide = (index: number) => (body: object) => {
+  const record = (index: number) => (body: object) => {
     decisions.push(body);
     return submitted[index];
   };
@@ -236,13 +237,14 @@ test("the next document takes the place of the one that was decided on", async (
     reviews: () => ({ items: submitted.slice(decisions.length), total: 2 - decisions.length }),
     "reviews/terms": changesOf(0),
     "reviews/manual": changesOf(1),
-    "lifecycle/terms/approve": decide(0),
-    "lifecycle/manual/reject": decide(1),
+    "lifecycle/terms/approve": record(0),
+    "lifecycle/manual/reject": record(1),
   });
   const { at, navigation } = fakeShell();
   const open = (route: string) => show(at(route, <DesktopKnowledgeCenterPage />), { bridge });
+  seeEverything();
   await open("/knowledge/reviews/terms");
-  await user.click(await screen.findByRole("button", { name: "Approve" }));
+  await decide("Approve");
   await waitFor(() => expect(navigation.navigate).toHaveBeenCalledWith("/knowledge/reviews"));
   await open("/knowledge/reviews");
   await screen.findByRole("heading", { name: "Manual" });

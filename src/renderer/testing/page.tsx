@@ -2,7 +2,16 @@
 import type { Locale } from "@corvane/localization";
 import { ProductToaster, productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { ProductDocumentTab } from "@corvane/product-ui/shell/tabs/ProductDocumentTab.tsx";
-import { act, cleanup, configure, fireEvent, render, type RenderResult } from "@testing-library/react";
+import {
+  act,
+  cleanup,
+  configure,
+  fireEvent,
+  render,
+  screen,
+  waitFor,
+  type RenderResult,
+} from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import type { ReactNode } from "react";
 import { afterAll, afterEach, beforeEach, vi } from "vitest";
@@ -70,6 +79,16 @@ export const user: typeof input = {
     await input.click(element);
   },
 };
+
+/** Clicks a button that decides on something, as soon as that has been in view for long enough. */
+export async function decide(name: string): Promise<void> {
+  const ready = await waitFor(() => {
+    const found = screen.getByRole("button", { name });
+    if (found.getAttribute("aria-disabled") === "true") throw new Error(`"${name}" can't be chosen yet.`);
+    return found;
+  });
+  await user.click(ready);
+}
 
 /** Renders in English, in a tab inside the page providers. A second call in a test re-renders the same page. */
 export function show(

@@ -33,6 +33,8 @@ import { useDraft, writeDraft } from "../../data/drafts.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { DecisionButton } from "../../permissions/DecisionButton.tsx";
+import { useReading, type Reading } from "../../permissions/useReading.ts";
 import { EXTERNAL_TODOS_KEY, type ExternalTodoSource } from "../source.ts";
 import { useActionLabel } from "./actionLabel.ts";
 import { DecisionSteps } from "./DecisionSteps.tsx";
@@ -48,6 +50,8 @@ const draftSchema = z.lazy(() =>
 const NO_EDITS: Readonly<Record<string, string>> = {};
 
 const MAX_BUTTONS = 3;
+/** They open a step, which is read before anything is sent. */
+const ASKS_FIRST: readonly string[] = ["REJECT", "TRANSFER"];
 /** The first one stands at the right end, where people look for the way on. */
 const ORDER: readonly string[] = ["SUBMIT", "CONSUL_REPLY", "MARK_READ", "REJECT", "TRANSFER"];
 const rank = ({ action }: WorkflowActionOption) =>
@@ -59,9 +63,11 @@ const toneOf = ({ action }: WorkflowActionOption, isFirst: boolean): ButtonProps
 function Actions({
   options,
   decision,
+  reading,
 }: {
   readonly options: readonly WorkflowActionOption[];
   readonly decision: Decision;
+  readonly reading: Reading;
 }) {
   const t = useTranslate();
   const labelOf = useActionLabel();
@@ -79,24 +85,31 @@ function Actions({
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">
             {others.map((option) => (
-              <DropdownMenuItem key={keyOf(option)} onSelect={() => decision.choose(option)}>
+              <DropdownMenuItem
+                key={keyOf(option)}
+                disabled={!reading.isRested && !ASKS_FIRST.includes(option.action)}
+                onSelect={() => decision.choose(option)}
+              >
                 {labelOf(option)}
               </DropdownMenuItem>
             ))}
           </DropdownMenuContent>
         </DropdownMenu>
       )}
-      {shown.toReversed().map((option) => (
-        <Button
-          key={keyOf(option)}
-          tone={toneOf(option, option === shown[0])}
-          className="min-w-16"
-          disabled={decision.isSending}
-          onClick={() => decision.choose(option)}
-        >
-          {labelOf(option)}
-        </Button>
-      ))}
+      {shown.toReversed().map((option) => {
+        const props = {
+          tone: toneOf(option, option === shown[0]),
+          className: "min-w-16",
+          disabled: decision.isSending,
+          onClick: () => decision.choose(option),
+          children: labelOf(option),
+        };
+        return ASKS_FIRST.includes(option.action) ? (
+          <Button key={keyOf(option)} {...props} />
+        ) : (
+          <DecisionButton key={keyOf(option)} reading={reading} {...props} />
+        );
+      })}
     </>
   );
 }
@@ -126,12 +139,14 @@ function Result({
 interface FootProps extends Pick<ApprovalDrawerProps, "todo" | "source" | "onNext"> {
   readonly detail: ExternalTodoWorkflowDetail | undefined;
   readonly decision: Decision;
+  readonly reading: Reading;
   readonly opinion: string;
   readonly onOpinionChange: (opinion: string) => void;
 }
 
 /** The opinion and exactly the allowed actions, or what has come of them. */
-function Foot({ todo, source, detail, decision, opinion, onOpinionChange, onNext }: FootProps) {
+function Foot(props: FootProps) {
+  const { todo, source, detail, decision, reading, opinion, onOpinionChange, onNext } = props;
   const t = useTranslate();
   const labelOf = useActionLabel();
   const [isChecking, setChecking] = useState(false);
@@ -186,7 +201,7 @@ function Foot({ todo, source, detail, decision, opinion, onOpinionChange, onNext
         )}
       >
         {!outcome && step === undefined && options.length > 0 && (
-          <Actions options={options} decision={decision} />
+          <Actions options={options} decision={decision} reading={reading} />
         )}
         {!outcome && detail && options.length === 0 && (
           <p className="mr-auto text-muted">{t("externalTodos.noActions")}</p>
@@ -317,6 +332,9 @@ export function ApprovalDrawer({
     detail.data?.nodeName ?? nodeName,
   ].filter(Boolean);
   const { form } = detail.data ?? {};
+  const formReading = useReading(`${id} ${form?.version}`);
+  // Nobody reads the form beside the history.
+  const reading = tab === "form" ? formReading : { ...formReading, readOn: () => setTab("form") };
   const canEdit =
     !decision.outcome && detail.data !== undefined && externalTodoActionOptions(detail.data).length > 0;
   return (
@@ -325,8 +343,9 @@ export function ApprovalDrawer({
       tabIndex={-1}
       aria-label={title}
       data-slot="approval-drawer"
+      data-read={reading.isRested || undefined}
       // Lines go on to the edge of a wide pane, what is read doesn't.
-      className="@container/drawer flex min-h-full min-w-0 grow flex-col outline-none [--end:max(1.25rem,calc(100%_-_58.75rem))]"
+      className="@container/drawer relative flex min-h-full min-w-0 grow flex-col outline-none [--end:max(1.25rem,calc(100%_-_58.75rem))]"
     >
       <header className="pt-4 pr-(--end) pb-3 pl-5">
         <div className="flex items-start gap-1">
@@ -412,10 +431,14 @@ export function ApprovalDrawer({
             source={source}
             detail={detail.data}
             decision={decision}
+            reading={reading}
             opinion={opinion}
             onOpinionChange={setOpinion}
             onNext={onNext}
           />
+          {detail.data && tab === "form" && (
+            <div ref={reading.end} className="absolute right-0 bottom-2 size-px" />
+          )}
         </>
       ) : (
         <>

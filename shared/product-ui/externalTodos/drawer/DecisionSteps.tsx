@@ -11,6 +11,8 @@ import { isComposing } from "../../components/forms/composition.ts";
 import { RadioGroup } from "../../components/forms/RadioGroup.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { DecisionButton } from "../../permissions/DecisionButton.tsx";
+import { useReading } from "../../permissions/useReading.ts";
 import { EXTERNAL_TODOS_KEY, type ExternalTodoSource } from "../source.ts";
 import { useActionLabel } from "./actionLabel.ts";
 import type { Decision, DecisionStep } from "./useDecision.ts";
@@ -37,6 +39,7 @@ function Frame({
   const t = useTranslate();
   const root = useRef<HTMLElement>(null);
   useEffect(() => root.current?.focus(), []);
+  const reading = useReading(title);
   return (
     <section
       ref={root}
@@ -53,18 +56,20 @@ function Frame({
     >
       <h3 className="font-medium wrap-anywhere">{title}</h3>
       {children}
+      <div ref={reading.end} className="-mt-2.5 h-px" />
       <div className="flex justify-end gap-2">
         <Button disabled={decision.isSending} onClick={() => decision.cancel()}>
           {t("common.cancel")}
         </Button>
-        <Button
+        <DecisionButton
+          reading={reading}
           tone={isDangerous ? "danger" : "primary"}
           busy={decision.isSending}
           disabled={isIncomplete}
           onClick={() => decision.proceed(choices)}
         >
           {submitLabel}
-        </Button>
+        </DecisionButton>
       </div>
     </section>
   );

@@ -12,6 +12,7 @@ import { watchFrameFailure } from "../../preview/documents/frameMessages.ts";
 import { SandboxedFrame } from "../../preview/SandboxedFrame.tsx";
 import { MediaViewer } from "../../preview/viewers/MediaViewer.tsx";
 import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
+import { ReadingMark } from "../../permissions/ReadingMark.tsx";
 import { KNOWLEDGE_CONTENT, useKnowledge } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
 import { PassageText, TextSkeleton } from "./PassageText.tsx";
@@ -73,6 +74,7 @@ function PlainText({ document, revision, words = "" }: Omit<DocumentContentProps
       <AsyncView query={text} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
         {({ text: content, mediaType }) => (
           <div className="mx-auto max-w-184 px-6 py-5 leading-6">
+            <ReadingMark />
             {mediaType === "text/markdown" ? (
               <AgentMarkdown text={content} />
             ) : (
@@ -157,6 +159,10 @@ function Original({
   }
 }
 
+/** Whether it is shown as text, which loads by itself. */
+const isRead = ({ provider }: KnowledgePreview, { kind, fileMeta }: KnowledgeDocument): boolean =>
+  provider === "text" || (provider === "none" && kind !== "image" && fileMeta.parseStatus === "ready");
+
 /** Opens the file for the member. What it returns lasts, so a document that changes meanwhile stays on screen. */
 function usePreview(
   { id, revision: newest, publishedRevision }: KnowledgeDocument,
@@ -198,7 +204,12 @@ export function DocumentContent({
   }
   return (
     <AsyncView query={preview} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
-      {(opened) => <Original preview={opened} {...content} />}
+      {(opened) => (
+        <>
+          {!isRead(opened, document) && <ReadingMark />}
+          <Original preview={opened} {...content} />
+        </>
+      )}
     </AsyncView>
   );
 }

@@ -14,6 +14,7 @@ import { useStore } from "../../data/store.ts";
 import { useCursorQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
+import { ReadingMark } from "../../permissions/ReadingMark.tsx";
 import { KNOWLEDGE_CONTENT, useKnowledge } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
 import { useFoundWords } from "./useFoundWords.ts";
@@ -166,6 +167,7 @@ export function PassageText({
       >
         {(items) => (
           <div className="mx-auto flex max-w-184 flex-col gap-3 px-4 py-5 leading-6">
+            <ReadingMark />
             {firstPage > 1 && (
               <Button tone="ghost" size="compact" className="self-center" onClick={() => setFromStart(true)}>
                 {t("knowledgeCenter.fromStart")}

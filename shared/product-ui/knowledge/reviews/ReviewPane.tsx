@@ -11,6 +11,9 @@ import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { TextCompare } from "../../components/text/TextCompare.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { DecisionButton } from "../../permissions/DecisionButton.tsx";
+import { ReadingMark, ReadingMarkContext } from "../../permissions/ReadingMark.tsx";
+import { useReading } from "../../permissions/useReading.ts";
 import { useKnowledgeQuery, useNoticeMark } from "../context.ts";
 import { useDocumentChange } from "../document/actions.ts";
 import { DocumentContent } from "../document/DocumentContent.tsx";
@@ -62,8 +65,9 @@ function Review({
   const [isRejecting, setRejecting] = useState(false);
   const approve = useDocumentChange(document, onDecided);
   const { title, fileName, revision, publishedRevision = 0, actions, reviewNote } = document;
+  const reading = useReading(`${document.id} ${revision}`);
   return (
-    <>
+    <ReadingMarkContext value={reading.end}>
       <div className="flex shrink-0 items-center gap-2 border-b border-line px-4 py-2.5">
         <KnowledgeFileTypeIcon filename={fileName} size={20} />
         <div className="min-w-0 grow">
@@ -87,13 +91,14 @@ function Review({
           <Button onClick={() => setRejecting(true)}>{t("knowledgeCenter.reject")}</Button>
         )}
         {actions.includes("approve") && (
-          <Button
+          <DecisionButton
+            reading={reading}
             tone="primary"
             busy={approve.isPending}
             onClick={() => approve.mutate({ action: "approve" })}
           >
             {t("knowledgeCenter.approve")}
-          </Button>
+          </DecisionButton>
         )}
         {onClose && <IconButton icon={X} label={t("common.close")} onClick={onClose} />}
       </div>
@@ -105,6 +110,7 @@ function Review({
       {canCompare && view === "changes" ? (
         <div className="flex min-h-0 grow flex-col gap-3 p-4">
           {isCut && <Alert tone="warning">{t("knowledgeCenter.changesCut")}</Alert>}
+          <ReadingMark />
           <TextCompare
             before={{
               label: t("knowledgeCenter.publishedVersion", { revision: publishedRevision }),
@@ -119,7 +125,7 @@ function Review({
       {isRejecting && (
         <RejectDialog document={document} onDone={onDecided} onClose={() => setRejecting(false)} />
       )}
-    </>
+    </ReadingMarkContext>
   );
 }
 

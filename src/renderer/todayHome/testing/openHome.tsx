@@ -2,6 +2,7 @@ import { vi } from "vitest";
 import { fakeBridge } from "../../testing/fakeBridge.ts";
 import { show } from "../../testing/page.tsx";
 import { fakeShell } from "../../testing/route.tsx";
+import { seeEverything } from "../../testing/view.ts";
 import { DesktopWorkbenchHomePage } from "../DesktopWorkbenchHomePage.tsx";
 
 export type HomeFakes = NonNullable<Parameters<typeof fakeBridge>[0]>;
@@ -11,22 +12,10 @@ class Observer {
   disconnect(): void {}
 }
 
-/** Everything is in view at once. */
-class ViewObserver extends Observer {
-  readonly #report: (entries: readonly { readonly isIntersecting: boolean }[]) => void;
-  constructor(report: (entries: readonly { readonly isIntersecting: boolean }[]) => void) {
-    super();
-    this.#report = report;
-  }
-  override observe(): void {
-    this.#report([{ isIntersecting: true }]);
-  }
-}
-
 /** The home page on a bridge whose requests fail unless a fake answers them. */
 export async function openHome(route: string, fakes: HomeFakes) {
   vi.stubGlobal("ResizeObserver", Observer);
-  vi.stubGlobal("IntersectionObserver", ViewObserver);
+  seeEverything();
   const { bridge, emit } = fakeBridge({
     realtime: { subscribe: () => undefined, unsubscribe: () => undefined },
     ...fakes,
