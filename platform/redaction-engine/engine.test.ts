@@ -280,6 +280,11 @@ test("what a reader sees as one piece is found as one, however lines, cells and 
   const digits = (number: string) => Array.from(number, (digit) => `<td>${digit}</td>`).join("");
   const cases: readonly (readonly [name: string, content: string, expected: string, rules?: object[]])[] = [
     ["a.txt", `${wide}电话1380013\n8000，双方应当另行书面确认。`, `${wide}电话[P]\n，双方应当另行书面确认。`],
+    [
+      "g.txt",
+      `${wide}卡号6276 \n1580 0190 9373，双方应当另行书面确认。`,
+      `${wide}卡号[B] \n，双方应当另行书面确认。`,
+    ],
     ["b.txt", `${PHONE}\n13900139000\n4521\n3324\n9012\n1112`, "[P]\n[P]\n4521\n3324\n9012\n1112"],
     ["c.txt", "4111 1111 1111 1111 123\n6222021234567890 2024-12-03", "[B] 123\n[B] 2024-12-03"],
     ["d.txt", "4111 1111 1111 1111 2345 6789 1234", "4111 1111 1111 1111 2345 6789 1234"],
@@ -307,7 +312,7 @@ test("what a reader sees as one piece is found as one, however lines, cells and 
   }
 });
 
-test("amounts and single digits in cells are found as a workbook shows them, also in its charts", async () => {
+test("amounts and single digits in cells are found as a workbook shows them, also in its charts and pivot tables", async () => {
   const cells = Array.from(
     PHONE,
     (digit, index) => `<c r="${String.fromCharCode(65 + index)}2" t="s"><v>${digit}</v></c>`,
@@ -321,6 +326,8 @@ test("amounts and single digits in cells are found as a workbook shows them, als
       "xl/sharedStrings.xml": `<sst>${Array.from("0123456789", (digit) => `<si><t>${digit}</t></si>`).join("")}</sst>`,
       "xl/worksheets/sheet1.xml": `<worksheet><sheetData><row r="1"><c r="A1" s="1"><v>5200</v></c><c r="B1" s="2"><v>5201</v></c></row><row r="2">${cells.join("")}</row></sheetData></worksheet>`,
       "xl/charts/chart1.xml": `<c:chart><c:numCache><c:formatCode>"¥"0</c:formatCode><c:pt><c:v>5200</c:v></c:pt></c:numCache><c:numCache><c:formatCode>0</c:formatCode><c:pt><c:v>5201</c:v></c:pt></c:numCache></c:chart>`,
+      "xl/pivotCache/pivotCacheDefinition1.xml": `<pivotCacheDefinition><cacheField name="a" numFmtId="0"><sharedItems/></cacheField><cacheField name="b" numFmtId="164"><sharedItems minValue="5200" maxValue="5202"/></cacheField></pivotCacheDefinition>`,
+      "xl/pivotCache/pivotCacheRecords1.xml": `<pivotCacheRecords><r><n v="5201"/><n v="5200"/></r><r><n v="${PHONE}"/><n v="5202"/></r></pivotCacheRecords>`,
     }),
     { labels: { amount: "A", phone: "P" } },
   );
@@ -332,6 +339,9 @@ test("amounts and single digits in cells are found as a workbook shows them, als
     ...Array.from({ length: 10 }, () => ""),
   ]);
   expect(part("xl/charts/chart1.xml").match(/(?<=<c:v>)[^<]*/g)).toEqual(["#N/A", "5201"]);
+  // A pivot table's copy of the cells takes nothing but numbers.
+  expect(part("xl/pivotCache/pivotCacheDefinition1.xml")).toContain('minValue="0" maxValue="0"');
+  expect(part("xl/pivotCache/pivotCacheRecords1.xml").match(/(?<=v=")\d*/g)).toEqual(["5201", "0", "0", "0"]);
 });
 
 test("pictures written into a page are looked into, and one that can't be read is counted", async () => {

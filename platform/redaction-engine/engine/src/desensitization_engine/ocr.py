@@ -12,7 +12,7 @@ from xml.etree import ElementTree
 
 from .errors import EngineError
 from .lines import CELL_END
-from .ruled_tables import cell_at, find_cells, stack, without_rules
+from .ruled_tables import find_cells, sheets_of, without_rules
 
 _TIMEOUT_SECONDS = 180
 _LOW_CONFIDENCE = 60
@@ -118,9 +118,6 @@ class _Line:
         # Of a table with rules.
         self.cell = None
 
-    def move(self, right, down):
-        self.boxes = [(box[0] + right, box[1] + down, box[2] + right, box[3] + down) for box in self.boxes]
-
     def part_groups(self):
         """Puts a space after each fourth digit of a number that has some."""
         for match in reversed([*_GROUPS.finditer(self.text)]):
@@ -190,6 +187,9 @@ class _Line:
         return [at + left for at in min(ways)[1]]
 
     def box(self, picture, start, end):
+        if self.cell and len(self.cell.boxes) > 1:
+            boxes = [box for box in self.cell.boxes if any(box[0] <= (sign[0] + sign[2]) / 2 <= box[2] for sign in self.boxes[start:end])]
+            return [pick(box[side] for box in boxes) for side, pick in enumerate((min, min, max, max))]
         borders = self.borders(picture)
         top, height = self.band()
         bottom = top + height
@@ -287,11 +287,10 @@ class Reading:
             self._add(line)
         self.turned = -_median(angles) % 360 if angles else 0
 
-    def lines_of_cells(self, document, group):
+    def lines_of_cells(self, document, sheet):
         """Gives what was read on a sheet with cells, where it stands in this reading's view."""
         for line, _ in self._lines_in(document):
-            line.cell, right, down = cell_at(group, line.middle(self.view)[1])
-            line.move(right, down)
+            line.cell, line.boxes = sheet.origin(line.boxes)
             text = _MISREAD_COMMA.sub(",", line.text.replace(CELL_END, " "))
             line.text = _MISREAD_IN_CELL.sub(lambda match: "¥".ljust(len(match[0])), text)
             yield line
@@ -463,13 +462,12 @@ class TextReader:
             reading.improve(large)
         if reading.latin_share() > _LATIN_SHARE:
             reading.improve(self._read_turned(picture, reading.view, language=_ENGLISH))
+        self._read_tables(picture, reading)
         if reading.seen and reading.certain < _FEW_CHARACTERS:
             # Too few to tell how they run.
             for turn in (0, 90, 180, 270):
                 view = _View(degrees + turn, min(scale, _TRIAL_SIDE / longest))
                 reading.join(self._read_turned(picture, view, finds_direction=False))
-        else:
-            self._read_tables(picture, reading)
         return reading
 
     def _read_turned(self, picture, view, finds_direction=True, language=_CHINESE):
@@ -498,8 +496,8 @@ class TextReader:
 
     def _read_cells(self, page, cells, reading, language):
         read = {}
-        for sheet, group in stack(page, cells):
-            for line in reading.lines_of_cells(self._run(sheet, language, "6"), group):
+        for sheet in sheets_of(page, cells):
+            for line in reading.lines_of_cells(self._run(sheet.picture, language, "6"), sheet):
                 read.setdefault(line.cell, []).append(line)
         return read
 

@@ -12,6 +12,10 @@ _SHEET_HEIGHT = 12_000
 _FEWEST_CELLS = 4
 # Higher ones hold paragraphs, pictures or whole pages.
 _LINES = 7
+# Phone numbers have 11, and most names no more than four.
+_CHARACTERS = 6
+# Paper with squares has more.
+_MOST_CELLS = 1500
 # Between text and paper.
 _CONTRAST = 48
 
@@ -82,16 +86,17 @@ def _enclosed(rules):
 
 
 class Cell:
-    __slots__ = ("box", "place")
+    """`boxes` are several where a form has one for each character: they are read as one text."""
 
-    def __init__(self, box, place):
-        self.box = box
+    __slots__ = ("boxes", "place")
+
+    def __init__(self, boxes, place):
+        self.boxes = boxes
         # The table, the column and the row.
         self.place = place
 
     def holds(self, x, y):
-        left, top, right, bottom = self.box
-        return left <= x < right and top <= y < bottom
+        return any(left <= x < right and top <= y < bottom for left, top, right, bottom in self.boxes)
 
 
 def find_cells(gray, rules, letters):
@@ -101,7 +106,7 @@ def find_cells(gray, rules, letters):
         for box in _enclosed(rules)
         if box[2] - box[0] >= _SMALLEST_SIDE and _SMALLEST_SIDE <= box[3] - box[1] <= 2 * _LINES * max(letters, _SMALLEST_SIDE)
     ]
-    if len(boxes) < _FEWEST_CELLS:
+    if not _FEWEST_CELLS <= len(boxes) <= _MOST_CELLS:
         return []
     cells, tables, row, lowest = [], [], None, -_SMALLEST_SIDE
     for box in sorted(boxes, key=lambda box: box[1]):
@@ -116,37 +121,89 @@ def find_cells(gray, rules, letters):
         for left in sorted({box[0] for _, box in members}):
             if not columns or left - columns[-1] > _SMALLEST_SIDE:
                 columns.append(left)
-        for row, box in sorted(members):
-            darkest, lightest = gray.crop(box).getextrema()
-            if lightest - darkest > _CONTRAST:
-                cells.append(Cell(box, (table, bisect.bisect_right(columns, box[0]), row)))
+        for row, boxes in _join_characters(gray, sorted(members), letters):
+            boxes = [box for box in boxes if _has_text(gray.crop(box))]
+            if boxes:
+                cells.append(Cell(boxes, (table, bisect.bisect_right(columns, boxes[0][0]), row)))
     return cells
 
 
-def stack(gray, cells):
+def _has_text(picture):
+    darkest, lightest = picture.getextrema()
+    return lightest - darkest > _CONTRAST
+
+
+def _join_characters(gray, members, letters):
+    """Gives rows with the boxes of each cell. As many narrow ones beside each other have one character each."""
+
+    def has_digit(box):
+        start, end = _extent(gray.crop(box))
+        return end - start < 0.7 * letters + 4
+
+    groups = []
+    for row, box in members:
+        is_narrow = box[2] - box[0] < 1.3 * (box[3] - box[1]) or has_digit(box)
+        last = groups[-1] if groups else None
+        if last and is_narrow and last[2] and last[0] == row and box[0] - last[1][-1][2] < _SMALLEST_SIDE:
+            last[1].append(box)
+        else:
+            groups.append((row, [box], is_narrow))
+    for row, boxes, _ in groups:
+        yield from [(row, boxes)] if len(boxes) >= _CHARACTERS else ((row, [box]) for box in boxes)
+
+
+class Sheet:
     """
-    Gives sheets with one cell below the other, which Tesseract reads without losing or mixing any: for each, the
-    picture, and from where its cells come, by where they begin.
+    Cells one below the other, which Tesseract reads without losing or mixing any. Characters from boxes of their own
+    stand side by side.
     """
-    from PIL import Image
 
-    groups, height = [], _SHEET_HEIGHT
-    for cell in cells:
-        if height >= _SHEET_HEIGHT:
-            groups.append([])
-            height = _MARGIN
-        groups[-1].append((height, cell))
-        height += cell.box[3] - cell.box[1] + _MARGIN
-    for group in groups:
-        last = group[-1][1].box
-        size = max(cell.box[2] - cell.box[0] for _, cell in group) + 2 * _MARGIN, group[-1][0] + last[3] - last[1] + _MARGIN
-        sheet = Image.new("L", size, 255)
-        for top, cell in group:
-            sheet.paste(gray.crop(cell.box), (_MARGIN, top))
-        yield sheet, group
+    def __init__(self, gray, cells):
+        from PIL import Image
+
+        # Where each cell begins, and for each of its parts, where that begins and how far it was moved to the left.
+        self._tops, self._cells, self._parts = [], [], []
+        pieces, top = [], _MARGIN
+        for cell in cells:
+            left, parts = _MARGIN, []
+            for box in cell.boxes:
+                picture = gray.crop(box)
+                start, end = _extent(picture) if len(cell.boxes) > 1 else (0, picture.width)
+                pieces.append((picture.crop((start, 0, end, picture.height)), (left, top)))
+                parts.append((left, left - box[0] - start))
+                left += end - start
+            self._tops.append(top)
+            self._cells.append(cell)
+            self._parts.append(parts)
+            top += max(box[3] - box[1] for box in cell.boxes) + _MARGIN
+        size = max(left + picture.width for picture, (left, _) in pieces) + _MARGIN, top
+        self.picture = Image.new("L", size, 255)
+        for picture, place in pieces:
+            self.picture.paste(picture, place)
+
+    def origin(self, boxes):
+        """Gives the cell that boxes on the sheet come from, and where they are in the picture."""
+        middle = sum(box[1] + box[3] for box in boxes) / 2 / len(boxes)
+        index = max(0, bisect.bisect_right(self._tops, middle) - 1)
+        cell, parts = self._cells[index], self._parts[index]
+        down = cell.boxes[0][1] - self._tops[index]
+        places = []
+        for left, top, right, bottom in boxes:
+            _, moved = parts[max(0, bisect.bisect_right(parts, ((left + right) / 2,)) - 1)]
+            places.append((left - moved, top + down, right - moved, bottom + down))
+        return cell, places
 
 
-def cell_at(group, y):
-    """Which cell stands there on a sheet, and by how much it was moved."""
-    top, cell = group[max(0, bisect.bisect_right(group, y, key=lambda entry: entry[0]) - 1)]
-    return cell, cell.box[0] - _MARGIN, cell.box[1] - top
+def _extent(picture):
+    """From where to where something stands in it, with some space."""
+    box = picture.point([255] * 160 + [0] * 96).getbbox()
+    return (max(0, box[0] - 2), min(picture.width, box[2] + 2)) if box else (0, picture.width)
+
+
+def sheets_of(gray, cells):
+    start, height = 0, 0
+    for index, cell in enumerate(cells):
+        height += cell.boxes[0][3] - cell.boxes[0][1] + _MARGIN
+        if height >= _SHEET_HEIGHT or index == len(cells) - 1:
+            yield Sheet(gray, cells[start : index + 1])
+            start, height = index + 1, 0
