@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync } from "node:fs";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { nameMatchesQuery } from "@corvane/localization/index.ts";
@@ -75,9 +75,11 @@ function connect(file: string): DatabaseSync | undefined {
 const isDamaged = (failure: unknown) =>
   failure instanceof Error && /not a database|malformed|corrupt/i.test(failure.message);
 
+const partsOf = (file: string) => [file, `${file}-wal`, `${file}-shm`];
+
 function setAside(file: string): void {
   const ending = `.corrupt-${Date.now()}`;
-  for (const part of [file, `${file}-wal`, `${file}-shm`]) {
+  for (const part of partsOf(file)) {
     try {
       renameSync(part, part + ending);
     } catch (failure) {
@@ -91,10 +93,12 @@ export function openIndexDatabase(file: string): DatabaseSync {
   try {
     const database = connect(file);
     if (database) return database;
+    // Of another layout, and of no use to anybody.
+    for (const part of partsOf(file)) rmSync(part, { force: true });
   } catch (failure) {
     if (!isDamaged(failure)) throw failure;
+    setAside(file);
   }
-  setAside(file);
   const database = connect(file);
   if (!database) throw new Error("DESKTOP_PERSONAL_WIKI_INDEX_UNAVAILABLE");
   return database;

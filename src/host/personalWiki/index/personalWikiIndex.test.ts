@@ -1,4 +1,4 @@
-import { appendFile, mkdir, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, rename, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
@@ -216,6 +216,12 @@ test("a restart finds what has changed meanwhile, also after a pause and with a 
   );
   const repaired = wiki.open();
   expect((await repaired.ready()).total).toBe(4);
+  repaired.index.database.exec("PRAGMA user_version = 1");
+  await repaired.index.close();
+  const renewed = wiki.open();
+  expect((await renewed.ready()).total).toBe(4);
+  const files = await readdir(path.join(wiki.root, "../cache"));
+  expect(files.filter((name) => name.includes(".corrupt-"))).toHaveLength(1);
 });
 
 test("a folder that is pulled away is an error, not an empty wiki", async () => {
