@@ -143,7 +143,7 @@ test("a file that can't be read whole says so where it waits to be sent", () => 
     text({}),
     text({ checkCount: 1 }),
     text({ checkCount: 1, notices: ["image", "coverage"] }),
-  ]).toEqual(["0 replaced", "0 replaced · Please check", "0 replaced · Partly unread"]);
+  ]).toEqual(["0 replaced", "0 replaced · Please check", "Partly unread · 0 replaced"]);
   expect([isRedacted({ state: "ready" }), isRedacted({ state: "ready", notices: ["coverage"] })]).toEqual([
     true,
     false,

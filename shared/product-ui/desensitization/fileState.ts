@@ -17,6 +17,7 @@ export function redactionText(redaction: FileRedaction | undefined, t: Translate
   const { matchedCount: count, checkCount = 0 } = redaction;
   const outcome =
     count === undefined ? t("desensitization.file.redacted") : t("desensitization.file.replaced", { count });
-  if (isPartlyUnread(redaction)) return `${outcome} · ${t("desensitization.file.unread")}`;
+  // First, since the end is cut off where there is little room.
+  if (isPartlyUnread(redaction)) return `${t("desensitization.file.unread")} · ${outcome}`;
   return checkCount > 0 ? `${outcome} · ${t("desensitization.file.toCheck")}` : outcome;
 }
