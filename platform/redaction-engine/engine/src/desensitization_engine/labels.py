@@ -4,6 +4,7 @@ import math
 import re
 
 from .latin import CAPITALISED
+from .ruled_tables import DrawnTable
 
 _H = r"[\u3400-\u9fff]"
 _LABEL = (
@@ -22,7 +23,7 @@ _CHINESE = re.compile(
     rf"(?!{_HEADING}){_H}{{1,8}}(?:[·•]{_H}{{1,8}}){{1,3}}|(?!{_HEADING}){_H}(?:{_H}{{1,3}}?|(?: {_H}){{1,2}})(?=$|[^\u3400-\u9fff]|{_HEADING})"
 )
 # Whatever stands among many names, but for what lists end with.
-_LIKE_NAME = re.compile(rf"(?!{_HEADING}|[合总小共]计|平均|以[上下]|[空暂]?[无缺白]){_H}{{2,4}}")
+_LIKE_NAME = re.compile(rf"(?!{_HEADING}|[合总小共]计|平均|同上|以[上下]|[空暂]?[无缺白]){_H}{{2,4}}(?<![部处科室组司])")
 _NAMES_PER_OTHER = 5
 _MAX_LENGTH = 60
 _MAX_COLUMNS = 20
@@ -121,12 +122,12 @@ class LabelledNames:
                     names, others = columns.setdefault(column, ([], []))
                     if place:
                         names.append(index)
-                    elif _LIKE_NAME.fullmatch(text.strip()):
+                    elif isinstance(column[0], DrawnTable) and _LIKE_NAME.fullmatch(text.strip()):
                         others.append(index)
             is_beside = is_label
         for names, others in columns.values():
             if len(names) > _NAMES_PER_OTHER * len(others):
-                # Names that are words as well, or that were misread in a picture.
+                # They are names that were misread.
                 yield from ((index, 0, len(fragments[index][0])) for index in others)
 
 

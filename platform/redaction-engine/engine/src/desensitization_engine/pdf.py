@@ -203,7 +203,7 @@ class PdfDocument:
         for table, count in columns.items():
             last_page, last_count, last_name = self._last_table
             goes_on = last_page == page.number - 1 and last_count == count and not names
-            names[table] = last_name if goes_on else (page.number, len(self.fragments), table)
+            names[table] = last_name if goes_on else table
             self._last_table = page.number, count, names[table]
         return names
 

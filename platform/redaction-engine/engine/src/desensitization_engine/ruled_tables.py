@@ -85,6 +85,10 @@ def _enclosed(rules):
             yield left * _STEP, top * _STEP, right * _STEP, bottom * _STEP
 
 
+class DrawnTable:
+    """Stands for a table whose texts were read from a picture, and may be misread."""
+
+
 class Cell:
     """`boxes` are several where a form has one for each character: they are read as one text."""
 
@@ -116,7 +120,8 @@ def find_cells(gray, rules, letters):
             row = box[1]
         lowest = max(lowest, box[3])
         tables[-1].append((row, box))
-    for table, members in enumerate(tables):
+    for members in tables:
+        table = DrawnTable()
         columns = []
         for left in sorted({box[0] for _, box in members}):
             if not columns or left - columns[-1] > _SMALLEST_SIDE:
