@@ -1,13 +1,6 @@
 import { isAscii, isUtf8 } from "node:buffer";
+import { guessEncoding, markedEncoding } from "@corvane/client-sdk/text/encoding.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-
-/** What older programs write on computers of a language. */
-const LEGACY: Readonly<Record<Locale, string>> = {
-  "zh-CN": "gb18030",
-  "ja-JP": "shift_jis",
-  "ko-KR": "euc-kr",
-  "en-US": "windows-1252",
-};
 
 function beginsAsUtf8(bytes: Uint8Array): boolean {
   if (isUtf8(bytes)) return true;
@@ -22,10 +15,10 @@ function beginsAsUtf8(bytes: Uint8Array): boolean {
 
 /** Detects the encoding from the first bytes; undefined for binary content. */
 export function encodingOf(beginning: Uint8Array, locale: Locale): string | undefined {
-  if (beginning[0] === 0xff && beginning[1] === 0xfe) return "utf-16le";
-  if (beginning[0] === 0xfe && beginning[1] === 0xff) return "utf-16be";
+  const marked = markedEncoding(beginning);
+  if (marked) return marked;
   if (beginning.subarray(0, 8_000).includes(0)) return undefined;
-  return beginsAsUtf8(beginning) ? "utf-8" : LEGACY[locale];
+  return beginsAsUtf8(beginning) ? "utf-8" : guessEncoding(beginning, locale);
 }
 
 /** Decodes a text that comes in pieces. The first one with more than ASCII tells the encoding. */

@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import { decodeText } from "../text/encoding.ts";
 import { tryParse } from "../validation/parse.ts";
 import { readResponseLimited } from "./readResponse.ts";
 import { isRecord } from "../validation/values.ts";
@@ -67,5 +68,5 @@ export async function readDocumentPreview(
   });
   if (!response.ok) throw new Error("FILE_PREVIEW_UNAVAILABLE");
   const bytes = await readResponseLimited(response, MAX_PREVIEW_BYTES, "FILE_PREVIEW_TOO_LARGE");
-  return { kind, mediaType, content: kind === "TEXT" ? new TextDecoder().decode(bytes) : bytes };
+  return { kind, mediaType, content: kind === "TEXT" ? decodeText(bytes) : bytes };
 }

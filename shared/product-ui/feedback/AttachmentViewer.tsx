@@ -3,6 +3,7 @@ import type {
   ProductFeedbackAttachment,
   ProductFeedbackAttachmentContent,
 } from "@corvane/client-sdk/feedback/feedback.ts";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import Download from "lucide-react/icons/download";
 import { useEffect, useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
@@ -47,7 +48,7 @@ function Content({ fileName, mediaType, bytes, preview, url }: Loaded) {
     );
   if (!mediaType.startsWith("text/") || bytes.length > MAX_SHOWN_TEXT_BYTES)
     return <EmptyState title={t("feedback.files.noPreview")} />;
-  const text = new TextDecoder().decode(bytes);
+  const text = decodeText(bytes);
   return mediaType === "text/markdown" ? (
     <Markdown text={text} />
   ) : (

@@ -1,5 +1,6 @@
 import { DOCX_MEDIA_TYPE, XLSX_MEDIA_TYPE } from "@corvane/client-sdk/files/documentPreview.ts";
 import { isSafePreviewMediaType } from "@corvane/client-sdk/files/previewMediaTypes.ts";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import { convertLocalOfficeDocumentToPdf, isPdf, officeExtension } from "@corvane/office/convertToPdf.ts";
 import { digestParts } from "@corvane/node/digest.ts";
@@ -86,8 +87,7 @@ export function createOfficeDocumentPreviewer(convert: Converter = convertInstal
   ): Promise<OfficeDocumentPreview> {
     const { bytes, mediaType, name } = file;
     if (mediaType === "application/pdf") return pdfPreview(bytes, name);
-    if (mediaType.startsWith("text/"))
-      return { kind: "TEXT", mediaType, name, content: new TextDecoder().decode(bytes) };
+    if (mediaType.startsWith("text/")) return { kind: "TEXT", mediaType, name, content: decodeText(bytes) };
     const key = await keyOf(workspaceId, file);
     const cached = cache.get(key);
     if (cached) return cached;

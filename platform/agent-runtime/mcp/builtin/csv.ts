@@ -1,3 +1,4 @@
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import * as z from "zod/mini";
 import { count, list, optional } from "../../tools/input.ts";
 import { pathField, readInRoot, writeInRoot } from "./root.ts";
@@ -34,7 +35,7 @@ export const csvTools = [
       limit: optional(count(`How many rows; ${DEFAULT_ROWS} by default.`)),
     },
     async run({ path, from = 1, limit = DEFAULT_ROWS }) {
-      const [header = [], ...rows] = parseCsv(new TextDecoder().decode(await readInRoot(path)));
+      const [header = [], ...rows] = parseCsv(decodeText(await readInRoot(path)));
       return { header, rowCount: rows.length, rows: rows.slice(from - 1, from - 1 + limit) };
     },
   }),

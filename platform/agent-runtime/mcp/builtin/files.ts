@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { optional, text } from "../../tools/input.ts";
 import { pathField, readInRoot, resolveInRoot, rootFolder, writeInRoot } from "./root.ts";
 import { pageField, pageOf, servedTool } from "./servedTool.ts";
@@ -10,7 +11,7 @@ const MAX_MATCHES = 200;
 const ANY_FILE = /./;
 const MARKDOWN = /\.(?:md|markdown|mdx)$/i;
 
-const readText = async (name: string) => (await readInRoot(name, MAX_TEXT_BYTES)).toString();
+const readText = async (name: string) => decodeText(await readInRoot(name, MAX_TEXT_BYTES));
 
 const listOf = (lines: readonly string[], max: number): string =>
   [...lines.slice(0, max), ...(lines.length > max ? ["[There are more.]"] : [])].join("\n") ||

@@ -78,15 +78,17 @@ test("a changed file keeps its encoding, byte order mark and line ends", async (
       { tool: "read_file", input: { path: "late.txt", from: 30_001 } },
     ],
     { tool: "write_file", input: { path: "old.csv", content: "茶\n叶\n" } },
-    { tool: "edit_file", input: { path: "latin.txt", old: "price", new: "价" } },
+    { tool: "edit_file", input: { path: "damaged.txt", old: "price", new: "价" } },
     "Done.",
   ]);
   const contentOf = (file: string) => readFile(path.join(cwd, file));
   for (const [file, [content]] of Object.entries(files)) await writeFile(path.join(cwd, file), content!);
   await writeFile(path.join(cwd, "old.csv"), gb("茶\r\n"));
   await writeFile(path.join(cwd, "late.txt"), gb(`${"some line\n".repeat(30_000)}茶`));
-  // Neither UTF-8 nor Chinese.
-  await writeFile(path.join(cwd, "latin.txt"), Buffer.from("price: 5 \xa3\xff", "latin1"));
+  await writeFile(
+    path.join(cwd, "damaged.txt"),
+    Buffer.concat([Buffer.from("茶叶 price "), Buffer.from([0xff])]),
+  );
   await prompt("Add a tea", { requester: { locale: "zh-CN" } });
   for (const [file, [, changed]] of Object.entries(files))
     expect(await contentOf(file), file).toEqual(changed);

@@ -1,8 +1,8 @@
 import { KNOWLEDGE_FILE_TYPES as TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { readWordDocument } from "@corvane/office/text/word.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { readHtml, readWebArchive } from "./html.ts";
-import { decodeText } from "./markup.ts";
 import { readBook, readMindMap, readPresentation, readWorkbookText } from "./packages.ts";
 
 async function readPdf(bytes: Uint8Array): Promise<string> {

@@ -1,16 +1,15 @@
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { splitDeepMarkup } from "@corvane/office/text/deepMarkup.ts";
 import { htmlToText } from "@corvane/office/text/html.ts";
 import { Parser } from "htmlparser2";
 import type { WebPage } from "./extraction.ts";
-import { decodeText } from "./markup.ts";
 
 const charsetOf = (text: string) => /charset=["']?([\w-]+)/i.exec(text)?.[1];
 
 const decodeHtml = (bytes: Uint8Array, contentType = ""): string =>
-  decodeText(
-    bytes,
-    charsetOf(contentType) ?? charsetOf(Buffer.from(bytes.subarray(0, 4096)).toString("latin1")),
-  );
+  decodeText(bytes, {
+    declared: charsetOf(contentType) ?? charsetOf(Buffer.from(bytes.subarray(0, 4096)).toString("latin1")),
+  });
 
 export const readHtml = (bytes: Uint8Array): string => htmlToText(decodeHtml(bytes));
 

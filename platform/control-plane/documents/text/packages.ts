@@ -1,12 +1,13 @@
 import path from "node:path/posix";
 import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { htmlToText } from "@corvane/office/text/html.ts";
 import { openParts } from "@corvane/office/text/parts.ts";
 import { readSlides } from "@corvane/office/text/presentation.ts";
 import { markdownTable } from "@corvane/office/text/blocks.ts";
 import { readWorkbook, type TextCell, type TextRow } from "@corvane/office/text/workbook.ts";
 import { decodeHTML } from "entities";
-import { attributeOf, decodeText, elementsOf } from "./markup.ts";
+import { attributeOf, elementsOf } from "./markup.ts";
 
 /** The formats that are ZIP archives of XML, as Markdown. */
 

@@ -1,16 +1,13 @@
-import { open } from "node:fs/promises";
+import { isAscii } from "node:buffer";
+import { open, type FileHandle } from "node:fs/promises";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { TEXT_PREVIEW_CHUNK_BYTES, type TextPreviewChunk } from "@corvane/client-sdk/files/textPreview.ts";
+import { guessEncoding, markedEncoding } from "@corvane/client-sdk/text/encoding.ts";
 import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import { contentPath } from "../../files/contentStore.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 
-const BYTE_ORDER_MARKS = new Map([
-  ["fffe", ["utf-16le"]],
-  ["feff", ["utf-16be"]],
-]);
-/** Tables that Chinese Windows programs export are in the second. */
-const UNMARKED = ["utf-8", "gb18030"];
+const SAMPLE_BYTES = 1 << 16;
 
 function decode(bytes: Uint8Array, encoding: string, isFirst: boolean): string | undefined {
   try {
@@ -18,6 +15,13 @@ function decode(bytes: Uint8Array, encoding: string, isFirst: boolean): string |
   } catch {
     return undefined;
   }
+}
+
+/** Every chunk of a file is to be read alike, so that its beginning decides where it can. */
+async function guessFrom(handle: FileHandle, chunk: Uint8Array): Promise<string> {
+  const { buffer, bytesRead } = await handle.read(Buffer.alloc(SAMPLE_BYTES), 0, SAMPLE_BYTES, 0);
+  const beginning = buffer.subarray(0, bytesRead);
+  return guessEncoding(isAscii(beginning) ? chunk : beginning);
 }
 
 export async function readTextChunk(
@@ -32,12 +36,22 @@ export async function readTextChunk(
   const { buffer } = await handle.read(Buffer.alloc(size), 0, size, offset);
   // The chunk may end inside a character, which is then left to the next one.
   const ends = offset + size === totalBytes ? [size] : [size, size - 1, size - 2, size - 3];
-  for (const encoding of BYTE_ORDER_MARKS.get(mark.toString("hex")) ?? UNMARKED) {
+  const position = { sha256, offset, totalBytes };
+  const read = (encoding: string): TextPreviewChunk | undefined => {
     for (const end of ends) {
       const content = decode(buffer.subarray(0, end), encoding, offset === 0);
-      if (content !== undefined)
-        return { content, encoding, sha256, offset, nextOffset: offset + end, totalBytes };
+      if (content !== undefined) return { ...position, content, encoding, nextOffset: offset + end };
     }
-  }
-  throw new ApiError(422, "FILE_TEXT_ENCODING_INVALID");
+    return undefined;
+  };
+  const marked = markedEncoding(mark);
+  const known = read(marked ?? "utf-8");
+  if (known) return known;
+  if (marked || buffer.includes(0)) throw new ApiError(422, "FILE_TEXT_ENCODING_INVALID");
+  const encoding = await guessFrom(handle, buffer);
+  const whole = read(encoding);
+  if (whole) return whole;
+  // A damaged character costs no more than itself.
+  const content = new TextDecoder(encoding).decode(buffer);
+  return { ...position, content, encoding, nextOffset: offset + size };
 }

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Stats } from "node:fs";
 import { mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
+import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
 import type { DesktopShell } from "../../../../platform/desktop-shell/index.ts";
 import type {
@@ -117,7 +118,7 @@ export function createRepositoryPort(options: RepositoryPortOptions): PersonalWi
     if (kind) {
       const bytes = await readPreviewBytes(file, status);
       return kind === "HTML_SANDBOX"
-        ? { ...described, kind, content: new TextDecoder().decode(bytes) }
+        ? { ...described, kind, content: decodePage(bytes) ?? "" }
         : { ...described, kind, bytes };
     }
     // Only an office file needs the platform's viewer; everything else stays here.

@@ -3,6 +3,7 @@ import { openAsBlob } from "node:fs";
 import { constants, copyFile, readFile } from "node:fs/promises";
 import path from "node:path";
 import { OFFICE_PREVIEW_MEDIA_TYPES } from "@corvane/client-sdk/files/documentPreview.ts";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopShell } from "../../../../platform/desktop-shell/index.ts";
 import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.ts";
@@ -276,6 +277,6 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
     const kind = binaryPreviewKind(mediaType);
     if (kind) return { kind, content: await readBytes(file), mediaType, name };
     if (!isWorkbenchTextPreviewMediaType(mediaType) || size > MAX_TEXT_PREVIEW_BYTES) return download;
-    return { kind: "TEXT", content: new TextDecoder().decode(await readFile(file)), mediaType, name };
+    return { kind: "TEXT", content: decodeText(await readFile(file)), mediaType, name };
   }
 }
