@@ -79,6 +79,16 @@ for turn in (0, 90, 180, 270):
     scan.save(f"{folder}/scan{turn}.pdf")
 picture.rotate(7, expand=True, fillcolor="white").save(f"{folder}/askew.png")
 picture.save(f"{folder}/a.gif")
+# A list whose columns are too narrow for their numbers.
+listed = fitz.open()
+page = listed.new_page(width=200, height=140)
+for row, cells in enumerate((("姓名", "电话", "金额"), ("张伟", "1380013800\\n0", "¥1,234.00"), ("王小明", "1380013800\\n0", "¥5,678.00"))):
+    for column, cell in enumerate(cells):
+        left, top = 10 + 60 * column, 10 + 40 * row
+        page.draw_rect((left, top, left + 60, top + 40), width=0.5)
+        for line, text_of_line in enumerate(cell.split("\\n")):
+            page.insert_text((left + 3, top + 14 + 14 * line), text_of_line, fontname="helv" if column and row else "china-s", fontsize=9)
+listed.load_page(0).get_pixmap(dpi=200).save(f"{folder}/list.png")
 hidden = fitz.open()
 page = hidden.new_page()
 page.insert_text((50, 50), "Everybody may read this.")
@@ -159,7 +169,7 @@ const embedded = `data:image/png;base64,${readFileSync(inFolder("a.png"), "base6
 writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p><img src="${embedded}">`);
 
 const names = [
-  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf plain.pdf hidden.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png".split(
+  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf plain.pdf hidden.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png list.png".split(
     " ",
   ),
   ...[0, 90, 180, 270].map((turn) => `scan${turn}.pdf`),
@@ -178,7 +188,8 @@ try {
     console.log(
       `${names[index]}: ${receipt.code ?? `${receipt.matchedCount} findings`} ${receipt.warnings?.join(" ") ?? ""}`,
     );
-    assert(receipt.ok && receipt.matchedCount > 0);
+    // Two names, the number in both of its cells, and two amounts.
+    assert(receipt.ok && receipt.matchedCount >= (names[index] === "list.png" ? 6 : 1));
   }
   // Seen by other programs: every text of the packages, every object of the PDFs, and what all pictures show.
   const copies = files.map(({ output }) => output);
