@@ -25,7 +25,7 @@ journey("the companion keeps its name, and what it has learned reaches this comp
     `corvaneDesktop.digitalCompanion.onChanged(({ name }) => (globalThis.companionName = name))`,
   );
   const update = { enabled, name: `${name}二号`, mission, personality, avatar };
-  await app.invoke("digitalCompanion.update", id, update);
+  await app.invoke("digitalCompanion.update", id, update, { ...update, name });
   await expect.poll(() => app.page.evaluate("globalThis.companionName")).toBe(update.name);
   const preferences = await app.client.getPersonalProductPreferencesV1(id, app.accessToken());
   expect(preferences.digitalPartnerIdentity).toBe(update.name);
@@ -100,9 +100,9 @@ journey(
       "digitalCompanion.load",
       id,
     );
-    const { mission, personality, avatar } = profile;
+    const { name, mission, personality, avatar } = profile;
     const update = { enabled: true, name: "阿澄", mission, personality, avatar };
-    await app.invoke("digitalCompanion.update", id, update);
+    await app.invoke("digitalCompanion.update", id, update, { ...update, enabled: false, name });
 
     async function ask(surface: Locator | Page, prompt: string): Promise<void> {
       await surface.getByRole("textbox").fill(prompt);
@@ -127,7 +127,7 @@ journey(
     const chat = await windowOf("digital-companion-chat");
     await ask(chat, "订一间会议室");
     await retry(chat, "订一间会议室");
-    await app.invoke("digitalCompanion.update", id, { ...update, enabled: false });
+    await app.invoke("digitalCompanion.update", id, { ...update, enabled: false }, update);
 
     isDown = true;
     const home = () => app.page.locator("[data-slot=today-companion]");
@@ -144,8 +144,9 @@ journey("a click on the figure opens its chat, and hiding it closes both", async
   const { id } = app.workspace;
   const load = () => app.invoke<DigitalCompanionSnapshot>("digitalCompanion.load", id);
   const { name, mission, personality, avatar, runtimeDirectory } = await load();
+  const profile = { name, mission, personality, avatar };
   const show = (enabled: boolean) =>
-    app.invoke("digitalCompanion.update", id, { enabled, name, mission, personality, avatar });
+    app.invoke("digitalCompanion.update", id, { enabled, ...profile }, { enabled: !enabled, ...profile });
   const windows = app.page.context();
   const windowOf = (surface: string) => windows.pages().find((page) => page.url().includes(surface));
   await show(true);

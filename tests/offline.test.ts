@@ -44,7 +44,7 @@ test("without a connection a turn can be stopped, conversations and notes are th
   const companion = await app.invoke<DigitalCompanionSnapshot>("digitalCompanion.load", workspaceId);
   const { name, mission, personality, avatar } = companion;
   const shown = { enabled: true, name, mission, personality, avatar };
-  await app.invoke("digitalCompanion.update", workspaceId, shown);
+  await app.invoke("digitalCompanion.update", workspaceId, shown, { ...shown, enabled: false });
 
   const flow = await app.invoke<OrchestrationDefinition>("orchestrations.create", workspaceId, "Orders", "");
   await app.open(`/orchestrations/${flow.id}`);

@@ -158,8 +158,14 @@ journey(
       "digitalCompanion.load",
       workspace.id,
     );
+    const profile = { name, mission, personality, avatar };
     const show = (enabled: boolean) =>
-      app.invoke("digitalCompanion.update", workspace.id, { enabled, name, mission, personality, avatar });
+      app.invoke(
+        "digitalCompanion.update",
+        workspace.id,
+        { enabled, ...profile },
+        { enabled: !enabled, ...profile },
+      );
     const windowOf = (surface: string) =>
       vi.waitUntil(() =>
         page
