@@ -50,16 +50,20 @@ def _goes_on(text, end_of_line):
     line, following = text[first:start], text[end:last]
     if _ENTRY.match(following) and _ENTRY.match(line):
         return False
-    if _COLUMNS.search(line) or _COLUMNS.search(following) or len(line) - len(line.lstrip(" ")) != len(end_of_line[1]):
+    has_digits = line[-1].isdigit() and following[0].isdigit()
+    # The space between a number's groups may begin the next line.
+    indent = len(line) - len(line.lstrip(" "))
+    indents = (indent, indent + 1) if has_digits else (indent,)
+    if _COLUMNS.search(line) or _COLUMNS.search(following) or len(end_of_line[1]) not in indents:
         return False
     width, next_width = _width(line), _width(following)
     if width < _NARROW:
-        is_cut = line[-1].isdigit() and (following[0].isdigit() or following.strip() in ("X", "x"))
+        is_cut = has_digits or (line[-1].isdigit() and following.strip() in ("X", "x"))
         return is_cut and _SHORTEST_PART <= width > next_width
     before = text[text.rfind("\n", max(0, first - _LONGEST_LINE), max(0, first - 1)) + 1 : max(0, first - 1)]
     widest = max(next_width, _width(before) if len(before) < _LONGEST_LINE else 0)
     # Letters and digits are of different widths.
-    slack = width // (6 if line[-1].isdigit() and following[0].isdigit() else 12)
+    slack = width // (6 if has_digits else 12)
     return width + _width(_FIRST_WORD.match(following)[0]) + slack >= widest
 
 
