@@ -52,7 +52,7 @@ export function turnEntries(
 }
 
 /** After that many interruptions a message is no longer run again. */
-const MAX_RERUNS = 2;
+const MAX_RERUNS = 5;
 
 interface CutOffTurn {
   readonly ended?: object | undefined;
