@@ -38,8 +38,9 @@ try {
   const { id } = app.workspace;
   const load = () => app.invoke<DigitalCompanionSnapshot>("digitalCompanion.load", id);
   const { name, mission, personality, avatar } = await load();
+  const profile = { name, mission, personality, avatar };
   const show = (enabled: boolean) =>
-    app.invoke("digitalCompanion.update", id, { enabled, name, mission, personality, avatar });
+    app.invoke("digitalCompanion.update", id, { enabled, ...profile }, { enabled: !enabled, ...profile });
   const without: number[] = [];
   const withFigure: number[] = [];
   for (const enabled of [false, true]) {

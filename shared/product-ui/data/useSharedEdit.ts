@@ -1,6 +1,7 @@
 import { isSame, isVersionConflict, mergeEdit } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { useLayoutEffect, useRef, useState } from "react";
 import { EditConflict } from "./editConflict.ts";
+import { useInvalidate, type QueryKey } from "./invalidation.ts";
 
 /** Of each field its label, and how its value reads where that isn't a text. */
 export type FieldLabels<Fields> = {
@@ -12,12 +13,16 @@ export type FieldLabels<Fields> = {
 interface SharedEditOptions<Shown, Fields> {
   readonly fieldsOf: (record: Shown) => Fields;
   readonly labels: FieldLabels<Fields>;
-  /** Reads the record once more. */
-  readonly load: () => Promise<Shown>;
+  /** Reads the record once more. Without it, the queries that `reloads` names bring a newer one to the page. */
+  readonly load?: () => Promise<Shown>;
+  readonly reloads?: readonly QueryKey[];
 }
 
 /** As many others may save between a look at the record and its writing. */
 const MAX_ATTEMPTS = 4;
+
+/** A reload that has ended shows at once; what it doesn't change never does. */
+const SHOWN_WITHIN_MS = 1000;
 
 function textOf<Value>(
   label: string | readonly [label: string, text: (value: Value) => string],
@@ -36,6 +41,7 @@ export class SharedEdit<Shown, Fields extends object> {
   #shown: Shown;
   #newest: Shown;
   #seen: Fields;
+  #onShown: (() => void) | undefined;
 
   constructor(shown: Shown, seen: Fields) {
     this.#shown = shown;
@@ -46,17 +52,31 @@ export class SharedEdit<Shown, Fields extends object> {
   /** A field that reads like the record is seen as it is now: forms follow what their user hasn't touched. */
   follow(shown: Shown, edited: Fields, fieldsOf: (record: Shown) => Fields): void {
     // What was loaded after a conflict is newer than what the page has shown all along.
-    if (this.#shown !== shown) this.#newest = shown;
+    if (this.#shown !== shown && !isSame(this.#shown, shown)) {
+      this.#newest = shown;
+      this.#onShown?.();
+    }
     this.#shown = shown;
     const standing = fieldsOf(this.#newest);
     for (const name of Object.keys(standing) as (keyof Fields)[])
       if (isSame(edited[name], standing[name])) this.#seen = { ...this.#seen, [name]: standing[name] };
   }
 
+  /** The record that the page gets by a reload. */
+  async shownAfter(reload: () => Promise<unknown>): Promise<Shown> {
+    const { promise: isShown, resolve } = Promise.withResolvers<void>();
+    this.#onShown = resolve;
+    await reload();
+    const timer = setTimeout(resolve, SHOWN_WITHIN_MS);
+    await isShown;
+    clearTimeout(timer);
+    return this.#newest;
+  }
+
   /** Without a field in `changes`, it is left as it is. */
   async save<Result>(
     changes: Partial<Fields>,
-    { fieldsOf, labels, load }: SharedEditOptions<Shown, Fields>,
+    { fieldsOf, labels, load }: SharedEditOptions<Shown, Fields> & { readonly load: () => Promise<Shown> },
     write: (fields: Fields, newest: Shown) => Promise<Result>,
   ): Promise<Result> {
     for (let attempt = 1; ; attempt++) {
@@ -67,11 +87,14 @@ export class SharedEdit<Shown, Fields extends object> {
         this.#seen = { ...this.#seen, ...shownNow };
         throw new EditConflict(unseen.map((name) => textOf(labels[name], standing[name])));
       }
+      const refused = this.#newest;
       try {
-        return await write(merged, this.#newest);
+        return await write(merged, refused);
       } catch (error) {
         if (!isVersionConflict(error) || attempt === MAX_ATTEMPTS) throw error;
-        this.#newest = await load();
+        // The page may have a newer one already.
+        if (this.#newest === refused) this.#newest = await load();
+        if (isSame(refused, this.#newest)) throw error;
       }
     }
   }
@@ -87,6 +110,7 @@ export function useSharedEdit<Shown, Fields extends object>(
   },
 ) {
   const [edit] = useState(() => new SharedEdit(shown, options.seen ?? options.fieldsOf(shown)));
+  const invalidate = useInvalidate();
   const latest = useRef({ edited, options });
   useLayoutEffect(() => {
     latest.current = { edited, options };
@@ -96,5 +120,9 @@ export function useSharedEdit<Shown, Fields extends object>(
   return <Result>(
     write: (fields: Fields, newest: Shown) => Promise<Result>,
     changes: Partial<Fields> = latest.current.edited,
-  ): Promise<Result> => edit.save(changes, latest.current.options, write);
+  ): Promise<Result> => {
+    const { load, reloads = [], ...rest } = latest.current.options;
+    const reload = () => edit.shownAfter(() => invalidate(...reloads));
+    return edit.save(changes, { ...rest, load: load ?? reload }, write);
+  };
 }

@@ -148,6 +148,7 @@ export function providerFields(target: ProviderTarget, draft = draftOf(target)):
     ...fields,
     provider: slug,
     capability,
+    version: record?.version,
     apiKey: draft.apiKey.trim() || (hasNoKey ? NO_KEY : credentialHintOf(target)),
     credentialHint: credentialHintOf(target),
     models: [...new Set(models.filter(Boolean))],

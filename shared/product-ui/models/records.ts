@@ -46,6 +46,8 @@ export interface ModelProviderActionResult {
   readonly field?: "apiKey" | "baseUrl" | undefined;
   readonly configuration?: ProductModelProviderRecord | undefined;
   readonly conflict?: ModelReferenceConflict | undefined;
+  /** Somebody else has saved meanwhile, which the screen now shows. */
+  readonly isVersionConflict?: true;
   readonly provider?: ModelProviderId;
   readonly available?: boolean;
   readonly testedAt?: string;

@@ -18,7 +18,7 @@ import { Select } from "../components/forms/Select.tsx";
 import { WorkspaceMemberNamesProvider } from "../components/identity/memberDirectory.ts";
 import { useMemberChoices } from "../components/identity/useMemberChoices.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
-import { useBaseVersion } from "../data/useBaseVersion.ts";
+import { useSharedEdit, type FieldLabels } from "../data/useSharedEdit.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -189,13 +189,15 @@ interface EditDialogProps {
   readonly onClose: () => void;
 }
 
-function useProjectEdit(
+function useProjectEdit<Fields extends Partial<ProjectUpdateInput>>(
   { project, onUpdate, onClose }: EditDialogProps,
-  change: Partial<ProjectUpdateInput>,
+  edited: Fields,
+  fieldsOf: (project: DesktopProject) => Fields,
+  labels: FieldLabels<Fields>,
   successMessage?: string,
 ) {
-  const atBaseVersion = useBaseVersion(project.version);
-  return useWriteForm(() => atBaseVersion((version) => onUpdate(change, version)), {
+  const write = useSharedEdit(project, edited, { fieldsOf, labels, reloads: [[PROJECTS]] });
+  return useWriteForm(() => write((fields, { version }) => onUpdate(fields, version)), {
     invalidates: [[PROJECTS]],
     errors: (failure, t) => t(projectUpdateErrorKey(failure)),
     successMessage,
@@ -205,17 +207,17 @@ function useProjectEdit(
 
 export function EditProjectDialog(props: EditDialogProps) {
   const t = useTranslate();
-  const [initial] = useState(trimmed(props.project));
-  const [texts, setTexts] = useState(initial);
-  const { name, description } = trimmed(texts);
-  // An untouched field must not undo what somebody else has written meanwhile.
-  const change = {
-    ...(name !== initial.name && { name }),
-    ...(description !== initial.description && { description }),
-  };
-  const form = useProjectEdit(props, change, t("projects.detail.saved"));
+  const [texts, setTexts] = useState(() => trimmed(props.project));
+  const edited = trimmed(texts);
+  const form = useProjectEdit(
+    props,
+    edited,
+    trimmed,
+    { name: t("common.name"), description: t("common.description") },
+    t("projects.detail.saved"),
+  );
   return (
-    <FormDialog {...form} title={t("projects.detail.edit")} submitDisabled={name === ""}>
+    <FormDialog {...form} title={t("projects.detail.edit")} submitDisabled={edited.name === ""}>
       <TextFields value={texts} onChange={setTexts} required={["name"]} />
     </FormDialog>
   );
@@ -227,7 +229,18 @@ export function ProjectSharingDialog(
   const t = useTranslate();
   const [visibility, setVisibility] = useState(props.project.visibility);
   const [sharingTargets, setSharingTargets] = useState(props.project.sharingTargets);
-  const form = useProjectEdit(props, { visibility, sharingTargets });
+  const form = useProjectEdit(
+    props,
+    { visibility, sharingTargets },
+    (project) => ({ visibility: project.visibility, sharingTargets: project.sharingTargets }),
+    {
+      visibility: [
+        t("projects.visibilityLabel"),
+        (value) => t(`projects.sharing.${value === "TENANT" ? "TENANT" : "PRIVATE"}`),
+      ],
+      sharingTargets: [t("projects.sharing.PRIVATE"), (targets) => String(targets.length)],
+    },
+  );
   return (
     <FormDialog {...form} title={t("projects.visibilityLabel")}>
       <RadioGroup<string>

@@ -3,12 +3,15 @@ import { useState } from "react";
 import { Field } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
-import { useBaseVersion } from "../data/useBaseVersion.ts";
 import type { MutationOptions } from "../data/useMutation.ts";
+import { useSharedEdit } from "../data/useSharedEdit.ts";
 import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import type { SkillTexts } from "./actions.ts";
 import { skillOperationError } from "./errors.ts";
+
+const NEW_SKILL = { name: "", description: "", version: 0 };
+const textsOf = ({ name, description }: SkillTexts): SkillTexts => ({ name, description });
 
 interface SkillTextsDialogProps {
   /** Without it the dialog creates a skill. */
@@ -16,7 +19,7 @@ interface SkillTextsDialogProps {
   readonly description?: string | undefined;
   /** For a skill that isn't one of the skills pages. */
   readonly write?: Pick<MutationOptions<void, unknown>, "errors" | "invalidates" | "successMessage">;
-  /** The version is the one that the dialog was opened on. */
+  /** The texts are those of that version, but for what the user has changed. */
   readonly onSave: (texts: SkillTexts, version: number) => Promise<unknown>;
   readonly onClose: () => void;
 }
@@ -32,11 +35,17 @@ export function SkillTextsDialog({
   const [name, setName] = useState(skill?.name ?? "");
   const [description, setDescription] = useState(skill?.description ?? "");
   const successMessage = t(skill ? "skills.detail.saved" : "skills.created");
-  const withVersion = useBaseVersion(skill?.version ?? 0);
-  const form = useWriteForm(
-    () => withVersion((version) => onSave({ name: name.trim(), description }, version)),
-    { errors: skillOperationError, successMessage, ...write, onClose },
+  const options = { errors: skillOperationError, successMessage, ...write, onClose };
+  const save = useSharedEdit(
+    skill ?? NEW_SKILL,
+    { name: name.trim(), description },
+    {
+      fieldsOf: textsOf,
+      labels: { name: t("common.name"), description: t("common.description") },
+      reloads: options.invalidates ?? [],
+    },
   );
+  const form = useWriteForm(() => save((texts, { version }) => onSave(texts, version)), options);
   return (
     <FormDialog
       {...form}

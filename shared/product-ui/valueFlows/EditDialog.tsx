@@ -4,13 +4,14 @@ import {
   VALUE_FLOW_AGGREGATIONS,
   type ValueFlowAggregation,
 } from "@corvane/client-sdk/valueFlows/vocabulary.ts";
+import type { MessageKey, Translate } from "@corvane/localization";
 import { useState } from "react";
 import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
 import { Select } from "../components/forms/Select.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
-import { useBaseVersion } from "../data/useBaseVersion.ts";
+import { useSharedEdit, type FieldLabels } from "../data/useSharedEdit.ts";
 import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { useNotices, useValueFlows } from "./context.ts";
@@ -30,6 +31,53 @@ const titles = {
   metric: "valueFlow.editor.metric",
   binding: "valueFlow.editor.binding",
 } as const satisfies Record<FormEdit["kind"], string>;
+
+type EditFields = Readonly<Record<string, string | boolean>>;
+
+/** What the form asks for; the rest of an edit says where it belongs. */
+const fieldsOf = (edit: FormEdit): EditFields =>
+  Object.fromEntries(
+    Object.entries(edit).filter(
+      ([name, value]) => name in fieldLabels && (typeof value === "string" || typeof value === "boolean"),
+    ),
+  ) as EditFields;
+
+const fieldLabels = {
+  name: "common.name",
+  description: "common.description",
+  timeZone: "valueFlow.editor.timeZone",
+  completionEvidenceRequired: "valueFlow.editor.evidenceRequired",
+  required: "valueFlow.editor.required",
+  aggregation: "valueFlow.editor.aggregation",
+  key: "common.name",
+  value: "valueFlow.editor.binding.value",
+} as const satisfies Record<string, MessageKey>;
+
+const labelsOf = (t: Translate): FieldLabels<EditFields> =>
+  Object.fromEntries(
+    Object.entries(fieldLabels).map(([name, label]) => [
+      name,
+      [
+        t(label),
+        (value: string | boolean) => {
+          if (typeof value === "boolean") return t(value ? "common.on" : "common.off");
+          return name === "aggregation" ? t(aggregationKeys[value as ValueFlowAggregation]) : value;
+        },
+      ],
+    ]),
+  );
+
+/** The edit that would change nothing. What is new, or is gone by now, has none but the one that was begun. */
+function standingEdit(definition: ValueFlowDefinition, initial: FormEdit): FormEdit {
+  if (initial.kind === "basics") {
+    const { name, description, timeZone } = definition;
+    return { kind: "basics", name, description, timeZone };
+  }
+  if (initial.kind === "binding") return initial;
+  const items = { stage: definition.stages, operation: definition.operations, metric: definition.metrics };
+  const standing = items[initial.kind].find(({ id }) => id === initial.id);
+  return standing ? ({ ...initial, ...standing } as FormEdit) : initial;
+}
 
 const isComplete = (edit: FormEdit) =>
   edit.kind === "binding" ? edit.key.trim() !== "" && edit.value.trim() !== "" : edit.name.trim() !== "";
@@ -61,11 +109,18 @@ export function EditDialog({
   const t = useTranslate();
   const { api } = useValueFlows();
   const [edit, setEdit] = useState(initial);
-  const atBaseVersion = useBaseVersion(definition.version);
+  const notices = useNotices("valueFlow.notice.saved", "valueFlow.notice.saveFailed");
+  const write = useSharedEdit<ValueFlowDefinition, EditFields>(definition, fieldsOf(edit), {
+    fieldsOf: (shown) => fieldsOf(standingEdit(shown, initial)),
+    reloads: notices.invalidates,
+    labels: labelsOf(t),
+  });
   const form = useWriteForm(
     () =>
-      atBaseVersion((version) => api.update(definition.id, version, editValueFlowDocument(definition, edit))),
-    { ...useNotices("valueFlow.notice.saved", "valueFlow.notice.saveFailed"), onClose },
+      write((fields, shown) =>
+        api.update(shown.id, shown.version, editValueFlowDocument(shown, { ...edit, ...fields } as FormEdit)),
+      ),
+    { ...notices, onClose },
   );
   const change = (next: object) => setEdit((current) => ({ ...current, ...next }));
   return (

@@ -190,7 +190,12 @@ export function createDesktopModelProviderService(
         enabled: input.enabled,
       };
       const response = await client
-        .configureModelProviderCapabilityV1(...path, versionTag(current?.version), request, bearer)
+        .configureModelProviderCapabilityV1(
+          ...path,
+          versionTag(input.expectedVersion ?? current?.version),
+          request,
+          bearer,
+        )
         .catch(rethrowTranslated);
       const saved = parseProvider(response, capability);
       const locallyConfigured =

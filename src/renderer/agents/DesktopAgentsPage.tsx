@@ -108,6 +108,7 @@ function WorkerPage({
   }
   return (
     <ProductWorkerDetailPage
+      key={data.selectedAgent.id}
       onReturnToModels={hasModelReferenceReturn(workspace.id, reference) ? returnToModels : undefined}
       data={data}
       onRetry={error === undefined ? undefined : refetch}

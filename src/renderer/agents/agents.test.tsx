@@ -113,10 +113,10 @@ test("a stale save shows the conflict and keeps the form, and saving again keeps
   );
   await open("/digital-employees/ming?tab=settings", { load: () => pageOf(stored), update });
   await user.type(await screen.findByLabelText("Instructions"), " Cite.");
-  stored = employee({ version: 2, name: "Ming Zhou" });
+  stored = employee({ version: 2, name: "Ming Zhou", instructions: "Be polite." });
   await press("Save");
   await waitFor(() => expect(field("Name").value).toBe("Ming Zhou"));
-  expect(pageText()).toContain("Somebody changed this in the meantime");
+  await screen.findByText(/Instructions is now: Be polite/);
   expect(field("Instructions").value).toBe("Be brief. Cite.");
 
   await user.click(await screen.findByRole("button", { name: "Save", busy: false }));

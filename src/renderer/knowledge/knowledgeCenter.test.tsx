@@ -178,12 +178,12 @@ test("a PDF's text keeps its lines and columns, and its signs mean nothing", asy
 });
 
 test("what is typed during a save stays, on the version that the save has made", async () => {
-  const opened = document("d1", "Terms");
+  const opened = document("d9", "Terms");
   const sent: unknown[] = [];
   const answers: (() => void)[] = [];
   const { bridge } = knowledge({
-    "documents/d1": () => opened,
-    async "documents/d1/content"(body: { rowVersion: number; text: string } | undefined) {
+    "documents/d9": () => opened,
+    async "documents/d9/content"(body: { rowVersion: number; text: string } | undefined) {
       if (!body) return { text: "none", mediaType: "text/markdown", revision: 1, rowVersion: 3 };
       sent.push(body);
       await new Promise<void>((resolve) => void answers.push(resolve));
@@ -191,7 +191,7 @@ test("what is typed during a save stays, on the version that the save has made",
     },
   });
   const { at, navigation } = fakeShell();
-  await show(at("/knowledge/documents/d1/edit", <DesktopKnowledgeCenterPage />), { bridge, toasts: true });
+  await show(at("/knowledge/documents/d9/edit", <DesktopKnowledgeCenterPage />), { bridge, toasts: true });
   const editor = await screen.findByRole("textbox", { name: "Terms" });
   const save = async (count: number) => {
     await waitFor(() =>
@@ -209,7 +209,7 @@ test("what is typed during a save stays, on the version that the save has made",
   expect(editor.textContent).toBe("one two");
   await save(2);
   answers[1]?.();
-  await waitFor(() => expect(navigation.navigate).toHaveBeenCalledWith("/knowledge/documents/d1"));
+  await waitFor(() => expect(navigation.navigate).toHaveBeenCalledWith("/knowledge/documents/d9"));
   expect(sent).toEqual([
     { rowVersion: 3, text: "one" },
     { rowVersion: 4, text: "one two" },

@@ -23,6 +23,7 @@ import {
   type ModelProviderActions,
   type ProductModelProviderRecord,
 } from "@corvane/product-ui/models/records.ts";
+import { isVersionConflict } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type {
   ModelProviderDraftInput,
@@ -121,15 +122,20 @@ export function createModelProviderActions({
   return {
     action: guarded(
       async (form) => {
-        const saved = await controller.configure(
-          workspaceId,
-          providerFrom(form),
-          configurationInput(form),
-          capabilityFrom(form),
-        );
+        const capability = capabilityFrom(form);
+        const input = configurationInput(form);
+        const saved = await controller
+          .configure(workspaceId, providerFrom(form), input, capability)
+          .catch(async (failure: unknown) => {
+            // What the form doesn't change then follows the newest record.
+            if (isVersionConflict(failure))
+              for (const record of await controller.list(workspaceId, capability)) merge(record);
+            throw failure;
+          });
         return { kind: "success", message: t("models.notice.saved"), configuration: merge(saved) };
       },
       (failure) => {
+        if (isVersionConflict(failure)) return { ...operationFailed(failure), isVersionConflict: true };
         const conflict = parseModelReferenceConflict(failure);
         if (conflict) {
           const isDeletion = conflict.conflictType === "CONNECTION_DELETE";

@@ -88,6 +88,7 @@ export const draftInput = (form: FormData): ModelProviderDraftInput => ({
 export const configurationInput = (form: FormData): ModelProviderConfigurationInput => ({
   ...connectionInput(form),
   ...texts(form, "displayName", "impactConfirmation", "modelRuntimeSettings", "modelPricing"),
+  ...(form.has("version") && { expectedVersion: Number(text(form, "version")) }),
   models: list(form, "models"),
   disabledModels: lines(form, "disabledModels"),
   visionEnabledModels: lines(form, "visionEnabledModels"),

@@ -41,11 +41,12 @@ test("a stale save keeps the text, and saving again leaves the other's change al
   await user.click(screen.getByRole("button", { name: "More actions" }));
   await user.click(screen.getByRole("menuitem", { name: "Edit project" }));
   await type("Name", " Budget ");
-  project = { ...project, description: "Theirs", version: 2 };
+  project = { ...project, name: "Costs", description: "Theirs", version: 2 };
   await press("Save");
-  await screen.findByText(/Someone else has changed this project/);
+  await screen.findByText(/Name is now: Costs/);
   await screen.findByText("Theirs");
   expect(field("Name").value).toBe(" Budget ");
+  expect(saved).toEqual([]);
 
   await press("Save");
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());

@@ -54,10 +54,11 @@ test("a squad is created with a leader that a model has drafted", async () => {
 
 test("a stale edit shows the conflict and keeps the form", async () => {
   let version = 1;
-  const squad = { id: "crew", name: "Crew", routingStrategy: "PARALLEL", useCount: 0 } as const;
+  let name = "Crew";
+  const squad = { id: "crew", routingStrategy: "PARALLEL", useCount: 0 } as const;
   const load = () => ({
     ...options,
-    selected: { ...squad, version, members: [], humanMembers: [], allowedActions: ["UPDATE" as const] },
+    selected: { ...squad, name, version, members: [], humanMembers: [], allowedActions: ["UPDATE" as const] },
   });
   const execute = (_workspace: string, command: SquadCommand) =>
     "version" in command && command.version === version
@@ -68,8 +69,9 @@ test("a stale edit shows the conflict and keeps the form", async () => {
   await click("button", "Edit");
   await type("Name", "Night crew");
   version = 2;
+  name = "Day crew";
   await click("button", "Save");
-  await screen.findByText(createTranslator("en-US")("common.error.versionConflict"));
+  await screen.findByText(/Name is now: Day crew/);
   expect(field("Name").value).toBe("Night crew");
   await waitFor(async () => {
     await click("button", "Save");

@@ -8,6 +8,7 @@ import {
   choiceReader,
   readBoolean,
   readField,
+  readNonNegativeInteger,
   readOneOf,
   readRecord,
   readString,
@@ -124,6 +125,7 @@ export const modelProviderDraft = input<ModelProviderDraftInput>({
 export const modelProviderConfiguration = input<ModelProviderConfigurationInput>({
   ...connectionFields,
   displayName: optionalString,
+  expectedVersion: { read: readNonNegativeInteger, optional: true },
   impactConfirmation: { ...string, fallback: "" },
   ...each(["models", "disabledModels"], { read: readModelList }),
   ...each(["visionEnabledModels", "visionDisabledModels"], { read: readModelList, fallback: [] }),

@@ -115,6 +115,8 @@ export interface ModelProviderDraftInput extends ConnectionInput {
 export interface ModelProviderConfigurationInput
   extends ConnectionInput, Partial<Strings<ModelPurposeSetting>> {
   readonly displayName?: string;
+  /** The version that the form was filled from. Without it, the save overwrites whatever there is. */
+  readonly expectedVersion?: number;
   readonly impactConfirmation?: string;
   readonly models: readonly string[];
   readonly disabledModels: readonly string[];

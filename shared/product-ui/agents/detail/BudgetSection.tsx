@@ -5,7 +5,7 @@ import { ProgressBar } from "../../components/feedback/ProgressBar.tsx";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { may, useAgentsScreen } from "../context.ts";
@@ -22,17 +22,33 @@ const NO_BUDGET: AgentBudget = {
   latencyBudgetMillis: 60 * MINUTE_MS,
 };
 
+const budgetOf = ({ budget }: Agent): AgentBudget => ({ ...(budget ?? NO_BUDGET), currency: CURRENCY });
+
 function BudgetDialog({ worker, onClose }: { readonly worker: Agent; readonly onClose: () => void }) {
   const t = useTranslate();
   const { api } = useAgentsScreen();
-  const [budget, setBudget] = useState({ ...(worker.budget ?? NO_BUDGET), currency: CURRENCY });
-  const withVersion = useBaseVersion(worker.version);
-  const form = useWriteForm(() => withVersion((version) => api.updateBudget(worker.id, version, budget)), {
-    ...agentsWrite,
-    successMessage: t("agents.asset.budgetSucceeded"),
-    onClose,
+  const format = useFormat();
+  const [budget, setBudget] = useState(() => budgetOf(worker));
+  const cost = (amount: number) => format.currency(amount, CURRENCY);
+  const write = useSharedEdit(worker, budget, {
+    fieldsOf: budgetOf,
+    reloads: agentsWrite.invalidates,
+    labels: {
+      monthlyCostBudget: [t("agents.asset.monthlyCostBudget"), cost],
+      perRunCostBudget: [t("agents.asset.perRunCostBudget"), cost],
+      latencyBudgetMillis: [t("agents.asset.latency"), format.duration],
+      currency: t("agents.asset.budget"),
+    },
   });
-  const cost = (name: "monthlyCostBudget" | "perRunCostBudget") => (
+  const form = useWriteForm(
+    () => write((limits, { version }) => api.updateBudget(worker.id, version, limits)),
+    {
+      ...agentsWrite,
+      successMessage: t("agents.asset.budgetSucceeded"),
+      onClose,
+    },
+  );
+  const costField = (name: "monthlyCostBudget" | "perRunCostBudget") => (
     <NumberField
       label={t(`agents.asset.${name}`)}
       description={t("agents.asset.costHint")}
@@ -44,8 +60,8 @@ function BudgetDialog({ worker, onClose }: { readonly worker: Agent; readonly on
   );
   return (
     <FormDialog {...form} size="small" title={t("agents.asset.budget")}>
-      {cost("monthlyCostBudget")}
-      {cost("perRunCostBudget")}
+      {costField("monthlyCostBudget")}
+      {costField("perRunCostBudget")}
       <NumberField
         label={t("agents.asset.latencyMinutes")}
         min={0.1}

@@ -18,7 +18,7 @@ import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { EmployeeConnectorKeys } from "../../connectors/EmployeeConnectorKeys.tsx";
 import { ProductConnectorsPanel } from "../../connectors/ProductConnectorsPanel.tsx";
 import { connectorKind } from "../../connectors/records.ts";
-import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { activeOnly } from "../choices.tsx";
@@ -27,6 +27,15 @@ import { linesOf, recordOf, updateWorker, type Pair } from "../form/draft.ts";
 import { NumberField } from "../form/NumberField.tsx";
 import { EnvironmentEditor } from "../form/PairsEditor.tsx";
 import { agentsWrite, useWrite } from "../writes.ts";
+
+const serverFields = (server: McpServerRecord) => ({
+  name: server.name,
+  transport: server.transport,
+  command: server.command,
+  arguments: [...server.arguments],
+  environmentReferences: { ...server.environmentReferences },
+  timeoutMs: server.timeoutMs,
+});
 
 function McpServerDialog({
   server,
@@ -46,21 +55,34 @@ function McpServerDialog({
   );
   const [seconds, setSeconds] = useState((server?.timeoutMs ?? 30_000) / 1000);
   const argumentError = linesError(linesOf(argumentLines), { lines: 128, length: 2000 }, t);
-  const withVersion = useBaseVersion(server?.version ?? 0);
   const isProgram = transport === "STDIO";
-  async function save() {
-    const input = {
-      name,
-      transport,
-      command,
-      arguments: linesOf(argumentLines),
-      environmentReferences: recordOf(environment),
-      timeoutMs: Math.round(seconds * 1000),
-    };
-    await (server
-      ? withVersion((version) => api.updateMcpServer(server.id, version, input))
-      : api.registerMcpServer(input));
-  }
+  const input = {
+    name,
+    transport,
+    command,
+    arguments: linesOf(argumentLines),
+    environmentReferences: recordOf(environment),
+    timeoutMs: Math.round(seconds * 1000),
+  };
+  const write = useSharedEdit<McpServerRecord | undefined, typeof input>(server, input, {
+    fieldsOf: (shown) => (shown ? serverFields(shown) : input),
+    reloads: agentsWrite.invalidates,
+    labels: {
+      name: t("common.name"),
+      transport: [t("agents.mcp.transport"), (value) => t(`connectors.transport.${value}`)],
+      command: t(isProgram ? "agents.mcp.command" : "agents.mcp.url"),
+      arguments: [t("agents.mcp.arguments"), (lines) => lines.join("\n")],
+      environmentReferences: [
+        t("agents.form.environment"),
+        (references) => Object.keys(references).join(", "),
+      ],
+      timeoutMs: [t("agents.mcp.timeout"), (milliseconds) => String(milliseconds / 1000)],
+    },
+  });
+  const save = async (): Promise<unknown> =>
+    server
+      ? write((fields, shown) => api.updateMcpServer(server.id, shown?.version ?? 0, fields))
+      : api.registerMcpServer(input);
   const form = useWriteForm(save, {
     ...agentsWrite,
     successMessage: t(server ? "agents.mcp.updated" : "agents.mcp.registered"),

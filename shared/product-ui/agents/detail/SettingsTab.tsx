@@ -8,7 +8,7 @@ import { Input } from "../../components/forms/Input.tsx";
 import { PageBody } from "../../components/layout/Page.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { useKeptState, type DraftSchema } from "../../data/drafts.ts";
-import { isVersionConflict } from "../../data/useBaseVersion.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT } from "../../profileEvents.ts";
 import { useAgentsScreen, type WorkerTabProps } from "../context.ts";
@@ -19,42 +19,70 @@ import { OrchestrationsField } from "../form/OrchestrationsField.tsx";
 import { EnvironmentEditor, PairsEditor } from "../form/PairsEditor.tsx";
 import { withChosenRuntime, type RuntimeOptions } from "../runtime/choices.ts";
 import { RuntimeFields } from "../runtime/RuntimeFields.tsx";
-import { useWrite } from "../writes.ts";
+import { agentsWrite, useWrite } from "../writes.ts";
+
+const TEXTS = ["name", "description", "instructions", "responsibilities"] as const;
+
+type Texts = Pick<WorkerDraft, (typeof TEXTS)[number]>;
 
 interface SettingsEdit {
-  readonly baseVersion?: number | undefined;
+  /** Of each text that was edited, how it stood then. */
+  readonly seen?: Partial<Texts> | undefined;
   readonly change: Partial<WorkerDraft>;
 }
 
-const TEXTS = ["name", "description", "instructions", "responsibilities"] as const;
 const text = z.optional(z.string());
-const keptSchema = z.object({
-  baseVersion: z.optional(z.number()),
-  change: z.object({ name: text, description: text, instructions: text, responsibilities: text }),
-}) as DraftSchema<SettingsEdit>;
+const keptTexts = z.object({ name: text, description: text, instructions: text, responsibilities: text });
+const keptSchema = z.object({ seen: z.optional(keptTexts), change: keptTexts }) as DraftSchema<SettingsEdit>;
+
+const textsIn = ({ name, description, instructions, responsibilities }: WorkerDraft): Texts => ({
+  name,
+  description,
+  instructions,
+  responsibilities,
+});
 
 function textsOf(edit: SettingsEdit | undefined) {
   const texts = TEXTS.flatMap((name) =>
     edit?.change[name] === undefined ? [] : [[name, edit.change[name]] as const],
   );
-  return texts.length > 0 ? { baseVersion: edit?.baseVersion, change: Object.fromEntries(texts) } : undefined;
+  return texts.length > 0 ? { seen: edit?.seen, change: Object.fromEntries(texts) } : undefined;
 }
+
+/** The texts that this change is the first to touch. */
+const seenFirst = (worker: Agent, change: Partial<WorkerDraft>, known: SettingsEdit | undefined) =>
+  Object.fromEntries(
+    TEXTS.filter((name) => name in change && !(known && name in known.change)).map((name) => [
+      name,
+      draftOf(worker)[name],
+    ]),
+  );
 
 /** Holds only the fields that were edited, so that the others follow the worker. It outlives a change of tabs. */
 export function useSettingsDraft(worker: Agent, options: RuntimeOptions) {
   const t = useTranslate();
   const { api, draftPrefix } = useAgentsScreen();
   const [edit, setEdit] = useKeptState(`${draftPrefix}:${worker.id}`, keptSchema, textsOf);
-  const draft = withChosenRuntime({ ...draftOf(worker), ...edit?.change }, options);
+  const draftOn = (shown: Agent, texts?: Texts) =>
+    withChosenRuntime({ ...draftOf(shown), ...edit?.change, ...texts }, options);
+  const draft = draftOn(worker);
+  const write = useSharedEdit(worker, textsIn(draft), {
+    fieldsOf: (shown) => textsIn(draftOf(shown)),
+    seen: { ...textsIn(draftOf(worker)), ...edit?.seen },
+    reloads: agentsWrite.invalidates,
+    labels: {
+      name: t("common.name"),
+      description: t("common.description"),
+      instructions: t("agents.form.instructions"),
+      responsibilities: t("digitalEmployees.responsibilities"),
+    },
+  });
   const save = useWrite(
-    // Saving again after a conflict applies the edited fields to the current version.
-    async (): Promise<unknown> => updateWorker(api, worker, draft, edit?.baseVersion),
+    () => write(async (texts, newest): Promise<unknown> => updateWorker(api, newest, draftOn(newest, texts))),
     {
       inlineError: true,
       successMessage: t("agents.notice.updated"),
       onSuccess: () => void dispatchEvent(new Event(PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT)),
-      onError: (error) =>
-        isVersionConflict(error) && setEdit((current) => current && { change: current.change }),
     },
   );
   return {
@@ -64,7 +92,7 @@ export function useSettingsDraft(worker: Agent, options: RuntimeOptions) {
     error: save.errorText,
     onChange: (change: Partial<WorkerDraft>) =>
       setEdit((current) => ({
-        baseVersion: current ? current.baseVersion : worker.version,
+        seen: { ...seenFirst(worker, change, current), ...current?.seen },
         change: { ...current?.change, ...change },
       })),
     // Dropped only after the reload, or the form would show the old values for a moment.

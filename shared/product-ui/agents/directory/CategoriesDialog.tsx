@@ -23,7 +23,7 @@ import {
   DialogTitle,
 } from "../../components/overlays/Dialog.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { activeOnly, treeChoices } from "../choices.tsx";
@@ -42,15 +42,34 @@ function CategoryDialog({ category, categories, onClose }: CategoryDialogProps) 
   const { api } = useAgentsScreen();
   const [name, setName] = useState(category?.name ?? "");
   const [parentId, setParentId] = useState(category?.parentId ?? "");
-  const withVersion = useBaseVersion(category?.version ?? 0);
-  // Renaming a restricted category must not open it to everybody.
-  const { visibility = "WORKSPACE", memberViewerIds = [], workerViewerIds = [] } = category ?? {};
-  const input = { name, parentId: parentId || undefined, visibility, memberViewerIds, workerViewerIds };
+  const write = useSharedEdit(
+    category,
+    { name, parentId },
+    {
+      fieldsOf: (shown) => ({ name: shown?.name ?? "", parentId: shown?.parentId ?? "" }),
+      reloads: agentsWrite.invalidates,
+      labels: {
+        name: t("common.name"),
+        parentId: [
+          t("agents.category.parent"),
+          (id) => categories.find((each) => each.id === id)?.name ?? "",
+        ],
+      },
+    },
+  );
+  const inputOf = (fields: { readonly name: string; readonly parentId: string }, shown?: AgentCategory) => {
+    // Renaming a restricted category must not open it to everybody.
+    const { visibility = "WORKSPACE", memberViewerIds = [], workerViewerIds = [] } = shown ?? {};
+    const { name: newName, parentId: parent } = fields;
+    return { name: newName, parentId: parent || undefined, visibility, memberViewerIds, workerViewerIds };
+  };
   const form = useWriteForm(
     () =>
       category
-        ? withVersion((version) => api.updateCategory(category.id, version, input))
-        : api.createCategory(input),
+        ? write((fields, shown) =>
+            api.updateCategory(category.id, shown?.version ?? 0, inputOf(fields, shown)),
+          )
+        : api.createCategory(inputOf({ name, parentId })),
     {
       ...agentsWrite,
       successMessage: t(category ? "agents.category.updated" : "agents.category.created"),

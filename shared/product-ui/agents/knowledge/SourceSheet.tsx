@@ -17,8 +17,8 @@ import { Tabs } from "../../components/layout/Tabs.tsx";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
-import { useBaseVersion } from "../../data/useBaseVersion.ts";
 import { useQuery } from "../../data/useQuery.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { usePagedView } from "../../memberships/PagedTable.tsx";
@@ -45,9 +45,20 @@ function ChunkEditor({
   const t = useTranslate();
   const { api } = useAgentsScreen();
   const [content, setContent] = useState(chunk.content);
-  const withVersion = useBaseVersion(chunk.version);
+  const write = useSharedEdit(
+    chunk,
+    { content },
+    {
+      fieldsOf: (shown) => ({ content: shown.content }),
+      reloads: agentsWrite.invalidates,
+      labels: { content: t("agents.knowledge.chunks") },
+    },
+  );
   const form = useWriteForm(
-    () => withVersion((version) => api.updateKnowledgeChunk(chunk.sourceId, chunk.id, version, content)),
+    () =>
+      write((fields, { version }) =>
+        api.updateKnowledgeChunk(chunk.sourceId, chunk.id, version, fields.content),
+      ),
     {
       ...agentsWrite,
       successMessage: t("agents.knowledge.notice.chunkUpdated"),

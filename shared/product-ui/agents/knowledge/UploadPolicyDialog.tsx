@@ -7,7 +7,7 @@ import { useState } from "react";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useAgentsScreen } from "../context.ts";
@@ -29,16 +29,27 @@ export function UploadPolicyDialog({ policy, onClose }: UploadPolicyDialogProps)
   const [allowedExtensions, setExtensions] = useState(policy.allowedExtensions);
   const [maxMegabytes, setMegabytes] = useState(policy.maxFileBytes / MIB);
   const [maxFiles, setMaxFiles] = useState(policy.maxFiles);
-  const withVersion = useBaseVersion(policy.version);
+  const write = useSharedEdit(
+    policy,
+    { allowedExtensions, maxFileBytes: Math.round(maxMegabytes * MIB), maxFiles },
+    {
+      fieldsOf: (shown) => ({
+        allowedExtensions: shown.allowedExtensions,
+        maxFileBytes: shown.maxFileBytes,
+        maxFiles: shown.maxFiles,
+      }),
+      reloads: agentsWrite.invalidates,
+      labels: {
+        allowedExtensions: [t("agents.knowledge.policy.types"), (types) => types.join(", ")],
+        maxFileBytes: [t("agents.knowledge.policy.size"), (bytes) => String(bytes / MIB)],
+        maxFiles: t("agents.knowledge.policy.files"),
+      },
+    },
+  );
   const form = useWriteForm(
     () =>
-      withVersion((expectedVersion) =>
-        api.saveKnowledgeUploadPolicy({
-          allowedExtensions,
-          maxFileBytes: Math.round(maxMegabytes * MIB),
-          maxFiles,
-          expectedVersion,
-        }),
+      write((fields, { version: expectedVersion }) =>
+        api.saveKnowledgeUploadPolicy({ ...fields, expectedVersion }),
       ),
     {
       ...agentsWrite,

@@ -1,4 +1,8 @@
-import type { EmployeeMemoryOverview } from "@corvane/client-sdk/agents/memory.ts";
+import type {
+  EmployeeMemoryOverview,
+  MemoryPolicyInput,
+  MemorySnapshotInput,
+} from "@corvane/client-sdk/agents/memory.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -10,7 +14,7 @@ import { linesError } from "../../components/forms/limits.ts";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { may, useAgentsScreen } from "../context.ts";
@@ -21,6 +25,25 @@ import { agentsWrite } from "../writes.ts";
 
 const SNAPSHOT_LISTS = ["risks", "openQuestions", "nextActions"] as const;
 const LIST_LIMITS = { lines: 100, length: 1000 };
+
+const snapshotFields = ({
+  currentJudgment,
+  risks,
+  openQuestions,
+  nextActions,
+  sourceMemoryIds,
+}: MemorySnapshotInput): MemorySnapshotInput => ({
+  currentJudgment,
+  risks,
+  openQuestions,
+  nextActions,
+  sourceMemoryIds,
+});
+
+const policyFields = ({ autoPromoteLowRisk, retentionDays }: MemoryPolicyInput): MemoryPolicyInput => ({
+  autoPromoteLowRisk,
+  retentionDays,
+});
 
 interface MemorySettingsProps {
   readonly worker: Agent;
@@ -38,20 +61,29 @@ function SnapshotDialog({ worker, memory: { snapshot, memories }, onClose }: Dia
   const [sourceMemoryIds, setSources] = useState(
     snapshot.sourceMemoryIds.filter((id) => memories.some((each) => each.id === id)),
   );
-  const withVersion = useBaseVersion(snapshot.version);
   const [risks = [], openQuestions = [], nextActions = []] = lists.map(linesOf);
   const problems = [risks, openQuestions, nextActions].map((lines) => linesError(lines, LIST_LIMITS, t));
+  const inLines = (lines: readonly string[]) => lines.join("\n");
+  const write = useSharedEdit(
+    snapshot,
+    { currentJudgment, risks, openQuestions, nextActions, sourceMemoryIds },
+    {
+      fieldsOf: snapshotFields,
+      reloads: agentsWrite.invalidates,
+      labels: {
+        currentJudgment: t("agents.memory.snapshot.currentJudgment"),
+        risks: [t("agents.memory.snapshot.risks"), inLines],
+        openQuestions: [t("agents.memory.snapshot.openQuestions"), inLines],
+        nextActions: [t("agents.memory.snapshot.nextActions"), inLines],
+        sourceMemoryIds: [
+          t("agents.memory.snapshot.sources"),
+          (ids) => inLines(memories.filter(({ id }) => ids.includes(id)).map(({ summary }) => summary)),
+        ],
+      },
+    },
+  );
   const form = useWriteForm(
-    () =>
-      withVersion((version) =>
-        api.updateMemorySnapshot(worker.id, version, {
-          currentJudgment,
-          risks,
-          openQuestions,
-          nextActions,
-          sourceMemoryIds,
-        }),
-      ),
+    () => write((fields, { version }) => api.updateMemorySnapshot(worker.id, version, fields)),
     {
       ...agentsWrite,
       successMessage: t("agents.memory.notice.snapshotSaved"),
@@ -96,12 +128,20 @@ function PolicyDialog({ worker, memory: { policy }, onClose }: DialogProps) {
   const { api } = useAgentsScreen();
   const [autoPromoteLowRisk, setAutoPromote] = useState(policy.autoPromoteLowRisk);
   const [retentionDays, setRetention] = useState(policy.retentionDays);
-  const withVersion = useBaseVersion(policy.version);
+  const write = useSharedEdit(
+    policy,
+    { autoPromoteLowRisk, retentionDays },
+    {
+      fieldsOf: policyFields,
+      reloads: agentsWrite.invalidates,
+      labels: {
+        autoPromoteLowRisk: t("agents.memory.policy.autoPromote"),
+        retentionDays: t("agents.memory.policy.retention"),
+      },
+    },
+  );
   const form = useWriteForm(
-    () =>
-      withVersion((version) =>
-        api.updateMemoryPolicy(worker.id, version, { autoPromoteLowRisk, retentionDays }),
-      ),
+    () => write((fields, { version }) => api.updateMemoryPolicy(worker.id, version, fields)),
     { ...agentsWrite, successMessage: t("agents.memory.notice.policySaved"), errors: MEMORY_ERRORS, onClose },
   );
   return (

@@ -3,6 +3,7 @@ import {
   RISK_LEVELS,
   type Agent,
   type DelegationCapability,
+  type DelegationLimits,
 } from "@corvane/client-sdk/agents/workers.ts";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -12,7 +13,7 @@ import { Select } from "../../components/forms/Select.tsx";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
@@ -36,6 +37,19 @@ function secondsOf(duration: string): number {
   return ((Number(days) * 24 + Number(hours)) * 60 + Number(minutes)) * 60 + Number(seconds);
 }
 
+const limitsOf = (limits: DelegationLimits): DelegationLimits => ({
+  dispatchMode: limits.dispatchMode,
+  maxRiskLevel: limits.maxRiskLevel,
+  maxDepth: limits.maxDepth,
+  maxFanout: limits.maxFanout,
+  maxParallel: limits.maxParallel,
+  maxTokens: limits.maxTokens,
+  maxCost: limits.maxCost,
+  currency: limits.currency,
+  maxToolCalls: limits.maxToolCalls,
+  maxWallClock: limits.maxWallClock,
+});
+
 function DelegationDialog({
   capability,
   onClose,
@@ -45,42 +59,42 @@ function DelegationDialog({
 }) {
   const t = useTranslate();
   const { api } = useAgentsScreen();
-  const { employeeId, version: currentVersion, ...current } = capability;
-  const [limits, setLimits] = useState(current);
-  const [minutes, setMinutes] = useState(secondsOf(current.maxWallClock) / 60);
-  const withVersion = useBaseVersion(currentVersion);
-  const save = (version: number | undefined) => {
-    const {
-      dispatchMode,
-      maxRiskLevel,
-      maxDepth,
-      maxFanout,
-      maxParallel,
-      maxTokens,
-      maxCost,
-      currency,
-      maxToolCalls,
-    } = limits;
-    const maxWallClock = `PT${Math.round(minutes * 60)}S`;
-    return api.configureDelegationCapability(employeeId, version, {
-      dispatchMode,
-      maxRiskLevel,
-      maxDepth,
-      maxFanout,
-      maxParallel,
-      maxTokens,
-      maxCost,
-      currency,
-      maxToolCalls,
-      maxWallClock,
-    });
-  };
-  const form = useWriteForm(() => withVersion(save), {
-    ...agentsWrite,
-    successMessage: t("agents.notice.updated"),
-    errors: { ...WORKER_ERRORS, fallback: "digitalEmployees.delegationControl.saveFailed" },
-    onClose,
+  const { employeeId } = capability;
+  const [limits, setLimits] = useState(() => limitsOf(capability));
+  const [minutes, setMinutes] = useState(secondsOf(capability.maxWallClock) / 60);
+  const isUntouched = minutes === secondsOf(limits.maxWallClock) / 60;
+  const edited = isUntouched ? limits : { ...limits, maxWallClock: `PT${Math.round(minutes * 60)}S` };
+  const write = useSharedEdit(capability, edited, {
+    fieldsOf: limitsOf,
+    reloads: agentsWrite.invalidates,
+    labels: {
+      dispatchMode: [
+        t("digitalEmployees.delegationControl.dispatchMode"),
+        (mode) => t(`digitalEmployees.delegationControl.mode.${mode}`),
+      ],
+      maxRiskLevel: [
+        t("digitalEmployees.delegationControl.maxRiskLevel"),
+        (level) => t(`agents.risk.${level}`),
+      ],
+      maxDepth: t("digitalEmployees.delegationControl.maxDepth"),
+      maxFanout: t("digitalEmployees.delegationControl.maxFanout"),
+      maxParallel: t("digitalEmployees.delegationControl.maxParallel"),
+      maxTokens: t("digitalEmployees.delegationControl.maxTokens"),
+      maxCost: t("digitalEmployees.delegationControl.maxCost"),
+      currency: t("digitalEmployees.delegationControl.maxCost"),
+      maxToolCalls: t("digitalEmployees.delegationControl.maxToolCalls"),
+      maxWallClock: [t("agents.asset.latencyMinutes"), (duration) => String(secondsOf(duration) / 60)],
+    },
   });
+  const form = useWriteForm(
+    () => write((fields, { version }) => api.configureDelegationCapability(employeeId, version, fields)),
+    {
+      ...agentsWrite,
+      successMessage: t("agents.notice.updated"),
+      errors: { ...WORKER_ERRORS, fallback: "digitalEmployees.delegationControl.saveFailed" },
+      onClose,
+    },
+  );
   return (
     <FormDialog {...form} title={t("digitalEmployees.delegationControl.title")}>
       <div className="grid grid-cols-2 items-start gap-x-4">

@@ -34,6 +34,7 @@ import {
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { useConfirm, useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ProductSettingsPanel } from "../../productSettings/ProductSettingsPanel.tsx";
 import { SaveBar } from "../../productSettings/SaveBar.tsx";
@@ -140,17 +141,40 @@ export function UnifiedTodoSettingsPanel({
     setRetention(String(stored.logRetentionDays));
     setModel(undefined);
   }
-  const save = useMutation(
-    () => {
-      const [suggestionModelProvider = "", suggestionModel = ""] =
-        model === "" ? [] : (JSON.parse(model) as string[]);
-      return api.updateUnifiedTodoSettings(settings.version, {
-        enabled,
-        logRetentionDays: Number(retention),
-        suggestionModelProvider,
-        suggestionModel,
-      });
+  const write = useSharedEdit(
+    settings,
+    { enabled, retention, model },
+    {
+      fieldsOf: (shown) => ({
+        enabled: shown.enabled,
+        retention: String(shown.logRetentionDays),
+        model: modelKeyOf(shown, modelOptions),
+      }),
+      load: async () => (await api.getUnifiedTodoOverview()).settings,
+      labels: {
+        enabled: t("settings.unifiedTodos.enabled"),
+        retention: t("settings.unifiedTodos.retention"),
+        model: [
+          t("settings.unifiedTodos.model"),
+          (key) =>
+            modelOptions.find((option) => keyOf(option.provider, option.model) === key)?.displayName ??
+            t("settings.unifiedTodos.defaultModel"),
+        ],
+      },
     },
+  );
+  const save = useMutation(
+    () =>
+      write((fields, { version }) => {
+        const [suggestionModelProvider = "", suggestionModel = ""] =
+          fields.model === "" ? [] : (JSON.parse(fields.model) as string[]);
+        return api.updateUnifiedTodoSettings(version, {
+          enabled: fields.enabled,
+          logRetentionDays: Number(fields.retention),
+          suggestionModelProvider,
+          suggestionModel,
+        });
+      }),
     {
       errors,
       successMessage: t("settings.unifiedTodos.noticeSaved"),

@@ -8,7 +8,7 @@ import { FormError } from "../../components/forms/FormError.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
-import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { TargetFields, type KnowledgePlaceChoice } from "../adding/TargetFields.tsx";
@@ -35,16 +35,32 @@ export function PropertiesSheet({ document, onClose }: PropertiesSheetProps) {
   const isOwn = document.owner.id === client.scope.actorId;
   const isMoved = place.libraryId !== document.libraryId || place.folderId !== document.folderId;
   const canEdit = document.actions.includes("metadata");
-  const atBaseVersion = useBaseVersion(document.rowVersion);
+  const write = useSharedEdit(
+    document,
+    { title: title.trim(), tags, place },
+    {
+      fieldsOf: (shown) => ({
+        title: shown.title,
+        tags: shown.tags,
+        place: { libraryId: shown.libraryId, folderId: shown.folderId } as KnowledgePlaceChoice,
+      }),
+      reloads: [[KNOWLEDGE]],
+      labels: {
+        title: t("knowledgeCenter.documentTitle"),
+        tags: [t("knowledgeCenter.tags"), format.list],
+        place: [t("knowledgeCenter.location"), () => documentLocation(document)],
+      },
+    },
+  );
   const { busy, error, onSubmit } = useWriteForm(
     () =>
-      atBaseVersion((rowVersion) =>
+      write((fields, { rowVersion }) =>
         client.api.changeKnowledgeLifecycle(document.id, "metadata", {
           rowVersion,
-          title: title.trim(),
+          title: fields.title,
           // Sending them says that somebody has looked at them.
-          ...(tags !== document.tags && { tags: [...tags] }),
-          ...(isMoved && place),
+          ...(tags !== document.tags && { tags: [...fields.tags] }),
+          ...(isMoved && fields.place),
         }),
       ),
     {

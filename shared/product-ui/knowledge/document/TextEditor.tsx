@@ -1,3 +1,4 @@
+import { isVersionConflict } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import { MAX_TEXT_BYTES } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
 import type { KnowledgeDocument, KnowledgeText } from "@corvane/client-sdk/knowledge/records.ts";
@@ -19,7 +20,6 @@ import { MarkdownEditor } from "../../components/text/editor/MarkdownEditor.tsx"
 import { markdownExtensions } from "../../components/text/editor/markdownExtensions.ts";
 import { TextCompare } from "../../components/text/TextCompare.tsx";
 import { readDraft, writeDraft } from "../../data/drafts.ts";
-import { isVersionConflict } from "../../data/useBaseVersion.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";

@@ -22,6 +22,7 @@ import { parseSize, SizeField } from "./SizeField.tsx";
 import { useVersionedForm } from "./useVersionedForm.ts";
 
 const MAX_FILE_MB = 5120;
+const LIBRARIES = [[KNOWLEDGE, "libraries"]] as const;
 
 const formOf = ({ maximumFileMb, ...library }: KnowledgeLibrary) => ({
   name: library.name,
@@ -38,7 +39,26 @@ function LibraryForm({ library }: { readonly library: KnowledgeLibrary }) {
   const t = useTranslate();
   const { client } = useKnowledge();
   const members = useMemberChoices();
-  const { form, isDirty, ...versioned } = useVersionedForm(library, formOf);
+  const names = (ids: readonly string[]) =>
+    members
+      .filter(({ value }) => ids.includes(value))
+      .map(({ label }) => label)
+      .join(", ");
+  const { form, isDirty, ...versioned } = useVersionedForm(
+    library,
+    formOf,
+    {
+      name: t("common.name"),
+      description: t("common.description"),
+      visibility: [t("knowledgeCenter.visibility"), (value) => t(`knowledgeCenter.visibility.${value}`)],
+      readerIds: [t("knowledgeCenter.readers"), names],
+      editorIds: [t("knowledgeCenter.editors"), names],
+      reviewerIds: [t("knowledgeCenter.reviewers"), names],
+      isReviewed: t("knowledgeCenter.reviewed"),
+      size: t("knowledgeCenter.fileSize"),
+    },
+    LIBRARIES,
+  );
   const [reviewerError, setReviewerError] = useState<Awaited<ReturnType<typeof validateLibraryReviewers>>>();
   const change = (changes: Partial<typeof form>) => {
     versioned.change(changes);
@@ -47,31 +67,31 @@ function LibraryForm({ library }: { readonly library: KnowledgeLibrary }) {
   const isSizeInvalid = form.size !== "" && parseSize(form.size, MAX_FILE_MB) === undefined;
 
   const save = useMutation(
-    async () => {
-      const { isReviewed, size, name, description, ...fields } = form;
-      const reviewerIds = isReviewed ? fields.reviewerIds : [];
-      const problem = isReviewed && (await validateLibraryReviewers(client, reviewerIds, fields, true));
-      if (problem) {
-        setReviewerError(problem);
-        throw new Error(problem);
-      }
-      return client.api.updateKnowledgeLibrary(library.id, {
-        version: versioned.version,
-        ...fields,
-        name: name.trim(),
-        description: description.trim(),
-        readerIds: fields.visibility === "members" ? fields.readerIds : [],
-        reviewerIds,
-        maximumFileMb: parseSize(size, MAX_FILE_MB),
-      });
-    },
+    () =>
+      versioned.save(async (merged, { version }) => {
+        const { isReviewed, size, name, description, ...fields } = merged;
+        const reviewerIds = isReviewed ? fields.reviewerIds : [];
+        const problem = isReviewed && (await validateLibraryReviewers(client, reviewerIds, fields, true));
+        if (problem) {
+          setReviewerError(problem);
+          throw new Error(problem);
+        }
+        return client.api.updateKnowledgeLibrary(library.id, {
+          version,
+          ...fields,
+          name: name.trim(),
+          description: description.trim(),
+          readerIds: fields.visibility === "members" ? fields.readerIds : [],
+          reviewerIds,
+          maximumFileMb: parseSize(size, MAX_FILE_MB),
+        });
+      }),
     {
-      invalidates: [[KNOWLEDGE, "libraries"]],
+      invalidates: LIBRARIES,
       errors: knowledgeErrors,
       inlineError: true,
       successMessage: t("common.saved"),
       onSuccess: versioned.onSaved,
-      onError: versioned.onError,
     },
   );
 

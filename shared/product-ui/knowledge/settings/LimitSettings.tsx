@@ -44,20 +44,36 @@ function LimitForm({ settings }: { readonly settings: KnowledgeSettings }) {
   const t = useTranslate();
   const { client } = useKnowledge();
   const services = useKnowledgeBootstrap().data?.services;
-  const { form, isDirty, change, ...versioned } = useVersionedForm(settings, formOf);
-  const sizes = sizeNames.map((name) => [name, parseSize(form[name], SIZES[name])] as const);
+  const { form, isDirty, change, ...versioned } = useVersionedForm(
+    settings,
+    formOf,
+    {
+      aiTags: t("knowledgeCenter.aiTags"),
+      transcription: t("knowledgeCenter.transcription"),
+      extensions: t("knowledgeCenter.extensions"),
+      maximumDocumentMb: t("knowledgeCenter.limits.maximumDocumentMb"),
+      maximumAudioMb: t("knowledgeCenter.limits.maximumAudioMb"),
+      maximumVideoMb: t("knowledgeCenter.limits.maximumVideoMb"),
+    },
+    [[KNOWLEDGE, "settings"]],
+  );
+  const sizesOf = (shown: typeof form) =>
+    sizeNames.map((name) => [name, parseSize(shown[name], SIZES[name])] as const);
+  const sizes = sizesOf(form);
   const extensions = parseExtensions(form.extensions);
   const isInvalid = !extensions || sizes.some(([, size]) => size === undefined);
 
   const save = useMutation(
     () =>
-      client.api.updateKnowledgeSettings({
-        version: versioned.version,
-        ...(Object.fromEntries(sizes) as Record<SizeName, number>),
-        allowedExtensions: extensions ?? [],
-        aiTags: form.aiTags,
-        transcription: form.transcription,
-      }),
+      versioned.save((merged, { version }) =>
+        client.api.updateKnowledgeSettings({
+          version,
+          ...(Object.fromEntries(sizesOf(merged)) as Record<SizeName, number>),
+          allowedExtensions: parseExtensions(merged.extensions) ?? [],
+          aiTags: merged.aiTags,
+          transcription: merged.transcription,
+        }),
+      ),
     {
       invalidates: [
         [KNOWLEDGE, "settings"],
@@ -70,7 +86,6 @@ function LimitForm({ settings }: { readonly settings: KnowledgeSettings }) {
         versioned.onSaved(saved);
         dispatchEvent(new Event(KNOWLEDGE_SETTINGS_CHANGED_EVENT));
       },
-      onError: versioned.onError,
     },
   );
   return (

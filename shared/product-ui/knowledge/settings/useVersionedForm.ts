@@ -1,30 +1,30 @@
+import { isSame } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { useState } from "react";
+import type { QueryKey } from "../../data/invalidation.ts";
+import { useSharedEdit, type FieldLabels } from "../../data/useSharedEdit.ts";
 
-/**
- * The form of a record that others may change meanwhile. Without own changes it follows the record; with some, it
- * saves onto the version that it shows, and after a conflict onto the one that has been loaded since.
- */
+/** The form of a record that others may change meanwhile, whose untouched fields follow it. */
 export function useVersionedForm<Loaded extends { readonly version: number }, Form extends object>(
   loaded: Loaded,
   formOf: (loaded: Loaded) => Form,
+  labels: FieldLabels<Form>,
+  reloads: readonly QueryKey[],
 ) {
-  const [base, setBase] = useState(loaded);
-  const [form, setForm] = useState(() => formOf(loaded));
-  const [hasFailed, setFailed] = useState(false);
-  const isDirty = JSON.stringify(form) !== JSON.stringify(formOf(base));
-  function show(next: Loaded): void {
-    setBase(next);
-    setForm(formOf(next));
-    setFailed(false);
-  }
-  if (base.version < loaded.version && !isDirty) show(loaded);
+  // The answer to a save comes before the reload that it causes.
+  const [saved, setSaved] = useState(loaded);
+  const [edits, setEdits] = useState<Partial<Form>>({});
+  const record = saved.version > loaded.version ? saved : loaded;
+  const stored = formOf(record);
+  const form = { ...stored, ...edits };
   return {
     form,
-    isDirty,
-    version: hasFailed ? Math.max(base.version, loaded.version) : base.version,
-    change: (changes: Partial<Form>) => setForm((current) => ({ ...current, ...changes })),
-    discard: () => show(loaded),
-    onSaved: show,
-    onError: () => setFailed(true),
+    isDirty: !isSame(form, stored),
+    change: (changes: Partial<Form>) => setEdits((current) => ({ ...current, ...changes })),
+    discard: () => setEdits({}),
+    save: useSharedEdit(record, form, { fieldsOf: formOf, labels, reloads }),
+    onSaved: (next: Loaded) => {
+      setSaved(next);
+      setEdits({});
+    },
   };
 }

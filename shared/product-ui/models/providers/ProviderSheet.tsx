@@ -8,6 +8,8 @@ import { Input } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
+import { errorMessage } from "../../data/errorMessage.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import {
   ApiKeyField,
@@ -30,7 +32,7 @@ import {
   type ProviderDraft,
   type ProviderTarget,
 } from "../forms.ts";
-import type { ModelProviderActionResult } from "../records.ts";
+import type { ModelProviderAction, ModelProviderActionResult } from "../records.ts";
 import { useModelAction, useModelScreen } from "../screenContext.ts";
 import { SettingsSwitchRow } from "../status.tsx";
 import { useProviderName } from "./ConfiguredProvider.tsx";
@@ -38,6 +40,9 @@ import { ModelList } from "./ModelList.tsx";
 import { useOfferedModels } from "./useOfferedModels.ts";
 
 const PROFILE_NAMES = { ANTHROPIC: "Anthropic", DEEPSEEK: "DeepSeek", KIMI: "Kimi", GLM: "GLM" } as const;
+
+/** Without the logo, which nobody can read. */
+const textsOf = ({ logo: _logo, ...texts }: ProviderDraft) => texts;
 
 export interface ProviderSheetProps {
   readonly target: ProviderTarget;
@@ -115,6 +120,34 @@ export function ProviderSheet({ target, onClose, onConnected }: ProviderSheetPro
       document.getElementById(formId)?.querySelector<HTMLElement>("[aria-invalid=true]")?.focus();
   }, [formId, hasPlacedFailure]);
 
+  const write = useSharedEdit(target, textsOf(draft), {
+    fieldsOf: (shown) => textsOf(draftOf(shown)),
+    // The refused save has brought the screen up to date.
+    reloads: [],
+    labels: {
+      apiKey: t("models.form.apiKey"),
+      name: t("common.name"),
+      baseUrl: t("models.form.baseUrl"),
+      modelId: t("models.form.defaultModel"),
+      videoModelId: t("models.form.videoModel"),
+      compatibilityProfile: t("models.form.profile"),
+      embeddingPath: t("models.form.path"),
+      rerankPath: t("models.form.path"),
+      isDefault: t("models.form.makeDefault"),
+    },
+  });
+  /** `given` may carry what was decided since about agents that use the models. */
+  const saveMerged: ModelProviderAction = (given) =>
+    write(async (fields, newest) => {
+      const { logo } = { ...draftOf(newest), ...edits };
+      const data = toFormData(providerFields(newest, { ...fields, logo }));
+      const confirmation = given.get("impactConfirmation");
+      if (confirmation !== null) data.set("impactConfirmation", confirmation);
+      const result = await actions.action(data);
+      if (result.isVersionConflict) throw new Error("VERSION_CONFLICT");
+      return result;
+    }).catch((failure: unknown) => ({ kind: "error", message: errorMessage(failure, undefined, t) }));
+
   function submit(send: (form: FormData) => void, fields = draft) {
     setShowsErrors(true);
     setView("settings");
@@ -128,7 +161,7 @@ export function ProviderSheet({ target, onClose, onConnected }: ProviderSheetPro
       id={formId}
       onSubmit={() =>
         submit((data) =>
-          save.run(actions.action, data, {
+          save.run(saveMerged, data, {
             inlineError: true,
             onSuccess() {
               setEdits({});

@@ -3,7 +3,7 @@ import type {
   OrchestrationWorkspacePolicy,
   PolicyAuditCategory,
 } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
-import type { MessageKey } from "@corvane/localization";
+import type { MessageKey, Translate } from "@corvane/localization";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
@@ -14,7 +14,7 @@ import { Switch } from "../../components/forms/Switch.tsx";
 import { useMemberChoices } from "../../components/identity/useMemberChoices.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
-import { useInvalidate } from "../../data/invalidation.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { modelChoiceValue } from "../../models/modelChoices.tsx";
 import { SaveBar } from "../../productSettings/SaveBar.tsx";
@@ -29,6 +29,7 @@ import {
   policyForm,
   policyFormErrors,
   policyFormValues,
+  policyRows,
   type PolicyFormValues,
   type PolicyRow,
 } from "./policyForm.ts";
@@ -112,6 +113,14 @@ function Control({ row, value, models, onChange }: ControlProps) {
   }
 }
 
+function valueText(row: PolicyRow, value: Value, t: Translate): string {
+  if (typeof value === "boolean") return t(value ? "common.on" : "common.off");
+  if (typeof value !== "string") return String(value.length);
+  return row.kind === "choice"
+    ? t(`orchestration.policy.option.${value as (typeof row.values)[number]}`)
+    : value;
+}
+
 const hints: Partial<Record<PolicyRow["name"], MessageKey>> = {
   perRunCostLimitMicros: "orchestration.policy.noLimit",
   monthlyCostLimitMicros: "orchestration.policy.noLimit",
@@ -128,7 +137,6 @@ export function PolicySettings({
 }) {
   const t = useTranslate();
   const confirm = useConfirm();
-  const invalidate = useInvalidate();
   const [changes, setChanges] = useState<PolicyFormValues>({});
   const [isChecked, setChecked] = useState(false);
   const stored = policyFormValues(policy);
@@ -136,17 +144,23 @@ export function PolicySettings({
   const isDirty = Object.entries(changes).some(
     ([name, value]) => JSON.stringify(value) !== JSON.stringify(stored[name]),
   );
+  const write = useSharedEdit<OrchestrationWorkspacePolicy, PolicyFormValues>(policy, values, {
+    fieldsOf: policyFormValues,
+    reloads: [[ORCHESTRATIONS, "policy"]],
+    labels: Object.fromEntries(
+      policyRows.map((row) => [
+        row.name,
+        [t(`orchestration.policy.${row.name}`), (value: Value) => valueText(row, value, t)] as const,
+      ]),
+    ),
+  });
   const saving = useOrchestrationCommand({
+    save: (send) => write((merged, newest) => send(policyForm(merged, newest))),
     inlineError: true,
     onSuccess() {
       setChanges({});
       setChecked(false);
     },
-    onError: (error) =>
-      // The other administrator's changes come in below one's own.
-      error instanceof CommandRefused &&
-      error.result.workspacePolicyVersionConflict &&
-      void invalidate([ORCHESTRATIONS, "policy"]),
   });
   const cleaning = useOrchestrationCommand();
   const errors = isChecked ? policyFormErrors(values, t) : {};
@@ -176,7 +190,8 @@ export function PolicySettings({
       onSubmit={(event) => {
         event.preventDefault();
         setChecked(true);
-        if (Object.keys(policyFormErrors(values, t)).length === 0) saving.mutate(policyForm(values, policy));
+        if (Object.keys(policyFormErrors(values, t)).length === 0)
+          saving.mutate({ command: "save-workspace-policy" });
       }}
     >
       {POLICY_SECTIONS.map(([group, rows]) => (

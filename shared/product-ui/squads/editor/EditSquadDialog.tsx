@@ -3,7 +3,7 @@ import { useState } from "react";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { squadErrors, SQUADS, useSquads } from "../context.ts";
@@ -19,11 +19,31 @@ interface EditSquadDialogProps {
 export function EditSquadDialog({ squad, options, onClose }: EditSquadDialogProps) {
   const t = useTranslate();
   const { api } = useSquads();
-  const atBaseVersion = useBaseVersion(squad.version);
   const [draft, setDraft] = useState(() => draftOf(squad));
-  const save = (version: number) =>
-    api.execute({ type: "UPDATE", squadId: squad.id, version, input: squadInput(draft, squad.visibility) });
-  const form = useWriteForm(() => atBaseVersion(save), {
+  const { avatar, ...edited } = draft;
+  const write = useSharedEdit<Squad, Omit<SquadDraft, "avatar">>(squad, edited, {
+    fieldsOf: draftOf,
+    reloads: [[SQUADS]],
+    labels: {
+      name: t("common.name"),
+      description: t("common.description"),
+      instructions: t("squads.instructions"),
+      leaderId: [t("squads.leader"), (id) => workers.get(id)?.name ?? ""],
+      routingStrategy: [t("squads.routing"), (strategy) => t(`squads.routing.${strategy}`)],
+      organizationId: [
+        t("squads.organization"),
+        (id) => options.organizations.find((each) => each.id === id)?.name ?? "",
+      ],
+    },
+  });
+  const save = (fields: Omit<SquadDraft, "avatar">, { version, visibility }: Squad) =>
+    api.execute({
+      type: "UPDATE",
+      squadId: squad.id,
+      version,
+      input: squadInput({ ...fields, ...(avatar && { avatar }) }, visibility),
+    });
+  const form = useWriteForm(() => write(save), {
     invalidates: [[SQUADS]],
     errors: squadErrors,
     successMessage: t("squads.saved"),

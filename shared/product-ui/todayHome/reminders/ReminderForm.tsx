@@ -7,8 +7,8 @@ import { Select } from "../../components/forms/Select.tsx";
 import { zoneLabel } from "../../components/forms/timeZoneChoices.ts";
 import { localTimeZone } from "../../components/schedules/ScheduleField.tsx";
 import { FormError } from "../../components/forms/FormError.tsx";
-import { useBaseVersion } from "../../data/useBaseVersion.ts";
 import { useMutation } from "../../data/useMutation.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { REMINDERS_KEY } from "../keys.ts";
 import type { TodayReminderSource } from "../types.ts";
@@ -33,8 +33,26 @@ export function ReminderForm({ source, reminder, onClose }: ReminderFormProps) {
   const t = useTranslate();
   const locale = useLocale();
   const format = useFormat();
-  const [draft, setDraft] = useState(() => reminderDraft(reminder, Date.now()));
-  const withVersion = useBaseVersion(reminder?.version ?? 0);
+  // 1 January 2024 was a Monday.
+  const weekDayName = (day: number) =>
+    format.date(`2024-01-0${day}T00:00Z`, { weekday: "long", timeZone: "UTC" });
+  const [openedAt] = useState(Date.now);
+  const [draft, setDraft] = useState(() => reminderDraft(reminder, openedAt));
+  const write = useSharedEdit(reminder, draft, {
+    fieldsOf: (shown) => reminderDraft(shown, openedAt),
+    reloads: [REMINDERS_KEY],
+    labels: {
+      title: t("todayHome.reminders.title"),
+      recurrence: [
+        t("todayHome.reminders.recurrence"),
+        (recurrence) => t(`todayHome.reminders.recurrence.${recurrence}`),
+      ],
+      localTime: t("todayHome.reminders.time"),
+      localDate: t("todayHome.reminders.date"),
+      weekDay: [t("todayHome.reminders.weekDay"), weekDayName],
+      timeZone: [t("todayHome.reminders.time"), (zone) => zoneLabel(locale, zone)],
+    },
+  });
   /** What is sent again unchanged, after an answer got lost, makes no second reminder. */
   const attempt = useRef({ content: "", key: "" });
   function keyOf(value: TodayReminderMutation): string {
@@ -52,13 +70,10 @@ export function ReminderForm({ source, reminder, onClose }: ReminderFormProps) {
   const save = useMutation(async () => {
     const value = mutationOfDraft(draft);
     return reminder
-      ? withVersion((version) => source.update(reminder.id, version, value))
+      ? write((fields, shown) => source.update(reminder.id, shown?.version ?? 0, mutationOfDraft(fields)))
       : source.create(value, keyOf(value));
   }, options);
-  const remove = useMutation(
-    async () => reminder && withVersion((version) => source.remove(reminder.id, version)),
-    options,
-  );
+  const remove = useMutation(async () => reminder && source.remove(reminder.id, reminder.version), options);
   const { title, recurrence, localTime, localDate, weekDay, timeZone } = draft;
   const isComplete = title.trim() !== "" && localTime !== "" && (recurrence !== "ONCE" || localDate !== "");
   return (
@@ -114,8 +129,7 @@ export function ReminderForm({ source, reminder, onClose }: ReminderFormProps) {
             onValueChange={(next) => change({ weekDay: Number(next) })}
             choices={[1, 2, 3, 4, 5, 6, 7].map((day) => ({
               value: String(day),
-              // 1 January 2024 was a Monday.
-              label: format.date(`2024-01-0${day}T00:00Z`, { weekday: "long", timeZone: "UTC" }),
+              label: weekDayName(day),
             }))}
           />
         )}
