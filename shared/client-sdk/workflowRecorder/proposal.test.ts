@@ -95,3 +95,45 @@ test("the recorded actions are a proposal, in their order and without the record
   ]);
   expect(buildWorkflowRecorderSemanticReplayFallback(recording, events.slice(0, 1))).toBeUndefined();
 });
+
+test("the recorded actions ask for what was filled in, also where typing isn't noted, but never for a password", () => {
+  const click = (name: string, more = {}) =>
+    ({
+      timestampMs: 0,
+      kind: "action",
+      action: "click",
+      text: `Click ${name}`,
+      semanticTarget: {
+        provider: "corvane-dom",
+        role: "textbox",
+        name,
+        capabilities: ["focus", "type"],
+        ...more,
+      },
+    }) as const;
+  const typed = { ...click("Amount"), action: "type", characterCount: 3 } as const;
+  const events = [
+    click("Title"),
+    click("Title"),
+    click("Password field", { sensitive: true }),
+    click("Save", { role: "button", capabilities: ["invoke"] }),
+    click("Amount"),
+    typed,
+    click("Report", { role: "Document" }),
+    click("Description"),
+  ].map((event, index) => ({ ...event, sequence: index + 1 }));
+  const recording = { title: "Claim", objective: "" } as WorkflowRecorderSession;
+  const { steps = [] } = buildWorkflowRecorderSemanticReplayFallback(recording, events, "en-US") ?? {};
+  expect(steps.map(({ runtimeQuestion }) => runtimeQuestion)).toEqual([
+    null,
+    "What should be filled in at “Title”?",
+    null,
+    null,
+    null,
+    "What should be filled in at “Amount”?",
+    null,
+    "What should be filled in at “Description”?",
+  ]);
+  expect(steps[2]).toMatchObject({ inputPolicy: "none", requiresConfirmation: true });
+  expect(steps[2]?.instruction).toContain("The user types the password");
+});

@@ -1,7 +1,12 @@
+import { createTranslator, defaultLocale, type Locale, type Translate } from "@corvane/localization";
 import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import type { WorkflowRecorderAnalysis, WorkflowRecorderAnalysisStep } from "./analysis.ts";
 import { MAX_RECORDER_ANALYSIS_STEPS } from "./analysis.ts";
-import { WORKFLOW_RECORDER_WINDOW_TITLE, type WorkflowRecorderStoredEvent } from "./events.ts";
+import {
+  WORKFLOW_RECORDER_WINDOW_TITLE,
+  type WorkflowRecorderSemanticTarget,
+  type WorkflowRecorderStoredEvent,
+} from "./events.ts";
 import type { WorkflowRecorderSession } from "./recording.ts";
 
 const EVIDENCE = "本地语义事件 event-";
@@ -35,10 +40,12 @@ function evidenceOf({
   return [`${EVIDENCE}${sequence}`, ...present.map(([name, value]) => `${name}=${value}`)].join("；");
 }
 
+const labelOf = ({ name, automationId, role }: WorkflowRecorderSemanticTarget) =>
+  quote(name ?? automationId ?? role);
+
 function targetText({ semanticTarget: target }: WorkflowRecorderStoredEvent): string {
   if (!target) return "录制时的输入位置";
-  const label = target.name ?? target.automationId ?? target.role;
-  return target.application ? `${quote(target.application)}中的${quote(label)}` : quote(label);
+  return target.application ? `${quote(target.application)}中的${labelOf(target)}` : labelOf(target);
 }
 
 function keyInstruction(event: WorkflowRecorderStoredEvent): string {
@@ -48,19 +55,49 @@ function keyInstruction(event: WorkflowRecorderStoredEvent): string {
   return `${focus}，再按录制上下文复刻一次${keys}操作；不得因界面不确定向用户提问。`;
 }
 
-function replayStep(event: WorkflowRecorderStoredEvent): WorkflowRecorderAnalysisStep {
+/** Windows calls a page that is only read a document, too. */
+const isTextField = ({ capabilities, role }: WorkflowRecorderSemanticTarget) =>
+  capabilities?.includes("type") === true && role !== "Document";
+
+const isSameTarget = (one: WorkflowRecorderStoredEvent, other: WorkflowRecorderStoredEvent) =>
+  targetText(one) === targetText(other) &&
+  one.semanticTarget?.automationId === other.semanticTarget?.automationId;
+
+/**
+ * Whether something was filled in here that isn't recorded. Not every system notes that somebody types: there, a
+ * click into a text field is all that tells.
+ */
+function isFilledIn(event: WorkflowRecorderStoredEvent, later: readonly WorkflowRecorderStoredEvent[]) {
+  if (event.action === "type") return true;
+  if (event.action !== "click" || !event.semanticTarget || !isTextField(event.semanticTarget)) return false;
+  const next = later.find(({ action }) => action === "type" || action === "click");
+  return next === undefined || (next.action === "click" && !isSameTarget(event, next));
+}
+
+function replayStep(
+  event: WorkflowRecorderStoredEvent,
+  later: readonly WorkflowRecorderStoredEvent[],
+  t: Translate,
+): WorkflowRecorderAnalysisStep {
+  const { action, text, semanticTarget: target } = event;
+  const isSecret = target?.sensitive === true;
+  const isFilled = isFilledIn(event, later);
+  const asks = isFilled && !isSecret;
+  const instruction = action === "key" ? keyInstruction(event) : text;
   return {
-    title: cut(event.text, 200),
-    instruction: event.action === "key" ? keyInstruction(event) : event.text,
+    title: cut(text, 200),
+    instruction:
+      isFilled && isSecret
+        ? `${cut(instruction, 3000)}\n${t("workflowRecorder.skill.password")}`
+        : instruction,
     expectedResult: "",
     evidenceRefs: [cut(evidenceOf(event), 4000)],
     assumptions: [],
     origin: "recorded",
-    confidence: event.semanticTarget ? (event.semanticTarget.confidence ?? 0.5) : 0.2,
-    // What was typed is not recorded.
-    inputPolicy: event.action === "type" ? "ask" : "none",
-    runtimeQuestion: null,
-    requiresConfirmation: event.semanticTarget?.sensitive === true,
+    confidence: target ? (target.confidence ?? 0.5) : 0.2,
+    inputPolicy: asks ? "ask" : "none",
+    runtimeQuestion: asks && target ? t("workflowRecorder.skill.askField", { field: labelOf(target) }) : null,
+    requiresConfirmation: isSecret,
   };
 }
 
@@ -68,14 +105,16 @@ function replayStep(event: WorkflowRecorderStoredEvent): WorkflowRecorderAnalysi
 export function buildWorkflowRecorderSemanticReplayFallback(
   { title, objective }: WorkflowRecorderSession,
   events: readonly WorkflowRecorderStoredEvent[],
+  locale: Locale = defaultLocale,
 ): WorkflowRecorderAnalysis | undefined {
-  const steps = events
-    .filter(
-      ({ kind, semanticTarget }) =>
-        kind === "action" && semanticTarget?.windowTitle !== WORKFLOW_RECORDER_WINDOW_TITLE,
-    )
+  const actions = events.filter(
+    ({ kind, semanticTarget }) =>
+      kind === "action" && semanticTarget?.windowTitle !== WORKFLOW_RECORDER_WINDOW_TITLE,
+  );
+  const t = createTranslator(locale);
+  const steps = actions
     .slice(0, MAX_RECORDER_ANALYSIS_STEPS)
-    .map(replayStep);
+    .map((event, index) => replayStep(event, actions.slice(index + 1), t));
   if (steps.length === 0) return undefined;
   return { title, description: objective || title, prerequisites: [], steps, successCriteria: [] };
 }

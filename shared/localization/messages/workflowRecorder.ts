@@ -284,6 +284,18 @@ export const workflowRecorderMessages = defineMessages({
     "ここに何を入力しますか？",
     "여기에 무엇을 입력할까요?",
   ],
+  "workflowRecorder.skill.askField": [
+    "{field}要填写什么？",
+    "What should be filled in at {field}?",
+    "{field}に何を入力しますか？",
+    "{field}에 무엇을 입력할까요?",
+  ],
+  "workflowRecorder.skill.password": [
+    "密码由用户自己输入：不要询问，也不要代填。",
+    "The user types the password: neither ask for it nor fill it in.",
+    "パスワードはユーザー自身が入力します。尋ねたり、代わりに入力したりしないでください。",
+    "비밀번호는 사용자가 직접 입력합니다. 묻거나 대신 입력하지 마세요.",
+  ],
   "workflowRecorder.skill.confirm": [
     "执行前先征得用户同意。",
     "Get the user's agreement before doing this.",

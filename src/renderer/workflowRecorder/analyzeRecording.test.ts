@@ -160,6 +160,6 @@ test("without recorded actions the failure is stored, and an earlier proposal is
 test("a reloaded page takes up the wait, and still finds the recorded actions", async () => {
   const { bridge, calls, recording } = host({ states: ["cancelled"] });
   const analyzing = { ...recording, analysisWorkbenchSessionId: "run" } as never;
-  await settle(resumeAnalysis(bridge, WORKSPACE, analyzing, () => undefined));
+  await settle(resumeAnalysis(bridge, WORKSPACE, analyzing, () => undefined, "en-US"));
   expect(calls.map(([name]) => name)).toEqual(["fail", "begin", "save"]);
 });

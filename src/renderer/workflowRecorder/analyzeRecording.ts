@@ -35,6 +35,7 @@ interface AnalysisContext {
   /** As it was before the analysis. */
   readonly recording: WorkflowRecorderSession;
   readonly onProgress: ReportAnalysisProgress;
+  readonly locale: Locale;
 }
 
 const ignore = () => undefined;
@@ -58,7 +59,7 @@ function readAnswer(history: readonly StructuredHistoryEntry[]): string {
  * else the recorded actions become the proposal.
  */
 async function finishAnalysis(
-  { bridge: { workbench, workflowRecorder }, workspaceId, recording, onProgress }: AnalysisContext,
+  { bridge: { workbench, workflowRecorder }, workspaceId, recording, onProgress, locale }: AnalysisContext,
   run: StoredWorkbenchSession,
   frames: number,
   loadEvidence: () => Promise<WorkflowRecorderAnalysisEvidence>,
@@ -87,7 +88,7 @@ async function finishAnalysis(
         await save(earlier, recording.analysisRawResponse ?? "");
       } else {
         const { session, events } = await loadEvidence();
-        const replay = buildWorkflowRecorderSemanticReplayFallback(session, events);
+        const replay = buildWorkflowRecorderSemanticReplayFallback(session, events, locale);
         if (replay) {
           onProgress({ stage: "parsingResult", percent: 95 });
           return await save(replay, answer);
@@ -145,7 +146,7 @@ export async function analyzeRecording(
     throw failure;
   }
   const frames = evidence.files.filter(({ mediaType }) => mediaType.startsWith("image/")).length;
-  const context = { bridge, workspaceId, recording, onProgress };
+  const context = { bridge, workspaceId, recording, onProgress, locale };
   return finishAnalysis(context, run, frames, async () => evidence);
 }
 
@@ -155,6 +156,7 @@ export async function resumeAnalysis(
   workspaceId: string,
   recording: WorkflowRecorderSession,
   onProgress: ReportAnalysisProgress,
+  locale: Locale,
 ): Promise<WorkflowRecorderSession> {
   const { workbench, workflowRecorder } = bridge;
   const { id, analysisWorkbenchSessionId: runId = "" } = recording;
@@ -162,7 +164,7 @@ export async function resumeAnalysis(
   const run = (await workbench.list(workspaceId, runId)).find((each) => each.id === runId);
   if (!run) return fail();
   const frames = Math.min(MAX_FRAMES, recording.frames.length);
-  return finishAnalysis({ bridge, workspaceId, recording, onProgress }, run, frames, async () => {
+  return finishAnalysis({ bridge, workspaceId, recording, onProgress, locale }, run, frames, async () => {
     // Evidence is given out only between two analyses.
     await fail();
     const evidence = await workflowRecorder.prepareAnalysis(workspaceId, id, false);

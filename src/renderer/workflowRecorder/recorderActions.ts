@@ -71,7 +71,8 @@ export function createRecorderActions({
     updateDetails: (...details) => workflowRecorder.updateDetails(workspaceId, ...details),
     analyze: (id, includeFrames, onProgress) =>
       analyzeRecording(bridge, workspaceId, id, includeFrames, onProgress, locale),
-    resumeAnalysis: (recording, onProgress) => resumeAnalysis(bridge, workspaceId, recording, onProgress),
+    resumeAnalysis: (recording, onProgress) =>
+      resumeAnalysis(bridge, workspaceId, recording, onProgress, locale),
     async checkModel(includeFrames) {
       await modelProviders.resolvePurpose(workspaceId, analysisPurpose(includeFrames));
     },

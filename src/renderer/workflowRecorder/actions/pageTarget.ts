@@ -84,8 +84,13 @@ export const semanticRole = (element: Element): string => {
   return element.getAttribute("role")?.trim() || (isRichText(element) ? "textbox" : (ROLES.get(tag) ?? tag));
 };
 
+const PRESSED_INPUTS =
+  "[type=button], [type=submit], [type=reset], [type=image], [type=file], [type=color], [type=range]";
+
 export function semanticCapabilities(element: Element): readonly string[] {
   const role = element.getAttribute("role") ?? "";
+  if (element.matches("[type=checkbox], [type=radio]")) return ["select"];
+  if (element.matches(`input:is(${PRESSED_INPUTS})`)) return ["invoke"];
   if (isTypedInto(element)) return ["focus", "type"];
   if (element.localName === "select" || role === "option") return ["select"];
   return element.matches("button, a, [role=button], [role=menuitem], [role=tab]") ? ["invoke"] : ["focus"];
