@@ -42,8 +42,6 @@ const { below } = createRandom(seed);
 function answerTo({ messages }: ChatRequest): string {
   const system = messages[0]?.content ?? "";
   const prompt = messages.findLast(({ role }) => role === "user")?.content ?? "";
-  if (process.env["SHOW_PROMPTS"])
-    console.log("-----\n", system.slice(-300), "\n--\n", JSON.stringify(messages.slice(1), null, 1));
   const [task = ""] = prompt.split(DELEGATION_BACKGROUND_MARKER);
   const question = task.match(/Question \d+/g)?.at(-1) ?? "no question";
   const name = /\[(Writer|Notes)\]/.exec(system)?.[1] ?? "nobody";
@@ -220,7 +218,20 @@ await until("everything is answered", async () => {
   return inRoom >= asked.size && onPhones >= askedByPhone.size;
 }).catch((failure: unknown) => console.log(String(failure)));
 await delay(5000);
-
+const answeredIds = new Set((await roomAnswers()).map(({ replyTo }) => replyTo));
+const sourceIds = new Set([...asked.values()].map(({ sourceId }) => sourceId));
+const left = (await readRoom()).filter(({ id }) => !answeredIds.has(id) && sourceIds.has(id));
+for (const { id, content, senderId } of left) {
+  const asker = senderId === ann.actorId ? ann : ben;
+  const command = { action: "show", sourceMessageId: id };
+  const { execution } = await asker.invoke<{ execution: object }>(
+    "groupChats.execution",
+    workspace.id,
+    roomId,
+    command,
+  );
+  console.log(content, JSON.stringify(execution).slice(-1500));
+}
 const answered = (await roomAnswers()).map(({ senderId, replyTo, content }) => ({
   senderId,
   replyTo,
@@ -231,6 +242,12 @@ for (const [question, { name, agentId, file, sourceId }] of asked)
     answered.filter(({ content, replyTo }) => replyTo === sourceId || content.includes(`${question}.`)),
     [{ senderId: agentId, replyTo: sourceId, content: `${name} answers ${question}. About ${file}.` }],
   );
+for (const [question, botId] of askedByPhone)
+  if (!phoneAnswers().some(({ text }) => text.includes(`${question}.`)))
+    console.log(
+      question,
+      phone.store.state.messages.flatMap((each) => (each.botId === botId ? each.text : [])),
+    );
 for (const [question, botId] of askedByPhone)
   assert.deepEqual(
     phoneAnswers().flatMap((each) => (each.text.includes(`${question}.`) ? each.botId : [])),
