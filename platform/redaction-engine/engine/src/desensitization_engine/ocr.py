@@ -376,10 +376,11 @@ class Reading:
         if confidence >= _CERTAIN:
             self.certain += len(characters)
         if line.text:
-            (_, top, left, bottom), (right, *_) = line.boxes[-1], characters[0][1]
+            (_, top, left, bottom), (right, upper, _, lower) = line.boxes[-1], characters[0][1]
             # Chinese is cut into single characters.
             is_ascii = line.text[-1].isascii(), characters[0][0].isascii()
-            gap = (right - left) / max(bottom - top, 1)
+            # A comma is low, and has much space behind it.
+            gap = (right - left) / max(bottom - top, lower - upper, 1)
             space = CELL_END if gap > 1.5 else " " if all(is_ascii) or (any(is_ascii) and gap > 0.5) else ""
             line.text += space
             line.boxes += [(left, top, right, bottom)] if space else []
