@@ -1,4 +1,5 @@
 import type { WorkbookCell } from "@corvane/client-sdk/documents/spreadsheet/writer.ts";
+import { shownFormula } from "../formulaNames.ts";
 
 const NUMBER = /^(-?)([¥￥$€£₩]?) ?(-?)(\d{1,3}(?:,\d{3})+|\d+)((?:\.\d+)?) ?(%?)$/;
 /** A number holds no more digits; identity cards and accounts have more. */
@@ -47,6 +48,7 @@ function readDate(text: string): WorkbookCell | undefined {
 
 /** Numbers, dates and formulas become such. Codes stay as they are written. */
 export function readCell(text: string): WorkbookCell {
-  if (/^=\s*[^=\s]/.test(text) && !REACHES_OUT.test(text)) return { formula: text.slice(1).trim() };
+  if (/^=\s*[^=\s]/.test(text) && !REACHES_OUT.test(text))
+    return { formula: shownFormula(text.slice(1).trim()) };
   return readNumber(text) ?? readDate(text) ?? { value: text };
 }

@@ -23,7 +23,11 @@ test.each([
   ["=2+3*-2^2/4%", "302 (=2+3*-2^2/4%)"],
   ["=SUM(1,2)+ROUND(1.005*3,1)", "6 (=SUM(1,2)+ROUND(1.005*3,1))"],
   ["=A1+1", "=A1+1"],
-  ["=IF(B1>2,1,0)", "=IF(B1>2,1,0)"],
+  ["=ROUND(1234,-2)", "1200 (=ROUND(1234,-2))"],
+  ['=IF(B1>2,"a","b")&UPPER("c")', 'bC (=IF(B1>2,"a","b")&UPPER("c"))'],
+  ["=IFERROR(1/0,5)", "5 (=IFERROR(1/0,5))"],
+  ["=1/0", "#DIV/0! (=1/0)"],
+  ["=NO.SUCH(1)", "=NO.SUCH(1)"],
 ])("a cell with %j shows %j", async (source, shown) => {
   expect(await sheet(source)).toEqual([`A1: ${shown}`]);
 });
@@ -41,7 +45,7 @@ test("formulas have their results and formats, unless they reach out of the work
   expect(text).toEqual([
     "A1: n | B1: price | C1: sum",
     "A2: 3 | B2: ¥9.50 | C2: ¥28.50 (=A2*B2)",
-    "A3: x | B3: ¥1 | C3: =A3*B3",
+    "A3: x | B3: ¥1 | C3: #VALUE! (=A3*B3)",
     "A4: 3 (=SUM(A2:A3)) | C4: ¥28.50 (=C2)",
     'A5: =HYPERLINK("http://x?"&A1) | B5: =WEBSERVICE(A1)',
   ]);
@@ -57,13 +61,38 @@ test("dates are dates wherever a workbook is calculated", async () => {
   const bytes = await workbookFromMarkdown(markdown);
   expect(await sheet(...rows)).toEqual([
     "A1: 2026-03-01 | B1: 2026年3月15日 | C1: 2026-02-30",
-    "A2: 2026-03-31 (=A1+30) | B2: 14 (=B1-A1) | C2: 2026-03-15 (=MAX(A1:B1)) | D2: =YEAR(A1)",
+    "A2: 2026-03-31 (=A1+30) | B2: 14 (=B1-A1) | C2: 2026-03-15 (=MAX(A1:B1)) | D2: 2026 (=YEAR(A1))",
   ]);
   const xml = openParts(bytes)("xl/worksheets/sheet1.xml");
   expect(xml).toContain("<f>DATE(2026,3,1)</f><v>2026-03-01</v>");
   const styleOf = (cell: string) => new RegExp(`r="${cell}" s="(\\d+)"`).exec(xml)?.[1];
   expect([styleOf("A2"), styleOf("C2")]).toEqual([styleOf("A1"), styleOf("A1")]);
   expect([styleOf("B2"), styleOf("D2")]).not.toContain(styleOf("A1"));
+});
+
+test("formulas see other sheets, with conditions as Excel takes them", async () => {
+  const lines = [
+    "# Sales",
+    "Region,Amount,Date",
+    '华东,"¥1,200.50",2026-01-31',
+    "华南,¥300,2026-02-15",
+    "华东,¥99.50,2026-03-01",
+    "# Sums",
+    ...[
+      '=SUMIF(Sales!A:A,"华东",Sales!B:B)',
+      '=SUMIFS(Sales!B2:B4,Sales!A2:A4,"华*",Sales!C2:C4,">=2026-02-01")',
+      '=VLOOKUP("华南",Sales!A2:C4,3,FALSE)',
+      '=COUNTIF(Sales!B2:B4,"<1000")',
+      '=SUMPRODUCT((Sales!A2:A4="华东")*Sales!B2:B4)',
+      "=IFS(A1>A2,EOMONTH(Sales!C3,1),TRUE,0)",
+    ].map((formula) => `| ${formula} |`),
+  ];
+  const bytes = await workbookFromMarkdown(lines.join("\n"));
+  const [, sums = ""] = (await documentText(bytes, ".xlsx")).split("## Sheet: Sums\n");
+  const results = sums.match(/(?<=^A\d: ).*?(?= \()/gm);
+  expect(results).toEqual(["¥1,300.00", "¥399.50", "2026-02-15", "2", "¥1,300.00", "2026-03-31"]);
+  // Excel knows its newer functions by this name only.
+  expect(openParts(bytes)("xl/worksheets/sheet2.xml")).toContain("<f>_xlfn.IFS(");
 });
 
 test("sheets are named by headings, as far as Excel takes the names", async () => {

@@ -5,8 +5,10 @@ import {
 } from "@corvane/client-sdk/documents/spreadsheet/writer.ts";
 import { columnName } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { format } from "numfmt";
+import { parseCsv } from "../csv.ts";
 import { readCell } from "./cellValues.ts";
-import { calculateFormulas } from "./formulas.ts";
+import { calculateFormulas, type SourceSheet } from "./formulas/calculate.ts";
+import { storedFormula } from "../formulaNames.ts";
 
 const MAX_NAME_LENGTH = 31;
 const [MIN_WIDTH, MAX_WIDTH] = [8, 60];
@@ -26,6 +28,10 @@ function readTableCell(source: string, isHeader: boolean): WorkbookCell {
   return { ...cell, isBold, isFramed: true, isWrapped: text.includes("\n") || widthOf(text) > MAX_WIDTH };
 }
 
+/** Rows of texts, the header first. */
+const tableOf = (rows: readonly (readonly string[])[]) =>
+  rows.map((cells, at) => cells.map((cell) => readTableCell(cell, at === 0)));
+
 const cellsOf = (line: string) =>
   line
     .trim()
@@ -35,22 +41,45 @@ const cellsOf = (line: string) =>
 const isDivider = (line = "") =>
   /^\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/.test(line) && line.includes("-");
 
+const isTableLine = (line = "") => line.trim().startsWith("|");
+
+/** Many write a table as they would for a CSV file, perhaps below a title. Sentences have a space after a comma. */
+function separatedRows(lines: readonly string[]): WorkbookCell[][] | undefined {
+  const text = lines.join("\n");
+  for (const separator of ["\t", ",", ";"]) {
+    const rows = parseCsv(text, separator);
+    const start = rows.findIndex(({ length }) => length > 1);
+    const [table, count = 0] = [rows.slice(start), rows[start]?.length];
+    const isSentences = count === 2 && table.every(([, second]) => second?.startsWith(" "));
+    if (start >= 0 && table.length > 1 && !isSentences && table.every(({ length }) => length === count))
+      return [...rows.slice(0, start).map(([title = ""]) => [{ value: title.trim() }]), ...tableOf(table)];
+  }
+  return undefined;
+}
+
 function rowsOf(lines: readonly string[]): WorkbookCell[][] {
-  return lines.flatMap((line, at) => {
-    if (!line.trim().startsWith("|")) return [[{ value: line.trim() }]];
-    return isDivider(line)
-      ? []
-      : [cellsOf(line).map((cell) => readTableCell(cell, isDivider(lines[at + 1])))];
-  });
+  const rows: WorkbookCell[][] = [];
+  for (let at = 0; at < lines.length; at += 1) {
+    const line = lines[at] ?? "";
+    if (isTableLine(line)) {
+      if (!isDivider(line))
+        rows.push(cellsOf(line).map((cell) => readTableCell(cell, isDivider(lines[at + 1]))));
+      continue;
+    }
+    const end = lines.findIndex((each, index) => index > at && isTableLine(each));
+    const block = lines.slice(at, end < 0 ? lines.length : end);
+    rows.push(...(separatedRows(block) ?? block.map((text) => [{ value: text.trim() }])));
+    at += block.length - 1;
+  }
+  return rows;
 }
 
 function lengthOf({ value = "", format: pattern = "General", isWrapped }: WorkbookCell): number {
   if (isWrapped) return MAX_WIDTH;
-  return widthOf(typeof value === "number" ? format(pattern, value) : value) + 2;
+  return widthOf(typeof value === "number" ? format(pattern, value) : String(value)) + 2;
 }
 
-function toSheet(name: string, source: readonly (readonly WorkbookCell[])[]): WorkbookSheet {
-  const rows = calculateFormulas(source);
+function toSheet({ name, rows }: SourceSheet): WorkbookSheet {
   const tableRows = rows.filter(({ length }) => length > 1);
   const count = Math.max(1, ...rows.map(({ length }) => length));
   const columns = Array.from({ length: count }, (_, at) => {
@@ -67,14 +96,20 @@ function toSheet(name: string, source: readonly (readonly WorkbookCell[])[]): Wo
   return { name, columns, rows, merges };
 }
 
-/** Rows of texts, the header first. */
-export const workbookFromRows = (rows: readonly (readonly string[])[]): Promise<Uint8Array> =>
-  writeWorkbook([
-    toSheet(
-      "Sheet1",
-      rows.map((cells, at) => cells.map((cell) => readTableCell(cell, at === 0))),
+function writeSheets(sheets: readonly SourceSheet[]): Promise<Uint8Array> {
+  const calculated = calculateFormulas(sheets).map((rows, at) => ({
+    name: sheets[at]?.name ?? "",
+    rows: rows.map((cells) =>
+      cells.map((cell) =>
+        cell.formula === undefined ? cell : { ...cell, formula: storedFormula(cell.formula) },
+      ),
     ),
-  ]);
+  }));
+  return writeWorkbook(calculated.map(toSheet));
+}
+
+export const workbookFromRows = (rows: readonly (readonly string[])[]): Promise<Uint8Array> =>
+  writeSheets([{ name: "Sheet1", rows: tableOf(rows) }]);
 
 /** A sheet for each heading, or a single one. Excel refuses some names, and the same one twice. */
 export function workbookFromMarkdown(markdown: string): Promise<Uint8Array> {
@@ -100,5 +135,5 @@ export function workbookFromMarkdown(markdown: string): Promise<Uint8Array> {
     } else if (line.trim() !== "") (lines ??= add("Sheet1")).push(line);
   }
   if (!lines) add("Sheet1");
-  return writeWorkbook(sheets.map(({ name, lines: own }) => toSheet(name, rowsOf(own))));
+  return writeSheets(sheets.map(({ name, lines: own }) => ({ name, rows: rowsOf(own) })));
 }

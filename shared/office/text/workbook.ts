@@ -6,6 +6,7 @@ import {
   XmlScanner,
   type XmlElement,
 } from "@corvane/client-sdk/documents/xml.ts";
+import { shownFormula } from "../formulaNames.ts";
 import { numberFormats } from "./numberFormats.ts";
 import { openParts, relationshipsOf, type ReadPart } from "./parts.ts";
 
@@ -63,7 +64,7 @@ const stringText = (xml: string) =>
 
 function formulaOf(element: XmlElement | undefined): string | undefined {
   if (!element?.content) return undefined;
-  const formula = `=${decodeXmlEntities(element.content)}`;
+  const formula = `=${shownFormula(decodeXmlEntities(element.content))}`;
   const [, end] = attributesOf(element).get("ref")?.split(":") ?? [];
   return end === undefined ? formula : `${formula}, filled to ${end}`;
 }

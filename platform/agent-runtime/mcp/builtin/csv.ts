@@ -1,25 +1,11 @@
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
+import { parseCsv } from "@corvane/office/csv.ts";
 import * as z from "zod/mini";
 import { count, list, optional } from "../../tools/input.ts";
 import { pathField, readInRoot, writeInRoot } from "./root.ts";
 import { servedTool } from "./servedTool.ts";
 
 const DEFAULT_ROWS = 200;
-
-function parseCsv(text: string): string[][] {
-  const rows: string[][] = [];
-  let row: string[] = [];
-  for (const [whole, quoted, plain = "", end] of text.matchAll(
-    /(?:"((?:[^"]|"")*)"|([^,\r\n]*))(,|\r\n?|\n|$)/g,
-  )) {
-    if (!whole && !row.length) break;
-    row.push(quoted?.replaceAll('""', '"') ?? plain);
-    if (end === ",") continue;
-    rows.push(row);
-    row = [];
-  }
-  return rows;
-}
 
 const cellOf = (value: string) => (/[",\r\n]/.test(value) ? `"${value.replaceAll('"', '""')}"` : value);
 

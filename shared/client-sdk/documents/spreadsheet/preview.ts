@@ -11,6 +11,11 @@ const RESERVED_BYTES = 256 * 1024;
 /** In the rows below a sheet's last cell, which only its `dimension` claims: the page has to lay out each one. */
 const MAX_PADDING_CELLS = 10_000;
 const ROW_HEADING_WIDTH = 44;
+const MAX_COLUMN_WIDTH = 480;
+const MAX_NUMBER_LENGTH = 24;
+/** Of a bold digit, in its font's size. */
+const DIGIT_WIDTH = 0.62;
+const CELL_PADDING = 16;
 
 const encoder = new TextEncoder();
 
@@ -107,15 +112,33 @@ function writeRows(
   }
 }
 
+/** A number must not break, and letters are wider here than in the program that made the workbook. */
+function widthForNumbers(sheet: Sheet, styles: readonly string[]): (column: number) => number {
+  const widths = new Map<number, number>();
+  for (const cells of sheet.cells.values()) {
+    for (const [column, { value, style }] of cells) {
+      if (value.length > MAX_NUMBER_LENGTH || !/^-?[\d.]+(?:E[-+]?\d+)?$/i.test(value)) continue;
+      const size = Number(/font-size:(\d+)px/.exec(styles[style] ?? "")?.[1] ?? 14);
+      const width = Math.ceil(value.length * size * DIGIT_WIDTH) + CELL_PADDING;
+      if (width > (widths.get(column) ?? 0)) widths.set(column, Math.min(width, MAX_COLUMN_WIDTH));
+    }
+  }
+  return (column) => widths.get(column) ?? 0;
+}
+
 function renderSpreadsheetSheet(
   page: Utf8Writer,
   sheet: Sheet,
   index: number,
+  styles: readonly string[],
   styleOf: StyleAttributes,
   limit: number,
 ): void {
   const letters = Array.from({ length: sheet.columnCount }, (_, column) => columnName(column + 1));
-  const widths = letters.map((_, column) => sheet.columnWidths[column + 1] || (column === 0 ? 64 : 112));
+  const neededWidth = widthForNumbers(sheet, styles);
+  const widths = letters.map((_, column) =>
+    Math.max(sheet.columnWidths[column + 1] || (column === 0 ? 64 : 112), neededWidth(column + 1)),
+  );
   const opening = [
     `<section class="sheet sheet-${index}" aria-label="${escapeAttribute(sheet.name)}">`,
     `<table style="width:${widths.reduce((sum, width) => sum + width, ROW_HEADING_WIDTH)}px">`,
@@ -167,7 +190,14 @@ export async function convertLocalXlsxDocumentToHtml({
     let index = 0;
     for await (const sheet of workbook.sheets()) {
       const later = workbook.sheetNames.length - index - 1;
-      renderSpreadsheetSheet(page, sheet, index, styleOf, MAX_PAGE_BYTES - later * RESERVED_BYTES);
+      renderSpreadsheetSheet(
+        page,
+        sheet,
+        index,
+        workbook.styles,
+        styleOf,
+        MAX_PAGE_BYTES - later * RESERVED_BYTES,
+      );
       index += 1;
     }
     page.write(closing);

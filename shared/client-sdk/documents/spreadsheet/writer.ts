@@ -15,7 +15,7 @@ interface CellFormat {
 
 export interface WorkbookCell extends CellFormat {
   /** Text stays text. A formula has its result here, if that is known. */
-  readonly value?: string | number | undefined;
+  readonly value?: string | number | boolean | undefined;
   /** Without "=". */
   readonly formula?: string;
 }
@@ -84,6 +84,14 @@ ${formats.length > 0 ? `<numFmts count="${formats.length}">${formats.join("")}</
   }
 }
 
+function resultXml(
+  value: WorkbookCell["value"],
+): readonly [type: string, result: string | number | undefined] {
+  if (typeof value === "boolean") return [' t="b"', Number(value)];
+  if (typeof value !== "string") return ["", value];
+  return [/^#(?:[A-Z]+[!?]|N\/A|DIV\/0!)$/.test(value) ? ' t="e"' : ' t="str"', xmlText(value)];
+}
+
 function cellXml(cell: WorkbookCell, reference: string, styles: CellStyles): string {
   const { value, formula } = cell;
   if (value === "") return cell.isFramed ? `<c r="${reference}" s="${styles.indexOf(cell)}"/>` : "";
@@ -91,7 +99,7 @@ function cellXml(cell: WorkbookCell, reference: string, styles: CellStyles): str
   if (typeof value === "string" && formula === undefined)
     return `${start(TEXT)} t="inlineStr"><is><t xml:space="preserve">${xmlText(value)}</t></is></c>`;
   const calculation = formula === undefined ? "" : `<f>${xmlText(formula)}</f>`;
-  const [type, result] = typeof value === "string" ? [' t="str"', xmlText(value)] : ["", value];
+  const [type, result] = resultXml(value);
   return `${start()}${type}>${calculation}${result === undefined ? "" : `<v>${result}</v>`}</c>`;
 }
 

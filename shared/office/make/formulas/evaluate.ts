@@ -1,0 +1,180 @@
+import { isDateFormat } from "./formats.ts";
+import { FUNCTIONS } from "./functions.ts";
+import {
+  CellError,
+  commonFormat,
+  compare,
+  isRange,
+  single,
+  toNumber,
+  toText,
+  UnsupportedFormula,
+  type Cell,
+  type Operand,
+  type Range,
+  type Scalar,
+} from "./values.ts";
+
+const COLUMN = String.raw`\$?[A-Z]{1,3}`;
+const TOKEN = new RegExp(
+  [
+    String.raw`\s*(?:"(?<text>(?:[^"]|"")*)"`,
+    String.raw`(?:(?:'(?<quoted>(?:[^']|'')+)'|(?<sheet>[\p{L}_][\p{L}\p{N}_.]*))!)?` +
+      String.raw`(?<cells>${COLUMN}\$?\d+(?::${COLUMN}\$?\d+)?|${COLUMN}:${COLUMN})(?![\w(!.])`,
+    String.raw`(?<call>[A-Z][A-Z\d.]*)\(`,
+    String.raw`(?<truth>TRUE|FALSE)\b`,
+    String.raw`(?<number>(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?)`,
+    String.raw`(?<sign><>|<=|>=|[-+*/^%(),&=<>]))\s*`,
+  ].join("|"),
+  "iuy",
+);
+
+type Groups = Readonly<Partial<Record<string, string>>>;
+
+function tokensOf(formula: string): Groups[] {
+  const tokens: Groups[] = [];
+  TOKEN.lastIndex = 0;
+  for (let at = 0; at < formula.length; at = TOKEN.lastIndex) {
+    const { groups } = TOKEN.exec(formula) ?? {};
+    if (!groups) throw new UnsupportedFormula();
+    tokens.push(groups);
+  }
+  return tokens;
+}
+
+/** Errors are values, so that IFERROR can see them. */
+function guarded(calculate: () => Cell): Cell {
+  try {
+    return calculate();
+  } catch (failure) {
+    if (failure instanceof CellError) return { value: failure };
+    throw failure;
+  }
+}
+
+const STRENGTHS = new Map(
+  [["=", "<>", "<", ">", "<=", ">="], ["&"], ["+", "-"], ["*", "/"], ["^"]].flatMap((signs, at) =>
+    signs.map((sign) => [sign, at + 1] as const),
+  ),
+);
+
+function calculated(sign: string, one: Scalar, other: Scalar): Scalar {
+  if (sign === "&") return toText(one) + toText(other);
+  if (STRENGTHS.get(sign) === 1) {
+    const order = compare(one, other);
+    if (sign === "=" || sign === "<>") return (order === 0) === (sign === "=");
+    return order === 0 ? sign.endsWith("=") : order < 0 === sign.startsWith("<");
+  }
+  const [left, right] = [toNumber(one), toNumber(other)];
+  if (sign === "/" && right === 0) throw new CellError("#DIV/0!");
+  const result =
+    sign === "+"
+      ? left + right
+      : sign === "-"
+        ? left - right
+        : sign === "*"
+          ? left * right
+          : sign === "/"
+            ? left / right
+            : left ** right;
+  if (!Number.isFinite(result)) throw new CellError("#NUM!");
+  return result;
+}
+
+/** The time between dates is none, and a share of an amount isn't one. */
+function formatAfter(sign: string, one: Cell, other: Cell): string | undefined {
+  const areAlike = isDateFormat(one.format) && isDateFormat(other.format);
+  if (sign === "+" || sign === "-") return areAlike ? undefined : commonFormat([one, other]);
+  if (sign === "*") return commonFormat([one, other].filter(({ format }) => !format?.includes("%")));
+  const isShare = other.format !== undefined && other.format !== "0";
+  return sign === "/" && !isShare && !isDateFormat(one.format) ? one.format : undefined;
+}
+
+const combined = (sign: string, one: Cell, other: Cell): Cell =>
+  guarded(() => ({ value: calculated(sign, one.value, other.value), format: formatAfter(sign, one, other) }));
+
+/** Cell by cell, where one of them is a range. */
+function combineRanges(sign: string, one: Operand, other: Operand): Range {
+  const [rows, shape] = isRange(one) ? [one, other] : [other as Range, one];
+  if (isRange(shape) && (shape.length !== rows.length || shape[0]?.length !== rows[0]?.length))
+    throw new UnsupportedFormula();
+  const at = (operand: Operand, row: number, column: number) =>
+    isRange(operand) ? (operand[row]?.[column] as Cell) : operand;
+  return rows.map((cells, row) =>
+    cells.map((_, column) => combined(sign, at(one, row, column), at(other, row, column))),
+  );
+}
+
+/** Gives the cells of a range such as "A1:B2" or "C:C". */
+export type ReadCells = (range: string, sheet: string | undefined) => Range;
+
+export function evaluate(formula: string, readCells: ReadCells): Cell {
+  const tokens = tokensOf(formula);
+  let next = 0;
+  /** Elsewhere, programs differ in what they make of ranges between signs. */
+  let isOfArrays = false;
+  const takes = (sign: string) => {
+    const isNext = tokens[next]?.sign === sign;
+    if (isNext) next += 1;
+    return isNext;
+  };
+
+  function call(name: string): Cell {
+    const apply = FUNCTIONS.get(name);
+    if (!apply) throw new UnsupportedFormula();
+    const wasOfArrays = isOfArrays;
+    isOfArrays ||= name === "SUMPRODUCT";
+    const args: Operand[] = [];
+    if (!takes(")")) {
+      do {
+        const isEmpty = [",", ")"].includes(tokens[next]?.sign ?? "");
+        args.push(isEmpty ? { value: null } : expression(1));
+      } while (takes(","));
+      if (!takes(")")) throw new UnsupportedFormula();
+    }
+    isOfArrays = wasOfArrays;
+    return guarded(() => apply(args));
+  }
+
+  function operand(): Operand {
+    if (takes("-")) return combine("*", { value: -1 }, operand());
+    if (takes("+")) return operand();
+    let value: Operand;
+    if (takes("(")) {
+      value = expression(1);
+      if (!takes(")")) throw new UnsupportedFormula();
+    } else {
+      const token = tokens[next] ?? {};
+      next += 1;
+      if (token.text !== undefined) value = { value: token.text.replaceAll('""', '"') };
+      else if (token.number !== undefined) value = { value: Number(token.number) };
+      else if (token.truth !== undefined) value = { value: token.truth.toUpperCase() === "TRUE" };
+      else if (token.call !== undefined) value = call(token.call.toUpperCase());
+      else if (token.cells !== undefined)
+        value = readCells(token.cells, token.quoted?.replaceAll("''", "'") ?? token.sheet);
+      else throw new UnsupportedFormula();
+    }
+    while (takes("%")) value = combine("/", value, { value: 100 });
+    return value;
+  }
+
+  function combine(sign: string, one: Operand, other: Operand): Operand {
+    const isMany = isOfArrays && [one, other].some((each) => isRange(each) && each.flat().length > 1);
+    return isMany ? combineRanges(sign, one, other) : combined(sign, single(one), single(other));
+  }
+
+  function expression(strength: number): Operand {
+    let value = operand();
+    for (;;) {
+      const sign = tokens[next]?.sign ?? "";
+      const own = STRENGTHS.get(sign) ?? 0;
+      if (own < strength || own === 0) return value;
+      next += 1;
+      value = combine(sign, value, expression(own + 1));
+    }
+  }
+
+  const result = single(expression(1));
+  if (next < tokens.length) throw new UnsupportedFormula();
+  return result;
+}
