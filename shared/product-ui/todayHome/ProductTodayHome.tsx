@@ -195,7 +195,7 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
       isOffered,
       subject,
       discuss,
-      say: (text: string) => withControls(({ send }) => send(text)),
+      say: (text: string, userText: string) => withControls(({ send }) => send(text, userText)),
       write: (text: string) => withControls(({ write }) => write(text)),
       revealMessage: (sequence: number) => withControls(({ reveal }) => reveal(sequence)),
     }),

@@ -20,8 +20,8 @@ export interface TodayHome extends ProductTodayHomeProps {
   readonly openTodo: (id: string) => void;
   /** Lead to no section that isn't there. */
   readonly isOffered: (section: TodayHomeSection) => boolean;
-  /** Sends a sentence to the companion, as if the member had typed it. */
-  readonly say: (text: string) => void;
+  /** Sends a sentence to the companion. `userText` is what of it the member has read whole and clicked on. */
+  readonly say: (text: string, userText: string) => void;
   /** Puts a text into the companion's composer, for the member to go on. */
   readonly write: (text: string) => void;
   /** Scrolls the conversation to a message. */

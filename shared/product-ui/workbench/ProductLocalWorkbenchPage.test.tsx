@@ -167,7 +167,7 @@ test("what a page says before the models are known stands in the conversation, a
   const unknown = { controls, modelOptions: [], knowsModels: false, loadModels: async () => undefined };
   const { run, showWith } = await setUp([], {}, unknown);
   await paste("typed meanwhile");
-  await act(async () => controls.current?.send("Remind me"));
+  await act(async () => controls.current?.send("Remind me", ""));
   screen.getByText("Remind me");
   expect(editor().textContent).toBe("typed meanwhile");
   expect(run).not.toHaveBeenCalled();

@@ -77,7 +77,7 @@ export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps)
   useImperativeHandle(
     props.controls,
     () => ({
-      send: (text) => void submitMessage(screen, { text, userText: "", attachments: [] }),
+      send: (text, userText) => void submitMessage(screen, { text, userText, attachments: [] }),
       write: (text) => restoreMessage(screen, draftKeyOf(screen.state), { text, attachments: [] }),
       reveal: (sequence) => screen.store.set({ focus: { sequence } }),
     }),

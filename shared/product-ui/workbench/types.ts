@@ -299,8 +299,8 @@ export type WorkbenchSection = (typeof WORKBENCH_SECTIONS)[number];
 
 /** What the page around the conversation can have it do. */
 export interface WorkbenchControls {
-  /** As if the user had typed and sent it; what stands in the composer stays. */
-  readonly send: (text: string) => void;
+  /** Sends it while what stands in the composer stays. `userText` is what counts as the user's own words. */
+  readonly send: (text: string, userText: string) => void;
   /** Puts it into the composer, for the user to go on. */
   readonly write: (text: string) => void;
   readonly reveal: (sequence: number) => void;

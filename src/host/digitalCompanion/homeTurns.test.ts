@@ -63,6 +63,7 @@ test("a steered message joins the home turn, and its tools end with the conversa
       { title: "给工厂打电话", inMinutes: 10 },
       runtimeDirectory,
       token,
+      async () => "allowed",
     );
   expect(await remind()).toMatchObject({ ok: true });
   const steering = companion.send(id, "十分钟后提醒我给工厂打电话", undefined, {

@@ -115,6 +115,9 @@ async function setUp() {
   return { decisions, hasSystems, id, actorId, actor, network, tools, todos, folder, ask };
 }
 
+/** Whoever is asked about what they can take back clicks on it. */
+const agree: ConfirmAction = async (_card, texts) => (texts ? "allowed" : "denied");
+
 const theForm = { id: todoId(1) };
 
 const refused = (code: string) => ({ ok: false, code });
@@ -131,18 +134,20 @@ test("a reminder is set for the next such time, once, also when the response is 
   network.next(reminders, loseCreation);
   const saved = { title: "给工厂打电话", recurrence: "ONCE", localDate: "2026-05-05", localTime: "09:00" };
   const wish = { title: "给工厂打电话", time: "09:00" };
-  expect(await call("create_reminder", wish)).toMatchObject({
+  expect(await call("create_reminder", wish, agree)).toMatchObject({
     reminderReceipt: { outcome: "saved", reminder: { ...saved, timeZone: "Asia/Shanghai" } },
   });
-  expect(await call("create_reminder", wish)).toMatchObject({ reminderReceipt: { outcome: "existing" } });
+  expect(await call("create_reminder", wish, agree)).toMatchObject({
+    reminderReceipt: { outcome: "existing" },
+  });
   const { items } = (await call("list_reminders")) as { items: { id: string }[] };
   expect(items).toHaveLength(1);
   const [reminder] = items;
   const change = { id: reminder?.id, time: "08:30", recurrence: "DAILY" };
-  expect(await call("update_reminder", change)).toMatchObject({
+  expect(await call("update_reminder", change, agree)).toMatchObject({
     reminderReceipt: { outcome: "saved", reminder: { localTime: "08:30", recurrence: "DAILY" } },
   });
-  await call("delete_reminder", { id: reminder?.id });
+  await call("delete_reminder", { id: reminder?.id }, agree);
   expect(await call("list_reminders")).toMatchObject({ items: [] });
 });
 
@@ -254,15 +259,15 @@ test("cards are hidden, topics avoided and the evening brief moved, and each can
   const card = { id: "c1", sourceIds: [], editionId: "morning:2026-05-04", matterKey: "news:1", facet: "" };
   const { call } = await ask("隐藏这样的卡片，以后少看航运新闻，晚报改到六点", { cards: [card] });
   const { editionId, matterKey, facet } = card;
-  expect(await call("update_card_preferences", { hide: ["c1"] })).toMatchObject({
+  expect(await call("update_card_preferences", { hide: ["c1"] }, agree)).toMatchObject({
     settingReceipt: { before: { hidden: [] }, after: { hidden: [{ editionId, matterKey, facet }] } },
   });
-  expect(await call("update_card_preferences", { hide: ["c1"] })).toMatchObject({ unchanged: true });
-  expect(await call("update_card_preferences", { hide: ["c2"] })).toMatchObject(
+  expect(await call("update_card_preferences", { hide: ["c1"] }, agree)).toMatchObject({ unchanged: true });
+  expect(await call("update_card_preferences", { hide: ["c2"] }, agree)).toMatchObject(
     refused("TODAY_HOME_CARD_NOT_FOUND"),
   );
-  await call("update_brief_preferences", { avoid: ["航运"] });
-  await call("update_brief_schedule", { eveningAt: "18:00", morningAt: "off" });
+  await call("update_brief_preferences", { avoid: ["航运"] }, agree);
+  await call("update_brief_schedule", { eveningAt: "18:00", morningAt: "off" }, agree);
   const settings = (await call("read_home_settings")) as Record<string, object>;
   expect(settings).toMatchObject({ brief: { avoidTopics: ["航运"] }, schedule: { eveningAt: "18:00" } });
   expect(settings["schedule"]).not.toHaveProperty("morningAt");

@@ -231,8 +231,8 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
     }
     const confirmAsMember: ConfirmAction | undefined =
       confirm &&
-      (async (card) => {
-        const answer = await confirm(card);
+      (async (card, texts) => {
+        const answer = await confirm(card, texts);
         // Whoever clicked has to be the member for whom the turn acts, and the turn may be over.
         await assertActor();
         this.#require(workspaceId, directory, token);

@@ -12,7 +12,8 @@ import { defineTool, ToolFailure, type Tool, type ToolContext, type ToolResult }
 
 /**
  * The user's home page: reminders, what its brief and cards show, and to-dos of outside systems. What the user
- * can take back happens at once; about everything else the host asks them, with all that they decide on.
+ * has typed themselves and can take back happens at once; about everything else the host asks them, with all that
+ * they decide on.
  */
 
 const resultSchema = z.lazy(() => z.record(z.string(), z.unknown()));

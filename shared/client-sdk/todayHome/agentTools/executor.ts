@@ -77,6 +77,7 @@ export function createTodayHomeToolExecutor(
       ...turn,
       isAttended,
       requireClick: (card) => requireClick(confirm, card),
+      requireWish: (texts, card) => requireClick(confirm, card, texts),
     });
   };
 }

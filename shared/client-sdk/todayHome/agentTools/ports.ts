@@ -40,8 +40,14 @@ export interface TodayHomeToolInput {
   history: readonly StructuredHistoryEntry[];
 }
 
-/** Shows a card to the member. Where nobody can click on it, they are "unasked". */
-export type ConfirmAction = (card: ActionCard) => Promise<"allowed" | "denied" | "unasked">;
+/**
+ * Shows a card to the member. Where nobody can click on it, they are "unasked". A change that they can take back
+ * comes with its texts, if it has any: whoever has typed them all is not asked.
+ */
+export type ConfirmAction = (
+  card: ActionCard,
+  texts?: readonly string[],
+) => Promise<"allowed" | "denied" | "unasked">;
 
 export type TodayHomeCard = TodayHomeAgentContext["cards"][number];
 

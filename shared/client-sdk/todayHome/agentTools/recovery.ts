@@ -13,6 +13,8 @@ const RETRY_AFTER_MS = 500;
 
 const READS = /^corvane_(?:read|list|search)_/;
 
+const SUBJECTS = ["id", "applicationId", "requestId", "title"] as const;
+
 interface RecoveryOptions {
   readonly locale: Locale;
   /** Whether what these tools can't do may be done with the skills for the outside system. */
@@ -30,8 +32,8 @@ export function createTodayHomeToolRecovery(
 
   const askOnce =
     (confirm: ConfirmAction, subject: string): ConfirmAction =>
-    async (card) => {
-      const answer = declined.has(subject) ? "denied" : await confirm(card);
+    async (card, texts) => {
+      const answer = declined.has(subject) ? "denied" : await confirm(card, texts);
       if (answer === "denied") declined.add(subject);
       return answer;
     };
@@ -43,7 +45,7 @@ export function createTodayHomeToolRecovery(
   }
 
   async function attempt(name: string, input: ValueRecord, confirm?: ConfirmAction): Promise<unknown> {
-    const subject = JSON.stringify([name, input["id"], input["applicationId"], input["requestId"]]);
+    const subject = JSON.stringify([name, ...SUBJECTS.map((key) => input[key])]);
     try {
       return await invoke(name, input, confirm && askOnce(confirm, subject));
     } catch (failure) {

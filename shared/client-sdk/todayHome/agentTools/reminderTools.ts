@@ -3,7 +3,8 @@ import { present } from "../../validation/values.ts";
 import type { TodayReminder, TodayReminderMutation } from "../reminders.ts";
 import { readId, readNewReminder, readPage, readReminderChange } from "./inputs.ts";
 import { completeReminder } from "./reminderTime.ts";
-import { CHANGES, defineHomeTool, READS, type ToolTurn } from "./turn.ts";
+import { reminderCard } from "./wishCards.ts";
+import { CHANGES, defineHomeTool, localeOf, READS, type ToolTurn } from "./turn.ts";
 
 const PAGE_SIZE = 100;
 const MAX_PAGES = 10;
@@ -66,19 +67,25 @@ export const reminderTools = {
       turn,
       (each) => each.nextFireAt !== undefined && isSame(each, reminder),
     );
-    return existing ? receipt("existing", existing) : receipt("saved", await create(turn, reminder));
+    if (existing) return receipt("existing", existing);
+    await turn.requireWish([reminder.title], reminderCard({ after: reminder }, localeOf(turn)));
+    return receipt("saved", await create(turn, reminder));
   }),
 
   corvane_update_reminder: defineHomeTool(CHANGES, readReminderChange, async ({ id, ...wish }, turn) => {
     const before = await requireReminder(turn, id);
     const reminder = completeReminder(wish, before, turn.timeZone, turn.now());
-    return isSame(before, reminder)
-      ? receipt("existing", before)
-      : receipt("saved", await turn.ports.updateReminder(id, before.version, reminder), before);
+    if (isSame(before, reminder)) return receipt("existing", before);
+    await turn.requireWish(
+      [before.title, reminder.title],
+      reminderCard({ before, after: reminder }, localeOf(turn)),
+    );
+    return receipt("saved", await turn.ports.updateReminder(id, before.version, reminder), before);
   }),
 
   corvane_delete_reminder: defineHomeTool(CHANGES, readId, async ({ id }, turn) => {
     const reminder = await requireReminder(turn, id);
+    await turn.requireWish([reminder.title], reminderCard({ before: reminder }, localeOf(turn)));
     await turn.ports.deleteReminder(id, reminder.version);
     return receipt("deleted", reminder);
   }),

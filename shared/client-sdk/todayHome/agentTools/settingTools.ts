@@ -1,5 +1,7 @@
 import { isTransientReadFailure } from "../../async/retry.ts";
 import { failureCode } from "../../errors/failures.ts";
+import { isSaidIn } from "../../text/ownWords.ts";
+import type { ActionCard } from "../../toolCalls/actionCard.ts";
 import { present } from "../../validation/values.ts";
 import type { TodayBriefPreferences, TodayHomeCardPreferences } from "../settings.ts";
 import {
@@ -11,7 +13,8 @@ import {
   type BriefChange,
 } from "./inputs.ts";
 import type { TodayHomeCard } from "./ports.ts";
-import { CHANGES, defineHomeTool, READS, type ToolTurn } from "./turn.ts";
+import { CHANGES, defineHomeTool, localeOf, READS, type ToolCall, type ToolTurn } from "./turn.ts";
+import { cardChangeCard, settingCard, type SettingValues } from "./wishCards.ts";
 
 interface Versioned {
   readonly version: number;
@@ -29,11 +32,13 @@ async function change<Value extends Versioned>(
   read: () => Promise<Value>,
   write: (value: Value) => Promise<Value>,
   edit: (value: Value) => Value,
+  ask: (before: Value, wanted: Value) => Promise<void>,
 ) {
   const receipt = (before: Value, after: Value) => ({ ok: true, settingReceipt: { setting, before, after } });
   const before = await read();
   const wanted = edit(before);
   if (isSame(before, wanted)) return { ok: true, unchanged: true, current: before };
+  await ask(before, wanted);
   try {
     return receipt(before, await write(wanted));
   } catch (failure) {
@@ -122,6 +127,35 @@ const changeBrief =
     });
   };
 
+/** Texts that the member has clicked on, or that stand there already, need not be typed. */
+function askFor(
+  call: ToolCall,
+  texts: readonly string[],
+  card: ActionCard,
+  known = "",
+): Promise<void> | void {
+  const { selected, cards } = call.input.context;
+  const clicked = selected?.kind === "card" && cards.find(({ id }) => id === selected.id)?.title;
+  const others = texts.filter((text) => ![clicked || "", known].some((said) => isSaidIn(text, said)));
+  if (others.length > 0 || texts.length === 0) return call.requireWish(others, card);
+}
+
+const askForSetting =
+  <Setting extends keyof SettingValues>(call: ToolCall, setting: Setting, texts: readonly string[]) =>
+  async (before: SettingValues[Setting], wanted: SettingValues[Setting]) => {
+    await askFor(
+      call,
+      texts,
+      settingCard(setting, before, wanted, localeOf(call)),
+      before && "preferencePrompt" in before ? before.preferencePrompt : undefined,
+    );
+  };
+
+const SENTENCES = /[\n.;。；!！?？]+/;
+/** What stood there before may stay; without any wishes the old ones go, which nobody has typed. */
+const wishTexts = (wishes: string): readonly string[] =>
+  wishes.trim() === "" ? [""] : wishes.split(SENTENCES).filter((sentence) => /[\p{L}\p{N}]/u.test(sentence));
+
 export const settingTools = {
   corvane_read_home_settings: defineHomeTool(READS, readNothing, async (_, { ports, timeZone }) => {
     const [cards, brief, schedule, news, moments] = await Promise.all([
@@ -140,12 +174,27 @@ export const settingTools = {
       lists.map((ids) => requireCards(turn, ids ?? [])),
     );
     const { readPreferences, writePreferences } = turn.ports;
-    return change("cards", readPreferences, writePreferences, changeCards(hide, showAgain, prioritize, rest));
+    const changed = { hide, showAgain, prioritize, unprioritize: rest };
+    return change(
+      "cards",
+      readPreferences,
+      writePreferences,
+      changeCards(hide, showAgain, prioritize, rest),
+      async () =>
+        askFor(
+          turn,
+          Object.values(changed).flatMap((cards) => cards.map(({ title = "" }) => title)),
+          cardChangeCard(changed, localeOf(turn)),
+        ),
+    );
   }),
 
   corvane_update_brief_preferences: defineHomeTool(CHANGES, readBriefChange, async (input, turn) => {
     const { readBriefPreferences, writeBriefPreferences } = turn.ports;
-    return change("brief", readBriefPreferences, writeBriefPreferences, changeBrief(input));
+    const { follow = [], avoid = [], forget = [], wishes } = input;
+    const texts = [...follow, ...avoid, ...forget, ...(wishes === undefined ? [] : wishTexts(wishes))];
+    const ask = askForSetting(turn, "brief", texts);
+    return change("brief", readBriefPreferences, writeBriefPreferences, changeBrief(input), ask);
   }),
 
   corvane_update_information_preference: defineHomeTool(
@@ -159,6 +208,7 @@ export const settingTools = {
         () => readInformationPreference(kind),
         (value) => writeInformationPreference(kind, value),
         (before) => ({ ...before, preferencePrompt }),
+        askForSetting(turn, kind, wishTexts(preferencePrompt)),
       );
     },
   ),
@@ -167,12 +217,21 @@ export const settingTools = {
     const { readBriefSchedule, writeBriefSchedule } = turn.ports;
     const timeOf = (wanted: string | undefined, current: string | undefined) =>
       wanted === "off" ? undefined : (wanted ?? current);
-    return change("schedule", readBriefSchedule, writeBriefSchedule, (before) =>
-      present({
-        ...before,
-        morningAt: timeOf(input.morningAt, before.morningAt),
-        eveningAt: timeOf(input.eveningAt, before.eveningAt),
-      }),
+    return change(
+      "schedule",
+      readBriefSchedule,
+      writeBriefSchedule,
+      (before) =>
+        present({
+          ...before,
+          morningAt: timeOf(input.morningAt, before.morningAt),
+          eveningAt: timeOf(input.eveningAt, before.eveningAt),
+        }),
+      askForSetting(
+        turn,
+        "schedule",
+        [input.morningAt, input.eveningAt].filter((time) => time !== undefined),
+      ),
     );
   }),
 };

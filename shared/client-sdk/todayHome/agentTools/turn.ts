@@ -23,6 +23,8 @@ export interface ToolTurn {
 export interface ToolCall extends ToolTurn {
   /** Fails unless the member has clicked on what the card shows. Nothing that is written stands for a click. */
   readonly requireClick: (card: ActionCard) => Promise<void>;
+  /** For what the member can take back: it needs no click either if they have typed all of its texts. */
+  readonly requireWish: (texts: readonly string[], card: ActionCard) => Promise<void>;
   /** Whether somebody could click. */
   readonly isAttended: boolean;
 }
@@ -44,8 +46,12 @@ export const defineHomeTool = <Input>(
 
 export const localeOf = ({ input }: ToolTurn): Locale => input.context.locale ?? "zh-CN";
 
-export async function requireClick(confirm: ConfirmAction | undefined, card: ActionCard): Promise<void> {
-  const answer = (await confirm?.(card)) ?? "unasked";
+export async function requireClick(
+  confirm: ConfirmAction | undefined,
+  card: ActionCard,
+  texts?: readonly string[],
+): Promise<void> {
+  const answer = (await confirm?.(card, texts)) ?? "unasked";
   if (answer === "denied") throw new Error("TODAY_HOME_ACTION_DECLINED");
   if (answer === "unasked") throw new Error("TODAY_HOME_ACTION_NEEDS_CLICK");
 }

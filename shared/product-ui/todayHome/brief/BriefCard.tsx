@@ -37,7 +37,8 @@ export function BriefCard({ edition, entry: { card }, isLead, parts }: BriefCard
   // What is said about a card comes with the card, so that the companion can read it.
   const tell = (text: string) => {
     openBrief({ ...briefView, cardId: id });
-    say(text);
+    // A model has written what it names.
+    say(text, "");
   };
   const elements = edition.harness?.playground.spec.elements;
   const content = useMemo(

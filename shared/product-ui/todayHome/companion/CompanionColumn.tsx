@@ -102,7 +102,7 @@ function FirstWords({ name }: { readonly name: string }) {
                 type="button"
                 disabled={lacksModel && !onConfigureModels}
                 className="flex min-h-10 w-full items-center gap-2.5 rounded-lg border border-edge/50 px-3 py-1.5 text-left hover:bg-fill"
-                onClick={() => (lacksModel ? onConfigureModels?.() : say(text))}
+                onClick={() => (lacksModel ? onConfigureModels?.() : say(text, text))}
               >
                 {decorativeIcon(icon, "text-accent-ink")}
                 <span className="min-w-0 grow">{text}</span>

@@ -16,7 +16,10 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { OutcomeContext } from "../../transcript/Turn.tsx";
 import { BRIEF_KEY, REMINDERS_KEY, SCHEDULE_KEY } from "../keys.ts";
-import { reminderMutationOf, todayReminderScheduleSummary } from "../reminderText.ts";
+import {
+  reminderMutationOf,
+  todayReminderScheduleSummary,
+} from "@corvane/client-sdk/todayHome/reminderText.ts";
 import type { TodayReminderSource } from "../types.ts";
 import { useRemindersOf } from "../useReminders.ts";
 import { MemoryChanges, type MemoryChangeSource } from "./MemoryChanges.tsx";

@@ -1,6 +1,6 @@
 import type { TodayReminder, TodayReminderMutation } from "@corvane/client-sdk/todayHome/reminders.ts";
 import { localTimeZone } from "../../components/schedules/ScheduleField.tsx";
-import { reminderMutationOf } from "../reminderText.ts";
+import { reminderMutationOf } from "@corvane/client-sdk/todayHome/reminderText.ts";
 
 const HOUR_MS = 60 * 60_000;
 

@@ -17,7 +17,7 @@ import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { useTodayHome } from "../context.ts";
 import { REMINDERS_KEY } from "../keys.ts";
-import { todayReminderScheduleSummary } from "../reminderText.ts";
+import { todayReminderScheduleSummary } from "@corvane/client-sdk/todayHome/reminderText.ts";
 import { groupReminders, type ReminderGroups } from "../reminders/reminderDraft.ts";
 import { ReminderForm } from "../reminders/ReminderForm.tsx";
 import { PanelHeading } from "../today/PanelHeading.tsx";

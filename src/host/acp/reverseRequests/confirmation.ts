@@ -1,12 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
+import { isSaidIn } from "@corvane/client-sdk/text/ownWords.ts";
 import type { ConfirmAction } from "@corvane/client-sdk/todayHome/agentTools/ports.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import type { AcpSession } from "../state.ts";
 import { askPermission } from "./permissions.ts";
 import type { ToolCall } from "./request.ts";
-import { isUnattended } from "./usersOwn.ts";
+import { isUnattended, readersOf } from "./usersOwn.ts";
 
 /** The agent's call, which the question belongs to. */
 function callOf(
@@ -30,7 +31,11 @@ export function confirmIn(
   if (isUnattended(call)) return undefined;
   const { session, turn, signal } = call;
   const toolCall = callOf(session, tool, input, isTool);
-  return async (card) => {
+  const hasTyped = (text: string) => isSaidIn(text, turn.context.userText ?? "");
+  return async (card, texts) => {
+    // On a phone the user gives the order and reads the answer; there is no card.
+    const isWanted = texts && (readersOf(call) === "phone" || (texts.length > 0 && texts.every(hasTyped)));
+    if (isWanted) return "allowed";
     const requested = { requestId: `host:${randomUUID()}`, toolCall, card };
     const answer = await askPermission(session, requested, signal, true);
     signal.throwIfAborted();

@@ -9,6 +9,7 @@ const owner = { tenantId: "tenant", workspaceId: "workspace", actorId: "actor" }
 interface TurnSetUp {
   readonly approval?: "never";
   readonly automationRunId?: string;
+  readonly readers?: "phone";
   /** Of a turn that the companion has opened. */
   readonly todayHomeTurnToken?: string;
 }
@@ -25,7 +26,7 @@ async function openTurn(
     invokeForModel,
   };
   const { agent, session } = await openFakeSession({ owner, todayHomeTool, ...companion });
-  const turnContext = { displayPrompt: "Remind me at nine", automationRunId };
+  const turnContext = { displayPrompt: "Remind me at nine", userText: "Remind me at nine", automationRunId };
   const options = { turnContext, ...(approval && { approval }) };
   session.prompt("Remind me at nine\n\nNotes of the client", options).catch(() => undefined);
   await agent.hear();
@@ -95,6 +96,28 @@ test.each([
   await session.resolvePermission(request.requestId, "allow_once");
   expect(await answered).toMatchObject({ result: { answer: "allowed" } });
 });
+
+test.each([
+  ["what they have typed themselves", ["remind me"], {}, false],
+  ["what an agent has read somewhere", ["Remind me", "Pay DE00"], {}, true],
+  ["what has no text", [], {}, true],
+  ["an order from their phone, which has no cards", ["Pay DE00"], { readers: "phone" }, false],
+] as const)(
+  "of changes that they can take back, a user is asked about %s: %j",
+  async (_, texts, place, isAsked) => {
+    const invoke = vi.fn(async (...call: unknown[]): Promise<unknown> => ({
+      answer: await (call[5] as ConfirmAction)(card, texts),
+    }));
+    const { session, ask } = await openTurn(invoke, place);
+    const answered = ask({ name: "corvane_create_reminder", input: {} });
+    if (isAsked) {
+      const [asked] = await take(session, 1);
+      const { request } = asked as Extract<SessionUpdate, { kind: "permission-request" }>;
+      await session.resolvePermission(request.requestId, "reject_once");
+    }
+    expect(await answered).toMatchObject({ result: { answer: isAsked ? "denied" : "allowed" } });
+  },
+);
 
 test("an automation, where nobody can click, reads to-dos and isn't held up by a question", async () => {
   const { ask } = await openTurn(asking(), { automationRunId: "run" });

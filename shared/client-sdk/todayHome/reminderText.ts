@@ -1,4 +1,4 @@
-import type { TodayReminder, TodayReminderMutation } from "@corvane/client-sdk/todayHome/reminders.ts";
+import type { TodayReminder, TodayReminderMutation } from "./reminders.ts";
 import type { Locale, Translate } from "@corvane/localization";
 import { formatDate } from "@corvane/localization/intl.ts";
 
