@@ -90,6 +90,7 @@ test("secrets are masked, and masking again changes nothing", () => {
 /** What agents write and copy: code, settings and prose about secrets. */
 const code = [
   "login(password: string, email)",
+  'fields = [{ name: "password", value: form.password }, { key: "token", value: "${token}" }]',
   "const token = parse(x);",
   "const secret = process.env.SECRET ?? this.#secret;",
   "render(token={token}, secret=!x, password=user_password)",
@@ -133,29 +134,38 @@ test("what only looks like a secret stays", () => {
 
 test("however a text is cut, the same comes out", () => {
   const text = [...cases.map(([each]) => each), ...harmless].join("\n");
-  for (const style of [transcriptRedaction, logRedaction]) {
-    const whole = redactSecrets(text, style);
-    const redactor = createRedactor(style);
-    for (let size = 1; size < 40; size += 1) {
-      let output = "";
-      for (let at = 0; at < text.length; at += size) {
-        output += redactor.push(text.slice(at, at + size));
-        expect(whole.startsWith(output)).toBe(true);
-      }
-      expect(output + redactor.flush()).toBe(whole);
+  const whole = redactSecrets(text);
+  const redactor = createRedactor(logRedaction);
+  for (let size = 1; size < 40; size += 1) {
+    let output = "";
+    for (let at = 0; at < text.length; at += size) {
+      output += redactor.push(text.slice(at, at + size));
+      expect(whole.startsWith(output)).toBe(true);
     }
+    expect(output + redactor.flush()).toBe(whole);
+    expect(inPieces(text, size)).toBe(redactSecrets(text, transcriptRedaction));
   }
 });
 
-test("ordinary text is given out at once, and only what may become a secret waits", () => {
-  const redactor = createRedactor(transcriptRedaction);
-  expect(redactor.push("今天天气不错。The weath")).toBe("今天天气不错。The weath");
-  expect(redactor.push("er is fine, tok")).toBe("er is fine, ");
-  expect(redactor.push("yo")).toBe("tokyo");
-  expect(redactor.push(" token=ab")).toBe(" ");
-  expect(redactor.push("cdefghijklmnopqrstuvwx")).toBe("");
-  expect(redactor.push("yz on")).toBe("token=[已脱敏] on");
-  expect(redactor.flush()).toBe("");
+test("only what follows a secret's name waits, until it has ended", () => {
+  const pieces = [
+    ["The Mac", "The Mac"],
+    [" has no pass", " has no pass"],
+    ["word. [", "word. ["],
+    ["x](y) --no-v", "x](y) --no-v"],
+    ["erify\ntoken", "erify\ntoken"],
+    [" = ", " ="],
+    ["par", " "],
+    ["se(x)", ""],
+    [";\nabc", "parse(x);\nabc"],
+    ["\npassword=ab", "\npassword="],
+    ["cd", ""],
+    [" on", "[已脱敏] on"],
+    [" --token ab", " --token "],
+  ] as const;
+  const message = new OutputMessage();
+  for (const [piece, shown] of pieces) expect(message.push(piece)).toBe(shown);
+  expect(message.flush()).toBe("ab");
 });
 
 test("keys of well-known forms are masked without a name", () => {

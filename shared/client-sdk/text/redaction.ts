@@ -134,14 +134,15 @@ const CUT_OPENER = new RegExp(
   [
     ...[...names, ...proseNames].map((name) => cutShort(name, "\\\\{0,7}(?:[\"'`]|\\*\\*?)?\\s{0,64}$")),
     `(?<!\\w)${cutShort("pwd", "\\\\{0,7}[\"']?\\s{0,8}:?\\s{0,8}\\\\{0,7}$")}`,
-    // An option, whose value follows after a blank.
-    `(?<![^\\s"'\`(])--?(?:[\\w-]{0,60}|[\\w-]{0,40}(?:${names.join("|")})[ \\t]{1,8}[^\\s]{0,200})$`,
     ...schemes.map((scheme) => cutShort(scheme, "$")),
     ...prefixes.map((prefix) => cutShort(prefix, "[\\w-]{0,19}$")),
     ...masks.map((mask) => cutShort(mask, "$")),
   ].join("|"),
   "gi",
 );
+
+/** What of it is no text that others begin with, too: `cvn` may be shown, though a token may follow. */
+const CUT_TOKEN_TEXT = /(?<=^cvn)_.*$/i;
 
 const TOKEN_END = /[^\w-]/g;
 const QUOTE = /\\{0,7}["'`]/y;
@@ -183,7 +184,14 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
   let text = "";
   let at = 0;
   let output = "";
+  /** How much of the text that waits at `at` was given out already, as it stays whatever follows. */
+  let shown = 0;
   let ended = false;
+
+  function give(next: string): void {
+    output += next.slice(shown);
+    shown = Math.max(shown - next.length, 0);
+  }
 
   function* more(): Generator<string, void, string | undefined> {
     const piece = yield output;
@@ -195,8 +203,9 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     ended = piece === undefined;
   }
 
+  /** Nothing that is looked for there goes on behind a blank. */
   function* ahead(length: number) {
-    while (!ended && text.length - at < length) yield* more();
+    while (!ended && text.length - at < length && !/\s/.test(text.slice(at))) yield* more();
   }
 
   function take(pattern: RegExp): string | undefined {
@@ -245,8 +254,9 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     for (;;) {
       marks.lastIndex = at;
       const mark = marks.exec(text);
-      if (!mark || mark.index > at) slashes = 0;
-      at = mark?.index ?? text.length;
+      const next = mark?.index ?? text.length;
+      if (next > at) slashes = 0;
+      at = next;
       if (!mark) {
         if (ended) return "";
         yield* more();
@@ -270,7 +280,9 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
       const found = end.exec(ahead);
       const length = found?.index ?? ahead.length;
       if (length > MAX_WORD_LENGTH) return undefined;
-      if (ended || (found && end.lastIndex < ahead.length)) return ahead.slice(0, length);
+      // What else ends the piece may turn out to be no end.
+      if (ended || (found && (end.lastIndex < ahead.length || /^\s/.test(found[0]))))
+        return ahead.slice(0, length);
       yield* more();
     }
   }
@@ -309,57 +321,53 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     const wasMasked = text.startsWith(tokenMask, at);
     if (wasMasked) at += tokenMask.length;
     if (wasMasked || (yield* isCredential(/basic$/i.test(scheme) ? "basic" : "bearer"))) {
-      output += found;
+      give(found);
       yield* drop(style.credentialEnd);
     } else {
-      output += scheme + between;
+      give(scheme + between);
     }
   }
 
   function* assignment(name: string, lead: string) {
     const isQuoted = /["'`]/.test(lead);
     const hides = style.hiddenNames?.test(name) === true;
+    let between = "";
+    let kept = name;
+    /** Text before the value, which need not wait for it where it stays in any case. */
+    const pass = (passed: string) => {
+      between += passed;
+      kept += passed;
+      if (terse || hides) return;
+      give(kept);
+      kept = "";
+    };
+    pass(lead);
     yield* ahead(3);
-    if (isAt(OPERATOR) || (terse && PROSE_OR_PWD.test(name))) {
-      output += name + lead;
-      return;
-    }
-    let between = lead + (yield* blanks());
+    if (isAt(OPERATOR) || (terse && PROSE_OR_PWD.test(name))) return give(kept);
+    pass(yield* blanks());
     yield* ahead(MAX_START_LENGTH);
     const emphasis = take(EMPHASIS);
     if (emphasis) {
-      between += emphasis + (yield* blanks());
+      pass(emphasis + (yield* blanks()));
       yield* ahead(MAX_START_LENGTH);
     }
     const end = isQuoted ? JSON_END : style.valueEnd;
     const isOther = isQuoted && isAt(JSON_OTHER);
     const quote = isOther ? undefined : take(isQuoted ? QUOTE : OPENING_QUOTE);
-    if (quote === undefined && (isOther || at === text.length || isAt(end))) {
-      output += name + between;
-      return;
-    }
-    if (isShort(quote === undefined ? end : QUOTE_CHARACTER)) {
-      output += name + between + (quote ?? "");
-      return;
-    }
+    if (quote === undefined && (isOther || at === text.length || isAt(end))) return give(kept);
+    if (quote !== undefined) kept += quote;
+    if (isShort(quote === undefined ? end : QUOTE_CHARACTER)) return give(kept);
     if (!terse && quote === undefined && isAt(SCHEME)) {
       const scheme = take(SCHEME) ?? "";
-      return yield* credential(
-        name + between + scheme,
-        "",
-        hides ? mask : `${name}${between}${mask} ${mask}`,
-      );
+      return yield* credential(kept + scheme, "", hides ? mask : `${kept}${mask} ${mask}`);
     }
-    if (!terse && !(yield* isSecret(name, between, quote, end))) {
-      output += name + between + (quote ?? "");
-      return;
-    }
+    if (!terse && !(yield* isSecret(name, between, quote, end))) return give(kept);
     const keeps = !terse || isQuoted || name.toLowerCase() === "authorization";
-    const kept = hides ? mask : name + between + (quote ?? "") + mask;
-    output += keeps ? kept : `${name}=${mask}`;
+    if (hides) give(mask);
+    else give(keeps ? kept + mask : `${name}=${mask}`);
     if (quote !== undefined) {
       const closing = yield* dropQuoted(quote);
-      if (keeps && !hides) output += closing;
+      if (keeps && !hides) give(closing);
     } else if (take(SCHEME)) {
       yield* credential("", "", "");
     } else {
@@ -372,14 +380,22 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     const opener = OPENER.exec(text);
     if (!opener) {
       CUT_OPENER.lastIndex = Math.max(at, text.length - MAX_CUT_LENGTH);
-      const safe = ended ? text.length : (CUT_OPENER.exec(text)?.index ?? text.length);
-      output += text.slice(at, safe);
+      const cut = ended ? null : CUT_OPENER.exec(text);
+      const safe = cut?.index ?? text.length;
+      give(text.slice(at, safe));
       at = safe;
       if (ended) return output;
+      if (cut && !terse && !style.hiddenNames) {
+        const [waiting] = cut;
+        const hidden = waiting.search(CUT_TOKEN_TEXT);
+        const visible = hidden === -1 ? waiting.length : hidden;
+        output += waiting.slice(shown, visible);
+        shown = Math.max(shown, visible);
+      }
       yield* more();
       continue;
     }
-    output += text.slice(at, opener.index);
+    give(text.slice(at, opener.index));
     at = opener.index + opener[0].length;
     const { name, lead = "", scheme, blank = "" } = opener.groups ?? {};
     if (name !== undefined) {
@@ -388,7 +404,10 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
       const word = scheme.toLowerCase() === "basic" ? "Basic" : "Bearer";
       yield* credential(scheme, blank, terse ? mask : `${word} ${tokenMask}`);
     } else {
-      output += tokenMask;
+      // A mask stays as it is. A token's first letters may stand before its own.
+      if (opener[0].startsWith("[") && !terse) give(opener[0]);
+      else output += tokenMask;
+      shown = 0;
       yield* drop(TOKEN_END);
     }
   }
@@ -540,6 +559,8 @@ const OPEN_PRIVATE_KEY = new RegExp(
   String.raw`(-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----\r?\n(?:(?:[A-Za-z]|${MASK_PATTERN})+: .*\r?\n)*)(?:${MASK_PATTERN}|[A-Za-z\d+/=\r\n])+`,
   "g",
 );
+/** Given out before it was known what follows: a token's first letters, and `bearer` as it was written. */
+const SPLIT_BEFORE_MASK = new RegExp(String.raw`cv?n?(?=${MASK_PATTERN})|\bbearer(?= ${MASK_PATTERN})`, "gi");
 const MASKED_TOKEN_REST = new RegExp(String.raw`${MASK_PATTERN}(?:[\w-]+|\.[\w-]{10,})+`, "g");
 
 /**
@@ -549,6 +570,7 @@ const MASKED_TOKEN_REST = new RegExp(String.raw`${MASK_PATTERN}(?:[\w-]+|\.[\w-]
 function redactGrowingKnownForms(text: string): string {
   const { mask } = transcriptRedaction;
   const redacted = text
+    .replace(SPLIT_BEFORE_MASK, (before) => (/^b/i.test(before) ? "Bearer" : ""))
     .replace(WHOLE_PRIVATE_KEY, mask)
     .replace(OPEN_PRIVATE_KEY, (key, header: string) => header + mask + (key.endsWith("\n") ? "\n" : ""))
     .replace(WEB_TOKEN, mask)
@@ -580,25 +602,49 @@ const CUT_TERMINAL_SEQUENCE = /\u001b(?:\[[\d;]*|\][^\u0007]{0,400})?$/;
 /** How far back a new piece may complete a secret that needs no name. */
 const RESCAN_LENGTH = 1024;
 
+/** At the end of a text, a value that `NAMED_VALUES` may find, and that the text may go on with. */
+const OPEN_VALUE = new RegExp(
+  [
+    String.raw`(?<=(?<![^\s"'\x60(])--?[\w-]{0,40}(?:${names.join("|")})[ \t]{1,8}|`,
+    String.raw`\b(?:name|key)\\{0,7}["']?\s{0,20}:\s{0,20}\\{0,7}["']?[\w.-]{0,100}(?:${names.join("|")})`,
+    String.raw`\\{0,7}["']?,?\s{0,40}\\{0,7}["']?value\\{0,7}["']?\s{0,20}:\s{0,20})`,
+    String.raw`(?:(\\{0,7}["'])(?:(?!\1)[^\r\n])*|[^\s"'\x60\\][^\s"'\x60]*[ \t]*|\\{1,7})$`,
+  ].join(""),
+  "i",
+);
+const MAX_OPEN_LENGTH = 600;
+
 /**
  * A message as conversations keep it, while it arrives in pieces. What follows a secret's name waits for
- * its end: a mask that was set too early could not be taken back.
+ * its end, as a mask that was set too early could not be taken back. All other text is given out at once.
  */
 export class OutputMessage {
   readonly #named = createRedactor(transcriptRedaction);
   #cut = "";
+  #given = "";
+  #waiting = "";
 
   /** What there is to append. */
   push(piece: string): string {
     const text = this.#cut + piece;
     const end = text.search(CUT_TERMINAL_SEQUENCE);
     this.#cut = end === -1 ? "" : text.slice(end);
-    return this.#named.push(stripTerminalSequences(end === -1 ? text : text.slice(0, end)));
+    const next =
+      this.#waiting + this.#named.push(stripTerminalSequences(end === -1 ? text : text.slice(0, end)));
+    const recent = (this.#given + next).slice(-MAX_OPEN_LENGTH);
+    const open = recent.search(OPEN_VALUE);
+    const waits = open === -1 ? 0 : Math.min(recent.length - open, next.length);
+    const given = next.slice(0, next.length - waits);
+    this.#waiting = next.slice(given.length);
+    this.#given = (this.#given + given).slice(-MAX_OPEN_LENGTH);
+    return given;
   }
 
   flush(): string {
-    const rest = this.#named.push(stripTerminalSequences(this.#cut)) + this.#named.flush();
+    const rest = this.#waiting + this.#named.push(stripTerminalSequences(this.#cut)) + this.#named.flush();
     this.#cut = "";
+    this.#given = "";
+    this.#waiting = "";
     return rest;
   }
 }
