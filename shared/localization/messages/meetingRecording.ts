@@ -86,16 +86,17 @@ export const meetingRecordingMessages = defineMessages({
     "녹음이 {time}에서 중단되었습니다. 내용은 모두 남아 있습니다.",
   ],
   "meetingClient.syncingDelayed": [
-    "上一场录音还没能上传。它已保存在这台电脑上，恢复连接后会自动上传，传完就能开始新的录音。",
-    "Your last recording couldn't be sent yet. It is saved on this computer and is sent as soon as there is a connection. Then you can record again.",
-    "前回の録音はまだ送信できていません。このコンピューターに保存されていて、接続が戻ると自動で送信されます。その後、新しく録音できます。",
-    "지난 녹음을 아직 보내지 못했습니다. 이 컴퓨터에 저장되어 있으며 연결되면 자동으로 보냅니다. 그 후 새로 녹음할 수 있습니다.",
+    "之前的录音还没能上传。它已保存在这台电脑上，恢复连接后会自动上传。",
+    "What you recorded before couldn't be sent yet. It is saved on this computer and is sent as soon as there is a connection.",
+    "前の録音はまだ送信できていません。このコンピューターに保存されていて、接続が戻ると自動で送信されます。",
+    "이전 녹음을 아직 보내지 못했습니다. 이 컴퓨터에 저장되어 있으며 연결되면 자동으로 보냅니다.",
   ],
-  "meetingClient.syncingLast": [
-    "上一场录音还在上传，传完后就能开始新的录音。",
-    "Your last recording is still being sent. You can record again once it has arrived.",
-    "前回の録音を送信しています。完了すると、新しく録音できます。",
-    "지난 녹음을 보내고 있습니다. 완료되면 새로 녹음할 수 있습니다.",
+  "meetingClient.waiting.title": ["正在录音", "Recording", "録音しています", "녹음하고 있습니다"],
+  "meetingClient.waiting.hint": [
+    "录音先保存在这台电脑上，能上传时会自动成为一场会议。",
+    "It is kept on this computer, and becomes a meeting as soon as it can be sent.",
+    "このコンピューターに保存し、送信できるようになると会議として登録されます。",
+    "이 컴퓨터에 저장해 두었다가 보낼 수 있게 되면 회의로 등록됩니다.",
   ],
   "meetingClient.windowRecordingPaused": [
     "会议窗口已收起，录音仍处于暂停。",
@@ -161,10 +162,10 @@ export const meetingRecordingMessages = defineMessages({
     "{duration} 분량의 녹음을 아직 저장하지 못했습니다. 창을 닫지 말고 디스크 공간과 연결을 확인하세요.",
   ],
   "meetingClient.problem.microphoneLost": [
-    "麦克风断开了，录音已暂停。接好后请继续。",
-    "The microphone is gone, so the recording is paused. Connect one and go on.",
-    "マイクが切断されたため、録音を一時停止しました。接続して再開してください。",
-    "마이크 연결이 끊겨 녹음을 일시 중지했습니다. 연결한 후 계속해 주세요.",
+    "麦克风断开了，录音已暂停。接上麦克风后会自动继续。",
+    "There is no microphone, so the recording is paused. It goes on by itself as soon as one is connected.",
+    "マイクがないため、録音を一時停止しました。接続すると自動で再開します。",
+    "마이크가 없어 녹음을 일시 중지했습니다. 연결하면 자동으로 계속됩니다.",
   ],
   "meetingClient.problem.microphoneDenied": [
     "没有麦克风权限。请在系统设置中允许后再试。",

@@ -1,7 +1,6 @@
 import type { Meeting } from "@corvane/client-sdk/meetings/records.ts";
 import Mic from "lucide-react/icons/mic";
 import { useDeferredValue, useState } from "react";
-import { Alert } from "../components/feedback/Alert.tsx";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { SearchField } from "../components/forms/SearchField.tsx";
@@ -17,7 +16,7 @@ import { useCapture, useMeetings } from "./context.ts";
 import { MeetingDetail } from "./detail/MeetingDetail.tsx";
 import { meetingErrorText, useMeetingList, useScopedFocusLoader } from "./queries.ts";
 import { MeetingStartRecordingButton } from "./recording/MeetingStartRecordingButton.tsx";
-import { CaptureNotices, SavedRecordingActions } from "./recording/RecordingBar.tsx";
+import { CaptureNotices, SavedRecordingActions, WaitingRecording } from "./recording/RecordingBar.tsx";
 
 const LIST_WIDTH = 280;
 const ROW_HEIGHT = 56;
@@ -83,8 +82,7 @@ function MeetingList({ selectedId, onSelect }: MeetingListProps) {
   const recoveryId = useCapture(capture, (snapshot) => snapshot.recoveryId);
   const busy = useCapture(capture, (snapshot) => snapshot.busy);
   const isActive = useCapture(capture, ({ active }) => active);
-  const isSyncing = useCapture(capture, ({ syncingMeetingId }) => syncingMeetingId !== undefined);
-  const isDelayed = useCapture(capture, ({ delayed }) => delayed);
+  const isWaiting = useCapture(capture, ({ waiting }) => waiting);
   const total = meetings.data?.[0]?.total;
   return (
     <nav aria-label={t("meetingClient.title")} className="flex min-h-0 grow flex-col">
@@ -98,13 +96,14 @@ function MeetingList({ selectedId, onSelect }: MeetingListProps) {
             <MeetingStartRecordingButton
               label={t("meetingClient.record")}
               isStarting={busy === "start"}
-              isReady={!isActive && !isSyncing}
+              isReady={!isActive}
               onStart={() => void capture.start()}
             />
           )
         }
       />
-      {capture && recoveryId !== undefined && <SavedRecording capture={capture} />}
+      {capture && isWaiting && <WaitingRecording capture={capture} />}
+      {capture && !isWaiting && recoveryId !== undefined && <SavedRecording capture={capture} />}
       {capture && <CaptureNotices capture={capture} />}
       <div className="shrink-0 px-3 pb-2">
         <SearchField what={t("nav.meetings")} className="w-full" value={search} onValueChange={setSearch} />
@@ -140,12 +139,6 @@ function MeetingList({ selectedId, onSelect }: MeetingListProps) {
           )}
         </AsyncView>
       </div>
-      {isSyncing && !isDelayed && (
-        // Most recordings have arrived before it shows.
-        <Alert tone="info" className="m-3 animate-fade [animation-delay:2s]">
-          {t("meetingClient.syncingLast")}
-        </Alert>
-      )}
     </nav>
   );
 }

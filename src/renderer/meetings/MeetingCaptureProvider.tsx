@@ -2,6 +2,7 @@ import { productToast } from "@corvane/product-ui/components/feedback/ProductToa
 import { useConfirm } from "@corvane/product-ui/components/overlays/useConfirm.tsx";
 import { useTranslate, useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { MeetingCapture } from "@corvane/product-ui/meetings/capture/capture.ts";
+import { createSoundStore } from "@corvane/product-ui/meetings/capture/soundStore.ts";
 import type { CaptureSnapshot } from "@corvane/product-ui/meetings/capture/view.ts";
 import { useCapture, type Meetings } from "@corvane/product-ui/meetings/context.ts";
 import {
@@ -67,13 +68,14 @@ export function DesktopMeetingCapture() {
   });
   const currentLocale = useStableCallback(() => locale);
   const [{ capture, meetings }] = useState(() => {
+    const client = createDesktopMeetingClient(bridge.meetings, workspaceId, actorId);
     const capture = new MeetingCapture({
       port: ((command) => bridge.meetings.capture(workspaceId, command)) as MeetingCapturePort,
       locale: currentLocale,
       onStarted: openLive,
       onFailed: showFailure,
+      store: createSoundStore(client.cacheKey),
     });
-    const client = createDesktopMeetingClient(bridge.meetings, workspaceId, actorId);
     return { capture, meetings: { client, capture, openLive } satisfies Meetings };
   });
 
@@ -91,11 +93,13 @@ export function DesktopMeetingCapture() {
 
   const confirm = useConfirm();
   const mayEnd = useStableCallback(async () => {
-    const { active, busy } = capture.get();
+    const { active, busy, heldMs } = capture.get();
     if (!active && busy !== "start") return true;
     const isSure = await confirm({
       title: t("meetingClient.leave.title"),
-      description: t(active ? "meetingClient.leave.description" : "meetingClient.leave.unsaved"),
+      description: t(
+        active || heldMs === 0 ? "meetingClient.leave.description" : "meetingClient.leave.unsaved",
+      ),
       cancelLabel: t("meetingClient.leave.stay"),
       confirmLabel: t("meetingClient.leave.end"),
     });

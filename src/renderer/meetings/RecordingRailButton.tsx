@@ -5,6 +5,7 @@ import {
   useLiveState,
   useRecordedTime,
 } from "@corvane/product-ui/meetings/recording/MeetingCaptureIndicator.tsx";
+import { useNavigation } from "../shell/context.ts";
 import { useMeetingsHolder } from "./MeetingsProvider.tsx";
 
 /** Shows wherever the user is that the microphone is on, and leads to the recording. */
@@ -13,6 +14,7 @@ export function RecordingRailButton() {
   const { meetings } = useMeetingsHolder();
   const state = useLiveState(meetings?.capture);
   const time = useRecordedTime(meetings?.capture);
+  const { openNewTab } = useNavigation();
   if (!meetings || !state) return undefined;
   const label = t(`meetingClient.captureState.${state}`);
   return (
@@ -24,6 +26,7 @@ export function RecordingRailButton() {
         onClick={() => {
           const { meetingId } = meetings.capture?.get() ?? {};
           if (meetingId !== undefined) meetings.openLive?.(meetingId);
+          else void openNewTab("/meetings");
         }}
       >
         <RecordingDot state={state} />

@@ -14,6 +14,7 @@ function setUp() {
   const commands: string[] = [];
   const saved: number[] = [];
   const microphones: { speak: (samples: number) => void; lose: () => void; isOpen: boolean }[] = [];
+  const devices = { areThere: true };
   let spoken = 0;
   const refuse = vi.fn<(action: string) => string | undefined>(() => undefined);
   const hanging = new Set<string>();
@@ -35,6 +36,7 @@ function setUp() {
       return (command.action === "finish" ? { syncingMeetingId: MEETING } : undefined) as never;
     },
     async openMicrophone(onSamples, onLost) {
+      if (!devices.areThere) throw new Error("WORKBENCH_DICTATION_AUDIO_CAPTURE");
       const microphone = {
         isOpen: true,
         lose: onLost,
@@ -52,7 +54,7 @@ function setUp() {
     const gap = saved.findIndex((sample, index) => Math.abs(sample - (index % 30_000)) > 1);
     expect(gap).toBe(-1);
   };
-  return { capture, commands, refuse, hanging, microphones, expectAllSaved };
+  return { capture, commands, devices, refuse, hanging, microphones, expectAllSaved };
 }
 
 test("a full disk, a host that lets go and a pause without a connection lose no sample", async () => {
@@ -118,20 +120,38 @@ test("what is said while there is no server for a new recording is kept, until t
   expect(commands.filter((each) => each === "audio")).toEqual([]);
 });
 
-test("a microphone that vanishes pauses the recording, which goes on with another one", async () => {
-  const { capture, commands, microphones, expectAllSaved } = setUp();
+test("the next microphone takes over, also one that comes later, unless the member has paused", async () => {
+  const { capture, commands, devices, microphones, expectAllSaved } = setUp();
+  const lose = async () => {
+    microphones.at(-1)?.speak(500);
+    microphones.at(-1)?.lose();
+    await vi.advanceTimersByTimeAsync(0);
+  };
   await capture.start();
-  microphones[0]?.speak(500);
-  microphones[0]?.lose();
-  await vi.advanceTimersByTimeAsync(0);
+  await lose();
+  expect(capture.get()).toMatchObject({ paused: false, problem: undefined });
+  expect(commands).toEqual(["start"]);
+
+  devices.areThere = false;
+  await lose();
   expect(capture.get()).toMatchObject({ active: true, paused: true, problem: "microphoneLost" });
-  expect(commands).toEqual(["start", "pause"]);
-  await capture.setCapturePaused(false);
-  microphones[1]?.speak(500);
+  await vi.advanceTimersByTimeAsync(20_000);
+  devices.areThere = true;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(capture.get()).toMatchObject({ paused: false, problem: undefined });
+  expect(commands).toEqual(["start", "pause", "resume"]);
+
+  devices.areThere = false;
+  await lose();
   await capture.setCapturePaused(true);
-  await vi.advanceTimersByTimeAsync(0);
+  devices.areThere = true;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(capture.get()).toMatchObject({ paused: true, problem: undefined });
+  await capture.setCapturePaused(false);
+  microphones.at(-1)?.speak(500);
+  await capture.stop();
   expectAllSaved();
-  expect(microphones.map(({ isOpen }) => isOpen)).toEqual([false, false]);
+  expect(microphones.some(({ isOpen }) => isOpen)).toBe(false);
 });
 
 test("sound reaches the host at once while the server still leaves a pause unanswered", async () => {
@@ -154,7 +174,6 @@ test("a finished recording is sent until the server has it, also after a restart
   await capture.stop();
   await vi.advanceTimersByTimeAsync(2000);
   expect(capture.get()).toMatchObject({ active: false, syncingMeetingId: MEETING, delayed: true });
-  expect(await capture.start()).toBe(false);
   refuse.mockReset();
   await vi.advanceTimersByTimeAsync(30_000);
   expect(capture.get()).toMatchObject({ delayed: false, finishedMeetingId: MEETING });

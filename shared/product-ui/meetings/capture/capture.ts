@@ -5,15 +5,19 @@ import type { MeetingCapturePort, MeetingCaptureResults } from "../../../../src/
 import { createStore } from "../../data/store.ts";
 import { captureMicrophone, normalizedAudioLevel } from "../../dictation/audio.ts";
 import { isPassing } from "../rules/status.ts";
+import { RecordingMicrophone } from "./microphone.ts";
 import { createPcmChunks } from "./pcmChunks.ts";
 import { SoundQueue } from "./soundQueue.ts";
+import type { SoundStore } from "./soundStore.ts";
+import { UnsentRecording } from "./unsentRecording.ts";
+import { UnsentRecordings } from "./unsentRecordings.ts";
 import { IDLE_CAPTURE, type CaptureProblem, type CaptureSnapshot, type MeetingCaptureView } from "./view.ts";
 
 const SAMPLES_PER_MS = MEETING_SAMPLE_RATE / 1000;
 const RECOVERY_INTERVAL_MS = 5000;
 const FIRST_RETRY_MS = 1000;
 const LAST_RETRY_MS = 30_000;
-/** A start that takes longer says that the sound isn't saved yet. */
+/** After that the sound of a recording without a meeting is kept on this computer. */
 const START_NOTICE_MS = 2000;
 /** With a connection the server has the rest by then; without one, nobody waits for it. */
 const MAX_LEAVE_MS = 4000;
@@ -36,7 +40,16 @@ export interface MeetingCaptureOptions {
   readonly onStarted: (meetingId: string) => void;
   readonly onFailed: (error: unknown) => void;
   readonly openMicrophone?: typeof captureMicrophone;
+  /** Without one, what is said before there is a meeting is lost with the page. */
+  readonly store?: SoundStore | undefined;
 }
+
+/** Why a start ends without a meeting: what was said is sent later, or nobody wants it. */
+const FINISHED = "finished";
+const GIVEN_UP = "givenUp";
+
+const isNothingUnsent = ({ syncingMeetingId, unsent }: CaptureSnapshot) =>
+  syncingMeetingId === undefined && unsent === 0;
 
 /**
  * The page's side of a recording: it has the microphone, and hands the sound to the host, which saves it. All
@@ -46,11 +59,15 @@ export class MeetingCapture implements MeetingCaptureView {
   readonly #options: MeetingCaptureOptions;
   readonly #store = createStore<CaptureSnapshot>(IDLE_CAPTURE);
   readonly #queue: SoundQueue<AudioAnswer>;
-  readonly #chunks = createPcmChunks((audio, samples) => this.#queue.add(audio, samples));
+  readonly #unsent: UnsentRecordings;
+  readonly #microphone: RecordingMicrophone;
+  readonly #chunks = createPcmChunks((audio, samples) => {
+    this.#queue.add(audio, samples);
+    this.#held?.add({ audio, samples });
+  });
   readonly #end = new AbortController();
-  #releaseMicrophone: (() => void) | undefined;
-  /** Counts up with every opening of the microphone, so that one that comes late is closed again. */
-  #listening = 0;
+  /** The recording while its meeting hasn't got all that was said before there was one. */
+  #held: UnsentRecording | undefined;
   /** Pauses and continuations reach the host one after another. */
   #transition: Promise<unknown> = Promise.resolve();
   /** Counts up with every step, so that a pause that was taken back isn't sent. */
@@ -67,8 +84,36 @@ export class MeetingCapture implements MeetingCaptureView {
     this.#queue = new SoundQueue({
       send: (audio) => options.port({ action: "audio", audio }),
       onAnswer: (answer) => this.#answered(answer),
-      onHeld: (samples) => this.#store.set({ heldMs: samples / SAMPLES_PER_MS }),
+      onHeld: (samples) => this.#held || this.#store.set({ heldMs: samples / SAMPLES_PER_MS }),
       onRefused: () => this.#reopen(),
+    });
+    this.#microphone = new RecordingMicrophone({
+      open: options.openMicrophone ?? captureMicrophone,
+      onSamples: (samples) => this.#heard(samples),
+      onMissing: () => {
+        this.#store.set({ problem: "microphoneLost" });
+        this.#pause();
+      },
+      onReturn: () => this.#goOn(),
+    });
+    const until = this.#until.bind(this);
+    const starting = () => this.#starting;
+    this.#unsent = new UnsentRecordings({
+      port: options.port,
+      locale: options.locale,
+      store: options.store,
+      signal: this.#end.signal,
+      onCount: (unsent) =>
+        this.#store.set({ unsent, ...(unsent === 0 && !this.#held && !this.get().active && { heldMs: 0 }) }),
+      async untilFree() {
+        await until(
+          ({ active, busy, waiting, recoveryId, syncingMeetingId }) =>
+            !active && (!busy || waiting) && recoveryId === undefined && syncingMeetingId === undefined,
+        );
+        await starting();
+      },
+      onDelivered: (meetingId, isSyncing) => this.#finished(meetingId, isSyncing),
+      wait: (delay) => this.#wait(delay),
     });
   }
 
@@ -78,30 +123,42 @@ export class MeetingCapture implements MeetingCaptureView {
 
   /** Reads what earlier runs have left, and goes on finishing what they had begun to. */
   async load(): Promise<void> {
-    const status = await this.#options.port({ action: "status" });
-    if (this.get().active || this.get().busy || status === undefined) return;
-    if (typeof status === "string") return this.#store.set({ recoveryId: status });
-    this.#store.set({ syncingMeetingId: status.syncingMeetingId });
-    void this.#sync(status.syncingMeetingId);
+    await this.#unsent.load(() => this.#held?.id).catch(() => undefined);
+    try {
+      const status = await this.#options.port({ action: "status" });
+      if (this.get().active || this.get().busy || status === undefined) return;
+      if (typeof status === "object") this.#finished(status.syncingMeetingId, true);
+      else if (!this.#unsent.continues(status)) this.#store.set({ recoveryId: status });
+    } finally {
+      this.#unsent.send();
+    }
   }
 
   start = async (isCurrent = () => true): Promise<string | false> => {
-    const { active, busy, syncingMeetingId, recoveryId } = this.get();
-    if (active || busy || syncingMeetingId !== undefined || !isCurrent()) return false;
+    const { active, busy, recoveryId, heldMs, delayed, syncingMeetingId } = this.get();
+    if (active || busy || !isCurrent()) return false;
     // What an interrupted recording still holds comes first.
-    const { heldMs } = this.get();
-    this.#samples = heldMs * SAMPLES_PER_MS;
+    const left = this.#queue.waiting.reduce((sum, { samples }) => sum + samples, 0);
+    this.#samples = left;
     this.#isHostPaused = false;
-    this.#store.set({ ...IDLE_CAPTURE, heldMs, busy: "start", problem: undefined });
+    this.#store.set({
+      ...this.#idle(),
+      heldMs,
+      delayed: syncingMeetingId !== undefined && delayed,
+      busy: "start",
+      problem: undefined,
+    });
     this.#queue.close();
     this.#attempt = new AbortController();
     const signal = AbortSignal.any([this.#attempt.signal, this.#end.signal]);
     try {
-      await this.#listen();
+      await this.#microphone.open();
       const { session } = await this.#begin(recoveryId, signal);
+      await this.#held?.assign(session.id, session.samples);
       this.#samples += session.samples;
       this.#store.set({
         active: true,
+        waiting: false,
         meetingId: session.id,
         recoveryId: undefined,
         interruptedMeetingId: undefined,
@@ -109,13 +166,21 @@ export class MeetingCapture implements MeetingCaptureView {
         busy: undefined,
       });
       this.#queue.open();
+      void this.#queue.drain().then(async (isEmpty) => {
+        if (isEmpty) await this.#forgetHeld();
+      });
       this.#options.onStarted(session.id);
-      this.request(this.get().problem === "microphoneLost" ? "pause" : session.requestedStop);
+      if (this.get().paused) this.#pauseHost();
+      this.request(session.requestedStop);
       return session.id;
     } catch (error) {
       this.#mute();
-      if (heldMs === 0) this.#queue.clear();
-      this.#store.set({ busy: undefined, recordedMs: 0 });
+      if (this.#held && signal.reason !== GIVEN_UP) await this.#keep(this.#held);
+      else {
+        await this.#forgetHeld();
+        if (left === 0) this.#queue.clear();
+      }
+      this.#store.set({ busy: undefined, waiting: false, paused: false, recordedMs: 0 });
       if (!signal.aborted) this.#fail(error);
       if (recoveryId !== undefined) await this.#readRecovery();
       return false;
@@ -123,17 +188,27 @@ export class MeetingCapture implements MeetingCaptureView {
   };
 
   /** Ends a start that still waits for the server, with what was said since. */
-  giveUp = (): void => this.#attempt.abort();
+  giveUp = (): void => this.#attempt.abort(GIVEN_UP);
 
   setCapturePaused = async (paused: boolean): Promise<boolean> => {
-    const { active, busy, paused: isPaused } = this.get();
-    if (!active || busy) return false;
+    const { active, busy, waiting, paused: isPaused } = this.get();
+    if (!waiting && (!active || busy)) return false;
+    if (paused && this.#microphone.isAwaited) {
+      this.#mute();
+      this.#store.set({ problem: undefined });
+    }
     if (paused === isPaused) return true;
     return paused ? this.#pause() : this.#resume();
   };
 
   stop = async (): Promise<boolean> => {
-    const { active, busy, meetingId } = this.get();
+    const { active, busy, meetingId, waiting } = this.get();
+    if (waiting) {
+      this.#attempt.abort(FINISHED);
+      await this.#until((snapshot) => snapshot.busy === undefined);
+      // Its meeting may have come at the last moment.
+      return this.get().active ? this.stop() : true;
+    }
     if (!active || meetingId === undefined || busy) return false;
     this.#step += 1;
     this.#store.set({ busy: "finish", paused: true });
@@ -141,12 +216,10 @@ export class MeetingCapture implements MeetingCaptureView {
     try {
       await this.#transition;
       if (!(await this.#queue.drain())) return false;
+      await this.#forgetHeld();
       const answer = await this.#options.port({ action: "finish" });
-      this.#store.set({ ...IDLE_CAPTURE, busy: undefined, problem: undefined, meetingId: undefined });
-      if (answer) {
-        this.#store.set({ syncingMeetingId: answer.syncingMeetingId });
-        void this.#sync(answer.syncingMeetingId);
-      } else this.#store.set({ finishedMeetingId: meetingId });
+      this.#store.set({ ...this.#idle(), busy: undefined, problem: undefined, meetingId: undefined });
+      this.#finished(meetingId, answer !== undefined);
       return true;
     } catch (error) {
       this.#fail(error);
@@ -158,30 +231,20 @@ export class MeetingCapture implements MeetingCaptureView {
 
   /** Finishes because the window leaves the workspace, which the rest of the sound had better precede. */
   leave = async (): Promise<boolean> => {
-    this.giveUp();
-    if (this.get().active && !(await this.stop())) return false;
-    const synced = Promise.withResolvers<void>();
-    const check = () => this.get().syncingMeetingId === undefined && synced.resolve();
-    const stopListening = this.subscribe(check);
-    const deadline = setTimeout(synced.resolve, MAX_LEAVE_MS);
-    check();
-    await synced.promise;
-    clearTimeout(deadline);
-    stopListening();
+    const { active, waiting } = this.get();
+    if (!waiting) this.giveUp();
+    if ((active || waiting) && !(await this.stop())) return false;
+    const deadline = AbortSignal.timeout(MAX_LEAVE_MS);
+    await this.#until(isNothingUnsent, deadline);
     return true;
   };
 
   finishRecovery = async (): Promise<boolean> => {
-    const { active, busy, recoveryId, heldMs } = this.get();
+    const { active, busy, recoveryId } = this.get();
     if (active || busy || recoveryId === undefined) return false;
-    if (heldMs > 0 && !(await this.#handOver(recoveryId))) return false;
-    this.#store.set({
-      recoveryId: undefined,
-      interruptedMeetingId: undefined,
-      syncingMeetingId: recoveryId,
-      problem: undefined,
-    });
-    void this.#sync(recoveryId);
+    if (this.#queue.waiting.length > 0 && !(await this.#handOver(recoveryId))) return false;
+    this.#store.set({ recoveryId: undefined, interruptedMeetingId: undefined, problem: undefined });
+    this.#finished(recoveryId, true);
     return true;
   };
 
@@ -204,18 +267,62 @@ export class MeetingCapture implements MeetingCaptureView {
       .finally(() => this.#queue.clear());
   }
 
-  /** Tries until there is a meeting. What is said meanwhile waits in the page. */
+  /** What follows the end of a recording. Those that wait to be sent aren't part of it. */
+  #idle(): CaptureSnapshot {
+    return { ...IDLE_CAPTURE, unsent: this.get().unsent };
+  }
+
+  #finished(meetingId: string, isSyncing: boolean): void {
+    if (!isSyncing) return this.#store.set({ finishedMeetingId: meetingId });
+    this.#store.set({ syncingMeetingId: meetingId });
+    void this.#sync(meetingId);
+  }
+
+  /** From now on what is said counts as recorded, whenever there is a meeting for it. */
+  #hold(meetingId: string | undefined): void {
+    if (!this.#held) {
+      const id = `${new Date().toISOString()} ${crypto.randomUUID()}`;
+      const report = () =>
+        this.#held && this.#store.set({ heldMs: this.#held.unsavedSamples / SAMPLES_PER_MS });
+      this.#held = new UnsentRecording(this.#options.store, { id, meetingId }, false, report);
+      for (const piece of this.#queue.waiting) this.#held.add(piece);
+    }
+    this.#store.set({ waiting: true });
+  }
+
+  /** Its meeting has all of it, or nobody wants it. */
+  async #forgetHeld(): Promise<void> {
+    const held = this.#held;
+    if (!held) return;
+    this.#held = undefined;
+    this.#store.set({ heldMs: 0 });
+    await held.remove().catch(() => undefined);
+  }
+
+  /** It is over, and is sent later. */
+  async #keep(held: UnsentRecording): Promise<void> {
+    await held.settle();
+    this.#held = undefined;
+    this.#queue.clear();
+    this.#store.set({ heldMs: held.unsavedSamples / SAMPLES_PER_MS });
+    this.#unsent.add(held);
+  }
+
+  /** Tries until there is a meeting, after those of earlier recordings. What is said meanwhile is kept. */
   async #begin(meetingId: string | undefined, signal: AbortSignal): Promise<MeetingCaptureResults["start"]> {
     const givenUp = Promise.withResolvers<never>();
     signal.addEventListener("abort", () => givenUp.reject(new Error("MEETING_STATE_CONFLICT")));
-    const notice = setTimeout(() => this.#queue.hold(), START_NOTICE_MS);
+    const notice = setTimeout(() => this.#hold(meetingId), START_NOTICE_MS);
+    if (this.get().delayed || this.get().unsent > 0) this.#hold(meetingId);
     try {
       for (let delay = FIRST_RETRY_MS; ; delay = Math.min(delay * 2, LAST_RETRY_MS)) {
         try {
+          if (meetingId === undefined)
+            await Promise.race([this.#until(isNothingUnsent, signal), givenUp.promise]);
           return await Promise.race([this.#startHost(meetingId, signal), givenUp.promise]);
         } catch (error) {
           if (signal.aborted || !mayStartLater(error)) throw error;
-          this.#queue.hold();
+          this.#hold(meetingId);
           await this.#wait(delay, signal);
         }
       }
@@ -236,9 +343,19 @@ export class MeetingCapture implements MeetingCaptureView {
       locale,
       ...(meetingId !== undefined && { meetingId }),
     });
+    let kept: UnsentRecording | undefined;
+    const note = () => {
+      if (signal.reason !== GIVEN_UP) kept = this.#held;
+    };
+    signal.addEventListener("abort", note, { once: true });
     this.#starting = started.then(
-      // Nobody waits for it any more.
-      () => signal.aborted && this.#options.port({ action: "interrupt" }).catch(() => undefined),
+      async ({ session }) => {
+        signal.removeEventListener("abort", note);
+        if (!signal.aborted) return;
+        // Nobody waits for it any more, but for what was said until then.
+        await kept?.assign(session.id, session.samples);
+        await this.#options.port({ action: "interrupt" }).catch(() => undefined);
+      },
       () => undefined,
     );
     return started;
@@ -247,7 +364,7 @@ export class MeetingCapture implements MeetingCaptureView {
   #pause(): boolean {
     this.#store.set({ paused: true });
     this.#mute();
-    this.#pauseHost();
+    if (this.get().active) this.#pauseHost();
     return true;
   }
 
@@ -265,21 +382,33 @@ export class MeetingCapture implements MeetingCaptureView {
     });
   }
 
-  /** What is said before the host has heard that the recording goes on waits in the page. */
   async #resume(): Promise<boolean> {
+    const { active } = this.get();
     this.#step += 1;
-    this.#store.set({ busy: "resume", problem: undefined });
+    this.#store.set({ problem: undefined, ...(active && { busy: "resume" }) });
     try {
-      await this.#listen();
+      await this.#microphone.open();
     } catch (error) {
-      this.#pauseHost();
-      this.#store.set({ busy: undefined });
-      this.#fail(error);
+      if (active) {
+        this.#pauseHost();
+        this.#store.set({ busy: undefined });
+      }
+      if (microphoneProblem(error) === "microphoneMissing") {
+        this.#store.set({ problem: "microphoneLost" });
+        void this.#microphone.wait();
+      } else this.#fail(error);
       return false;
     }
-    this.#transition = this.#transition.then(() => this.#resumeHost());
-    this.#store.set({ busy: undefined, paused: false });
+    if (active) this.#store.set({ busy: undefined });
+    this.#goOn();
     return true;
+  }
+
+  /** What is said before the host has heard that the recording goes on waits in the page. */
+  #goOn(): void {
+    this.#step += 1;
+    this.#store.set({ paused: false, problem: undefined });
+    this.#transition = this.#transition.then(() => this.#resumeHost());
   }
 
   async #resumeHost(): Promise<void> {
@@ -299,24 +428,6 @@ export class MeetingCapture implements MeetingCaptureView {
     }
   }
 
-  async #listen(): Promise<void> {
-    const own = (this.#listening += 1);
-    const open = this.#options.openMicrophone ?? captureMicrophone;
-    const release = await open(
-      (samples) => own === this.#listening && this.#heard(samples),
-      () => {
-        if (own !== this.#listening) return;
-        this.#store.set({ problem: "microphoneLost" });
-        void this.setCapturePaused(true);
-      },
-    );
-    if (own !== this.#listening || this.#end.signal.aborted) {
-      release();
-      throw new Error("MEETING_STATE_CONFLICT");
-    }
-    this.#releaseMicrophone = release;
-  }
-
   #heard(samples: Float32Array): void {
     this.#chunks.add(samples);
     this.#samples += samples.length;
@@ -327,9 +438,7 @@ export class MeetingCapture implements MeetingCaptureView {
   }
 
   #mute(): void {
-    this.#listening += 1;
-    this.#releaseMicrophone?.();
-    this.#releaseMicrophone = undefined;
+    this.#microphone.close();
     this.#chunks.flush();
     this.#store.set({ levels: IDLE_CAPTURE.levels });
   }
@@ -357,7 +466,7 @@ export class MeetingCapture implements MeetingCaptureView {
     } catch {
       this.#mute();
       this.#store.set({
-        ...IDLE_CAPTURE,
+        ...this.#idle(),
         heldMs: this.get().heldMs,
         meetingId: undefined,
         interruptedMeetingId: meetingId,
@@ -375,6 +484,7 @@ export class MeetingCapture implements MeetingCaptureView {
       await this.#options.port({ action: "start", locale: this.#options.locale(), meetingId });
       this.#queue.open();
       if (!(await this.#queue.drain())) return false;
+      await this.#forgetHeld();
       await this.#options.port({ action: "finish" });
       return true;
     } catch (error) {
@@ -406,13 +516,23 @@ export class MeetingCapture implements MeetingCaptureView {
 
   async #readRecovery(): Promise<void> {
     const status = await this.#options.port({ action: "status" }).catch(() => this.get().recoveryId);
-    this.#store.set({ recoveryId: typeof status === "string" ? status : undefined });
+    const isAsked = typeof status === "string" && !this.#unsent.continues(status);
+    this.#store.set({ recoveryId: isAsked ? status : undefined });
   }
 
   #fail(error: unknown): void {
     const problem = microphoneProblem(error);
     if (problem) this.#store.set({ problem });
     else if (!this.#end.signal.aborted) this.#options.onFailed(error);
+  }
+
+  #until(isReached: (snapshot: CaptureSnapshot) => boolean, until = this.#end.signal): Promise<void> {
+    const reached = Promise.withResolvers<void>();
+    const check = () => (isReached(this.get()) || until.aborted) && reached.resolve();
+    const stopListening = this.subscribe(check);
+    until.addEventListener("abort", check, { once: true });
+    check();
+    return reached.promise.finally(stopListening);
   }
 
   #wait(delay: number, until = this.#end.signal): Promise<void> {

@@ -1,6 +1,10 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import type { SoundPiece } from "./soundStore.ts";
 
 const RETRY_MS = 1000;
+
+export const isDiskFull = (error: unknown): boolean =>
+  failureText(error).includes("MEETING_AUDIO_SAVE_FAILED");
 
 export interface SoundQueueOptions<Answer> {
   readonly send: (audio: string) => Promise<Answer>;
@@ -14,13 +18,17 @@ export interface SoundQueueOptions<Answer> {
 /** Hands sound to the host in its order, and keeps what it can't take, as with a full disk, until it can. */
 export class SoundQueue<Answer> {
   readonly #options: SoundQueueOptions<Answer>;
-  readonly #waiting: { readonly audio: string; readonly samples: number }[] = [];
+  readonly #waiting: SoundPiece[] = [];
   #sending: Promise<void> | undefined;
   #isOpen = false;
   #isHeld = false;
 
   constructor(options: SoundQueueOptions<Answer>) {
     this.#options = options;
+  }
+
+  get waiting(): readonly SoundPiece[] {
+    return this.#waiting;
   }
 
   add(audio: string, samples: number): void {
@@ -86,7 +94,7 @@ export class SoundQueue<Answer> {
       } catch (error) {
         if (!this.#isOpen) return;
         this.hold();
-        if (!failureText(error).includes("MEETING_AUDIO_SAVE_FAILED")) {
+        if (!isDiskFull(error)) {
           if (!(await onRefused(error))) this.#isOpen = false;
         } else await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
       }

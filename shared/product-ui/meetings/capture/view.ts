@@ -1,6 +1,7 @@
 import type { MeetingCaptureSnapshot } from "../../../../src/shared/meetings/meetingWindow.ts";
 
 export type CaptureProblem =
+  /** It goes on when there is one, unless the member pauses it. */
   | "microphoneLost"
   | "microphoneDenied"
   | "microphoneMissing"
@@ -18,6 +19,10 @@ export interface CaptureSnapshot extends MeetingCaptureSnapshot {
   readonly delayed: boolean;
   /** Sound that only the page has, as while the disk is full. */
   readonly heldMs: number;
+  /** While it starts: it records already, and gets its meeting when there is a connection. */
+  readonly waiting: boolean;
+  /** How many recordings have ended before they got a meeting. They are sent by themselves. */
+  readonly unsent: number;
   readonly problem?: CaptureProblem | undefined;
 }
 
@@ -30,6 +35,8 @@ export const IDLE_CAPTURE: CaptureSnapshot = {
   recordedMs: 0,
   delayed: false,
   heldMs: 0,
+  waiting: false,
+  unsent: 0,
 };
 
 /** What a screen does with the recording, wherever the microphone is. Calls resolve to false when refused. */
@@ -39,6 +46,7 @@ export interface MeetingCaptureView {
   /** Continues the saved recording when there is one. Answers its meeting. */
   readonly start: (isCurrent?: () => boolean) => Promise<string | false>;
   readonly setCapturePaused: (paused: boolean) => Promise<boolean>;
+  /** Also ends a recording that waits for its meeting. */
   readonly stop: () => Promise<boolean>;
   /** Finishes the recording that an earlier run has left. */
   readonly finishRecovery: () => Promise<boolean>;

@@ -14,7 +14,8 @@ type LiveState = "RECORDING" | "PAUSED" | "INTERRUPTED";
 
 /** What the recording that this computer holds is doing. */
 export const useLiveState = (capture: MeetingCaptureView | undefined): LiveState | undefined =>
-  useCapture(capture, ({ active, paused, meetingId, interruptedMeetingId }) => {
+  useCapture(capture, ({ active, paused, waiting, meetingId, interruptedMeetingId }) => {
+    if (waiting) return paused ? "PAUSED" : "RECORDING";
     if (!active || meetingId === undefined) return undefined;
     if (interruptedMeetingId === meetingId) return "INTERRUPTED";
     return paused ? "PAUSED" : "RECORDING";

@@ -30,6 +30,7 @@ export function CaptureNotices({ capture }: { readonly capture: MeetingCaptureVi
   const heldSeconds = useCapture(capture, ({ heldMs }) => Math.ceil(heldMs / 1000));
   const isDelayed = useCapture(capture, (snapshot) => snapshot.delayed);
   const isOver = useCapture(capture, ({ syncingMeetingId }) => syncingMeetingId !== undefined);
+  const hasUnsent = useCapture(capture, ({ active, unsent }) => !active && unsent > 0);
   return (
     <>
       {problem && (
@@ -42,9 +43,9 @@ export function CaptureNotices({ capture }: { readonly capture: MeetingCaptureVi
           {t("meetingClient.held", { duration: format.duration(heldSeconds * 1000) })}
         </Alert>
       ) : (
-        isDelayed && (
+        (isDelayed || hasUnsent) && (
           <Alert tone="warning" className="mx-5 mb-2">
-            {t(isOver ? "meetingClient.syncingDelayed" : "meetingClient.delayed")}
+            {t(isOver || hasUnsent ? "meetingClient.syncingDelayed" : "meetingClient.delayed")}
           </Alert>
         )
       )}
@@ -52,19 +53,16 @@ export function CaptureNotices({ capture }: { readonly capture: MeetingCaptureVi
   );
 }
 
-function OwnRecording({
-  meetingId,
-  capture,
-}: {
-  readonly meetingId: string;
+interface CaptureProps {
   readonly capture: MeetingCaptureView;
-}) {
+}
+
+function CaptureState({ capture }: CaptureProps) {
   const t = useTranslate();
   const isPaused = useCapture(capture, (snapshot) => snapshot.paused);
-  const busy = useCapture(capture, (snapshot) => snapshot.busy);
   const seconds = useCapture(capture, ({ recordedMs }) => Math.floor(recordedMs / 1000));
   return (
-    <Bar>
+    <>
       {isPaused ? (
         <span role="status" className="w-36 font-medium text-muted">
           {t("meetingClient.state.paused")}
@@ -75,22 +73,64 @@ function OwnRecording({
       <span role="timer" className="w-14 shrink-0 text-lg font-medium tabular-nums">
         {clockTime(seconds * 1000)}
       </span>
-      <NoteField meetingId={meetingId} atMs={() => capture.get().recordedMs} />
-      <div className="flex gap-2">
-        <Button
-          icon={isPaused ? Mic : Pause}
-          busy={busy === "resume"}
-          onClick={() => void capture.setCapturePaused(!isPaused)}
-        >
-          {t(isPaused ? "meetingClient.resume" : "meetingClient.pause")}
-        </Button>
-        <Button tone="primary" icon={Check} busy={busy === "finish"} onClick={() => void capture.stop()}>
-          {t("meetingClient.finish")}
-        </Button>
-      </div>
-    </Bar>
+    </>
   );
 }
+
+function CaptureButtons({ capture, size }: CaptureProps & { readonly size?: "compact" }) {
+  const t = useTranslate();
+  const busy = useCapture(capture, (snapshot) => snapshot.busy);
+  // It goes on by itself when there is a microphone, unless it is paused now.
+  const isPaused = useCapture(capture, ({ paused, problem }) => paused && problem !== "microphoneLost");
+  return (
+    <>
+      <Button
+        size={size}
+        icon={isPaused ? Mic : Pause}
+        busy={busy === "resume"}
+        onClick={() => void capture.setCapturePaused(!isPaused)}
+      >
+        {t(isPaused ? "meetingClient.resume" : "meetingClient.pause")}
+      </Button>
+      <Button
+        size={size}
+        tone="primary"
+        icon={Check}
+        busy={busy === "finish"}
+        onClick={() => void capture.stop()}
+      >
+        {t("meetingClient.finish")}
+      </Button>
+    </>
+  );
+}
+
+/** It records, and gets its meeting later. */
+export function WaitingRecording({ capture }: CaptureProps) {
+  const t = useTranslate();
+  return (
+    <section aria-label={t("meetingClient.waiting.title")} className="mx-3 mb-2 rounded-lg bg-fill p-3">
+      <p className="font-medium">{t("meetingClient.waiting.title")}</p>
+      <p className="text-sm text-muted">{t("meetingClient.waiting.hint")}</p>
+      <div className="my-2 flex items-center justify-between">
+        <CaptureState capture={capture} />
+      </div>
+      <div className="flex justify-end gap-2">
+        <CaptureButtons capture={capture} size="compact" />
+      </div>
+    </section>
+  );
+}
+
+const OwnRecording = ({ meetingId, capture }: CaptureProps & { readonly meetingId: string }) => (
+  <Bar>
+    <CaptureState capture={capture} />
+    <NoteField meetingId={meetingId} atMs={() => capture.get().recordedMs} />
+    <div className="flex gap-2">
+      <CaptureButtons capture={capture} />
+    </div>
+  </Bar>
+);
 
 export function SavedRecordingActions({ capture }: { readonly capture: MeetingCaptureView }) {
   const t = useTranslate();

@@ -1,0 +1,106 @@
+import { settled } from "../../data/settledRequest.ts";
+
+/** The browser's database holds the sound of recordings that have no meeting yet, also across restarts. */
+
+const DATABASE = "cvn.unsent-recordings";
+
+export interface SoundPiece {
+  /** As the host takes it. */
+  readonly audio: string;
+  readonly samples: number;
+}
+
+export interface PlacedPiece extends SoundPiece {
+  /** How many samples of the recording precede it. */
+  readonly at: number;
+}
+
+export interface KeptRecording {
+  /** Later ones sort behind. */
+  readonly id: string;
+  /** Once there is one, or from the start when the recording continues it. */
+  readonly meetingId?: string | undefined;
+  /** How many samples the meeting had before. */
+  readonly base?: number | undefined;
+}
+
+export interface SoundStore {
+  readonly list: () => Promise<readonly KeptRecording[]>;
+  readonly save: (recording: KeptRecording) => Promise<void>;
+  readonly add: (id: string, piece: PlacedPiece) => Promise<void>;
+  /** The first piece that begins there or later. */
+  readonly next: (id: string, from: number) => Promise<PlacedPiece | undefined>;
+  readonly remove: (id: string) => Promise<void>;
+}
+
+let opened: Promise<IDBDatabase> | undefined;
+
+async function openDatabase(): Promise<IDBDatabase> {
+  const request = indexedDB.open(DATABASE, 1);
+  request.addEventListener("upgradeneeded", () => {
+    request.result.createObjectStore("recordings");
+    request.result.createObjectStore("pieces");
+  });
+  const database = await settled(request);
+  const forget = () => {
+    database.close();
+    opened = undefined;
+  };
+  // A page of a newer version waits for this.
+  database.addEventListener("versionchange", forget);
+  database.addEventListener("close", forget);
+  return database;
+}
+
+/** After a failure the next call tries again. */
+function database(): Promise<IDBDatabase> {
+  opened ??= openDatabase().catch((failure: unknown) => {
+    opened = undefined;
+    throw failure;
+  });
+  return opened;
+}
+
+/** Resolves when the disk has it. */
+async function change(act: (recordings: IDBObjectStore, pieces: IDBObjectStore) => void): Promise<void> {
+  const transaction = (await database()).transaction(["recordings", "pieces"], "readwrite", {
+    durability: "strict",
+  });
+  const done = new Promise<void>((resolve, reject) => {
+    transaction.addEventListener("complete", () => resolve());
+    transaction.addEventListener("abort", () =>
+      reject(transaction.error ?? new Error("PAGE_DATABASE_UNAVAILABLE")),
+    );
+  });
+  act(transaction.objectStore("recordings"), transaction.objectStore("pieces"));
+  await done;
+}
+
+/** The scope names the account and the workspace. */
+export function createSoundStore(scope: string): SoundStore {
+  const piecesOf = (id: string, from = 0) => IDBKeyRange.bound([scope, id, from], [scope, id, []]);
+  return {
+    async list() {
+      const store = (await database()).transaction("recordings").objectStore("recordings");
+      return settled<KeptRecording[]>(store.getAll(IDBKeyRange.bound([scope], [scope, []])));
+    },
+    save: (recording) =>
+      change((recordings) => {
+        recordings.put(recording, [scope, recording.id]);
+      }),
+    add: (id, piece) =>
+      change((_recordings, pieces) => {
+        pieces.put(piece, [scope, id, piece.at]);
+      }),
+    async next(id, from) {
+      const store = (await database()).transaction("pieces").objectStore("pieces");
+      const cursor = await settled(store.openCursor(piecesOf(id, from)));
+      return cursor?.value as PlacedPiece | undefined;
+    },
+    remove: (id) =>
+      change((recordings, pieces) => {
+        recordings.delete([scope, id]);
+        pieces.delete(piecesOf(id));
+      }),
+  };
+}
