@@ -1,5 +1,5 @@
 import type { DigitalPartnerAvatar, DigitalPartnerPersonality } from "../agents/digitalPartner.ts";
-import { containsSecret, redactSecrets, transcriptRedaction } from "../text/redaction.ts";
+import { containsCredentialLikeText, redactSecrets, transcriptRedaction } from "../text/redaction.ts";
 import { toPlainText } from "../validation/values.ts";
 import { withRecalledFacts } from "./recalledFacts.ts";
 
@@ -53,7 +53,7 @@ export function recalledText(text: string): string {
   const masked = redactSecrets(toPlainText(text), transcriptRedaction)
     .slice(0, MAX_ITEM_LENGTH)
     .toWellFormed();
-  return containsSecret(masked) ? "" : masked;
+  return containsCredentialLikeText(masked) ? "" : masked;
 }
 
 /** The user's own: while it is early in Shanghai, UTC has yesterday's date. */

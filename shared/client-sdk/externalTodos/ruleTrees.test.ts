@@ -9,6 +9,7 @@ test.each<[actual: string, operator: RuleOperator, expected: string, result: boo
   ["12 000.00", "<=", "3000", undefined],
   ["12.000,00", "<=", "3000", undefined],
   ["12.000", "<=", "3000", undefined],
+  ["12.000", "!=", "12.000,00", undefined],
   ["0.125", "<=", "3000", true],
   ["1,2", "<=", "3000", undefined],
   ["12000元", "!=", "12000", undefined],

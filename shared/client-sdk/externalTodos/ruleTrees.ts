@@ -86,6 +86,8 @@ export function isRuleTreeValid(tree: RuleGroup, fieldKeys: ReadonlySet<string>)
 const NUMBER = /^[+-]?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?$/;
 /** Three digits after a single dot may be thousands. Only after a lone 0 are they surely none. */
 const UNSURE_NUMBER = /^[+-]?(?!0\.)\d+\.\d{3}$/;
+/** However its thousands and decimals are written. */
+const SOME_NUMBER = /^\s*[+-]?\d{1,3}(?:[.,]\d{3})*(?:[.,]\d+)?\s*$/;
 const DATE = /^(\d{4})([-/])(\d{1,2})\2(\d{1,2})(?:[ T](\d{1,2}):(\d{2})(?::(\d{2}))?)?$/;
 
 interface Quantity {
@@ -117,8 +119,8 @@ function equals(one: string, other: string): boolean | undefined {
   if (one.trim() === other.trim()) return true;
   const difference = compare(one, other);
   if (difference !== undefined) return difference === 0;
-  // Words differ; a number and "12000元" may be the same.
-  return quantityOf(one.trim()) || quantityOf(other.trim()) ? undefined : false;
+  // Words differ; a number and "12000元" may be the same, as may "12.000" and "12.000,00".
+  return [one, other].some((text) => quantityOf(text.trim()) || SOME_NUMBER.test(text)) ? undefined : false;
 }
 
 function holds(

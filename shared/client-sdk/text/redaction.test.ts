@@ -3,7 +3,7 @@ import { redactShareText } from "../sharing/redaction.ts";
 import {
   appendOutput,
   CLIENT_TOKEN_PREFIX,
-  containsSecret,
+  containsCredentialLikeText,
   createRedactor,
   logRedaction,
   normalizeOutput,
@@ -110,19 +110,19 @@ const secrets = [
 ];
 
 test.each(code)("code stays as it is written: %s", (text) => {
-  expect([redactSecrets(text, transcriptRedaction), redactShareText(text), containsSecret(text)]).toEqual([
-    text,
-    text,
-    false,
-  ]);
+  expect([
+    redactSecrets(text, transcriptRedaction),
+    redactShareText(text),
+    containsCredentialLikeText(text),
+  ]).toEqual([text, text, false]);
   for (let size = 1; size <= text.length; size += 1) expect(inPieces(text, size)).toBe(text);
 });
 
 test.each(secrets)("%j holds a secret", (text) => {
-  expect(containsSecret(text)).toBe(true);
+  expect(containsCredentialLikeText(text)).toBe(true);
   const masked = redactSecrets(text, transcriptRedaction);
   expect(masked).not.toMatch(/letmein|a1b2|words/);
-  expect(containsSecret(masked)).toBe(false);
+  expect(containsCredentialLikeText(masked)).toBe(false);
   for (let size = 1; size <= text.length; size += 1) expect(inPieces(text, size)).toBe(masked);
 });
 

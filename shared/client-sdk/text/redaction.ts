@@ -656,7 +656,7 @@ export function appendOutput(text: string, added: string): string {
 }
 
 /** Whether any part of the text would be masked. */
-export function containsSecret(text: string): boolean {
+export function containsCredentialLikeText(text: string): boolean {
   const given = text.replaceAll(logRedaction.mask, transcriptRedaction.mask);
   return redactSecrets(given, transcriptRedaction) !== given;
 }

@@ -1,6 +1,6 @@
 import type { Locale } from "@corvane/localization/locales.ts";
 import { retryBackgroundRead } from "../async/retry.ts";
-import { containsSecret } from "../text/redaction.ts";
+import { containsCredentialLikeText } from "../text/redaction.ts";
 import { hasControlCharacter } from "../validation/values.ts";
 import type { WorkbenchSuggestionMessage } from "./promptSuggestions.ts";
 
@@ -38,7 +38,7 @@ function parseSuggestion(reply: string): string | null {
     text.replace(/[.。]$/, "") !== NO_SUGGESTION &&
     text.length <= MAX_SUGGESTION_LENGTH &&
     !hasControlCharacter(text) &&
-    !containsSecret(text);
+    !containsCredentialLikeText(text);
   return isUsable ? text : null;
 }
 

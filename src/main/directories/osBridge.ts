@@ -1,4 +1,4 @@
-import { containsSecret } from "@corvane/client-sdk/text/redaction.ts";
+import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import { isPlainText } from "@corvane/client-sdk/validation/values.ts";
 
 export interface DesktopNotice {
@@ -40,7 +40,8 @@ export class DesktopOsBridge {
   async notify({ title, body }: DesktopNotice): Promise<void> {
     if (!isValidString(title, 120) || !isValidString(body, 1000))
       throw new Error("NOTIFICATION_CONTENT_INVALID");
-    if (containsSecret(title) || containsSecret(body)) throw new Error("NOTIFICATION_SECRET_DENIED");
+    if (containsCredentialLikeText(title) || containsCredentialLikeText(body))
+      throw new Error("NOTIFICATION_SECRET_DENIED");
     if ((await this.#port.requestNotificationPermission()) !== "granted") {
       throw new Error("NOTIFICATION_PERMISSION_DENIED");
     }
@@ -49,7 +50,7 @@ export class DesktopOsBridge {
 
   async copyText(text: string): Promise<void> {
     if (!isValidString(text, MAX_TEXT_LENGTH)) throw new Error("CLIPBOARD_CONTENT_INVALID");
-    if (containsSecret(text)) throw new Error("CLIPBOARD_SECRET_DENIED");
+    if (containsCredentialLikeText(text)) throw new Error("CLIPBOARD_SECRET_DENIED");
     await this.#port.writeClipboardText(text);
     this.#schedule(() => this.#port.clearClipboardText(text), CLIPBOARD_LIFETIME_MS);
   }

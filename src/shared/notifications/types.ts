@@ -1,4 +1,8 @@
-import { containsSecret, redactSecrets, shownRedaction } from "@corvane/client-sdk/text/redaction.ts";
+import {
+  containsCredentialLikeText,
+  redactSecrets,
+  shownRedaction,
+} from "@corvane/client-sdk/text/redaction.ts";
 import { isPlainText, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopOs } from "../shell/desktopOs.ts";
 import { isNotificationTarget, isWorkspaceSlug, type NotificationTarget } from "./notificationOpen.ts";
@@ -28,7 +32,7 @@ export const fitNotificationText = (text: string, maximum: number): string =>
 function readText(payload: unknown, key: string, minimum: number, maximum: number): string {
   const text = readString(payload, key).trim();
   const fits = text.length >= minimum && text.length <= maximum;
-  return fits && isPlainText(text) && !containsSecret(text) ? text : refusePayload();
+  return fits && isPlainText(text) && !containsCredentialLikeText(text) ? text : refusePayload();
 }
 
 export function readDesktopSystemNotification(payload: unknown): DesktopSystemNotification {

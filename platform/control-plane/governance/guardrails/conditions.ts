@@ -1,7 +1,7 @@
 import { fileScopeOf } from "@corvane/client-sdk/governance/fileScopes.ts";
 import { ALL_RESOURCES, type GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
 import { STEERING } from "@corvane/client-sdk/text/steering.ts";
-import { containsSecret } from "@corvane/client-sdk/text/redaction.ts";
+import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import type { GuardedAction, ModelReading } from "../services.ts";
 
 /** Whether a rule applies to an action. `GUARDRAIL_OPTIONS` has the words that its settings may hold. */
@@ -56,7 +56,7 @@ const SENSITIVE = new Map<string, (text: string) => boolean>([
     (text) =>
       text.includes("@") && /(?<![\w.+-])[\w.+-]{1,64}@[a-z\d-]{1,63}(?:\.[a-z\d-]{1,63}){1,8}/i.test(text),
   ],
-  ["secret", containsSecret],
+  ["secret", containsCredentialLikeText],
 ]);
 
 /** Matches `*` in the pattern with any text, without going back. */

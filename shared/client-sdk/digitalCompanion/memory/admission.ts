@@ -1,4 +1,4 @@
-import { containsSecret } from "../../text/redaction.ts";
+import { containsCredentialLikeText } from "../../text/redaction.ts";
 import { toPlainText } from "../../validation/values.ts";
 import {
   companionMemoryReasonCodes,
@@ -30,7 +30,10 @@ export type BlockedMemoryReason = "credential" | "instruction";
 
 /** Why a text must not be remembered, whoever asks for it. */
 export function blockedMemoryReason(text: string): BlockedMemoryReason | undefined {
-  if ([SPOKEN_SECRET, WORDS_AS_SECRET].some((secret) => secret.test(text)) || containsSecret(text))
+  if (
+    [SPOKEN_SECRET, WORDS_AS_SECRET].some((secret) => secret.test(text)) ||
+    containsCredentialLikeText(text)
+  )
     return "credential";
   return INSTRUCTION.test(text) ? "instruction" : undefined;
 }

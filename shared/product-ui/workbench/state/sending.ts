@@ -1,7 +1,7 @@
 /** How a message becomes a run request. Whatever fails, the message returns to where it came from. */
 import { upgradePlainMentions } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
-import { containsSecret } from "@corvane/client-sdk/text/redaction.ts";
+import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
@@ -93,7 +93,7 @@ export async function send(
   const sessionId = session?.id ?? props.fixedSessionId ?? crypto.randomUUID();
   if (screen.sending.has(sessionId)) return false;
   const prompt = promptOf(screen, message.text);
-  const sensitive = containsSecret(prompt);
+  const sensitive = containsCredentialLikeText(prompt);
   const pendingRun = { sessionId, prompt, attachments: message.attachments, at: Date.now() };
   // A running turn keeps its mode and connectors.
   const { mode, mcpServerIds } = session && isActiveHere(session) ? session : settings;

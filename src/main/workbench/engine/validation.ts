@@ -1,5 +1,5 @@
 import { isWorkspaceModelProvider } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
-import { containsSecret } from "@corvane/client-sdk/text/redaction.ts";
+import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import {
   hasControlCharacter,
   isIdentifier,
@@ -93,7 +93,7 @@ export function requireTrustedWorkbenchContext(value: string | undefined): strin
   if (text === "" || text.length > WORKBENCH_TRUSTED_CONTEXT_MAX_CHARACTERS || !isPlainText(text)) {
     throw new Error("WORKBENCH_TRUSTED_CONTEXT_INVALID");
   }
-  if (containsSecret(text)) throw new Error("WORKBENCH_PROMPT_SECRET_DENIED");
+  if (containsCredentialLikeText(text)) throw new Error("WORKBENCH_PROMPT_SECRET_DENIED");
   return text;
 }
 

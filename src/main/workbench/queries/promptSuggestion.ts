@@ -1,4 +1,4 @@
-import { containsSecret } from "@corvane/client-sdk/text/redaction.ts";
+import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import {
   validateWorkbenchPromptSuggestionRequest,
   workbenchPromptSuggestionMessages,
@@ -60,7 +60,7 @@ export async function suggestPrompt(engine: WorkbenchEngine, input: unknown): Pr
   if (
     messages.length < 2 ||
     messages.at(-1)?.role !== "assistant" ||
-    messages.some(({ text }) => containsSecret(text))
+    messages.some(({ text }) => containsCredentialLikeText(text))
   )
     return null;
   const suggestion = await port

@@ -1,4 +1,4 @@
-import { containsSecret } from "@corvane/client-sdk/text/redaction.ts";
+import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { SpeechFileOperation } from "@corvane/client-sdk/media/clients.ts";
 import {
@@ -216,7 +216,7 @@ function meetingContextTask(
     try {
       const evidence = await meetings.readWorkbenchMeetingContext(workspaceId, meetingId, prompt, signal);
       const text = await prepareText(input, "meeting-context.txt", JSON.stringify(evidence), signal);
-      return containsSecret(text) ? MEETING_UNAVAILABLE : `${MEETING_HEADER}\n${text}`;
+      return containsCredentialLikeText(text) ? MEETING_UNAVAILABLE : `${MEETING_HEADER}\n${text}`;
     } catch {
       signal.throwIfAborted();
       return MEETING_UNAVAILABLE;

@@ -1,4 +1,4 @@
-import { containsSecret } from "@corvane/client-sdk/text/redaction.ts";
+import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
 import type {
   WorkbenchModelSelection,
@@ -50,7 +50,7 @@ export function validateRunRequest(request: WorkbenchRequest) {
   const { prompt } = settings;
   const { attachmentIds = [], sessionId, resumeSessionId } = request;
   if (prompt === "" && attachmentIds.length === 0) throw new Error("WORKBENCH_PROMPT_INVALID");
-  if (request.sensitivePromptConfirmed !== true && containsSecret(prompt))
+  if (request.sensitivePromptConfirmed !== true && containsCredentialLikeText(prompt))
     throw new Error("WORKBENCH_PROMPT_SECRET_DENIED");
   if (resumeSessionId !== undefined && (!isResumableId(resumeSessionId) || sessionId !== undefined))
     throw new Error("WORKBENCH_SESSION_ID_INVALID");
