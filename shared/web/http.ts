@@ -1,3 +1,4 @@
+import { lookup as systemLookup } from "node:dns";
 import * as http from "node:http";
 import type { LookupFunction } from "node:net";
 import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
@@ -11,7 +12,7 @@ export interface WebRequest {
   readonly method?: string;
   readonly headers: Readonly<Record<string, string>>;
   readonly body?: string | Uint8Array | undefined;
-  /** Resolves the host for a direct connection. */
+  /** Resolves the host, wherever that is done here and not by the proxy. */
   readonly lookup?: LookupFunction;
   /** What comes beyond this is not read; 3 MB unless given. */
   readonly maxBytes?: number;
@@ -31,10 +32,16 @@ export interface WebResponse {
   readonly isCut: boolean;
 }
 
-const hasProxy = ({ protocol }: URL) => {
-  const name = `${protocol.slice(0, -1)}_proxy`;
-  return Boolean(process.env[name] || process.env[name.toUpperCase()]);
-};
+export function usesProxy(url: URL): boolean {
+  const name = `${url.protocol.slice(0, -1)}_proxy`;
+  return Boolean(process.env[name] || process.env[name.toUpperCase()]) && !isLoopback(url);
+}
+
+/** The proxy has an address of its own, and the system may name hosts that are reached without it. */
+const besideProxy =
+  ({ hostname }: URL, lookup: LookupFunction): LookupFunction =>
+  (host, options, done) =>
+    host === hostname ? lookup(host, options, done) : systemLookup(host, options, done);
 
 async function decoded(response: http.IncomingMessage): Promise<AsyncIterable<Buffer>> {
   if (response.headers["content-encoding"] !== "gzip") return response;
@@ -58,8 +65,10 @@ export async function webRequest(
   signal: AbortSignal,
 ): Promise<WebResponse> {
   const { request, Agent } = url.protocol === "https:" ? await import("node:https") : http;
-  const isProxied = !isDirect && hasProxy(url) && !isLoopback(url);
-  const agent = new Agent(isProxied ? { proxyEnv: process.env } : { lookup });
+  const isProxied = !isDirect && usesProxy(url);
+  const agent = new Agent(
+    isProxied ? { proxyEnv: process.env, ...(lookup && { lookup: besideProxy(url, lookup) }) } : { lookup },
+  );
   try {
     const response = await new Promise<http.IncomingMessage>((resolve, reject) => {
       const options = {

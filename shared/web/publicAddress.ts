@@ -1,5 +1,5 @@
 import { lookup } from "node:dns/promises";
-import { BlockList, type LookupFunction } from "node:net";
+import { BlockList, isIP, type LookupFunction } from "node:net";
 import { WebFailure } from "./failure.ts";
 
 /** Private, loopback, link-local and reserved ranges, and IPv6 ranges that embed an IPv4 address. */
@@ -38,19 +38,31 @@ export interface AddressRules {
   readonly resolve?: (host: string) => Promise<{ readonly address: string; readonly family: number }[]>;
   /** Lets a URL lead into the local network all the same. */
   readonly isException?: (url: URL) => boolean;
+  /** Whether a proxy connects to the URL. It is left to resolve public names that this computer can't. */
+  readonly isProxied?: (url: URL) => boolean;
 }
+
+/** Names that only a local network knows. */
+const isLocalName = (host: string) =>
+  !host.replace(/\.$/, "").includes(".") ||
+  /\.(?:corp|home|home\.arpa|internal|intranet|lan|local|localdomain|localhost|private)\.?$/i.test(host);
 
 const systemResolve = (host: string) => lookup(host, { all: true });
 
 /** Returns a resolver fixed to the checked addresses, so that a second DNS answer can't lead elsewhere. */
 export async function requirePublicAddress(
   url: URL,
-  { resolve = systemResolve, isException = () => false }: AddressRules = {},
+  { resolve = systemResolve, isException = () => false, isProxied = () => false }: AddressRules = {},
 ): Promise<LookupFunction> {
   if (!/^https?:$/.test(url.protocol) || url.username || url.password) throw denied();
-  const addresses = await resolve(url.hostname.replace(/^\[|\]$/g, "")).catch(() => []);
+  const host = url.hostname.replace(/^\[|\]$/g, "");
+  const addresses = await resolve(host).catch(() => []);
   const [first] = addresses;
-  if (!first) throw new WebFailure("WEB_UNREACHABLE", `${url.host} could not be found.`);
+  if (!first) {
+    const notFound = new WebFailure("WEB_UNREACHABLE", `${url.host} could not be found.`);
+    if (isIP(host) || isLocalName(host) || !isProxied(url)) throw notFound;
+    return (_host, _options, done) => done(notFound, "");
+  }
   if (!isException(url) && !addresses.every(({ address, family }) => isPublic(address, family)))
     throw denied();
   return (_host, { all }, done) => (all ? done(null, addresses) : done(null, first.address, first.family));

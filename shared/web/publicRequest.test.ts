@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { serve } from "../../src/host/testing/httpServer.ts";
 import { requirePublicAddress } from "./publicAddress.ts";
 import { requestPublic } from "./publicRequest.ts";
@@ -44,4 +44,15 @@ test("redirects are followed, but not into the local network, and no more is rea
   expect(response).toMatchObject({ url: new URL("/more", origin), isCut: true });
   expect(response.body.toString()).toBe("and ");
   await expect(read(`${origin}/trap`, { isException })).rejects.toMatchObject(denied);
+});
+
+test("a proxy resolves public names that this computer can't, and no local ones", async () => {
+  const proxy = await serve(({ url }, response) => response.end(url === "http://a.example/" ? "yes" : "no"));
+  vi.stubEnv("http_proxy", proxy);
+  vi.stubEnv("no_proxy", "direct.example");
+  const resolve = async () => [];
+  expect((await read("http://a.example/", { resolve })).body.toString()).toBe("yes");
+  for (const host of ["intranet", "printer.local", "direct.example"])
+    await expect(read(`http://${host}/`, { resolve })).rejects.toMatchObject({ code: "WEB_UNREACHABLE" });
+  vi.unstubAllEnvs();
 });

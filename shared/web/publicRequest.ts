@@ -1,5 +1,5 @@
 import { WebFailure } from "./failure.ts";
-import { webRequest, type WebRequest, type WebResponse } from "./http.ts";
+import { usesProxy, webRequest, type WebRequest, type WebResponse } from "./http.ts";
 import { requirePublicAddress, type AddressRules } from "./publicAddress.ts";
 
 const MAX_REDIRECTS = 5;
@@ -42,7 +42,8 @@ export async function requestPublicOnce(
   signal: AbortSignal,
   addressRules?: AddressRules,
 ): Promise<WebResponse> {
-  const lookup = await requirePublicAddress(request.url, addressRules);
+  const isProxied = (url: URL) => !request.isDirect && usesProxy(url);
+  const lookup = await requirePublicAddress(request.url, { isProxied, ...addressRules });
   return webRequest({ ...request, lookup }, signal);
 }
 

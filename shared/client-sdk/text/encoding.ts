@@ -150,7 +150,7 @@ export function markedEncoding([first, second]: Uint8Array): string | undefined 
 /** Nothing for an unknown encoding. */
 export const decoderFor = (label: string | undefined) => {
   try {
-    return new TextDecoder(label);
+    return label === undefined ? undefined : new TextDecoder(label);
   } catch {
     return undefined;
   }
@@ -163,7 +163,7 @@ export function decodeText(bytes: Uint8Array, { declared, locale }: TextOrigin =
   try {
     return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
   } catch {
-    const known = declared === undefined ? undefined : decoderFor(declared);
+    const known = decoderFor(declared);
     // Other encodings than UTF-16 have no zeros, but pictures and programs do.
     const isBinary = !known && bytes.includes(0);
     return (known ?? new TextDecoder(isBinary ? "utf-8" : guessEncoding(bytes, locale))).decode(bytes);

@@ -1,16 +1,25 @@
+import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
+import { officeExtension } from "@corvane/office/convertToPdf.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import type { WebResponse } from "@corvane/web/http.ts";
 import type { AddressRules } from "@corvane/web/publicAddress.ts";
 import { requestPublic } from "@corvane/web/publicRequest.ts";
 import { decodeHTML } from "entities";
+import { documentTextOf } from "../documents/documentJobs.ts";
 import { ToolFailure } from "../tool.ts";
 
 const HEADERS = {
-  Accept: "text/html, text/*;q=0.9, application/json;q=0.8",
+  Accept: "text/html, text/*;q=0.9, application/json;q=0.8, application/pdf;q=0.8, */*;q=0.1",
   "User-Agent": "Mozilla/5.0 (compatible; Corvane)",
 };
 const SIDE_CONTENT = ["nav", "footer", "aside", "button"];
+const MAX_PAGE_BYTES = 3 << 20;
+const MAX_DOCUMENT_BYTES = 32 << 20;
+/** What a page says while its scripts have yet to draw it. */
+const MAX_EMPTY_LENGTH = 200;
+const MAX_LOADING_LENGTH = 20;
+const MAX_DATA_LENGTH = 40_000;
 
 export interface WebPage {
   /** After redirects. */
@@ -19,11 +28,53 @@ export interface WebPage {
   readonly text: string;
 }
 
+/** The extension of a PDF or office file. Some servers name no type for what they only store. */
+function documentExtension(url: URL, type: string): string | undefined {
+  const [named = ""] = type.toLowerCase().split(";");
+  const isUnknown = /^(?:application|binary)\/(?:octet-stream|force-download|download)$/.test(named.trim());
+  const mediaType = isUnknown ? workbenchAttachmentMediaType(url.pathname) : named.trim();
+  return mediaType === "application/pdf" ? ".pdf" : officeExtension(mediaType);
+}
+
+async function readDocument(
+  url: URL,
+  { body, isCut }: WebResponse,
+  extension: string,
+  signal: AbortSignal,
+): Promise<WebPage> {
+  if (isCut)
+    throw new ToolFailure("TOOL_FILE_TOO_LARGE", `The document has more than ${MAX_DOCUMENT_BYTES} bytes.`);
+  const name = url.pathname.split("/").at(-1) ?? "";
+  const place = { path: `document${extension}`, name: name || url.host, isOutside: true };
+  const text = await documentTextOf(body, place, signal);
+  return { url: url.href, title: name, text };
+}
+
+const isDrawnByScripts = (content: string, text: string) =>
+  /<script\b/i.test(content) &&
+  text.length < (/<(?:article|h\d|li|p|td)\b/i.test(content) ? MAX_LOADING_LENGTH : MAX_EMPTY_LENGTH);
+
+/** Some pages hold as data what their scripts would draw. */
+function withoutScripts(content: string, text: string): string {
+  const data = Array.from(
+    content.matchAll(/<script\b[^<>]*\btype\s*=\s*["']?application\/(?:ld\+)?json\b[^<>]*>(.*?)<\/script/gis),
+    ([, json = ""]) => json.trim(),
+  )
+    .join("\n")
+    .slice(0, MAX_DATA_LENGTH);
+  const note =
+    "(This page is drawn by scripts, which don't run here: without them it is empty or nearly so. Look for its content elsewhere, or tell the user that it could not be read.)";
+  return [note, text, data && `Data in the page:\n${data}`].filter(Boolean).join("\n\n");
+}
+
 async function toPage(url: URL, response: WebResponse, signal: AbortSignal): Promise<WebPage> {
   const type = response.headers["content-type"] ?? "text/html";
+  const extension = documentExtension(url, type);
+  if (extension) return readDocument(url, response, extension, signal);
   if (!/^text\/|json|xml/i.test(type))
     throw new ToolFailure("TOOL_FILE_NOT_TEXT", `It is no web page or text, but ${type}.`);
-  const content = decodePage(response.body, type) ?? response.body.toString();
+  const body = response.body.subarray(0, MAX_PAGE_BYTES);
+  const content = decodePage(body, type) ?? body.toString();
   if (!/html/i.test(type)) return { url: url.href, title: "", text: content };
   const text = await runOfficeJob(
     "pageText",
@@ -34,7 +85,11 @@ async function toPage(url: URL, response: WebResponse, signal: AbortSignal): Pro
     throw new ToolFailure("TOOL_DOCUMENT_UNREADABLE", "The page can't be read: it is damaged or too large.");
   });
   const title = decodeHTML(/<title[^<>]*>([^<]*)/i.exec(content)?.[1] ?? "");
-  return { url: url.href, title: title.replace(/\s+/g, " ").trim(), text };
+  return {
+    url: url.href,
+    title: title.replace(/\s+/g, " ").trim(),
+    text: isDrawnByScripts(content, text.trim()) ? withoutScripts(content, text.trim()) : text,
+  };
 }
 
 export async function readPage(
@@ -44,7 +99,8 @@ export async function readPage(
 ): Promise<WebPage> {
   const start = URL.parse(address);
   if (!start) throw new ToolFailure("TOOL_INPUT_INVALID", "That is no complete URL.");
-  const { url, ...response } = await requestPublic({ url: start, headers: HEADERS }, signal, addressRules);
+  const request = { url: start, headers: HEADERS, maxBytes: MAX_DOCUMENT_BYTES };
+  const { url, ...response } = await requestPublic(request, signal, addressRules);
   if (response.status >= 300)
     throw new ToolFailure("TOOL_WEB_UNREACHABLE", `The page responded with HTTP ${response.status}.`);
   return toPage(url, response, signal);

@@ -1,6 +1,7 @@
 import { text } from "node:stream/consumers";
 import { gzipSync } from "node:zlib";
 import { parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { expect, test } from "vitest";
 import {
   startProviderServer,
@@ -48,6 +49,24 @@ test("a page is read as text", async () => {
     text: expect.stringContaining(`High\n\nSee more [${url}/more].`),
   });
   expect(result.text).not.toMatch(/Menu|run/);
+});
+
+const pages = {
+  "/a.pdf": ["application/octet-stream", samplePdf("季度计划"), "季度计划"],
+  "/drawn": [
+    "text/html",
+    '<div id="root">Loading</div><script type="application/ld+json">{"name":"Tide table"}</script><script src="a.js"></script>',
+    /drawn by scripts.*Loading.*Tide table/s,
+  ],
+  "/old.csv": ["text/csv", Buffer.from("b5d8c7f82cd3e0b6ee", "hex"), "地区,余额"],
+} as const;
+
+test.each(Object.entries(pages))("%s is read for what it is", async (path, [type, content, text]) => {
+  const origin = await serve((_request, response) =>
+    response.writeHead(200, { "content-type": type }).end(content),
+  );
+  const page = await readPage(origin + path, new AbortController().signal, { isException: () => true });
+  expect(page.text).toMatch(text);
 });
 
 const open = (url: string) => ({ tool: "web_fetch", input: { url } });

@@ -131,7 +131,7 @@ export const webFetch = defineTool({
   kind: "fetch",
   isReadOnly: true,
   description:
-    "Reads a public web page as text, a long one in parts. Give an address exactly as the user, a search or a page has it; for any other the user is asked. It runs no scripts and reaches nothing on this computer or its network.",
+    "Reads a public web page, PDF or office file as text, a long one in parts. Give an address exactly as the user, a search or a page has it; for any other the user is asked. It runs no scripts and reaches nothing on this computer or its network.",
   fields: {
     url: text("The whole http or https address."),
     part: optional(count("Which part of a long page; the first unless given.")),
