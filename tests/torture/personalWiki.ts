@@ -1,7 +1,8 @@
 /**
- * Saves notes 500 times while another program adds to the same files, the folder is pulled away and the saving
- * process is killed: no acknowledged text may be lost, no change of the other program overwritten, and no
- * temporary file listed. A change in the very instant of a save can't be seen; there may be a few.
+ * `npm run node -- tests/torture/personalWiki.ts`: notes are saved 500 times while another program adds to the
+ * same files, the folder is pulled away and the saving process is killed. No acknowledged text may be lost, no
+ * change of the other program overwritten, and no temporary file listed. A change in the very instant of a save
+ * can't be seen; there may be a few.
  */
 import { fork, type ChildProcess } from "node:child_process";
 import {

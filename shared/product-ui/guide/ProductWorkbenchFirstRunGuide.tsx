@@ -1,6 +1,7 @@
 import * as Portal from "radix-ui/portal";
 import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
+import { cn } from "../components/cn.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { FIRST_HOME_STEP, LAST_HOME_STEP } from "./guideProgress.ts";
 import { findVisible, guideStep } from "./guideSteps.ts";
@@ -136,7 +137,11 @@ function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirst
         aria-live="polite"
         data-slot="first-run-guide"
         data-step={step}
-        className="pointer-events-auto fixed top-0 left-0 z-55 w-80 overflow-clip rounded-lg border border-line bg-raised shadow-overlay animate-fade"
+        // Above the dialog that it points into; without a target, menus open above it.
+        className={cn(
+          "pointer-events-auto fixed top-0 left-0 w-80 overflow-clip rounded-lg border border-line bg-raised shadow-overlay animate-fade",
+          selector === undefined ? "z-45" : "z-55",
+        )}
         onKeyDown={({ key }) => key === "Escape" && onSkip()}
       >
         <div aria-hidden="true" className="h-0.75 bg-fill">
