@@ -6,7 +6,7 @@ import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireEditor, requirePresent } from "./access.ts";
 import { removeConfirmationsOf } from "./confirmations.ts";
-import { removeTriggersOf, renameTriggersOf, tellOwnersOfDeletion } from "./governance/triggers.ts";
+import { removeTriggersOf, renameTriggersOf, tellOwnersOfStop } from "./governance/triggers.ts";
 import { graphFacts } from "./graphEdits.ts";
 import { deleteHistory } from "./history.ts";
 import { deleteRunsOf } from "./runs/store.ts";
@@ -131,7 +131,7 @@ export const moveOrchestration = (
       { ...change, updatedBy: caller.actorId },
     );
     audit(plane, caller, move, moved);
-    if (move === "deleted") tellOwnersOfDeletion(plane, caller, moved);
+    if (move === "deleted" || move === "disabled") tellOwnersOfStop(plane, caller, moved);
     return moved;
   });
 

@@ -439,6 +439,12 @@ export const orchestrationGovernanceMessages = defineMessages({
     "{actor} がフロー「{name}」のあなたのトリガーを削除しました",
     "{actor}님이 흐름 “{name}”의 내 트리거를 삭제했습니다",
   ],
+  "orchestration.triggers.told.flowOff": [
+    "{actor}停用了流程“{name}”，你为它设置过触发器",
+    "{actor} turned off the flow “{name}”, which you have a trigger for",
+    "{actor} が、あなたのトリガーがあるフロー「{name}」を無効にしました",
+    "{actor}님이 내 트리거가 있는 흐름 “{name}”을(를) 껐습니다",
+  ],
   "orchestration.triggers.told.flowDeleted": [
     "{actor}删除了流程“{name}”，你为它设置过触发器",
     "{actor} deleted the flow “{name}”, which you had a trigger for",

@@ -171,7 +171,7 @@ test("a schedule starts its orchestration by whoever set it up, and says why it 
 });
 
 test("nobody's schedule stops or changes hands behind their back", async () => {
-  const { plane, scope, desktop, addMember, publishFlow, owner } = await setUp();
+  const { plane, scope, desktop, signIn, addMember, publishFlow, owner, wait } = await setUp();
   const member = addMember("MEMBER");
   const { id } = await publishFlow("start");
   const draft = {
@@ -180,13 +180,13 @@ test("nobody's schedule stops or changes hands behind their back", async () => {
     enabled: true,
     configuration: { expression: "0 0 9 * * *" },
     timezone: "UTC",
-    misfirePolicy: "SKIP" as const,
+    misfirePolicy: "CATCH_UP" as const,
     maxCatchUp: 1,
   };
   const told = () =>
     plane.sql.all`SELECT title FROM notifications WHERE actor_id = ${member.actorId}
       ORDER BY occurred_at, rowid`.map(
-      ({ title }) => /停用了|接管了|删除了流程|删除了你/.exec(String(title))?.[0],
+      ({ title }) => /停用了流程|停用了你|接管了|删除了流程|删除了你/.exec(String(title))?.[0],
     );
   const { definitionId: _id, type: _type, ...change } = draft;
   const { trigger } = await desktop(member).createOrchestrationTrigger(draft);
@@ -196,15 +196,19 @@ test("nobody's schedule stops or changes hands behind their back", async () => {
   });
   expect(off.runAsActorId).toBe(member.actorId);
   const back = await desktop(member).updateOrchestrationTrigger(trigger.id, `"${off.version}"`, change);
-  expect(told()).toEqual(["停用了"]);
+  expect(told()).toEqual(["停用了你"]);
   const taken = await owner.updateOrchestrationTrigger(trigger.id, `"${back.version}"`, change);
   expect(taken.runAsActorId).toBe(scope.actorId);
   await desktop(member).updateOrchestrationTrigger(trigger.id, `"${taken.version}"`, change);
   const second = await desktop(member).createOrchestrationTrigger(draft);
   await owner.deleteOrchestrationTrigger(second.trigger.id, `"${second.trigger.version}"`);
   const { version } = (await owner.getOrchestrationV1(id)) as OrchestrationDefinition;
-  await owner.deleteOrchestration(id, `"${version}"`);
-  expect(told()).toEqual(["停用了", "接管了", "删除了你", "删除了流程"]);
+  await owner.disableOrchestration(id, `"${version}"`);
+  wait(24 * 60 * 60_000);
+  fireDueSchedules(plane);
+  const { accessToken } = signIn("owner@example.com");
+  await desktop({ ...scope, accessToken }).deleteOrchestration(id, `"${version + 1}"`);
+  expect(told()).toEqual(["停用了你", "接管了", "删除了你", "停用了流程", "删除了流程"]);
 });
 
 test("what a schedule would have started during a freeze is listed with the reason", async () => {

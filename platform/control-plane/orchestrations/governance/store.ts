@@ -57,12 +57,15 @@ export const triggerTable = recordTable<TriggerFields>({
   event: ({ orchestrationId }) => ({ payload: { orchestrationId } }),
 });
 
-/** Under the trigger's id, apart from it: firing must not get in the way of somebody who edits the trigger. */
-export const triggerStateTable = recordTable<{
+export interface TriggerState {
+  /** Empty until it has fired. */
   readonly lastFiredAt: string;
   readonly lastRunId: string | null;
   readonly lastFailureCode: string | null;
-}>({
+}
+
+/** Under the trigger's id, apart from it: firing must not get in the way of somebody who edits the trigger. */
+export const triggerStateTable = recordTable<TriggerState>({
   name: "orchestration_trigger_states",
   aggregateType: "orchestration_trigger_state",
   notFoundCode: "ORCHESTRATION_TRIGGER_NOT_FOUND",

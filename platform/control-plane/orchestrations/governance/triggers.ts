@@ -40,12 +40,13 @@ import {
   type StoredOrchestration,
 } from "../store.ts";
 import { isAdministrator, isSourceAllowed, workspacePolicy } from "./policy.ts";
-import { triggerStateTable, triggerTable, type StoredTrigger } from "./store.ts";
+import { triggerStateTable, triggerTable, type StoredTrigger, type TriggerState } from "./store.ts";
 
 const TRIGGER_TYPE = "orchestration";
 const WEBHOOK_PATH = "/v1/orchestration-webhooks";
 const WEBHOOK_COMPONENT = "native.webhook";
 const PREVIEW_LENGTH = 500;
+const ORCHESTRATION_DISABLED = "ORCHESTRATION_DISABLED";
 
 const triggerOf = ({ id, tenantId, workspaceId }: WorkspaceScope & { readonly id: string }): Trigger => ({
   tenantId,
@@ -72,7 +73,7 @@ function requireConfigurator(
 /** Why nothing of it can start now. */
 function obstacleOf(orchestration: StoredOrchestration | undefined): string | undefined {
   if (!orchestration || orchestration.deletedAt !== null) return DEFINITION_NOT_FOUND;
-  if (!orchestration.enabled) return "ORCHESTRATION_DISABLED";
+  if (!orchestration.enabled) return ORCHESTRATION_DISABLED;
   return orchestration.activeVersion ? undefined : "ORCHESTRATION_NOT_PUBLISHED";
 }
 
@@ -130,7 +131,7 @@ async function presentTrigger(plane: ControlPlane, trigger: StoredTrigger): Prom
     snapshotId: snapshotId ?? undefined,
     nextDueAt: obstacle ? undefined : plane.service(triggers).nextDueAt(triggerOf(trigger)),
     webhookUrl: trigger.type === "WEBHOOK" ? `${await plane.origin}${WEBHOOK_PATH}/${trigger.id}` : undefined,
-    lastFiredAt: state?.lastFiredAt,
+    lastFiredAt: state?.lastFiredAt || undefined,
     lastRunId: state?.lastRunId ?? undefined,
     lastFailureCode: (trigger.enabled && obstacle) || (state?.lastFailureCode ?? undefined),
   });
@@ -306,14 +307,22 @@ const triggersOf = (plane: ControlPlane, scope: WorkspaceScope, orchestrationId:
 const deletionKey = (orchestrationId: string, deletedAt: string | null) =>
   `orchestration-deleted:${orchestrationId}:${deletedAt}`;
 
-/** Call it when an orchestration goes to the trash, where nothing starts it. */
-export function tellOwnersOfDeletion(
+/** Call it when an orchestration is switched off or goes to the trash, where nothing starts it. */
+export function tellOwnersOfStop(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   { id, deletedAt }: StoredOrchestration,
 ): void {
-  for (const trigger of triggersOf(plane, caller, id))
-    if (trigger.enabled) tellOfColleague(plane, caller, trigger, "flowDeleted", deletionKey(id, deletedAt));
+  for (const trigger of triggersOf(plane, caller, id)) {
+    if (!trigger.enabled || trigger.runAsActorId === caller.actorId) continue;
+    if (deletedAt !== null) {
+      tellOfColleague(plane, caller, trigger, "flowDeleted", deletionKey(id, deletedAt));
+      continue;
+    }
+    tellOfColleague(plane, caller, trigger, "flowOff");
+    // Its next due time has no news for them.
+    keepState(plane, trigger, { lastFailureCode: ORCHESTRATION_DISABLED });
+  }
 }
 
 /** Call it when an orchestration is purged. */
@@ -478,18 +487,26 @@ function start(plane: ControlPlane, trigger: StoredTrigger, occasion: Occasion):
   return runId;
 }
 
-function remember(
+function keepState(
   plane: ControlPlane,
   { id, tenantId, workspaceId }: StoredTrigger,
-  outcome: { readonly lastRunId: string | null; readonly lastFailureCode: string | null },
+  change: Partial<TriggerState>,
 ): void {
   const scope = { tenantId, workspaceId };
-  const state = { lastFiredAt: new Date(plane.now()).toISOString(), ...outcome };
   const eventType = "OrchestrationTriggerFired";
   if (triggerStateTable.find(plane, scope, id))
-    triggerStateTable.update(plane, scope, { id, tag: null, eventType }, state);
-  else triggerStateTable.create(plane, scope, eventType, state, id);
+    triggerStateTable.update(plane, scope, { id, tag: null, eventType }, change);
+  else {
+    const state = { lastFiredAt: "", lastRunId: null, lastFailureCode: null, ...change };
+    triggerStateTable.create(plane, scope, eventType, state, id);
+  }
 }
+
+const remember = (
+  plane: ControlPlane,
+  trigger: StoredTrigger,
+  outcome: Omit<TriggerState, "lastFiredAt">,
+): void => keepState(plane, trigger, { lastFiredAt: new Date(plane.now()).toISOString(), ...outcome });
 
 function fire(plane: ControlPlane, { id, ...scope }: Trigger, occasion: Occasion): void {
   const trigger = triggerTable.find(plane, scope, id);
@@ -527,12 +544,14 @@ function fire(plane: ControlPlane, { id, ...scope }: Trigger, occasion: Occasion
   }
 }
 
+type ColleaguesAct = "off" | "deleted" | "flowOff" | "flowDeleted" | "taken";
+
 /** Nobody's trigger stops or changes hands behind their back. */
 function tellOfColleague(
   plane: ControlPlane,
   { actorId, workspaceId }: WorkspaceCaller,
   trigger: StoredTrigger,
-  what: "off" | "deleted" | "flowDeleted" | "taken",
+  what: ColleaguesAct,
   key?: string,
 ): void {
   if (trigger.runAsActorId === actorId) return;
@@ -555,7 +574,7 @@ function tellOwner(
   title:
     | "orchestration.runNotification.notStarted"
     | "orchestration.runNotification.missed"
-    | `orchestration.triggers.told.${"off" | "deleted" | "flowDeleted" | "taken"}`,
+    | `orchestration.triggers.told.${ColleaguesAct}`,
   body: NewNotification["title"],
   key?: string,
   actor = "",
@@ -580,7 +599,8 @@ function tellOwner(
 
 function miss(plane: ControlPlane, { id, ...scope }: Trigger, times: MissedTimes): void {
   const trigger = triggerTable.find(plane, scope, id);
-  if (!trigger?.enabled) return;
+  // A flow that is off would have missed nothing.
+  if (!trigger?.enabled || obstacleOf(orchestrationTable.find(plane, scope, trigger.orchestrationId))) return;
   const { orchestrationId, runAsActorId, locale, timezone: timeZone } = trigger;
   requireLauncher(plane).recordMissed({
     ...scope,

@@ -9,7 +9,7 @@ import { closeResidentSession } from "../turns/residents.ts";
 import { abortFollowups } from "../turns/stop.ts";
 import type { SessionHead } from "./liveSession.ts";
 
-const isBusy = (engine: WorkbenchEngine, { id, state }: SessionHead) =>
+export const isBusy = (engine: WorkbenchEngine, { id, state }: SessionHead) =>
   TRANSIENT_WORKBENCH_SESSION_STATES.has(state) ||
   isExecutingLocally(engine, id) ||
   [...(engine.memoryConsolidations.get(id)?.values() ?? [])].some(({ isInFlight }) => isInFlight);
