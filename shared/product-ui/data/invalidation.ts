@@ -45,9 +45,10 @@ export function usePushInvalidation(
   const subscribe = useEffectEvent((_keyHash: string) =>
     (sources ?? []).map((source) => source(() => void reloadWhenIdle(client, key))),
   );
-  const markMissed = useEffectEvent(
-    () => void client.invalidateQueries({ queryKey: key, exact: true, refetchType: "none" }),
-  );
+  const markMissed = useEffectEvent(() => {
+    // What nothing announces, such as an address made for one viewer, is as good as it was.
+    if (sources?.length) void client.invalidateQueries({ queryKey: key, exact: true, refetchType: "none" });
+  });
   const keyHash = hashKey(key);
   const followed = useRef<string>(undefined);
   useEffect(() => {

@@ -17,7 +17,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from "../components/overlays/Dialog.tsx";
-import { lengthFinder } from "../components/media/findLength.ts";
+import { Media } from "../components/media/Media.tsx";
 import { Markdown } from "../components/text/Markdown.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -43,9 +43,7 @@ function Content({ fileName, mediaType, bytes, preview, url }: Loaded) {
   if (mediaType.startsWith("image/"))
     return <img src={url} alt={fileName} className="mx-auto max-h-[60vh]" />;
   if (mediaType.startsWith("video/"))
-    return (
-      <video {...lengthFinder} src={url} controls aria-label={fileName} className="mx-auto max-h-[60vh]" />
-    );
+    return <Media kind="video" url={url} aria-label={fileName} className="mx-auto max-h-[60vh]" />;
   if (!mediaType.startsWith("text/") || bytes.length > MAX_SHOWN_TEXT_BYTES)
     return <EmptyState title={t("feedback.files.noPreview")} />;
   const text = decodeText(bytes);

@@ -1,5 +1,3 @@
-import type { SyntheticEvent } from "react";
-
 /** Later than any recording ends; a browser takes no infinite position. */
 const BEYOND_THE_END_S = 1e9;
 
@@ -24,8 +22,3 @@ export function findLength(media: HTMLMediaElement): void {
   });
   media.currentTime = BEYOND_THE_END_S;
 }
-
-const find = ({ currentTarget }: SyntheticEvent<HTMLMediaElement>) => findLength(currentTarget);
-
-/** For an element with the browser's own controls. */
-export const lengthFinder = { onLoadedMetadata: find, onPause: find };

@@ -1,5 +1,5 @@
 import type { Locale } from "@corvane/localization";
-import { lengthFinder } from "../../components/media/findLength.ts";
+import { Media } from "../../components/media/Media.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useContentUrl } from "../../preview/resourceScope.tsx";
 import { AttachmentContent } from "../../workAttachments/AttachmentContent.tsx";
@@ -30,9 +30,9 @@ function InlineFile({ entry, loadPreview, reference }: InlineFileProps) {
     return url ? (
       <img src={url} alt={displayName} width={displayWidth} className="max-w-full rounded-md" />
     ) : null;
-  const media = { ...lengthFinder, src: url, controls: true, "aria-label": displayName };
-  if (kind === "AUDIO") return <audio {...media} className="w-full" />;
-  if (kind === "VIDEO") return <video {...media} width={displayWidth} className="max-w-full" />;
+  const media = { key: entry.path, url, "aria-label": displayName };
+  if (kind === "AUDIO") return <Media {...media} kind="audio" className="w-full" />;
+  if (kind === "VIDEO") return <Media {...media} kind="video" width={displayWidth} className="max-w-full" />;
   return (
     <span className="flex h-120 flex-col overflow-hidden rounded-lg border border-line">
       <AttachmentContent name={entry.name} state={state} />

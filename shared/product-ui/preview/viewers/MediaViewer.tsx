@@ -1,6 +1,6 @@
 import { use, useState } from "react";
 import { cn } from "../../components/cn.ts";
-import { lengthFinder } from "../../components/media/findLength.ts";
+import { Media } from "../../components/media/Media.tsx";
 import { MarkingContext } from "../annotations/marks.ts";
 import { useContentUrl } from "../resourceScope.tsx";
 import { NoPreview } from "./NoPreview.tsx";
@@ -11,14 +11,19 @@ export function MediaViewer({ file, name, preview: { kind, content } }: ViewerPr
   const [failedUrl, setFailedUrl] = useState<string>();
   const [isActualSize, setActualSize] = useState(false);
   const isMarking = use(MarkingContext) !== undefined;
-  if (!url) return null;
-  if (url === failedUrl) return <NoPreview file={file} />;
-  const source = { src: url, onError: () => setFailedUrl(url) };
-  const media = { ...source, ...lengthFinder, controls: true, "aria-label": name };
+  if (url && url === failedUrl) return <NoPreview file={file} />;
+  // A film keeps its element, and so its place, while the file is read again.
+  if (!url && kind === "IMAGE") return null;
+  const onError = () => setFailedUrl(url);
+  const source = { src: url, onError };
+  const media = { url, onError, "aria-label": name };
+  const key = `${file.attachment?.id} ${file.path}`;
   return (
     <div className="flex min-h-0 grow overflow-auto bg-canvas p-4">
-      {kind === "VIDEO" && <video {...media} className="m-auto max-h-full max-w-full" />}
-      {kind === "AUDIO" && <audio {...media} className="m-auto w-full max-w-120" />}
+      {kind === "VIDEO" && (
+        <Media key={key} {...media} kind="video" className="m-auto max-h-full max-w-full" />
+      )}
+      {kind === "AUDIO" && <Media key={key} {...media} kind="audio" className="m-auto w-full max-w-120" />}
       {kind === "IMAGE" && isMarking && (
         <div data-image className="relative m-auto cursor-crosshair">
           <img {...source} alt={name} className="max-w-full" />

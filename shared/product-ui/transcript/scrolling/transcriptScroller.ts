@@ -126,8 +126,9 @@ export class TranscriptScroller {
     if (!container?.clientHeight) return;
     const { hasMoreAfter, hasMoreBefore, failure } = this.#history.getSnapshot();
     const distanceToEnd = () => container.scrollHeight - container.clientHeight - container.scrollTop;
-    const scrolled = container.scrollTop - this.#lastScrollTop;
-    // Content that shrinks also moves the offset up, but leaves it at the end.
+    // Content that gets shorter, as in a wider window, moves the offset too, which is no scrolling.
+    const isCutOff = this.#lastScrollTop > container.scrollHeight - container.clientHeight + 1;
+    const scrolled = isCutOff ? 0 : container.scrollTop - this.#lastScrollTop;
     if (scrolled < 0 && distanceToEnd() > 1) this.#setFollowing(false);
     if (this.#isFollowing) container.scrollTop = container.scrollHeight;
     else {
