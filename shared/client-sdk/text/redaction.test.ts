@@ -107,6 +107,13 @@ const secrets = [
   "token = a1b2",
   'secret: "two words"',
   "密码：letmein，然后",
+  // They begin like code, but stand where nobody writes any.
+  "DB_PASSWORD=!letmein1\nA=1",
+  "https://x/?access_token=letmein.v2&b=1",
+  "mysql --password=+letmein1 db",
+  "Uid=ann;Pwd=!letmein1;",
+  "Password: !letmein1",
+  "密码：/letmein1",
 ];
 
 test.each(code)("code stays as it is written: %s", (text) => {

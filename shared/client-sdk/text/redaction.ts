@@ -157,6 +157,8 @@ const OPERATOR = /(?:==?|>)\s/y;
 const JSON_OTHER = /[{[]|(?:null|true|false)\b/y;
 const JSON_END = /[\s,;&}\]]/g;
 
+const CONTEXT_LENGTH = 64;
+
 /** Enough to determine whether a value follows, and of what kind. */
 const MAX_START_LENGTH = 20;
 
@@ -196,8 +198,8 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
   function* more(): Generator<string, void, string | undefined> {
     const piece = yield output;
     output = "";
-    // The last character stays: it determines whether a word starts after it.
-    const from = Math.max(at - 1, 0);
+    // What stands before a name helps to tell what the name means.
+    const from = Math.max(at - CONTEXT_LENGTH, 0);
     text = text.slice(from) + (piece ?? "");
     at -= from;
     ended = piece === undefined;
@@ -299,13 +301,13 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
   const isMasked = () =>
     [mask, transcriptRedaction.mask, logRedaction.mask].some((each) => text.startsWith(each, at));
 
-  function* isSecret(name: string, between: string, quote: string | undefined, end: RegExp) {
+  function* isSecret(name: string, before: string, between: string, quote: string | undefined, end: RegExp) {
     yield* ahead(Math.max(mask.length, MAX_START_LENGTH));
     if (isMasked()) return true;
     const value = yield* peek(quote === undefined ? end : new RegExp(`[\r\n${quote.slice(-1)}]`, "g"));
     if (value === undefined) return true;
     if (quote !== undefined) return isSecretText(name, value.replace(/\\+$/, ""));
-    const named = { name, value, isAssigned: between.endsWith("=") || PROSE_OR_PWD.test(name) };
+    const named = { name, value, before, isAssigned: between.endsWith("=") || PROSE_OR_PWD.test(name) };
     const [alone, amid] = [true, false].map((endsLine) => isSecretValue({ ...named, endsLine }));
     if (alone === amid || !/[:：][^\n=]*$/.test(between)) return amid === true;
     while (!ended && !/[^ \t]/.test(text.slice(at + value.length))) yield* more();
@@ -328,7 +330,7 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     }
   }
 
-  function* assignment(name: string, lead: string) {
+  function* assignment(name: string, before: string, lead: string) {
     const isQuoted = /["'`]/.test(lead);
     const hides = style.hiddenNames?.test(name) === true;
     let between = "";
@@ -361,7 +363,7 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
       const scheme = take(SCHEME) ?? "";
       return yield* credential(kept + scheme, "", hides ? mask : `${kept}${mask} ${mask}`);
     }
-    if (!terse && !(yield* isSecret(name, between, quote, end))) return give(kept);
+    if (!terse && !(yield* isSecret(name, before, between, quote, end))) return give(kept);
     const keeps = !terse || isQuoted || name.toLowerCase() === "authorization";
     if (hides) give(mask);
     else give(keeps ? kept + mask : `${name}=${mask}`);
@@ -399,7 +401,8 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     at = opener.index + opener[0].length;
     const { name, lead = "", scheme, blank = "" } = opener.groups ?? {};
     if (name !== undefined) {
-      yield* assignment(name, lead);
+      const before = text.slice(Math.max(opener.index - CONTEXT_LENGTH, 0), opener.index);
+      yield* assignment(name, before, lead);
     } else if (scheme !== undefined) {
       const word = scheme.toLowerCase() === "basic" ? "Basic" : "Bearer";
       yield* credential(scheme, blank, terse ? mask : `${word} ${tokenMask}`);
@@ -506,6 +509,7 @@ function redactContexts(text: string, mask: string, isStrict: boolean): string {
         const [quote = ""] = /^\\{0,7}["']/.exec(value) ?? [];
         const closing = quote && value.length > quote.length && value.endsWith(quote) ? quote : "";
         const name = before.match(NAME)?.at(-1) ?? "";
+        const option = /^--?[\w-]*/.exec(before)?.[0];
         const isSecret =
           isStrict ||
           (quote
@@ -514,6 +518,7 @@ function redactContexts(text: string, mask: string, isStrict: boolean): string {
                 name,
                 value,
                 isAssigned: !/value\W*$/i.test(before),
+                ...(option !== undefined && { before: option }),
                 endsLine: endsLine(found, others),
               }));
         return isSecret ? before + quote + mask + closing : found;

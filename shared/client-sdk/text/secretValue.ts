@@ -11,6 +11,8 @@ export interface NamedText {
   readonly isAssigned: boolean;
   /** Nothing but the value is left of its line. */
   readonly endsLine: boolean;
+  /** What stands before the name, as far as it is known. */
+  readonly before?: string;
 }
 
 /** Where a program puts a value in; one that holds quotes itself may seem to be cut. */
@@ -27,6 +29,12 @@ const EXPRESSION = /^[a-z_$][\w$]*(?:[([<]|(?:\??\.|::|->)[a-z_$#[])/i;
 const OPERATOR = /^(?:[a-z]:[\\/]|[{}[\]()<>!&|?:*+\-~^%$=.,;/\\]|@\w)/i;
 /** `"PWD": "/home/ann"` */
 const FOLDER = /^(?:[/~.]|[a-z]:[\\/])/i;
+/** `?access_token=`, `&token=`, `--db-password=` */
+const QUERY_OR_OPTION = /(?:[?&]|(?<![^\s"'`(])--?)[\w.-]*$/;
+/** The line's or the option's start, then only capitals: `DB_PASSWORD=`, as settings of programs are named. */
+const VARIABLE = /(?:^|[\s"'`])[A-Z\d_]*$/;
+/** What programs put in, or compute. */
+const COMPUTED = /^[${<([`]|\(/;
 /** No name in code looks like this. */
 const RANDOM = /(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{16}/i;
 const WORD = /^[a-z_]+$/i;
@@ -45,14 +53,35 @@ export function isSecretText(name: string, value: string): boolean {
   return /[^\s:;,.•*…]/.test(value.replace(PLACEHOLDER, ""));
 }
 
+/** Whether the value stands where people and programs write values, and nobody writes code. */
+function isPlainText({ name, isAssigned, endsLine, before }: NamedText): boolean {
+  if (/[^!-~]/.test(name)) return true;
+  if (before !== undefined && isAssigned)
+    return (
+      QUERY_OR_OPTION.test(before) ||
+      (/^[A-Z\d_-]+$/.test(name) && VARIABLE.test(before)) ||
+      // `Uid=ann;Pwd=!x1`
+      (/^[A-Z]/.test(name) && before.endsWith(";"))
+    );
+  // "Password: !x1"
+  return endsLine && /^[A-Z][a-z]/.test(name);
+}
+
 /** Of text without quotes. */
-export function isSecretValue({ name, value, isAssigned, endsLine }: NamedText): boolean {
-  if (PASSWORD_NUMBER.test(value)) return PASSWORD_NAME.test(name);
+export function isSecretValue(text: NamedText): boolean {
+  const { name, value, isAssigned, endsLine } = text;
+  const isPlain = isPlainText(text);
   // What belongs to the sentence or the code around it.
   const word = value.replace(/[.,;:!?)\]}]+$/, "");
+  if (PASSWORD_NUMBER.test(word)) return isPlain || PASSWORD_NAME.test(name);
+  if (isPlain && /^\d{4,5}$/.test(word)) return PASSWORD_NAME.test(name);
   // Not even a number's sign is left, or a text that no password is written in.
   if (word === "" || /^[^!-~]/.test(word) || NUMBER.test(word) || TYPE.test(word)) return false;
-  if (EXPRESSION.test(value) || OPERATOR.test(value)) return RANDOM.test(value.split("(", 1)[0] ?? "");
+  if (EXPRESSION.test(value) || OPERATOR.test(value))
+    return (
+      RANDOM.test(value.split("(", 1)[0] ?? "") ||
+      (isPlain && /\d/.test(value) && !COMPUTED.test(value) && !/[,)\]}]$/.test(value))
+    );
   if (!WORD.test(word)) return !/^[\w-]+:$/.test(value);
   const isRepeated = word.toLowerCase().includes(name.replace(/^[-_]/, "").toLowerCase());
   return !isRepeated && (isAssigned || (endsLine && !/[,;)\]}]$/.test(value)));

@@ -63,7 +63,7 @@ test("credentials reach neither a notification nor the clipboard, and copied tex
     resolveCredential: async () => "a\nb",
   };
   const bridge = new DesktopOsBridge(port, (work) => work());
-  await expect(bridge.notify({ title: "t", body: "refresh-token = x" })).rejects.toThrow(
+  await expect(bridge.notify({ title: "t", body: "refresh-token=x" })).rejects.toThrow(
     "NOTIFICATION_SECRET_DENIED",
   );
   await expect(bridge.notify({ title: "t", body: "b" })).rejects.toThrow("NOTIFICATION_PERMISSION_DENIED");
