@@ -16,10 +16,14 @@ import { connectProvider, openWorkbenchFolder, until } from "./support/workbench
 journey(
   "a turn's blocks are drawn, its page runs apart from the application, and it can be shared",
   async ({ app }) => {
-    using provider = await startScriptedProvider(richTurn);
+    // Prompts with a password aren't sent, but an agent may have found one.
+    using provider = await startScriptedProvider((chat) => {
+      const reply = richTurn(chat);
+      return typeof reply === "string" && chat.stream !== false ? `${reply}\n\n密码：hunter2` : reply;
+    });
     await connectProvider(app, provider);
     const { run, untilState } = await openWorkbenchFolder(app);
-    const { id } = await run("Analyse the sales with 密码：hunter2");
+    const { id } = await run("Analyse the sales");
     await untilState(id, "completed");
     await app.open(sessionRoute(id));
     const { page } = app;
