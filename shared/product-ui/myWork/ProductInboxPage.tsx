@@ -116,12 +116,17 @@ function InboxFilters({
 
 /** The work items that concern the user, beside the one being read. */
 export function ProductInboxPage(props: ProductInboxPageProps) {
-  const { page, query, selectedWorkItemId, drawerWorkItemId, mobileDetailOpen, onNotificationAction } = props;
+  const { page, query, selectedWorkItemId, drawerWorkItemId, onNotificationAction } = props;
   const t = useTranslate();
   const { items = [], counts, total = 0 } = page.data ?? {};
   const find = (id: string | undefined) => items.find((item) => item.id === id);
   const shown = useShownRecord({ chosenId: selectedWorkItemId, ids: items.map(({ id }) => id) });
   const shownId = shown.id;
+  const mobileDetailOpen = props.mobileDetailOpen || shown.isWorkedIn;
+  function close(): void {
+    shown.release();
+    props.onSelect(undefined);
+  }
   function filter(change: Partial<WorkInboxQuery>): void {
     shown.release();
     props.onQueryChange({ ...query, page: 1, ...change });
@@ -132,7 +137,7 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
   const suggested = shownId === selectedWorkItemId ? undefined : find(shownId);
   if (suggested?.needsResponse && suggested.id !== visitedId) setVisitedId(suggested.id);
   const previewed = shownId === visitedId ? undefined : suggested;
-  const detail = useListDetail(previewed ? undefined : shownId, () => props.onSelect(undefined));
+  const detail = useListDetail(previewed ? undefined : shownId, close);
 
   // What is clicked in a preview opens once the item's page is there.
   const clicked = useRef<{ readonly id: string; readonly field: string }>(undefined);
@@ -379,7 +384,7 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
                 size="compact"
                 icon={ArrowLeft}
                 className="mx-3 mt-2 self-start @2xl/inbox:hidden"
-                onClick={() => props.onSelect(undefined)}
+                onClick={close}
               >
                 {t("common.back")}
               </Button>

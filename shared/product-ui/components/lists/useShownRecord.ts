@@ -35,6 +35,8 @@ export function useShownRecord({ chosenId, ids, offersFirst = true }: ShownRecor
     id,
     /** It has taken another's place by itself, and keys that were meant for that one must not reach it. */
     tookOver: tookOver && chosenId === undefined,
+    /** As if it had been chosen: where there is no room for both, it stands in the list's place. */
+    isWorkedIn: id !== undefined && id === workedId,
     /** The work in it is done. */
     release() {
       setWorkedId(undefined);

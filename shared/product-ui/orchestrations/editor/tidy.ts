@@ -1,6 +1,6 @@
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { useReactFlow, useReactFlowStoreApi } from "@xyflow/react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { OrchestrationLayoutError, tidyGraph } from "../layout/tidyGraph.ts";
@@ -19,7 +19,17 @@ export function useTidy() {
   const { viewportStore } = useReactFlowStoreApi();
   const running = useRef<AbortController>(undefined);
   const [isTidying, setTidying] = useState(false);
-  useEffect(() => () => running.current?.abort(), []);
+  const isCutOff = useRef(false);
+  const goOn = useEffectEvent(() => void tidy());
+  // Nothing can be measured on a hidden page, which is laid out once it is shown again.
+  useEffect(() => {
+    if (isCutOff.current) goOn();
+    return () => {
+      isCutOff.current = running.current !== undefined;
+      running.current?.abort();
+      running.current = undefined;
+    };
+  }, []);
 
   /** Call it before the nodes move, and the result afterwards: what is in the middle stays there. */
   function holdMiddle(): () => void {
@@ -94,8 +104,10 @@ export function useTidy() {
         canvas.select(failure.nodeIds);
       } else productToast.error(t("orchestration.canvas.tidyFailed"));
     } finally {
-      running.current = undefined;
-      setTidying(false);
+      if (running.current === controller) {
+        running.current = undefined;
+        setTidying(false);
+      }
     }
   }
   return { isTidying, tidy: () => void tidy() };
