@@ -1,5 +1,5 @@
 import type { DigitalPartnerAvatar, DigitalPartnerPersonality } from "../agents/digitalPartner.ts";
-import { containsCredentialLikeText, redactSecrets, transcriptRedaction } from "../text/redaction.ts";
+import { containsCredentialLikeText, redactSecrets, memoryRedaction } from "../text/redaction.ts";
 import { toPlainText } from "../validation/values.ts";
 import { withRecalledFacts } from "./recalledFacts.ts";
 
@@ -50,10 +50,8 @@ const STYLES: Record<DigitalPartnerPersonality, string> = {
  * conversation must not keep the rest from being sent.
  */
 export function recalledText(text: string): string {
-  const masked = redactSecrets(toPlainText(text), transcriptRedaction)
-    .slice(0, MAX_ITEM_LENGTH)
-    .toWellFormed();
-  return containsCredentialLikeText(masked) ? "" : masked;
+  const masked = redactSecrets(toPlainText(text), memoryRedaction).slice(0, MAX_ITEM_LENGTH).toWellFormed();
+  return containsCredentialLikeText(masked, memoryRedaction) ? "" : masked;
 }
 
 /** The user's own: while it is early in Shanghai, UTC has yesterday's date. */

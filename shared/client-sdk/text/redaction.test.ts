@@ -6,6 +6,7 @@ import {
   containsCredentialLikeText,
   createRedactor,
   logRedaction,
+  memoryRedaction,
   normalizeOutput,
   OutputMessage,
   redactKnownForms,
@@ -123,6 +124,12 @@ test.each(code)("code stays as it is written: %s", (text) => {
     containsCredentialLikeText(text),
   ]).toEqual([text, text, false]);
   for (let size = 1; size <= text.length; size += 1) expect(inPieces(text, size)).toBe(text);
+});
+
+test("what is remembered holds nothing that follows a secret's name", () => {
+  const text = "The password: letmein works for Ann, who has basic knowledge of SQL";
+  expect(containsCredentialLikeText(text)).toBe(false);
+  expect(redactSecrets(text, memoryRedaction)).toBe(text.replace("letmein", "[已脱敏]"));
 });
 
 test.each(secrets)("%j holds a secret", (text) => {

@@ -24,6 +24,8 @@ export interface RedactionStyle {
    * and the mask alone for a `Bearer` credential, instead of keeping what stood there.
    */
   readonly terse: boolean;
+  /** Hides whatever follows a secret's name, though code may have it there. */
+  readonly isStrict?: boolean;
   /** Where a value without quotes ends, and where a credential after its scheme does. */
   readonly valueEnd: RegExp;
   readonly credentialEnd: RegExp;
@@ -65,6 +67,9 @@ export const shownRedaction: RedactionStyle = {
   ...transcriptRedaction,
   valueEnd: new RegExp(`[\\s,;&${PUNCTUATION}]|${CLOSING}`, "g"),
 };
+
+/** For what is remembered for good, which has no code in it. */
+export const memoryRedaction: RedactionStyle = { ...transcriptRedaction, isStrict: true };
 
 /** They count at the end of longer names too. A longer one stands before the one that it begins with. */
 const names = [
@@ -363,7 +368,7 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
       const scheme = take(SCHEME) ?? "";
       return yield* credential(kept + scheme, "", hides ? mask : `${kept}${mask} ${mask}`);
     }
-    if (!terse && !(yield* isSecret(name, before, between, quote, end))) return give(kept);
+    if (!terse && !style.isStrict && !(yield* isSecret(name, before, between, quote, end))) return give(kept);
     const keeps = !terse || isQuoted || name.toLowerCase() === "authorization";
     if (hides) give(mask);
     else give(keeps ? kept + mask : `${name}=${mask}`);
@@ -449,7 +454,7 @@ function redactNamed(text: string, style: RedactionStyle): string {
 
 /** The redaction of whole texts, which knows every form of secret below. */
 export const redactSecrets = (text: string, style: RedactionStyle = logRedaction): string =>
-  redactNamed(redactKnownForms(text, style.mask, style.tokenMask, style.terse), style);
+  redactNamed(redactKnownForms(text, style.mask, style.tokenMask, style.terse || style.isStrict), style);
 
 const PRIVATE_KEY =
   /-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----[^]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----|$)/g;
@@ -661,7 +666,7 @@ export function appendOutput(text: string, added: string): string {
 }
 
 /** Whether any part of the text would be masked. */
-export function containsCredentialLikeText(text: string): boolean {
-  const given = text.replaceAll(logRedaction.mask, transcriptRedaction.mask);
-  return redactSecrets(given, transcriptRedaction) !== given;
+export function containsCredentialLikeText(text: string, style = transcriptRedaction): boolean {
+  const given = text.replaceAll(logRedaction.mask, style.mask);
+  return redactSecrets(given, style) !== given;
 }

@@ -1,5 +1,5 @@
 import type { MemoryContent } from "@corvane/client-sdk/agents/memory.ts";
-import { redactSecrets, transcriptRedaction } from "@corvane/client-sdk/text/redaction.ts";
+import { redactSecrets, memoryRedaction } from "@corvane/client-sdk/text/redaction.ts";
 
 const MAX_CANDIDATES = 5;
 const MAX_READ_LENGTH = 20_000;
@@ -29,14 +29,14 @@ const candidate = (subject: string, text: string, isLasting: boolean): MemoryCon
 /** A message's lasting statements, or else the request itself. Nothing that looks like a credential is kept. */
 export function extractCandidates(author: string, message: string): MemoryContent[] {
   // As a whole: a private key has many lines, and only the first says what it is.
-  const text = redactSecrets(message.slice(0, MAX_READ_LENGTH), transcriptRedaction).replace(
+  const text = redactSecrets(message.slice(0, MAX_READ_LENGTH), memoryRedaction).replace(
     /\[(@?[^\]\n]{1,100})\]\(mention:[^)\n]{1,200}\)/g,
     "$1",
   );
   const sentences = text
     .split(/(?<=[。！？；\n])|(?<=[.!?])\s/)
     .map((sentence) => sentence.trim())
-    .filter((sentence) => sentence !== "" && !sentence.includes(transcriptRedaction.mask));
+    .filter((sentence) => sentence !== "" && !sentence.includes(memoryRedaction.mask));
   const lasting = sentences.filter((sentence) => LASTING.test(sentence) && !/[?？]$/.test(sentence));
   if (lasting.length > 0)
     return lasting.slice(0, MAX_CANDIDATES).map((each) => candidate(author, each, true));

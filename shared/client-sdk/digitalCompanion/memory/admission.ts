@@ -1,4 +1,4 @@
-import { containsCredentialLikeText } from "../../text/redaction.ts";
+import { containsCredentialLikeText, memoryRedaction } from "../../text/redaction.ts";
 import { toPlainText } from "../../validation/values.ts";
 import {
   companionMemoryReasonCodes,
@@ -32,7 +32,7 @@ export type BlockedMemoryReason = "credential" | "instruction";
 export function blockedMemoryReason(text: string): BlockedMemoryReason | undefined {
   if (
     [SPOKEN_SECRET, WORDS_AS_SECRET].some((secret) => secret.test(text)) ||
-    containsCredentialLikeText(text)
+    containsCredentialLikeText(text, memoryRedaction)
   )
     return "credential";
   return INSTRUCTION.test(text) ? "instruction" : undefined;
