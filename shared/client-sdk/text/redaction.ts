@@ -68,7 +68,7 @@ export const shownRedaction: RedactionStyle = {
   valueEnd: new RegExp(`[\\s,;&${PUNCTUATION}]|${CLOSING}`, "g"),
 };
 
-/** For what is remembered for good, which has no code in it. */
+/** For what is remembered or summed up, in which nobody looks for code. */
 export const memoryRedaction: RedactionStyle = { ...transcriptRedaction, isStrict: true };
 
 /** They count at the end of longer names too. A longer one stands before the one that it begins with. */

@@ -1,11 +1,6 @@
-import {
-  logRedaction,
-  redactSecrets,
-  transcriptRedaction,
-  type RedactionStyle,
-} from "../../text/redaction.ts";
+import { logRedaction, redactSecrets, memoryRedaction, type RedactionStyle } from "../../text/redaction.ts";
 
-const style: RedactionStyle = { ...transcriptRedaction, mask: logRedaction.mask, minimumLength: 5 };
+const style: RedactionStyle = { ...memoryRedaction, mask: logRedaction.mask, minimumLength: 5 };
 
 const REQUEST = "## My request:";
 
