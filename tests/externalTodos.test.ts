@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
-import type { AuthorizedExternalTodoPage } from "@corvane/client-sdk/externalTodos/records.ts";
+import { TODO_PENDING, type AuthorizedExternalTodoPage } from "@corvane/client-sdk/externalTodos/records.ts";
 import { chromium, type Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { applicationTable } from "../platform/control-plane/externalTodos/applications.ts";
@@ -29,7 +29,7 @@ async function signInWindow(profiles: string): Promise<Page> {
   return browser.contexts()[0]!.pages()[0]!;
 }
 
-test("from signing in to the first to-do: the tool is installed, the login opens, the list fills", async () => {
+test("from signing in to the first decision: the tool is installed, the login opens, the list fills", async () => {
   const site = await startOfficePlatform();
   onTestFinished(site.close);
   const registry = await serve((request, response) =>
@@ -73,11 +73,28 @@ test("from signing in to the first to-do: the tool is installed, the login opens
     .first()
     .waitFor();
 
+  // In a low window the form is read to its end before it is approved, and so is the next one.
+  await app.page.setViewportSize({ width: 1000, height: 420 });
+  await app.open(`/external-todos/${items.find(({ title }) => title.includes("差旅报销"))?.id}`);
+  const drawer = app.page.locator("[data-slot=approval-drawer]");
+  const readOn = drawer.getByRole("button", { name: /more lines$/ });
+  await readOn.click();
+  await drawer.hover();
+  await app.page.mouse.wheel(0, 10_000);
+  await drawer.and(app.page.locator("[data-read]")).waitFor();
+  await drawer.getByRole("button", { name: "同意" }).click();
+  await drawer.getByRole("button", { name: "Next" }).click();
+  await readOn.click();
+  const decided = await list();
+  expect(decided.items.filter(({ isRemark }) => isRemark !== TODO_PENDING)).toHaveLength(
+    items.filter(({ isRemark }) => isRemark !== TODO_PENDING).length + 1,
+  );
+
   // The login outlives a crash; the browser in which it was made does not.
   await app.quit("SIGKILL");
   expect(readdirSync(profiles)).toHaveLength(1);
   await app.restart();
-  expect((await list()).items).toEqual(items);
+  expect((await list()).items).toEqual(decided.items);
   await vi.waitUntil(() => readdirSync(profiles).length === 0);
   expect(processesWith(profiles)).toEqual([]);
 
