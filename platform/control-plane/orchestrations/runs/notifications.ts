@@ -122,8 +122,17 @@ export function whyFailed(
 ): (translate: Translate) => string {
   const { node, nodes, details } = failedStep(plane, run);
   const message = showsDetails || run.status === "TIMED_OUT" ? details : "";
+  // A step that calls another flow has failed at a step of that one.
+  const called =
+    node?.componentKey === "native.orchestration"
+      ? selectRuns(plane, fragment`parent_id = ${run.id}`).find(
+          ({ status, errorMessage }) => status !== "COMPLETED" && errorMessage === run.errorMessage,
+        )
+      : undefined;
+  const whyCalledFailed = called && whyFailed(plane, called, showsDetails);
   return (translate) => {
-    const reason = runFailureText(run.errorMessage, translate, { error: { message } });
+    const reason =
+      whyCalledFailed?.(translate) ?? runFailureText(run.errorMessage, translate, { error: { message } });
     return node
       ? translate("orchestration.runNotification.step", { step: nodeName(node, nodes, translate), reason })
       : reason;

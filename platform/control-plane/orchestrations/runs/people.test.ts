@@ -180,6 +180,8 @@ test("whoever relies on an approval hears who hasn't answered, also through a ca
   const told = plane.sql.all`SELECT body FROM notifications WHERE target_id = ${id}`.map(({ body }) => body);
   expect(told).toEqual([expect.stringContaining("eve")]);
   expect(told[0]).not.toContain("bob");
+  // The step that calls the other flow, and the one that has failed there.
+  expect(String(told[0]).match(/步骤“/g)).toHaveLength(2);
 });
 
 test("a freeze takes no time from what a run waits for", async () => {

@@ -13,6 +13,7 @@ import StepForward from "lucide-react/icons/step-forward";
 import X from "lucide-react/icons/x";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { cn } from "../../components/cn.ts";
 import { useStore } from "../../data/store.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useOrchestrationsScreen } from "../context.ts";
@@ -142,6 +143,8 @@ export function RunBar({ tools: { monitor, steer }, canSteer, onShowSteps }: Run
   const failure = useStore(monitor.store, (state) => state.failure);
   if (runId === undefined) return undefined;
   const matter = view && matterOf(view, t);
+  // What to do stands at the end of a failure's text.
+  const clamp = matter?.isFailure ? "line-clamp-3" : "truncate";
   return (
     <section
       data-slot="run-bar"
@@ -149,11 +152,11 @@ export function RunBar({ tools: { monitor, steer }, canSteer, onShowSteps }: Run
       className="flex min-h-14 shrink-0 flex-wrap items-center gap-3 border-t border-line bg-surface px-4 py-2"
     >
       {view && <RunStatusBadge status={view.run.status} />}
-      <p role="status" className="min-w-0 grow basis-40 truncate" title={matter?.text}>
+      <p role="status" className={cn("min-w-0 grow basis-40", !matter?.nodeId && clamp)} title={matter?.text}>
         {matter?.nodeId ? (
           <button
             type="button"
-            className="max-w-full truncate rounded-sm text-left hover:underline"
+            className={cn("max-w-full rounded-sm text-left hover:underline", clamp)}
             onClick={() => {
               if (matter.nodeId) canvas.select([matter.nodeId]);
               editor.set({ isInspecting: true });
