@@ -148,7 +148,8 @@ export function providerFields(target: ProviderTarget, draft = draftOf(target)):
     ...fields,
     provider: slug,
     capability,
-    version: record?.version,
+    // None yet: whoever adds the provider meanwhile is not overwritten.
+    version: record?.version ?? 0,
     apiKey: draft.apiKey.trim() || (hasNoKey ? NO_KEY : credentialHintOf(target)),
     credentialHint: credentialHintOf(target),
     models: [...new Set(models.filter(Boolean))],

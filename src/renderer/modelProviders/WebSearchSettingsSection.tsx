@@ -10,8 +10,8 @@ import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductWebSearchSettingsPanel } from "@corvane/product-ui/models/webSearch/ProductWebSearchSettingsPanel.tsx";
 import type {
-  WebSearchAction,
   WebSearchInput,
+  WebSearchTest,
   WebSearchViewConfiguration,
 } from "@corvane/product-ui/models/webSearch/types.ts";
 import type {
@@ -47,6 +47,7 @@ const draftInput = ({ provider, credential, connection }: WebSearchInput) =>
 
 const configurationInput = (input: WebSearchInput): ModelProviderConfigurationInput => ({
   ...draftInput(input),
+  expectedVersion: input.version,
   ...(input.connection && {
     customConnectionName: input.connection.name,
     customConnectionLogo: input.connection.logo,
@@ -66,30 +67,27 @@ export function WebSearchSettingsSection() {
   const { modelProviders: controller } = useBridge();
   const { id: workspaceId, role } = useWorkspace();
   const canManage = canManageWorkspace(role);
+  const load = async () => (await controller.list(workspaceId, "WEB_SEARCH")).flatMap(toViewConfigurations);
   const { data, isPending, updateData } = useQuery({
     key: ["modelProviders", "webSearch"],
     enabled: canManage,
-    load: async () => (await controller.list(workspaceId, "WEB_SEARCH")).flatMap(toViewConfigurations),
+    load,
   });
   if (!canManage) return <NoModelPermission />;
 
-  const guarded =
-    (action: WebSearchAction): WebSearchAction =>
-    (input) =>
-      action(input).catch(() => ({ kind: "error", message: t("settings.webSearch.operationFailed") }));
+  async function onReload() {
+    const stored = await load();
+    updateData(() => stored);
+    return stored;
+  }
 
-  const onSave = guarded(async (input) => {
-    const saved = toViewConfigurations(
-      await controller.configure(workspaceId, input.provider, configurationInput(input), "WEB_SEARCH"),
-    );
-    updateData((current = []) => [
-      ...current.filter(({ provider }) => provider !== input.provider),
-      ...saved,
-    ]);
-    return { kind: "success", message: t("settings.status.saved") };
-  });
+  async function onSave(input: WebSearchInput) {
+    await controller.configure(workspaceId, input.provider, configurationInput(input), "WEB_SEARCH");
+    // A new default takes the mark from another one, whose version rises.
+    await onReload().catch(() => undefined);
+  }
 
-  const onTest = guarded(async (input) => {
+  async function testService(input: WebSearchInput): ReturnType<WebSearchTest> {
     const { provider, credential } = input;
     const testsStored =
       provider !== "CUSTOM" && credential.trim() === "" && data?.some((each) => each.provider === provider);
@@ -108,13 +106,16 @@ export function WebSearchSettingsSection() {
       message: status === undefined ? t("models.notice.testFailed") : t(statusKey, { status }),
       detail: detailKey && t(detailKey),
     };
-  });
+  }
+  const onTest: WebSearchTest = (input) =>
+    testService(input).catch(() => ({ kind: "error", message: t("settings.webSearch.operationFailed") }));
 
   return (
     <ProductWebSearchSettingsPanel
       configurations={isPending ? undefined : (data ?? [])}
       onSave={onSave}
       onTest={onTest}
+      onReload={onReload}
     />
   );
 }

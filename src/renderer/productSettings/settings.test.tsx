@@ -2,7 +2,6 @@ import { byNotificationKind } from "@corvane/client-sdk/inbox/types.ts";
 import { createTranslator } from "@corvane/localization";
 import { avatarFromFile } from "@corvane/product-ui/components/identity/avatarFromFile.ts";
 import { timeZoneOptions } from "@corvane/product-ui/productSettings/account/timeZoneOptions.ts";
-import { PRODUCT_PROFILE_UPDATED_EVENT } from "@corvane/product-ui/profileEvents.ts";
 import { act } from "react";
 import { expect, test, vi } from "vitest";
 import type {
@@ -146,22 +145,24 @@ test("a plain member who asks for an administrator's tab gets the general one, r
   expect(navigation.navigate).toHaveBeenCalledWith("/settings?tab=repositories");
 });
 
-test("a profile that changed elsewhere while it was edited conflicts once, and keeps the edits", async () => {
+test("a profile that another device has changed shows how before it is replaced", async () => {
   const { stored, shell, updateProfile, changePhoneNumber } = await openSettings("profile");
   await profileLoaded();
   await type("About me", "I design");
   await type("Name", "Ann Lee");
-  stored.preferences = { ...stored.preferences, sendBehavior: "COMMAND_ENTER", version: 2 };
-  await act(async () => dispatchEvent(new Event(PRODUCT_PROFILE_UPDATED_EVENT)));
+  const elsewhere = { sendBehavior: "COMMAND_ENTER", aboutMe: "I draw", version: 2 } as const;
+  stored.preferences = { ...stored.preferences, ...elsewhere };
+  stored.profile = { ...stored.profile, gender: "FEMALE" };
 
   await press("Update profile");
-  await screen.findByText(createTranslator("en-US")("common.error.versionConflict"));
+  await screen.findByText(/About me is now: I draw/);
   expect(updateProfile).not.toHaveBeenCalled();
   expect(field("Name").value).toBe("Ann Lee");
 
   await press("Update profile");
   await screen.findByText("Profile updated");
   expect(stored.preferences).toMatchObject({ aboutMe: "I design", sendBehavior: "COMMAND_ENTER" });
+  expect(stored.profile).toMatchObject({ displayName: "Ann Lee", gender: "FEMALE" });
   expect(shell.updateProfile).toHaveBeenCalledWith(expect.objectContaining({ displayName: "Ann Lee" }));
   expect(changePhoneNumber).not.toHaveBeenCalled();
 });

@@ -8,7 +8,6 @@ import { Input } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
-import { errorMessage } from "../../data/errorMessage.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import {
@@ -32,10 +31,11 @@ import {
   type ProviderDraft,
   type ProviderTarget,
 } from "../forms.ts";
-import type { ModelProviderAction, ModelProviderActionResult } from "../records.ts";
+import type { ModelProviderActionResult } from "../records.ts";
 import { useModelAction, useModelScreen } from "../screenContext.ts";
 import { SettingsSwitchRow } from "../status.tsx";
 import { useProviderName } from "./ConfiguredProvider.tsx";
+import { mergedSave } from "./mergedSave.ts";
 import { ModelList } from "./ModelList.tsx";
 import { useOfferedModels } from "./useOfferedModels.ts";
 
@@ -136,17 +136,15 @@ export function ProviderSheet({ target, onClose, onConnected }: ProviderSheetPro
       isDefault: t("models.form.makeDefault"),
     },
   });
-  /** `given` may carry what was decided since about agents that use the models. */
-  const saveMerged: ModelProviderAction = (given) =>
-    write(async (fields, newest) => {
+  const saveMerged = mergedSave(
+    write,
+    actions.action,
+    (fields, newest) => {
       const { logo } = { ...draftOf(newest), ...edits };
-      const data = toFormData(providerFields(newest, { ...fields, logo }));
-      const confirmation = given.get("impactConfirmation");
-      if (confirmation !== null) data.set("impactConfirmation", confirmation);
-      const result = await actions.action(data);
-      if (result.isVersionConflict) throw new Error("VERSION_CONFLICT");
-      return result;
-    }).catch((failure: unknown) => ({ kind: "error", message: errorMessage(failure, undefined, t) }));
+      return toFormData(providerFields(newest, { ...fields, logo }));
+    },
+    t,
+  );
 
   function submit(send: (form: FormData) => void, fields = draft) {
     setShowsErrors(true);

@@ -1,8 +1,7 @@
 import { mayKeepKey } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import {
-  parseSpeechPurposeSelection,
-  type SpeechMode,
-  type SpeechModeConfiguration,
+import type {
+  SpeechMode,
+  SpeechModeConfiguration,
 } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
 import { useId, useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
@@ -11,6 +10,7 @@ import { Input } from "../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import {
   ApiKeyField,
@@ -24,20 +24,25 @@ import { SPEECH_ACCOUNT_KEYS } from "../definitions.ts";
 import {
   baseUrlFieldError,
   credentialHintOf,
-  draftOf,
-  providerFields,
-  speechDefaults,
   speechModeFormConfigurations,
   speechModesOf,
-  speechProtocolOf,
-  toFormData,
   withSpeechMode,
 } from "../forms.ts";
 import { useModelAction, useModelScreen } from "../screenContext.ts";
 import { SettingsSwitchRow } from "../status.tsx";
 import { ModelUsagePermissionButton } from "../usage/ModelUsagePermission.tsx";
 import { useProviderName } from "./ConfiguredProvider.tsx";
+import { mergedSave } from "./mergedSave.ts";
 import type { ProviderSheetProps } from "./ProviderSheet.tsx";
+import {
+  enabledSpeechModes,
+  mergedSpeechData,
+  speechFields,
+  speechFormData,
+  speechFormOf,
+  speechLabels,
+  type SpeechForm,
+} from "./speechForm.ts";
 
 const LANGUAGES = ["zh", "en", "ja", "ko", "de", "es", "fr"];
 
@@ -57,24 +62,15 @@ export function SpeechSheet({ target, onClose, onConnected }: ProviderSheetProps
   const { actions } = useModelScreen();
   const { definition, record } = target;
   const modes = speechModesOf(definition);
-  const [{ mode, configurations }, setForm] = useState(() => {
-    const { mode: first } = speechModeFormConfigurations({}, definition);
-    return speechModeFormConfigurations(record?.settings ?? speechDefaults(definition, first), definition);
-  });
-  const [apiKey, setApiKey] = useState("");
-  const [account, setAccount] = useState(() =>
-    Object.fromEntries(SPEECH_ACCOUNT_KEYS.map((key) => [key, record?.settings[key] ?? ""])),
-  );
-  const [isDefault, setIsDefault] = useState(draftOf(target).isDefault);
-  const [dictationMode, setDictationMode] = useState(
-    parseSpeechPurposeSelection(record?.settings["speechPurposeSelection"] ?? "null")?.mode ?? mode,
-  );
+  const [{ mode, ...form }, setForm] = useState(() => speechFormOf(target));
+  const { apiKey, isDefault, dictationMode, configurations } = form;
+  const change = (fields: Partial<SpeechForm>) => setForm((current) => ({ ...current, ...fields }));
   const [showsErrors, setShowsErrors] = useState(false);
   const save = useModelAction("models.toast.saveUnavailable");
   const tests = { STREAMING: useConnectionTest(definition.slug), BATCH: useConnectionTest(definition.slug) };
   const testing = tests.STREAMING.busy || tests.BATCH.busy;
   const current = configurations[mode];
-  const enabledModes = modes.filter((each) => configurations[each].enabled);
+  const enabledModes = enabledSpeechModes(form);
   const keepsKey =
     record !== undefined &&
     mayKeepKey(
@@ -82,66 +78,63 @@ export function SpeechSheet({ target, onClose, onConnected }: ProviderSheetProps
       addressesOf(configurations),
     );
   const lacksKey = !keepsKey && apiKey.trim() === "";
-  const accountFields = Object.entries(definition.speechAccountLabels ?? {});
-  const lacks = (key: string) => !account[key]?.trim();
+  const accountFields = SPEECH_ACCOUNT_KEYS.flatMap((key) => {
+    const label = definition.speechAccountLabels?.[key];
+    return label === undefined ? [] : [{ key, label }];
+  });
+  const lacks = (key: (typeof SPEECH_ACCOUNT_KEYS)[number]) => form[key].trim() === "";
   const clearTests = () => modes.forEach((each) => tests[each].clear());
   const errorOf = (field: "baseUrl" | "modelId") => {
     const key = problemsOf(current)[field];
     return showsErrors && key ? t(key) : undefined;
   };
 
-  function edit(change: Partial<SpeechModeConfiguration>) {
+  function edit(fields: Partial<SpeechModeConfiguration>) {
     tests[mode].clear();
-    setForm({ mode, configurations: { ...configurations, [mode]: { ...current, ...change } } });
+    change({ configurations: { ...configurations, [mode]: { ...current, ...fields } } });
   }
 
   function changeMode(next: SpeechMode) {
     const known = configurations[next];
     const seeded =
       known.modelId === "" ? { ...known, ...withSpeechMode(definition, current, mode, next) } : known;
-    setForm({ mode: next, configurations: { ...configurations, [next]: seeded } });
+    setForm({ ...form, mode: next, configurations: { ...configurations, [next]: seeded } });
   }
 
-  /** The form as it describes the first of these modes, if all of them are valid. */
-  function formFor(checked: readonly SpeechMode[]): FormData | undefined {
+  /** Whether these modes can be sent. The first that can't is shown. */
+  function isValid(checked: readonly SpeechMode[]): boolean {
     setShowsErrors(true);
     const invalid = checked.find((each) => Object.values(problemsOf(configurations[each])).some(Boolean));
-    if (invalid) setForm({ mode: invalid, configurations });
-    if (invalid || lacksKey || accountFields.some(([key]) => lacks(key)) || save.busy || testing)
-      return undefined;
-    const speechMode = checked.includes(mode) ? mode : (checked[0] ?? mode);
-    const { baseUrl, modelId, language } = configurations[speechMode];
-    const selected = enabledModes.includes(dictationMode) ? dictationMode : speechMode;
-    return toFormData({
-      ...providerFields(target, { ...draftOf(target), apiKey, baseUrl, modelId, isDefault }),
-      ...account,
-      speechMode,
-      speechProtocol: speechProtocolOf(definition, speechMode),
-      speechLanguage: language,
-      speechModeConfigurations: JSON.stringify(configurations),
-      speechPurposeSelection: JSON.stringify({
-        mode: selected,
-        model: configurations[selected].modelId.trim() || modelId,
-      }),
-    });
+    if (invalid) setForm({ ...form, mode: invalid });
+    return !invalid && !lacksKey && !accountFields.some(({ key }) => lacks(key)) && !save.busy && !testing;
   }
 
+  const write = useSharedEdit(target, speechFields(form), {
+    fieldsOf: (shown) => speechFields(speechFormOf(shown)),
+    // The refused save has brought the screen up to date.
+    reloads: [],
+    labels: speechLabels(t, target),
+  });
+
   function submit() {
-    const form = formFor(enabledModes.length > 0 ? enabledModes : [mode]);
-    if (!form) return;
-    save.run(actions.action, form, {
+    if (!isValid(enabledModes.length > 0 ? enabledModes : [mode])) return;
+    const saveMerged = mergedSave(
+      write,
+      actions.action,
+      (fields, newest) => mergedSpeechData(newest, fields, mode),
+      t,
+    );
+    save.run(saveMerged, new FormData(), {
       inlineError: true,
       onSuccess({ configuration }) {
         if (!record) onConnected();
-        setApiKey("");
-        if (configuration) setForm(speechModeFormConfigurations(configuration.settings, definition));
+        if (configuration) setForm({ ...speechFormOf({ ...target, record: configuration }), mode });
       },
     });
   }
 
   function test() {
-    const form = formFor([mode]);
-    if (form) tests[mode].run(() => actions.testAction(form));
+    if (isValid([mode])) tests[mode].run(() => actions.testAction(speechFormData(target, form, mode)));
   }
 
   const modeChoices = modes.map((value) => ({ value, label: t(`models.speech.${value}`) }));
@@ -183,7 +176,7 @@ export function SpeechSheet({ target, onClose, onConnected }: ProviderSheetProps
       onClose={onClose}
     >
       <ConnectionForm id={formId} onSubmit={submit}>
-        {accountFields.map(([key, label]) => (
+        {accountFields.map(({ key, label }) => (
           <Field
             key={key}
             label={label}
@@ -192,9 +185,9 @@ export function SpeechSheet({ target, onClose, onConnected }: ProviderSheetProps
             <Input
               spellCheck={false}
               maxLength={200}
-              value={account[key] ?? ""}
+              value={form[key]}
               onValueChange={(value) => {
-                setAccount({ ...account, [key]: value });
+                change({ [key]: value });
                 clearTests();
               }}
             />
@@ -210,7 +203,7 @@ export function SpeechSheet({ target, onClose, onConnected }: ProviderSheetProps
               : undefined
           }
           onChange={(key) => {
-            setApiKey(key);
+            change({ apiKey: key });
             clearTests();
           }}
         />
@@ -261,14 +254,18 @@ export function SpeechSheet({ target, onClose, onConnected }: ProviderSheetProps
         </div>
         {enabledModes.length > 1 && (
           <Field label={t("models.speech.dictation")}>
-            <Select choices={modeChoices} value={dictationMode} onValueChange={setDictationMode} />
+            <Select
+              choices={modeChoices}
+              value={dictationMode}
+              onValueChange={(value) => change({ dictationMode: value })}
+            />
           </Field>
         )}
         <SettingsSwitchRow
           label={t("models.form.makeDefault")}
           description={t("models.form.makeDefaultHint")}
           checked={isDefault}
-          onCheckedChange={setIsDefault}
+          onCheckedChange={(value) => change({ isDefault: value })}
         />
         <TestResult result={tests[mode].result} />
         <FormError text={save.error} />

@@ -1,75 +1,66 @@
-import { DISPLAY_NAMES } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import {
-  WEB_SEARCH_PROVIDERS,
-  type WebSearchProvider,
-} from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import Pencil from "lucide-react/icons/pencil";
 import Plus from "lucide-react/icons/plus";
 import Trash2 from "lucide-react/icons/trash-2";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
-import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
 import { SettingsSection } from "../../components/layout/Settings.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { SharedEdit } from "../../data/useSharedEdit.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ProductSettingsPanel } from "../../productSettings/ProductSettingsPanel.tsx";
 import { ProviderRow } from "../ProviderRow.tsx";
-import { CREDENTIAL_MASK } from "../records.ts";
 import { ProviderConfigurationStatus } from "../status.tsx";
-import type {
-  WebSearchActions,
-  WebSearchInput,
-  WebSearchService,
-  WebSearchViewConfiguration,
-} from "./types.ts";
-import { PROTOCOL_NAMES, WebSearchServiceSheet } from "./WebSearchServiceSheet.tsx";
+import {
+  customServices,
+  knownServices,
+  newCustomService,
+  PROTOCOL_NAMES,
+  sameService,
+  serviceFields,
+  serviceInput,
+  serviceLabels,
+  type ServiceFields,
+} from "./services.ts";
+import type { WebSearchActions, WebSearchService, WebSearchViewConfiguration } from "./types.ts";
+import { WEB_SEARCH_ERRORS, WebSearchServiceSheet } from "./WebSearchServiceSheet.tsx";
 
-type Configurations = readonly WebSearchViewConfiguration[];
-
-const knownServices = (configurations: Configurations): WebSearchService[] =>
-  (Object.keys(WEB_SEARCH_PROVIDERS) as WebSearchProvider[]).map((provider) => {
-    const stored = configurations.find((each) => each.provider === provider);
-    return {
-      provider,
-      name: DISPLAY_NAMES[provider],
-      hint: stored ? stored.credentialHint || CREDENTIAL_MASK : "",
-      enabled: stored?.enabled ?? false,
-    };
-  });
-
-const customServices = (configurations: Configurations): WebSearchService[] =>
-  configurations
-    .flatMap(({ customConnections = [] }) => customConnections)
-    .map((connection) => ({
-      provider: "CUSTOM",
-      name: connection.name,
-      hint: connection.credentialHint || CREDENTIAL_MASK,
-      enabled: true,
-      connection,
-    }));
-
-const newCustomService = (): WebSearchService => ({
-  provider: "CUSTOM",
-  name: "",
-  hint: "",
-  enabled: true,
-  connection: { id: crypto.randomUUID(), name: "", baseUrl: "", protocol: "TAVILY", logo: "", enabled: true },
-});
+interface ServiceChange {
+  readonly service: WebSearchService;
+  readonly changes: Partial<ServiceFields>;
+  readonly operation?: "DELETE";
+}
 
 /** `configurations` is undefined while loading. */
 export function ProductWebSearchSettingsPanel({
   configurations,
   onSave,
   onTest,
-}: WebSearchActions & { readonly configurations: Configurations | undefined }) {
+  onReload,
+}: WebSearchActions & { readonly configurations: readonly WebSearchViewConfiguration[] | undefined }) {
   const t = useTranslate();
   const confirmDeletion = useConfirmDeletion();
   const [open, setOpen] = useState<WebSearchService>();
-  const [saving, setSaving] = useState(false);
+  const load = async (service: WebSearchService) => sameService(service, await onReload());
+  const save = useMutation(
+    ({ service, changes, operation }: ServiceChange) =>
+      new SharedEdit(service, serviceFields(service)).save(
+        changes,
+        { fieldsOf: serviceFields, labels: serviceLabels(t), load: () => load(service) },
+        (fields, newest) => {
+          const { connection, ...input } = serviceInput(newest, fields);
+          return onSave({
+            ...input,
+            connection: connection && { ...connection, ...(operation && { operation }) },
+          });
+        },
+      ),
+    { errors: WEB_SEARCH_ERRORS, successMessage: t("settings.status.saved") },
+  );
   const frame = { title: t("settings.webSearch"), description: t("settings.webSearch.description") };
   if (!configurations)
     return (
@@ -78,28 +69,13 @@ export function ProductWebSearchSettingsPanel({
       </ProductSettingsPanel>
     );
 
-  async function save(input: WebSearchInput) {
-    if (saving) return;
-    setSaving(true);
-    const { kind, message } = await onSave(input).finally(() => setSaving(false));
-    productToast[kind](message);
-    if (kind === "success") setOpen(undefined);
-  }
-
-  async function remove({ provider, name, enabled, connection }: WebSearchService) {
-    if (connection && (await confirmDeletion(t("models.delete.title", { name })))) {
-      await save({ provider, enabled, credential: "", connection: { ...connection, operation: "DELETE" } });
-    }
+  async function remove(service: WebSearchService) {
+    if (await confirmDeletion(t("models.delete.title", { name: service.name })))
+      save.mutate({ service, changes: {}, operation: "DELETE" });
   }
 
   function row(service: WebSearchService) {
     const { provider, name, hint, enabled, connection } = service;
-    const setEnabled = (isOn: boolean) =>
-      void save({
-        provider,
-        credential: "",
-        ...(connection ? { enabled, connection: { ...connection, enabled: isOn } } : { enabled: isOn }),
-      });
     return (
       <ProviderRow
         key={connection?.id ?? provider}
@@ -122,8 +98,8 @@ export function ProductWebSearchSettingsPanel({
           <>
             <Switch
               aria-label={t("models.action.enable", { name })}
-              checked={connection?.enabled ?? enabled}
-              onCheckedChange={setEnabled}
+              checked={enabled}
+              onCheckedChange={(isOn) => save.mutate({ service, changes: { enabled: isOn } })}
             />
             <ActionMenu name={name}>
               <DropdownMenuItem icon={Pencil} onSelect={() => setOpen(service)}>
@@ -154,7 +130,7 @@ export function ProductWebSearchSettingsPanel({
         title={t("settings.webSearch.connections")}
         description={t("settings.webSearch.connectionsHint")}
         actions={
-          <Button icon={Plus} onClick={() => setOpen(newCustomService())}>
+          <Button icon={Plus} onClick={() => setOpen(newCustomService(configurations))}>
             {t("common.add")}
           </Button>
         }
@@ -168,8 +144,8 @@ export function ProductWebSearchSettingsPanel({
       {open && (
         <WebSearchServiceSheet
           service={open}
-          saving={saving}
-          onSave={(input) => void save(input)}
+          load={() => load(open)}
+          onSave={onSave}
           onTest={onTest}
           onClose={() => setOpen(undefined)}
         />

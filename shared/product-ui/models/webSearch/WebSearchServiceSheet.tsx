@@ -2,9 +2,12 @@ import { mayKeepKey } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { WEB_SEARCH_PROTOCOLS } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import { useId, useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
+import { FormError } from "../../components/forms/FormError.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import {
   ApiKeyField,
@@ -16,58 +19,74 @@ import {
   useConnectionTest,
 } from "../connectionFields.tsx";
 import { baseUrlFieldError } from "../forms.ts";
-import type { WebSearchAction, WebSearchConnectionInput, WebSearchInput, WebSearchService } from "./types.ts";
+import {
+  PROTOCOL_NAMES,
+  serviceFields,
+  serviceInput,
+  serviceLabels,
+  type ServiceFields,
+} from "./services.ts";
+import type { WebSearchActions, WebSearchService } from "./types.ts";
 
-export const PROTOCOL_NAMES = {
-  TAVILY: "Tavily",
-  BOCHA: "Bocha",
-  BRAVE: "Brave",
-  EXA: "Exa",
-  DEEPSEEK: "DeepSeek",
-  DASHSCOPE: "DashScope",
-} as const;
+export const WEB_SEARCH_ERRORS = { fallback: "settings.webSearch.operationFailed" } as const;
 
-interface WebSearchServiceSheetProps {
+interface WebSearchServiceSheetProps extends Omit<WebSearchActions, "onReload"> {
   readonly service: WebSearchService;
-  readonly saving: boolean;
-  readonly onSave: (input: WebSearchInput) => void;
-  readonly onTest: WebSearchAction;
+  /** The service as it stands now. */
+  readonly load: () => Promise<WebSearchService>;
   readonly onClose: () => void;
 }
 
 export function WebSearchServiceSheet({
   service,
-  saving,
+  load,
   onSave,
   onTest,
   onClose,
 }: WebSearchServiceSheetProps) {
   const t = useTranslate();
   const formId = useId();
-  const { provider, name, hint, enabled } = service;
+  const { provider, name, hint, connection } = service;
   const test = useConnectionTest(provider);
-  const [credential, setCredential] = useState("");
-  const [connection, setConnection] = useState(service.connection);
+  const [fields, setFields] = useState(() => ({
+    ...serviceFields(service),
+    // Whoever sets it up wants to use it.
+    enabled: service.enabled || hint === "",
+  }));
+  const [logo, setLogo] = useState<string>();
   const [showsErrors, setShowsErrors] = useState(false);
-  const keepsKey =
-    hint !== "" && mayKeepKey([service.connection?.baseUrl ?? ""], [connection?.baseUrl ?? ""]);
+  const write = useSharedEdit(service, fields, {
+    fieldsOf: serviceFields,
+    labels: serviceLabels(t),
+    load,
+  });
+  const save = useMutation(
+    () => write((merged, newest) => onSave(serviceInput(newest, merged, logo ?? newest.connection?.logo))),
+    {
+      errors: WEB_SEARCH_ERRORS,
+      inlineError: true,
+      successMessage: t("settings.status.saved"),
+      onSuccess: onClose,
+    },
+  );
+  const keepsKey = hint !== "" && mayKeepKey([connection?.baseUrl ?? ""], [fields.baseUrl]);
   const problems = {
-    credential: !keepsKey && credential.trim() === "" ? ("models.validation.required" as const) : undefined,
-    name: connection?.name.trim() === "" ? ("models.validation.required" as const) : undefined,
-    baseUrl: connection && baseUrlFieldError(connection.baseUrl),
+    credential:
+      !keepsKey && fields.credential.trim() === "" ? ("models.validation.required" as const) : undefined,
+    name: connection && fields.name.trim() === "" ? ("models.validation.required" as const) : undefined,
+    baseUrl: connection && baseUrlFieldError(fields.baseUrl),
   };
   const errorOf = (field: keyof typeof problems) =>
     showsErrors && problems[field] ? t(problems[field]) : undefined;
 
-  function edit(change: Partial<WebSearchConnectionInput>) {
+  function edit(change: Partial<ServiceFields>) {
     test.clear();
-    setConnection((current) => current && { ...current, ...change });
+    setFields((current) => ({ ...current, ...change }));
   }
 
-  function submit(send: (input: WebSearchInput) => void) {
+  function submit(send: () => void) {
     setShowsErrors(true);
-    if (!Object.values(problems).some(Boolean))
-      send({ provider, credential, enabled: enabled || hint === "", connection });
+    if (!Object.values(problems).some(Boolean)) send();
   }
 
   return (
@@ -78,43 +97,43 @@ export function WebSearchServiceSheet({
       footer={
         <ConnectionFooter
           formId={formId}
-          saving={saving}
+          saving={save.isPending}
           testing={test.busy}
-          onTest={() => submit((input) => test.run(() => onTest(input)))}
+          onTest={() => submit(() => test.run(() => onTest(serviceInput(service, fields))))}
           onClose={onClose}
         />
       }
       onClose={onClose}
     >
-      <ConnectionForm id={formId} onSubmit={() => submit(onSave)}>
+      <ConnectionForm id={formId} onSubmit={() => submit(save.mutate)}>
         {connection && (
           <>
             <ConnectionNameField
-              value={connection.name}
+              value={fields.name}
               error={errorOf("name")}
               onChange={(value) => edit({ name: value })}
-              logo={connection.logo}
-              onLogoChange={(logo) => edit({ logo })}
+              logo={logo ?? connection.logo}
+              onLogoChange={setLogo}
             />
             <Field label={t("settings.webSearch.protocol")}>
               <Select
-                value={connection.protocol}
+                value={fields.protocol}
                 onValueChange={(protocol) => edit({ protocol })}
                 choices={WEB_SEARCH_PROTOCOLS.map((value) => ({ value, label: PROTOCOL_NAMES[value] }))}
               />
             </Field>
             <BaseUrlField
               description={t("settings.webSearch.baseUrlHint")}
-              value={connection.baseUrl}
+              value={fields.baseUrl}
               error={errorOf("baseUrl")}
               onChange={(baseUrl) => edit({ baseUrl })}
             />
-            {connection.protocol === "DASHSCOPE" && (
+            {fields.protocol === "DASHSCOPE" && (
               <Field label={t("models.custom.modelId")} description={t("settings.webSearch.modelHint")}>
                 <Input
                   spellCheck={false}
                   maxLength={150}
-                  value={connection.modelId ?? ""}
+                  value={fields.modelId}
                   onValueChange={(modelId) => edit({ modelId })}
                 />
               </Field>
@@ -123,16 +142,14 @@ export function WebSearchServiceSheet({
         )}
         <ApiKeyField
           hint={keepsKey ? hint : ""}
-          value={credential}
+          value={fields.credential}
           error={
             hint !== "" && problems.credential ? t("models.validation.keyForAddress") : errorOf("credential")
           }
-          onChange={(key) => {
-            test.clear();
-            setCredential(key);
-          }}
+          onChange={(credential) => edit({ credential })}
         />
         <TestResult result={test.result} />
+        <FormError text={save.errorText} />
       </ConnectionForm>
     </Sheet>
   );

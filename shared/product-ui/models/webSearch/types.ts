@@ -21,20 +21,23 @@ export type WebSearchConnectionInput = Omit<CustomWebSearchConnection, "credenti
 
 export interface WebSearchInput {
   readonly provider: WebSearchViewProvider;
+  /** Of the provider's configuration. 0 if there is none yet. */
+  readonly version: number;
   /** Empty keeps the stored key. */
   readonly credential: string;
   readonly enabled: boolean;
   readonly connection?: WebSearchConnectionInput | undefined;
 }
 
-export type WebSearchAction = (
+export type WebSearchTest = (
   input: WebSearchInput,
 ) => Promise<Pick<ModelProviderActionResult, "kind" | "message" | "detail">>;
 
 export interface WebSearchActions {
-  /** Also brings the panel's configurations up to date. */
-  readonly onSave: WebSearchAction;
-  readonly onTest: WebSearchAction;
+  readonly onSave: (input: WebSearchInput) => Promise<unknown>;
+  readonly onTest: WebSearchTest;
+  /** Brings the panel's configurations up to date. */
+  readonly onReload: () => Promise<readonly WebSearchViewConfiguration[]>;
 }
 
 /** A known service or a custom connection, as one row and one form show it. */

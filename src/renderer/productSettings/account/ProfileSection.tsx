@@ -1,8 +1,10 @@
 import type { AccountCommandRunner } from "@corvane/client-sdk/memberships/accountCommands.ts";
+import { isSame } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { ErrorState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useSharedEdit } from "@corvane/product-ui/data/useSharedEdit.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { PersonalAssistantRow } from "@corvane/product-ui/productSettings/account/PersonalAssistantRow.tsx";
 import { ProductAccountSecurityCard } from "@corvane/product-ui/productSettings/account/ProductAccountSecurityCard.tsx";
@@ -32,12 +34,7 @@ import {
   usePersonalPreferences,
 } from "./queries.ts";
 import { AssistantLearning } from "./AssistantLearning.tsx";
-import {
-  isSameForProfile,
-  resolvedProfileDisplayName,
-  saveProfile,
-  type ProfileRecords,
-} from "./saveProfile.ts";
+import { loadProfileRecords, profileFields, saveProfile, type ProfileRecords } from "./saveProfile.ts";
 
 function ProfileForm(latest: ProfileRecords) {
   const t = useTranslate();
@@ -48,45 +45,50 @@ function ProfileForm(latest: ProfileRecords) {
   const invalidate = useInvalidate();
   const actors = useActorSource();
   const [edits, setEdits] = useState<Partial<ProfileValues>>({});
-  // While there are edits the form stays on the records that they began with, so that a change made
-  // elsewhere in the meantime ends in a conflict instead of being overwritten.
-  const [held, setHeld] = useState<ProfileRecords>();
-  const profile = held?.profile ?? latest.profile;
-  const preferences = isSameForProfile(held?.preferences, latest.preferences)
-    ? latest.preferences
-    : (held?.preferences ?? latest.preferences);
+  const { profile, preferences } = latest;
+  const fieldsOf = (records: ProfileRecords) =>
+    profileFields(records, account.displayName, t("common.currentAccount"));
 
-  const initial: ProfileValues = {
-    displayName: resolvedProfileDisplayName(
-      profile.displayName,
-      account.displayName,
-      t("common.currentAccount"),
-    ),
-    gender: profile.gender,
-    avatarPreset: profile.avatarPreset ?? "",
-    avatar: undefined,
-    phoneNumber: profile.phoneNumber ?? "",
-    aboutMe: preferences?.aboutMe,
-    assistant: preferences?.personalAssistant ?? null,
-  };
+  const initial: ProfileValues = { ...fieldsOf(latest), avatar: undefined };
   const values = { ...initial, ...edits };
   const differs = (next: Partial<ProfileValues>) =>
     Object.entries(next).some(([name, value]) => value !== initial[name as keyof ProfileValues]);
 
-  function change(next: Partial<ProfileValues>) {
-    const dirty = differs(next);
-    setEdits(dirty ? next : {});
-    setHeld(dirty ? { profile, preferences } : undefined);
-  }
+  const change = (next: Partial<ProfileValues>) => setEdits(differs(next) ? next : {});
 
+  const { avatar, ...fields } = values;
+  const load = () => loadProfileRecords(bridge, workspaceId, latest);
+  const write = useSharedEdit(latest, fields, {
+    fieldsOf,
+    load,
+    labels: {
+      displayName: t("settings.profile.name"),
+      gender: [t("settings.profile.gender"), (gender) => t(`settings.profile.gender.${gender}`)],
+      avatarPreset: [
+        t("settings.profile.avatarAlt"),
+        (preset) => preset && t("settings.profile.preset", { number: Number(preset.slice(-2)) }),
+      ],
+      phoneNumber: t("members.detail.phoneNumber"),
+      aboutMe: t("settings.profile.about"),
+      assistant: [t("settings.profile.personalAssistant"), (assistant) => assistant?.name ?? ""],
+    },
+  });
   const save = useMutation(
     async () => {
       try {
-        return await saveProfile(bridge, workspaceId, { profile, preferences }, values);
+        return await write(async (merged, newest) => {
+          const stored = await load();
+          // Not all that the form writes has a version to refuse it.
+          if (!isSame(fieldsOf(stored), fieldsOf(newest))) throw new Error("VERSION_CONFLICT");
+          return saveProfile(bridge, workspaceId, stored, {
+            ...merged,
+            avatarPreset: avatar ? "" : merged.avatarPreset,
+            avatar,
+          });
+        });
       } finally {
-        // Also after a failure: the edits stay, and the next attempt builds on what is stored now.
+        // Also after a failure, as a part may be saved.
         await invalidate(ACCOUNT_SETTINGS_KEY, PERSONAL_PREFERENCES_KEY);
-        setHeld(undefined);
       }
     },
     {

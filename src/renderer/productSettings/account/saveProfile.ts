@@ -4,31 +4,43 @@ import type { DesktopAccountProfile } from "../../../shared/identity/types.ts";
 import type { PersonalPreferences } from "../../../shared/productSettings/personalPreferences.ts";
 import { personalPreferencesDraft } from "../personalPreferences.ts";
 
-/** The records that a profile form was filled from; their versions guard its save. */
+/** The records that a profile form is filled from; their versions guard its save. */
 export interface ProfileRecords {
   readonly profile: DesktopAccountProfile;
   readonly preferences: PersonalPreferences | undefined;
 }
 
-/** Whether only what the form doesn't write has changed, such as what the assistant learns from. */
-export function isSameForProfile(
-  held: PersonalPreferences | undefined,
-  latest: PersonalPreferences | undefined,
-): boolean {
-  if (!held || !latest) return false;
-  const written = (preferences: PersonalPreferences) =>
-    JSON.stringify([personalPreferencesDraft(preferences), preferences.personalAssistant?.id]);
-  return written(held) === written(latest);
+/** As they stand now. What a form has been shown without is not asked for. */
+export async function loadProfileRecords(
+  { identity, productSettings }: DesktopBridgeApi,
+  workspaceId: string,
+  shown: ProfileRecords,
+): Promise<ProfileRecords> {
+  const [{ profile }, preferences] = await Promise.all([
+    identity.loadAccountSettings(workspaceId),
+    shown.preferences && productSettings.getPersonalPreferences(workspaceId),
+  ]);
+  return { profile, preferences };
 }
 
 /** The label for an account without a name is never offered as its name. */
-export function resolvedProfileDisplayName(
-  saved: string,
-  signedIn: string,
-  currentAccountLabel: string,
-): string {
+function resolvedProfileDisplayName(saved: string, signedIn: string, currentAccountLabel: string): string {
   return saved.trim() || (signedIn.trim() === currentAccountLabel.trim() ? "" : signedIn.trim());
 }
+
+/** What the form says of these records. A picture of the user's own can't be told in words. */
+export const profileFields = (
+  { profile, preferences }: ProfileRecords,
+  signedInName: string,
+  currentAccountLabel: string,
+): Omit<ProfileValues, "avatar"> => ({
+  displayName: resolvedProfileDisplayName(profile.displayName, signedInName, currentAccountLabel),
+  gender: profile.gender,
+  avatarPreset: profile.avatarPreset ?? "",
+  phoneNumber: profile.phoneNumber ?? "",
+  aboutMe: preferences?.aboutMe,
+  assistant: preferences?.personalAssistant ?? null,
+});
 
 /** Writes the preferences, the profile and the phone number, in this order. */
 export async function saveProfile(

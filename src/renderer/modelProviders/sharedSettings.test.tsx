@@ -1,0 +1,117 @@
+import { expect, test } from "vitest";
+import type {
+  ModelProviderConfigurationInput,
+  ModelProviderRecord,
+} from "../../shared/modelProviders/types.ts";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { field, press, screen, show, type, user } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import { ModelProvidersSection } from "./ModelProvidersSection.tsx";
+import { WebSearchSettingsSection } from "./WebSearchSettingsSection.tsx";
+
+/** One configuration, which refuses what was written for an earlier version. */
+function shared(
+  fields: Partial<ModelProviderRecord>,
+  saves: (input: ModelProviderConfigurationInput) => object,
+) {
+  const stored = {
+    record: {
+      credentialHint: "••••cdef",
+      models: [],
+      disabledModels: [],
+      visionModels: [],
+      visionEnabledModels: [],
+      visionDisabledModels: [],
+      enabled: true,
+      version: 1,
+      ...fields,
+    } as unknown as ModelProviderRecord,
+  };
+  const change = (changes: object) =>
+    (stored.record = { ...stored.record, ...changes, version: stored.record.version + 1 });
+  const { bridge } = fakeBridge({
+    modelProviders: {
+      list: (_workspaceId, capability) => (capability === fields.capability ? [stored.record] : []),
+      configure(_workspaceId, _provider, input) {
+        if (input.expectedVersion !== stored.record.version) throw new Error("VERSION_CONFLICT");
+        return change(saves(input));
+      },
+    },
+  });
+  return { bridge, stored, change };
+}
+
+test("a search connection keeps what another administrator has changed", async () => {
+  const connection = {
+    id: "a",
+    name: "Intranet",
+    baseUrl: "https://a.example",
+    protocol: "TAVILY",
+    logo: "",
+    enabled: true,
+  };
+  const { bridge, stored, change } = shared(
+    { capability: "WEB_SEARCH", provider: "CUSTOM", customSearchConnections: JSON.stringify([connection]) },
+    (input) => ({
+      customSearchConnections: JSON.stringify([
+        {
+          ...connection,
+          name: input.customConnectionName,
+          baseUrl: input.baseUrl,
+          enabled: input.customConnectionEnabled,
+        },
+      ]),
+    }),
+  );
+  const standing = () => JSON.parse(stored.record.customSearchConnections ?? "")[0];
+  await show(<WebSearchSettingsSection />, { bridge, toasts: true });
+  await user.click(await screen.findByText("Intranet"));
+  change({ customSearchConnections: JSON.stringify([{ ...connection, name: "Library", enabled: false }]) });
+  await type("Base URL", "https://a.example/v2");
+  await press("Save");
+  await screen.findByText("Library");
+  expect(standing()).toMatchObject({ name: "Library", baseUrl: "https://a.example/v2", enabled: false });
+
+  await user.click(screen.getByText("Library"));
+  change({ customSearchConnections: JSON.stringify([{ ...standing(), name: "Archive" }]) });
+  await type("Name", "Papers");
+  await press("Save");
+  await screen.findByText(/Name is now: Archive/);
+  expect([standing().name, field("Name").value]).toEqual(["Archive", "Papers"]);
+  await press("Save");
+  await screen.findByText("Papers");
+});
+
+test("a speech provider keeps what another administrator has changed in the same mode", async () => {
+  const streaming = { enabled: true, modelId: "nova", baseUrl: "wss://a.example", language: "en" };
+  const { bridge, stored, change } = shared(
+    {
+      capability: "SPEECH",
+      provider: "CUSTOM",
+      speechMode: "STREAMING",
+      speechModeConfigurations: JSON.stringify({ STREAMING: streaming }),
+    },
+    ({ speechModeConfigurations }) => ({ speechModeConfigurations }),
+  );
+  const standing = () => JSON.parse(stored.record.speechModeConfigurations ?? "").STREAMING;
+  const elsewhere = (fields: object) =>
+    change({ speechModeConfigurations: JSON.stringify({ STREAMING: { ...standing(), ...fields } }) });
+  const { at } = fakeShell();
+  await show(at("/settings?tab=models", <ModelProvidersSection />), { bridge, toasts: true });
+  await user.click(await screen.findByRole("tab", { name: /Speech/ }));
+  await user.click(await screen.findByText("Custom"));
+  elsewhere({ language: "de" });
+  await type("Model ID", "nova-2");
+  await press("Save");
+  await screen.findByText("Saved");
+  expect(standing()).toEqual({ ...streaming, modelId: "nova-2", language: "de" });
+
+  elsewhere({ modelId: "nova-3" });
+  await type("Model ID", "whisper");
+  await press("Save");
+  await screen.findByText(/Model ID is now: nova-3/);
+  expect([standing().modelId, field("Model ID").value]).toEqual(["nova-3", "whisper"]);
+  await press("Save");
+  await screen.findAllByText("Saved");
+  expect(standing()).toEqual({ ...streaming, modelId: "whisper", language: "de" });
+});
