@@ -1,8 +1,9 @@
+import type { UnifiedTodoApplication } from "@corvane/client-sdk/externalTodos/centre.ts";
 import type { ExternalTodo } from "@corvane/client-sdk/externalTodos/records.ts";
 import { act } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { decide, screen, show, user, waitFor } from "../testing/page.tsx";
+import { decide, screen, show, type, user, waitFor, within } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
 import { seeEverything } from "../testing/view.ts";
 import {
@@ -145,7 +146,7 @@ test("signing out says when the server may keep a login, and tries that again", 
   const revokeExternalTodoAuthorization = vi.fn<() => unknown>();
   revokeExternalTodoAuthorization.mockRejectedValueOnce(new Error("OSTREL_KELT_WEB_SESSION_SYNC_FAILED"));
   await open("/external-todos", { listExternalTodos, revokeExternalTodoAuthorization });
-  await user.click(await screen.findByRole("button", { name: "More actions" }));
+  await user.click(await screen.findByRole("button", { name: /More actions|CRM|Customers/ }));
   await user.click(await screen.findByRole("menuitem", { name: "Sign Lin out of Kelt" }));
   listExternalTodos.mockReturnValue(listing([], { authorizations: [{ ...isIn, status: "AUTH_REQUIRED" }] }));
   await user.click(await screen.findByRole("button", { name: "Sign out" }));
@@ -380,4 +381,58 @@ test("the settings show the systems that are connected by then, not those of the
   systems.push({ id: "crm", version: 1, systemName: "CRM", providerType: "GENERIC_PUSH", enabled: true });
   await show(<UnifiedTodoSettingsSection />, { bridge });
   await screen.findByText("CRM");
+});
+
+test("a system keeps what another administrator has changed, however often it is edited", async () => {
+  let system: UnifiedTodoApplication = {
+    id: "crm",
+    version: 1,
+    systemCode: "crm",
+    systemName: "CRM",
+    mappingRule: "EMPLOYEE_NUMBER",
+    providerType: "GENERIC_PUSH",
+    hasOauthClientSecret: false,
+    enabled: true,
+  };
+  const change = (fields: object) => (system = { ...system, ...fields, version: system.version + 1 });
+  const { bridge } = fakeBridge({
+    productSettings: {
+      getUnifiedTodoOverview: () => ({
+        settings: { version: 1, enabled: true, logRetentionDays: 30 },
+        applications: [system],
+        ingressUrl: "",
+      }),
+      updateUnifiedTodoApplication(_workspaceId, _id, version, input) {
+        if (version !== system.version) throw new Error("VERSION_CONFLICT");
+        return change(input);
+      },
+    },
+  });
+  await show(<UnifiedTodoSettingsSection />, { bridge });
+  await screen.findByText("CRM");
+  const edit = async () => {
+    await user.click(screen.getByRole("button", { name: /More actions|CRM|Customers/ }));
+    await user.click(await screen.findByRole("menuitem", { name: "Edit" }));
+  };
+  const save = async () =>
+    user.click(within(screen.getByRole("dialog")).getByRole("button", { name: "Save" }));
+  await edit();
+  change({ mappingRule: "PHONE", systemName: "Customers" });
+  await type("System code", "sales");
+  await save();
+  await screen.findByText("Customers");
+  expect(system).toMatchObject({ systemCode: "sales", mappingRule: "PHONE" });
+
+  await edit();
+  change({ systemName: "Clients" });
+  await type("Name", "Sales");
+  await save();
+  await screen.findByText(/is now: Clients/);
+  expect(system.systemName).toBe("Clients");
+  await save();
+  await screen.findByText("Sales");
+
+  change({ systemCode: "clients" });
+  await user.click(screen.getAllByRole("switch")[0] as HTMLElement);
+  await waitFor(() => expect(system).toMatchObject({ systemCode: "clients", enabled: false }));
 });

@@ -1,58 +1,48 @@
-import {
-  todoMappingRules,
-  type UnifiedTodoApplication,
-  type UnifiedTodoApplicationInput,
-} from "@corvane/client-sdk/externalTodos/centre.ts";
+import { todoMappingRules, type UnifiedTodoApplication } from "@corvane/client-sdk/externalTodos/centre.ts";
 import { todoProviderTypes } from "@corvane/client-sdk/externalTodos/records.ts";
 import { useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { applicationFields, applicationLabels, type ApplicationFields } from "./applicationEdit.ts";
 import { unifiedTodoErrors } from "./errors.ts";
 
-const NEW: UnifiedTodoApplicationInput = {
+const NEW = applicationFields({
   systemCode: "",
   systemName: "",
   mappingRule: "EMPLOYEE_NUMBER",
   providerType: "GENERIC_PUSH",
   enabled: true,
-};
+});
 
 interface ApplicationDialogProps {
   /** Absent for a new one. */
   readonly application: UnifiedTodoApplication | undefined;
-  readonly onSave: (input: UnifiedTodoApplicationInput) => Promise<unknown>;
+  /** Writes onto this version, if there is one already. */
+  readonly onSave: (fields: ApplicationFields, version: number | undefined) => Promise<unknown>;
+  /** The application as it stands now. */
+  readonly load: (id: string) => Promise<UnifiedTodoApplication>;
   readonly onClose: () => void;
 }
 
-export function ApplicationDialog({ application, onSave, onClose }: ApplicationDialogProps) {
+export function ApplicationDialog({ application, onSave, load, onClose }: ApplicationDialogProps) {
   const t = useTranslate();
-  const [input, setInput] = useState<UnifiedTodoApplicationInput>(application ?? NEW);
-  const change = (fields: Partial<UnifiedTodoApplicationInput>) => setInput({ ...input, ...fields });
+  const [input, setInput] = useState(application ? applicationFields(application) : NEW);
+  const change = (fields: Partial<ApplicationFields>) => setInput({ ...input, ...fields });
   const isKelt = input.providerType === "OSTREL_KELT";
-  const form = useWriteForm(
-    () => {
-      const { systemCode, systemName, mappingRule, providerType, enabled, webCallbackUrl } = input;
-      return onSave({
-        systemCode,
-        systemName,
-        mappingRule,
-        providerType,
-        enabled,
-        ...(webCallbackUrl && { webCallbackUrl }),
-        ...(input.pcBaseUrl && { pcBaseUrl: input.pcBaseUrl }),
-        ...(input.apiBaseUrl && { apiBaseUrl: input.apiBaseUrl }),
-        ...(isKelt && {
-          oauthClientId: input.oauthClientId ?? "",
-          oauthClientSecret: input.oauthClientSecret ?? "",
-        }),
-      });
-    },
-    { errors: unifiedTodoErrors, onClose },
-  );
+  const write = useSharedEdit<UnifiedTodoApplication | undefined, ApplicationFields>(application, input, {
+    fieldsOf: (shown) => (shown ? applicationFields(shown) : NEW),
+    load: async () => application && load(application.id),
+    labels: applicationLabels(t),
+  });
+  const form = useWriteForm(() => write((fields, newest) => onSave(fields, newest?.version)), {
+    errors: unifiedTodoErrors,
+    onClose,
+  });
   const isComplete =
     input.systemCode.trim() !== "" && input.systemName.trim() !== "" && (!isKelt || Boolean(input.pcBaseUrl));
   return (
@@ -105,7 +95,7 @@ export function ApplicationDialog({ application, onSave, onClose }: ApplicationD
             <Input
               type="url"
               placeholder="https://"
-              value={input.pcBaseUrl ?? ""}
+              value={input.pcBaseUrl}
               onValueChange={(pcBaseUrl) => change({ pcBaseUrl })}
             />
           </Field>
@@ -113,15 +103,12 @@ export function ApplicationDialog({ application, onSave, onClose }: ApplicationD
             <Input
               type="url"
               placeholder="https://"
-              value={input.apiBaseUrl ?? ""}
+              value={input.apiBaseUrl}
               onValueChange={(apiBaseUrl) => change({ apiBaseUrl })}
             />
           </Field>
           <Field label={t("settings.unifiedTodos.clientId")}>
-            <Input
-              value={input.oauthClientId ?? ""}
-              onValueChange={(oauthClientId) => change({ oauthClientId })}
-            />
+            <Input value={input.oauthClientId} onValueChange={(oauthClientId) => change({ oauthClientId })} />
           </Field>
           <Field
             label={t("settings.unifiedTodos.clientSecret")}
@@ -132,7 +119,7 @@ export function ApplicationDialog({ application, onSave, onClose }: ApplicationD
             <Input
               type="password"
               autoComplete="new-password"
-              value={input.oauthClientSecret ?? ""}
+              value={input.oauthClientSecret}
               onValueChange={(oauthClientSecret) => change({ oauthClientSecret })}
             />
           </Field>

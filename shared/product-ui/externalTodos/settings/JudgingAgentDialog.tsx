@@ -17,6 +17,7 @@ import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useQuery } from "../../data/useQuery.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { newEntry, RuleDialog } from "../autoApproval/RuleDialog.tsx";
@@ -26,11 +27,20 @@ import { unifiedTodoErrors } from "./errors.ts";
 const PAGE_SIZE = 20;
 const DECISIONS: readonly WorkflowAction[] = ["SUBMIT", "REJECT"];
 
+const fieldsOf = ({ enabled, agentId, allowedActions, entries }: AutoApprovalAdminSettings) => ({
+  enabled,
+  agentId,
+  allowedActions,
+  entries,
+});
+
 interface JudgingAgentDialogProps {
   readonly systemName: string;
   readonly settings: AutoApprovalAdminSettings;
   readonly source: AutoApprovalSource;
   readonly loadAgents: (request: ActorPageRequest) => Promise<ActorPage>;
+  /** The settings as they stand now. */
+  readonly load: () => Promise<AutoApprovalAdminSettings>;
   readonly onSave: (settings: AutoApprovalAdminSettings) => Promise<unknown>;
   readonly onClose: () => void;
 }
@@ -41,6 +51,7 @@ export function JudgingAgentDialog({
   settings,
   source,
   loadAgents,
+  load,
   onSave,
   onClose,
 }: JudgingAgentDialogProps) {
@@ -54,33 +65,56 @@ export function JudgingAgentDialog({
   const [search, setSearch] = useState("");
   const change = (fields: Partial<AutoApprovalAdminSettings>) =>
     setDraft((draft) => ({ ...draft, ...fields }));
+  const request = { category: "AGENT", locale, page: 1, pageSize: PAGE_SIZE } as const;
   const agents = useQuery({
     key: ["unifiedTodos", "agents", search, agentId],
     keepPrevious: true,
     load: () =>
-      loadAgents({
-        category: "AGENT",
-        query: search,
-        locale,
-        page: 1,
-        pageSize: PAGE_SIZE,
-        ...(agentId !== undefined && { recentIds: [agentId] }),
-      }),
+      loadAgents({ ...request, query: search, ...(agentId !== undefined && { recentIds: [agentId] }) }),
   });
   const { items = [], recent = [] } = agents.data ?? {};
   const found = [...items, ...recent.filter(({ id }) => !items.some((each) => each.id === id))];
-  const form = useWriteForm(
-    () => {
-      const { agentId: _agent, changedAgent: _changed, ...others } = settings;
-      return onSave({
-        ...others,
-        enabled,
-        allowedActions,
-        entries,
-        ...(agentId !== undefined && { agentId }),
-        ...(changed && isConfirmed && { confirmedAgent: changed.fingerprint }),
-      });
+  /** Of the agent that somebody else has chosen meanwhile. */
+  const [names] = useState(() => new Map<string | undefined, string>());
+  const write = useSharedEdit(
+    settings,
+    { enabled, agentId, allowedActions, entries },
+    {
+      fieldsOf,
+      async load() {
+        const stored = await load();
+        if (stored.agentId !== undefined) {
+          const { recent = [] } = await loadAgents({ ...request, query: "", recentIds: [stored.agentId] });
+          for (const { id, name } of recent) names.set(id, name);
+        }
+        return stored;
+      },
+      labels: {
+        enabled: t("settings.unifiedTodos.judgeEnabled"),
+        agentId: [t("settings.unifiedTodos.judgeAgent"), (id) => names.get(id) ?? ""],
+        allowedActions: [
+          t("settings.unifiedTodos.judgeActions"),
+          (actions) => format.list(actions.map((action) => t(`externalTodos.action.${action}`))),
+        ],
+        entries: [
+          t("settings.unifiedTodos.templates"),
+          (rules) => rules.map((entry) => ruleText(entry, t, format)).join("\n"),
+        ],
+      },
     },
+  );
+  const form = useWriteForm(
+    () =>
+      write((fields, { agentId: _agent, changedAgent: _changed, ...newest }) => {
+        const { agentId: judge, ...others } = fields;
+        return onSave({
+          ...newest,
+          ...others,
+          ...(judge !== undefined && { agentId: judge }),
+          // What was confirmed is what was shown.
+          ...(changed && isConfirmed && judge === agentId && { confirmedAgent: changed.fingerprint }),
+        });
+      }),
     { errors: unifiedTodoErrors, onClose },
   );
   const put = async (entry: AutoApprovalEntry) =>

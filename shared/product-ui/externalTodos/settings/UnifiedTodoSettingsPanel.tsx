@@ -2,10 +2,10 @@ import type { AutoApprovalAdminSettings } from "@corvane/client-sdk/externalTodo
 import { chooseModelSelection } from "@corvane/client-sdk/externalTodos/autoApprovalRules.ts";
 import type {
   UnifiedTodoApplication,
-  UnifiedTodoApplicationInput,
   UnifiedTodoOverview,
   UnifiedTodoSettings,
 } from "@corvane/client-sdk/externalTodos/centre.ts";
+import { isVersionConflict } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
 import type { ActorPage, ActorPageRequest } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import Bot from "lucide-react/icons/bot";
@@ -34,12 +34,18 @@ import {
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { useConfirm, useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
-import { useSharedEdit } from "../../data/useSharedEdit.ts";
+import { SharedEdit, useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ProductSettingsPanel } from "../../productSettings/ProductSettingsPanel.tsx";
 import { SaveBar } from "../../productSettings/SaveBar.tsx";
 import type { UnifiedTodoApi } from "./api.ts";
 import { ApplicationDialog } from "./ApplicationDialog.tsx";
+import {
+  applicationFields,
+  applicationInput,
+  applicationLabels,
+  type ApplicationFields,
+} from "./applicationEdit.ts";
 import { unifiedTodoErrors as errors } from "./errors.ts";
 import { JudgingAgentDialog } from "./JudgingAgentDialog.tsx";
 import { TodoLogs } from "./TodoLogs.tsx";
@@ -132,6 +138,13 @@ export function UnifiedTodoSettingsPanel({
 
   const put = (application: UnifiedTodoApplication) =>
     setApplications((list) => list.map((each) => (each.id === application.id ? application : each)));
+  async function reload(id: string): Promise<UnifiedTodoApplication> {
+    const stored = await api.getUnifiedTodoOverview();
+    setApplications(stored.applications);
+    const application = stored.applications.find((each) => each.id === id);
+    if (!application) throw new Error("UNIFIED_TODO_APPLICATION_NOT_FOUND");
+    return application;
+  }
 
   const retentionError = numberError(retention, LOG_RETENTION_DAYS, t);
   const isDirty =
@@ -185,18 +198,12 @@ export function UnifiedTodoSettingsPanel({
     },
   );
   const toggle = useMutation(
-    ({ id, version, ...application }: UnifiedTodoApplication) =>
-      api.updateUnifiedTodoApplication(id, version, {
-        systemCode: application.systemCode,
-        systemName: application.systemName,
-        mappingRule: application.mappingRule,
-        providerType: application.providerType,
-        enabled: !application.enabled,
-        ...(application.pcBaseUrl && { pcBaseUrl: application.pcBaseUrl }),
-        ...(application.apiBaseUrl && { apiBaseUrl: application.apiBaseUrl }),
-        ...(application.providerType === "OSTREL_KELT" &&
-          application.oauthClientId && { oauthClientId: application.oauthClientId }),
-      }),
+    (application: UnifiedTodoApplication) =>
+      new SharedEdit(application, applicationFields(application)).save(
+        { enabled: !application.enabled },
+        { fieldsOf: applicationFields, load: () => reload(application.id), labels: applicationLabels(t) },
+        (fields, { id, version }) => api.updateUnifiedTodoApplication(id, version, applicationInput(fields)),
+      ),
     { errors, concurrent: true, successMessage: t("settings.unifiedTodos.noticeSaved"), onSuccess: put },
   );
   const rotate = useMutation(({ id }: UnifiedTodoApplication) => api.rotateUnifiedTodoCredential(id), {
@@ -208,6 +215,8 @@ export function UnifiedTodoSettingsPanel({
     {
       errors,
       onSuccess: (_result, { id }) => setApplications((list) => list.filter((each) => each.id !== id)),
+      // Whoever deletes it again has seen what it has become.
+      onError: (error, { id }) => void (isVersionConflict(error) && reload(id).catch(() => undefined)),
     },
   );
   const judge = useMutation(({ id }: UnifiedTodoApplication) => api.getAutoApprovalAdmin(id), {
@@ -215,9 +224,10 @@ export function UnifiedTodoSettingsPanel({
     onSuccess: setJudging,
   });
 
-  async function saveApplication(input: UnifiedTodoApplicationInput): Promise<void> {
-    if (edited !== "new" && edited)
-      return put(await api.updateUnifiedTodoApplication(edited.id, edited.version, input));
+  async function saveApplication(fields: ApplicationFields, version: number | undefined): Promise<void> {
+    const input = applicationInput(fields);
+    if (edited !== "new" && edited && version !== undefined)
+      return put(await api.updateUnifiedTodoApplication(edited.id, version, input));
     const {
       credential: created,
       applicationId: _id,
@@ -338,6 +348,7 @@ export function UnifiedTodoSettingsPanel({
         <ApplicationDialog
           application={edited === "new" ? undefined : edited}
           onSave={saveApplication}
+          load={reload}
           onClose={() => setEdited(undefined)}
         />
       )}
@@ -354,6 +365,7 @@ export function UnifiedTodoSettingsPanel({
           settings={judging}
           source={api}
           loadAgents={loadAgents}
+          load={() => api.getAutoApprovalAdmin(judged.id)}
           onSave={({ applicationId, version, ...mutation }) =>
             api.updateAutoApprovalAdmin(applicationId, version, mutation)
           }
