@@ -146,9 +146,9 @@ test.runIf(process.platform === "linux")(
     const { scope, root, environment, port, profile, register } = await startDaemonPort();
     writeFileSync(path.join(root, "systemctl"), SERVICE_MANAGER, { mode: 0o755 });
     await register(scope.accessToken);
-    const env = { ...environment, CORVANE_CONFIG_DIR: path.dirname(profile) };
+    const env = { ...environment, LC_ALL: "en_GB.UTF-8", CORVANE_CONFIG_DIR: path.dirname(profile) };
     const { stdout } = await promisify(execFile)(built("bin/corvane"), ["daemon", "install"], { env });
-    expect(stdout).toContain("系统自启");
+    expect(stdout).toMatch(/starts with the system/);
     await expect(register("wrong")).rejects.toThrow("IDENTITY_TOKEN_INVALID");
     expect(await port.inspect()).toMatchObject({ state: "running" });
     await port.disconnect();

@@ -33,6 +33,7 @@ import { readProfile, removeProfile, writeProfile } from "./device/profile.ts";
 import { disconnectDevice, joinAsDevice, setUpDevice } from "./device/registration.ts";
 import { installService, isServiceInstalled, removeService } from "./device/service.ts";
 import { completeEnvironment } from "./installation.ts";
+import { text } from "./texts.ts";
 import { HOST_PROGRAM_VERSION } from "./version.ts";
 import { receiveRegistration } from "./worker/handoff.ts";
 import { runWorker } from "./worker/worker.ts";
@@ -54,14 +55,6 @@ const MARKER_FILE = "daemon.runtime-v2.json";
 const LOG_FILE = "daemon.log";
 const LOG_LINES = 200;
 
-const CLAIM_STATES = {
-  READY: "就绪",
-  UNAVAILABLE: "异常",
-  AUTH_REQUIRED: "需要重新登录",
-  INCOMPATIBLE: "协议不兼容",
-};
-
-const STOPPED = "守护进程未运行";
 const START_FAILED = "CLI_DAEMON_START_FAILED";
 const START_TIMEOUT_MS = 20_000;
 const START_CHECK_MS = 200;
@@ -106,11 +99,11 @@ async function status(): Promise<string> {
   const isService = isServiceInstalled();
   if (pid === undefined) {
     if (!readProfile() && !existsSync(MARKER_FILE)) throw new Error(CLI_DEVICE_NOT_CONFIGURED);
-    return isService ? `${STOPPED}（已安装系统自启）` : STOPPED;
+    return text(isService ? "stoppedService" : "stopped");
   }
-  const state = readHealth(pid);
-  const service = isService ? "，系统自启" : "";
-  return `守护进程在线（PID ${pid}，版本 ${HOST_PROGRAM_VERSION}${service}），执行认领${state ? CLAIM_STATES[state] : "待验证"}`;
+  const claims = text(`claims.${readHealth(pid) ?? "UNKNOWN"}`);
+  const values = { pid: String(pid), version: HOST_PROGRAM_VERSION, claims };
+  return text(isService ? "onlineAsService" : "online", values);
 }
 
 /** Stops what runs with the former profile or service, or with a lent registration. A device goes on if the change fails. */
@@ -202,9 +195,9 @@ async function install(): Promise<string> {
 }
 
 async function uninstall(): Promise<string> {
-  if (!isServiceInstalled()) return "No background service is installed.";
+  if (!isServiceInstalled()) return text("noService");
   await removeService();
-  return "The background service was removed.";
+  return text("serviceRemoved");
 }
 
 async function stop(): Promise<string> {
@@ -216,7 +209,7 @@ async function stop(): Promise<string> {
   else process.kill(daemon.pid, "SIGTERM");
   await ended;
   for (const file of [SOCKET, PID_FILE]) rmSync(file, { force: true });
-  return STOPPED;
+  return text("stopped");
 }
 
 /** A registration that the desktop has lent is the desktop's to drain. */
@@ -231,7 +224,7 @@ async function disconnect(): Promise<string> {
     removeProfile();
   }
   rmSync(MARKER_FILE, { force: true });
-  return STOPPED;
+  return text("stopped");
 }
 
 function logs({ lines }: Flags): string {

@@ -1,8 +1,7 @@
 import { parse, tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import { NATIVE_BACKENDS } from "@corvane/node/machineKeyReference.ts";
 import * as z from "zod/mini";
 import type { SupportedPlatform } from "./platform.ts";
-
-export const NATIVE_BACKENDS = { macos: "MACOS_SECKEY", windows: "WINDOWS_CNG" } as const;
 
 export const capabilitySchema = (platform: SupportedPlatform) =>
   z.strictObject({

@@ -1,6 +1,7 @@
 import { createPublicKey, verify, type KeyObject } from "node:crypto";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
-import { sha256Hex, uuid } from "@corvane/client-sdk/validation/schemas.ts";
+import { uuid } from "@corvane/client-sdk/validation/schemas.ts";
+import { runtimeNativeMachineKeyReference } from "@corvane/node/machineKeyReference.ts";
 import type { MachineIdentity, MachineIdentityStore } from "../../main/runtimeIdentity/ports.ts";
 import type { RuntimeIdentityScope } from "../../main/runtimeIdentity/scope.ts";
 import { sha256Bytes } from "../files/digests.ts";
@@ -9,7 +10,6 @@ import {
   canonicalBase64Url,
   capabilitySchema,
   descriptorSchema,
-  NATIVE_BACKENDS,
   type NativeSignRequest,
   type RuntimeNativeMachineIdentityBridge,
 } from "./nativeKeyBridge.ts";
@@ -18,22 +18,6 @@ import { runtimeIdentityScopeKey } from "./scopeKey.ts";
 
 const KEY_INVALID = "RUNTIME_IDENTITY_NATIVE_KEY_INVALID";
 const SIGNATURE_INVALID = "RUNTIME_IDENTITY_NATIVE_SIGNATURE_INVALID";
-
-/** Differs for every installation and scope, and reveals neither. */
-export function runtimeNativeMachineKeyReference(
-  backend: string,
-  machineInstallationId: string,
-  scopeKey: string,
-): string {
-  const invalid = "RUNTIME_IDENTITY_NATIVE_KEY_BINDING_INVALID";
-  const lines = [
-    "runtime-native-machine-key-reference-v2",
-    backend,
-    parse(uuid, machineInstallationId, invalid).toLowerCase(),
-    parse(sha256Hex, scopeKey.toLowerCase(), invalid),
-  ];
-  return `${backend === NATIVE_BACKENDS.macos ? "seckey" : "cng"}:v2:${sha256Bytes(lines.join("\n"))}`;
-}
 
 function importPublicKey(der: Buffer): KeyObject {
   try {

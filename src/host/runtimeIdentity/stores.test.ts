@@ -7,7 +7,8 @@ import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { RuntimeIdentitySecureStore } from "./identityStore.ts";
 import { ApplicationRuntimeMachineIdentityStore } from "./machineKeys.ts";
 import { VerifiedCliRuntimeMachineIdentityBridge } from "./nativeKeyBridge.ts";
-import { NativeRuntimeMachineIdentityStore, runtimeNativeMachineKeyReference } from "./nativeKeys.ts";
+import { NativeRuntimeMachineIdentityStore } from "./nativeKeys.ts";
+import { runtimeNativeMachineKeyReference } from "@corvane/node/machineKeyReference.ts";
 import { runtimeIdentityScopeKey } from "./scopeKey.ts";
 
 const ID = randomUUID();
