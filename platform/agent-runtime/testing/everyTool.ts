@@ -50,9 +50,14 @@ function valueFor(tool: string, name: string, schema: unknown): unknown {
   return type === "object" ? { inner: `${name} inside` } : longText(name);
 }
 
+/** These make another tool of theirs. */
+const LEFT_OUT = ["kelt_authorize.profile"];
+
 const valuesFor = (tool: string, fields: unknown): ValueRecord =>
   Object.fromEntries(
-    Object.entries(fields as ValueRecord).map(([name, schema]) => [name, valueFor(tool, name, schema)]),
+    Object.entries(fields as ValueRecord)
+      .filter(([name]) => !LEFT_OUT.includes(`${tool}.${name}`))
+      .map(([name, schema]) => [name, valueFor(tool, name, schema)]),
   );
 
 function callOf(offered: unknown): ToolUse {

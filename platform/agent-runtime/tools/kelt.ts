@@ -1,6 +1,12 @@
 import { CLI_PROVIDER, ostrelCliReadOnly } from "@corvane/assistant-runtime/ostrel-kelt/cli.ts";
+import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
 import { callHost } from "./callHost.ts";
+import { readBytes } from "./documents/documentJobs.ts";
+import { openFile } from "./files/openFile.ts";
+import { authorizePath } from "./files/places.ts";
+import { optional, text } from "./input.ts";
 import { defineTool, ToolFailure, type ToolContext, type ToolResult } from "./tool.ts";
 
 const resultSchema = z.lazy(() => z.object({ ok: z.boolean(), output: z.string() }));
@@ -8,17 +14,41 @@ const resultSchema = z.lazy(() => z.object({ ok: z.boolean(), output: z.string()
 /** As where nobody is there to sign in. */
 const NO_LOGIN = "OSTREL_KELT_AUTHORIZATION_UNAVAILABLE";
 
-async function callKelt(context: ToolContext, name: string, input: object): Promise<ToolResult> {
-  const params = { name, input, locale: context.turn.locale };
-  const { ok, output } = await callHost(context, "corvane/session/kelt_tool", params, resultSchema).catch(
-    (failure: unknown) => {
-      if (!(failure instanceof ToolFailure) || failure.hostCode !== NO_LOGIN) throw failure;
-      const advice =
-        'The login can\'t open here. Go on without it, and tell the user that they can sign in under "External to-dos".';
-      throw new ToolFailure("TOOL_FAILED", advice, NO_LOGIN);
-    },
-  );
+async function request(context: ToolContext, method: string, input: object): Promise<ToolResult> {
+  const params = { ...input, locale: context.turn.locale };
+  const { ok, output } = await callHost(context, method, params, resultSchema).catch((failure: unknown) => {
+    if (!(failure instanceof ToolFailure) || failure.hostCode !== NO_LOGIN) throw failure;
+    const advice =
+      'The login can\'t open here. Go on without it, and tell the user that they can sign in under "External to-dos".';
+    throw new ToolFailure("TOOL_FAILED", advice, NO_LOGIN);
+  });
   return { text: ok ? output : `Failed: ${output}` };
+}
+
+const callKelt = (context: ToolContext, name: string, input: object): Promise<ToolResult> =>
+  request(context, "corvane/session/kelt_tool", { name, input });
+
+const MAX_PROFILE_BYTES = 1 << 17;
+
+const profileSchema = z.lazy(() =>
+  z.object({
+    profile: z.string(),
+    baseUrl: z.string(),
+    userId: z.string(),
+    tenantName: z.string(),
+    tirvexId: z.string(),
+    cookieHeader: z.string(),
+  }),
+);
+
+/** The file holds a login: it goes to the application only, and no part of it into a result or an error. */
+async function importProfile(context: ToolContext, given: string, applicationId: string | undefined) {
+  const place = await authorizePath(context, given, "read", "read");
+  await using file = await openFile(place.path, place.name);
+  const profile = tryParse(profileSchema, parseJson(String(await readBytes(file, place, MAX_PROFILE_BYTES))));
+  if (!profile) throw new ToolFailure("TOOL_INPUT_INVALID", `${place.name} is no login profile of Kelt.`);
+  const input = { profile, ...(applicationId !== undefined && { applicationId }) };
+  return request(context, "corvane/session/kelt_profile_import", input);
 }
 
 const site = {
@@ -43,11 +73,19 @@ const keltAuthorize = defineTool({
   kind: "other",
   isReadOnly: false,
   description: `Opens the window in which the user signs in to the office platform Kelt, and waits for them. Only when what they ask for needs it. ${SITE_HELP}`,
-  fields: site,
+  fields: {
+    ...site,
+    profile: optional(
+      text("The file of a login profile that the user wants to sign in with. Never read it yourself."),
+    ),
+  },
   title: (_input, translate) => translate("keltAuthorize"),
-  async run(input, context) {
+  async run({ profile, ...input }, context) {
     // The window would open before whoever sits there. In a conversation, the application knows whether anybody does.
-    if (context.turn.session.settings.isBackground) await context.permits.require("action");
+    // With a profile there may be no window, in which people would see whose login it is.
+    if (profile !== undefined || context.turn.session.settings.isBackground)
+      await context.permits.require("action");
+    if (profile !== undefined) return importProfile(context, profile, input.applicationId);
     return callKelt(context, "kelt_authorize", input);
   },
 });

@@ -1,5 +1,3 @@
-import { isWorkbenchFollowupMessage } from "../workbench/messageIds.ts";
-
 const RESEND_PREFIX = "workbench:resend:";
 const SEPARATOR = "\n\n";
 
@@ -31,7 +29,6 @@ export function hideWrappedUserMessageEchoes<Entry extends Item>(items: readonly
   let plain: string | undefined;
   return items.filter((item) => {
     const { kind, messageId, text } = item;
-    if (isWorkbenchFollowupMessage(item)) return false;
     if (kind !== "user-message" || text === undefined) return true;
     if (messageId?.startsWith(RESEND_PREFIX)) return !isEchoOf(plain, text);
     plain = text;

@@ -24,9 +24,10 @@ test("the highest version is an employee's decision, until a new round has start
   expect(groups).toMatchObject([
     { key: "a:e", history: [{ event: { eventId: "2" } }, { event: { eventId: "1" } }] },
   ]);
-  const state = (attemptState: string, createdAt: string) =>
-    employeeAttemptDecisionState("e", groups, [{ id: "b", state: attemptState, createdAt }]);
+  const state = (attemptState: string, startedAt: string, attemptId = "b") =>
+    employeeAttemptDecisionState("e", groups, attemptId, attemptState, startedAt);
   expect(state("SUCCEEDED", "08:00")).toMatchObject({ status: "ACCEPTED", waitingForResult: false });
+  expect(state("RUNNING", "12:00", "a")).toMatchObject({ newRound: undefined, status: "ACCEPTED" });
   expect(state("RUNNING", "12:00")).toMatchObject({ currentDecision: undefined, waitingForResult: true });
   expect(state("CANCELLED", "12:00")).toMatchObject({ currentDecision: undefined, waitingForResult: false });
 });

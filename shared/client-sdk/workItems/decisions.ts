@@ -54,24 +54,32 @@ export function groupAttemptDecisionEvents(events: readonly DecisionEvent[]): De
   });
 }
 
-/** A new round is an attempt that has started since the employee's latest decision. */
-export function employeeAttemptDecisionState<
-  Attempt extends Readonly<Record<"id" | "state" | "createdAt", string>>,
->(
+/** Another attempt than the one decided about, if it has started since. */
+function newRoundAfter(
+  latest: DecisionEntry | undefined,
+  attemptId: string | undefined,
+  state: string | undefined,
+  startedAt: string | undefined,
+) {
+  if (!latest || attemptId === undefined || state === undefined || startedAt === undefined) return undefined;
+  const isNew = attemptId !== latest.decision.sourceAttemptId && startedAt > latest.event.occurredAt;
+  return isNew ? { attemptId, state, startedAt } : undefined;
+}
+
+/** What an employee has decided, seen beside the work item's present attempt. */
+export function employeeAttemptDecisionState(
   employeeId: string,
   groups: readonly DecisionGroup[],
-  attempts: readonly Attempt[],
+  attemptId: string | undefined,
+  attemptState: string | undefined,
+  startedAt: string | undefined,
   considersNewRound = true,
 ) {
   const records = groups
     .filter(({ decision }) => decision.autonomous && decision.employeeId === employeeId)
     .toSorted((one, other) => byTime(other, one));
   const [latest] = records;
-  const later =
-    considersNewRound && latest
-      ? attempts.filter(({ createdAt }) => createdAt > latest.event.occurredAt)
-      : [];
-  const newRound = later.toSorted((one, other) => compareText(one.createdAt, other.createdAt)).at(-1);
+  const newRound = considersNewRound ? newRoundAfter(latest, attemptId, attemptState, startedAt) : undefined;
   const currentDecision = newRound ? undefined : latest?.decision;
   return {
     records,

@@ -64,5 +64,7 @@ test("a conversation offers its available participants and the assistant", () =>
 test("a message that was sent again is hidden only after its original", () => {
   const original = { kind: "user-message", text: "Go" };
   const echo = { kind: "user-message", messageId: "workbench:resend:1", text: "<context>x</context>\n\nGo" };
-  expect(hideWrappedUserMessageEchoes([echo, original, echo])).toEqual([echo, original]);
+  const followUp = { kind: "user-message", messageId: "workbench:followup:1", text: "And then?" };
+  const items = [echo, original, echo, followUp];
+  expect(hideWrappedUserMessageEchoes(items)).toEqual([echo, original, followUp]);
 });

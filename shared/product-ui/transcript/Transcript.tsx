@@ -1,5 +1,6 @@
 import { isDeliveredCopy } from "@corvane/client-sdk/workbench/outputFiles.ts";
 import { splitAtUserMessages } from "@corvane/client-sdk/transcript/entryPasses.ts";
+import { hideWrappedUserMessageEchoes } from "@corvane/client-sdk/transcript/userEchoes.ts";
 import { attachPromptLinkedItems } from "@corvane/client-sdk/transcript/promptLinks.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import {
@@ -113,7 +114,7 @@ function TranscriptView(props: TranscriptProps) {
   const root = useRef<HTMLDivElement>(null);
   useSaidAnswers(root, running, history);
   const renderAfter = use(AfterSegmentContext);
-  const segments = useMemo(() => splitAtUserMessages(entries), [entries]);
+  const segments = useMemo(() => splitAtUserMessages(hideWrappedUserMessageEchoes(entries)), [entries]);
   const [firstSequence, lastSequence] = [entries[0]?.sequence, entries.at(-1)?.sequence];
   useLayoutEffect(() => scroller.settle(), [scroller, firstSequence, lastSequence]);
 

@@ -1,4 +1,5 @@
 import type { WorkComment, WorkCommentItem } from "@corvane/client-sdk/workItems/collaboration.ts";
+import { isDuplicateOfOutputs } from "@corvane/client-sdk/results/duplicates.ts";
 import { commentMarkdown, isKnowledgeReference } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import Check from "lucide-react/icons/check";
@@ -15,7 +16,7 @@ import { RelativeTime } from "../../../components/text/RelativeTime.tsx";
 import { useStore } from "../../../data/store.ts";
 import { useMutation } from "../../../data/useMutation.ts";
 import { ResultValueView } from "../../../executions/ResultValueView.tsx";
-import { useTranslate } from "../../../i18n/useTranslate.ts";
+import { useLocale, useTranslate } from "../../../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../../../transcript/AgentMarkdown.tsx";
 import { useWorkItemPorts } from "../ports.ts";
 import { hasEditDraft } from "../drafts.ts";
@@ -61,19 +62,33 @@ function AuthorTools({ comment, onEdit }: { readonly comment: WorkComment; reado
   );
 }
 
-function CommentBody({ comment }: { readonly comment: WorkComment }) {
+/** An agent's comment may hold just what its runs show below it. */
+function useRepeatsResults({ comment, orchestrationRuns = [] }: WorkCommentItem, text: string): boolean {
+  const locale = useLocale();
+  const outputs = orchestrationRuns.flatMap(({ outputPayload, resultSummary }) => {
+    const value = outputPayload ?? resultSummary;
+    return value ? [{ value, truncated: false }] : [];
+  });
+  const isByPerson = (comment.authorType ?? "MEMBER") === "MEMBER";
+  return !isByPerson && outputs.length > 0 && isDuplicateOfOutputs(text, outputs, locale);
+}
+
+function CommentBody({ item }: { readonly item: WorkCommentItem }) {
   const t = useTranslate();
+  const { comment } = item;
   const { FileCards, KnowledgeReference } = useWorkItemPorts();
   const { id, workItemId, blocks, attachments, answerSource } = comment;
+  const markdown = commentMarkdown(blocks);
+  const text = useRepeatsResults(item, markdown) ? "" : markdown;
   if (comment.deleted) return <p className="text-sm text-muted">{t("work.collaboration.deleted")}</p>;
-  const text = commentMarkdown(blocks);
   return (
     <>
-      {answerSource ? (
-        <ResultValueView value={resultTextWithoutFiles(text, attachments)} />
-      ) : (
-        text !== "" && <AgentMarkdown readOnly text={text} className="[&_p]:whitespace-pre-line" />
-      )}
+      {text !== "" &&
+        (answerSource ? (
+          <ResultValueView value={resultTextWithoutFiles(text, attachments)} />
+        ) : (
+          <AgentMarkdown readOnly text={text} className="[&_p]:whitespace-pre-line" />
+        ))}
       {blocks.filter(isKnowledgeReference).map((block) => (
         <KnowledgeReference key={block.text} reference={block.text} />
       ))}
@@ -163,7 +178,7 @@ export const Comment = memo(function Comment({ item, isRoot = false, parent, onR
             onDone={() => setEditing(undefined)}
           />
         ) : (
-          <CommentBody comment={comment} />
+          <CommentBody item={item} />
         )}
         <OrchestrationRuns runs={item.orchestrationRuns} commentId={id} />
         {item.reactions.length > 0 && !deleted && <Reactions item={item} />}
