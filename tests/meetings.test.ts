@@ -7,6 +7,7 @@ import {
   TEST_PROVIDER_KEY,
 } from "../platform/control-plane/models/testing/providerServer.ts";
 import { nextWindow } from "./support/application.ts";
+import { startConnection } from "./support/connection.ts";
 import { createSpeakingMicrophone } from "./support/microphone.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 
@@ -104,4 +105,53 @@ test("a recording is heard, read and finished in its window, and survives a cras
   await app.restart();
   expect(await newest()).toMatchObject({ captureState: "STOPPED" });
   expect((await newest())?.id).not.toBe(finished?.id);
+});
+
+test("meetings that are recorded one after another without a connection arrive, though the application is killed", async () => {
+  using microphone = createSpeakingMicrophone();
+  using connection = await startConnection();
+  await using app = await startSignedInApplication({
+    locale: "en-US",
+    browserSwitches: microphone.browserSwitches,
+    connectThrough(baseUrl) {
+      connection.target = baseUrl;
+      return connection.address;
+    },
+  });
+  await app.open("/meetings");
+  const record = app.page.getByRole("button", { name: "Record", exact: true });
+  const opened = nextWindow(app.page, "meeting-window");
+  await record.click();
+  const window = await opened;
+  await window.getByRole("img", { name: "The microphone hears you" }).waitFor();
+  connection.isLost = true;
+  await window
+    .getByRole("timer")
+    .filter({ hasText: /0:0[3-9]/ })
+    .waitFor();
+  await window.getByRole("button", { name: "Finish" }).click();
+
+  const waiting = app.page.getByRole("region", { name: "Recording" });
+  const recordFor = async (seconds: number) => {
+    await record.click();
+    const time = new RegExp(`0:0[${seconds}-9]`);
+    await waiting.getByRole("timer").filter({ hasText: time }).waitFor();
+  };
+  await recordFor(2);
+  await waiting.getByRole("button", { name: "Finish" }).click();
+  await recordFor(4);
+  await app.quit("SIGKILL");
+  await app.restart();
+  connection.restore();
+  const arrived = async () => {
+    const command = { action: "list", page: 1, pageSize: 10 };
+    const { items } = await app.invoke<{ items: Meeting[] }>("meetings.request", app.workspace.id, command);
+    return items.flatMap(({ captureState, durationMs }) => (captureState === "STOPPED" ? durationMs : []));
+  };
+  await vi.waitFor(async () => expect(await arrived()).toHaveLength(3));
+  const [third = 0, second = 0, first = 0] = await arrived();
+  expect(first).toBeGreaterThanOrEqual(3000);
+  expect(second).toBeGreaterThanOrEqual(2000);
+  // What was said last was still on its way to the disk.
+  expect(third).toBeGreaterThan(3000);
 });

@@ -28,9 +28,10 @@ export function CaptureNotices({ capture }: { readonly capture: MeetingCaptureVi
   const format = useFormat();
   const problem = useCapture(capture, (snapshot) => snapshot.problem);
   const heldSeconds = useCapture(capture, ({ heldMs }) => Math.ceil(heldMs / 1000));
-  const isDelayed = useCapture(capture, (snapshot) => snapshot.delayed);
+  // A recording that waits says itself what becomes of it.
+  const isDelayed = useCapture(capture, ({ delayed, waiting }) => delayed && !waiting);
   const isOver = useCapture(capture, ({ syncingMeetingId }) => syncingMeetingId !== undefined);
-  const hasUnsent = useCapture(capture, ({ active, unsent }) => !active && unsent > 0);
+  const hasUnsent = useCapture(capture, ({ active, waiting, unsent }) => !active && !waiting && unsent > 0);
   return (
     <>
       {problem && (
