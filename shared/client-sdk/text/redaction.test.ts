@@ -43,6 +43,7 @@ const cases: readonly (readonly [text: string, transcript: string, log: string])
   ["?a=1&access_token=ab&b=2 on", "?a=1&access_token=[已脱敏]&b=2 on", "?a=1&access_token=[REDACTED] on"],
   ["clientSecret : x1; b", "clientSecret : [已脱敏] b", "clientSecret=[REDACTED]; b"],
   ["API-KEY=x1, b", "API-KEY=[已脱敏] b", "API-KEY=[REDACTED], b"],
+  ["Incorrect API key: x1 on", "Incorrect API key: [已脱敏] on", "Incorrect API key=[REDACTED] on"],
   ['{"token":"a b\\"c","n":1}', '{"token":"[已脱敏]","n":1}', '{"token":"[REDACTED]","n":1}'],
   [
     '{\\"apiKey\\":\\"a b\\",\\"n\\":1}',

@@ -171,7 +171,7 @@ const MAX_START_LENGTH = 20;
 const MAX_WORD_LENGTH = 400;
 const LINE_END = /[ \t]*(?:[\r\n]|$)/y;
 /** Logs know these only as `redactKnownForms` finds them. */
-const PROSE_OR_PWD = /^pwd$|[^!-~]/i;
+const PROSE_OR_PWD = /^pwd$|[^ -~]/i;
 
 /** Whether this is a user name and a password, as `Basic` sends them, and not the next word. */
 function isUserAndPassword(text: string): boolean {

@@ -21,7 +21,7 @@ const PLACEHOLDER = /<[^<>]*>|\$\w+|%\w+%/g;
 const NUMBER = /^[-+]?(?:0x[\da-f]{1,8}|\d[\d_.,]*)$/i;
 /** Many passwords are such a number, and no count is named like them. */
 const PASSWORD_NUMBER = /^\d{6,}$/;
-const PASSWORD_NAME = /pass|pwd|[^!-~]/i;
+const PASSWORD_NAME = /pass|pwd|[^ -~]/i;
 const TYPE =
   /^(?:str(?:ing)?|char|text|varchar|number|int(?:eger)?|float|double|bool(?:ean)?|bytes?|any|object|unknown|never|void|null|nil|none|undefined|true|false|required|optional)$/i;
 /** `parse(`, `process.env`, `items[`, `Option<`, `std::env`, `self->key` */
@@ -55,7 +55,7 @@ export function isSecretText(name: string, value: string): boolean {
 
 /** Whether the value stands where people and programs write values, and nobody writes code. */
 function isPlainText({ name, isAssigned, endsLine, before }: NamedText): boolean {
-  if (/[^!-~]/.test(name)) return true;
+  if (/[^ -~]/.test(name)) return true;
   if (before !== undefined && isAssigned)
     return (
       QUERY_OR_OPTION.test(before) ||
