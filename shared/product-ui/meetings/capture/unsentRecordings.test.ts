@@ -27,7 +27,14 @@ function memoryStore(): SoundStore {
 function setUp() {
   const meetings: number[][] = [];
   const store = memoryStore();
-  const host = { isOnline: true, saved: -1, isFinishing: false, isLive: false, killAfter: Infinity };
+  const host = {
+    isOnline: true,
+    saved: -1,
+    isFinishing: false,
+    isLive: false,
+    killAfter: Infinity,
+    startMs: 0,
+  };
   let spoken = 0;
   const idOf = (index: number) => `meeting-${index}`;
   function answer(command: MeetingCaptureCommand): unknown {
@@ -63,8 +70,13 @@ function setUp() {
       onStarted: () => undefined,
       onFailed: () => undefined,
       store,
-      port: async (command) =>
-        page.isGone ? new Promise<never>(() => undefined) : (answer(command) as never),
+      async port(command) {
+        if (page.isGone) return new Promise<never>(() => undefined);
+        const given = answer(command) as never;
+        if (command.action === "start" && host.startMs > 0)
+          await new Promise((resolve) => setTimeout(resolve, host.startMs));
+        return given;
+      },
       async openMicrophone(onSamples) {
         page.speak = (chunks) =>
           onSamples(Float32Array.from({ length: chunks * CHUNK }, () => (spoken++ % 30_000) / 0x7fff));
@@ -155,4 +167,33 @@ test("a recording that waits gets its meeting while it goes on, and what was sai
   await next.capture.stop();
   await pass(1000);
   expectAllSaved([4, 1]);
+});
+
+test("a meeting that comes after the end of its recording gets it, and one that is gone is replaced", async () => {
+  const { host, open, kill, expectAllSaved } = setUp();
+  const { capture, page } = open();
+  host.startMs = 10_000;
+  void capture.start();
+  await pass(0);
+  page.speak(2);
+  await pass(3000);
+  await capture.stop();
+  host.startMs = 0;
+  await pass(60_000);
+  expect(capture.get()).toMatchObject({ unsent: 0 });
+  expectAllSaved([2]);
+
+  host.isOnline = false;
+  void capture.start();
+  await pass(3000);
+  page.speak(3);
+  await pass(0);
+  Object.assign(host, { isOnline: true, killAfter: 0 });
+  await pass(30_000);
+  kill(page);
+  // Somebody has deleted it meanwhile.
+  Object.assign(host, { saved: -1, killAfter: Infinity });
+  open();
+  await pass(60_000);
+  expectAllSaved([2, 0, 3]);
 });
