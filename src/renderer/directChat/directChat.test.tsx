@@ -42,7 +42,10 @@ test("a message shows at once, stays when it isn't accepted, and is sent again o
     latestSequence: 4,
   };
   const load = vi.fn(async () => data);
-  const send = vi.fn(async () => {}).mockRejectedValueOnce(new Error("CONTROL_PLANE_UNREACHABLE"));
+  const sent = { ...answer, id: "m2", role: "USER", text: "And then?", sequence: 5 } as const;
+  const send = vi
+    .fn(async () => void load.mockResolvedValue({ ...data, messages: [answer, sent], latestSequence: 5 }))
+    .mockRejectedValueOnce(new Error("CONTROL_PLANE_UNREACHABLE"));
   const { bridge } = fakeBridge({
     directChat: { load, send, markRead: async () => {} },
     groupChats: { load: () => rooms },
@@ -56,8 +59,6 @@ test("a message shows at once, stays when it isn't accepted, and is sent again o
   expect(screen.getByRole("log").textContent).toContain("And then?");
   expect(send).toHaveBeenCalledOnce();
 
-  const sent = { ...answer, id: "m2", role: "USER", text: "And then?", sequence: 5 } as const;
-  load.mockResolvedValue({ ...data, messages: [answer, sent], latestSequence: 5 });
   await user.click(again);
   await waitFor(() => expect(screen.queryByText(/^Not sent/)).toBeNull());
   expect(screen.getAllByText("And then?")).toHaveLength(1);
