@@ -34,6 +34,13 @@ export function reviewableText(target: string): string | undefined {
   return text !== "" && text.length <= MAX_REVIEWED_LENGTH ? text : undefined;
 }
 
+/** What the execution waits to be allowed, on one line and without secrets. */
+export function pendingApprovalText({ sql }: ControlPlane, attemptId: string): string | undefined {
+  const row = sql.get`SELECT record FROM execution_approvals
+    WHERE attempt_id = ${attemptId} AND record ->> 'status' = 'PENDING'`;
+  return row && reviewableText(recordOf<ApprovalRecord>(row).target);
+}
+
 export function requireApproval({ sql }: ControlPlane, approvalId: string): ApprovalRecord {
   const row = sql.get`SELECT record FROM execution_approvals WHERE id = ${approvalId}`;
   if (!row) throw new ApiError(404, "EXECUTION_APPROVAL_NOT_FOUND");

@@ -1,11 +1,12 @@
 import type { ExecutionRecord, ExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
+import { pendingApprovalText } from "./approvals.ts";
 import { listHumanRequests } from "./humanRequests.ts";
 
 export interface WaitingNotice {
   readonly about: "approval" | "question" | "stopped";
-  /** What it asks, in its own words. */
+  /** What it asks, in its own words, or the step that it wants to take. */
   readonly body: string | undefined;
   readonly key: string;
 }
@@ -30,5 +31,6 @@ export function followWaiting(
   const request = listHumanRequests(plane, id).findLast(({ status }) => status === "PENDING");
   const about =
     state === "AWAITING_APPROVAL" ? "approval" : request?.kind === "INTERVENTION" ? "stopped" : "question";
-  tell({ about, body: request?.prompt, key: keyPrefix + version });
+  const body = about === "approval" ? pendingApprovalText(plane, id) : request?.prompt;
+  tell({ about, body, key: keyPrefix + version });
 }

@@ -157,7 +157,8 @@ export function notify(
         name: by.name ?? "",
         item: `${item.identifier} ${item.title}`,
       }),
-    body: excerpt(withoutMarkdown(body)),
+    // A step stands as it would be taken.
+    body: excerpt(about === "approval" ? body : withoutMarkdown(body)),
     target: { type: "WORK_ITEM", id: item.id },
     context: { workItemId: item.id, ...context },
     ...(key && { key }),

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from "node:http";
 import { isDeepStrictEqual } from "node:util";
+import { modelRefusalIn } from "@corvane/client-sdk/modelProviders/refusalSigns.ts";
 import { isRecord, isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { createParser } from "eventsource-parser";
 import { ApiError, StreamedResponse } from "../../module.ts";
@@ -14,6 +15,8 @@ import type { Upstream } from "./endpoints.ts";
 import { ProviderFailure, readBody, send, statusFailure, unexpectedResponse, UNREACHABLE } from "./http.ts";
 
 export { chatError } from "./chat/errors.ts";
+
+const KEY_REFUSED = "MODEL_PROVIDER_AUTHENTICATION_FAILED";
 
 interface Answer {
   readonly response: IncomingMessage;
@@ -125,12 +128,14 @@ export async function forwardChat(
       return chatError(404, MOVED);
     }
     if (status >= 400) {
-      const { code, ...rest } = readError(status, refusal);
+      const error = readError(status, refusal);
+      const { code, ...rest } = error;
       const wait = retryAfter(headers, refusal, Date.now());
       // Clients treat a 401 as the end of their own login.
       return chatError(
         status === 401 ? 403 : status,
-        code,
+        // Some say nothing more than that.
+        status === 401 && !modelRefusalIn(Object.values(error).join(" ")) ? KEY_REFUSED : code,
         rest,
         wait === undefined ? {} : { "Retry-After": wait },
       );

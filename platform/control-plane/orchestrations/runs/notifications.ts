@@ -75,7 +75,10 @@ export function followAgents(
       return isTextList(attemptIds) && attemptIds.includes(id);
     });
     const node = nodes.find((each) => each.id === step?.nodeId);
-    const asked = withoutMarkdown(body).slice(0, MAX_ASKED_LENGTH).toWellFormed();
+    // A step stands as it would be taken.
+    const asked = (about === "approval" ? body : withoutMarkdown(body))
+      .slice(0, MAX_ASKED_LENGTH)
+      .toWellFormed();
     plane.service(notifier).notify({
       workspaceId: run.workspaceId,
       recipientIds: [requesterId],

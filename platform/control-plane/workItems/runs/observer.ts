@@ -3,9 +3,12 @@ import {
   type ExecutionRecord,
   type ExecutionState,
 } from "@corvane/client-sdk/executions/records.ts";
+import { executionFailureText } from "@corvane/client-sdk/executions/failureTexts.ts";
+import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { isOneOf, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
+import { createTranslator } from "@corvane/localization";
 import { executionQueue } from "../../executions/services.ts";
 import { followWaiting } from "../../executions/waitingNotices.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
@@ -114,8 +117,15 @@ function notifyRequester(
   followWaiting(plane, execution, previous, "work-request", (waiting) =>
     notify(plane, item, { ...notice, ...waiting }),
   );
-  if (state === "FAILED" || state === "EXPIRED")
-    notify(plane, item, { ...notice, about: "failed", body: execution.failureSafeMessage });
+  if (state !== "FAILED" && state !== "EXPIRED") return;
+  const { failureSafeMessage: message = "" } = execution;
+  // What to do, without the codes and the provider's words that stand beside it in the run.
+  const modelFailure = modelFailureCodeIn(message);
+  const body =
+    modelFailure && notice.locale
+      ? executionFailureText(modelFailure, createTranslator(notice.locale))
+      : message;
+  notify(plane, item, { ...notice, about: "failed", body });
 }
 
 export const observeExecutions =

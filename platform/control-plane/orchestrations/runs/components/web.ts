@@ -247,7 +247,7 @@ export const webCrawler: CallComponent = {
         if (pages.length >= maxPages || deadline.aborted) break;
         const isFirst = url === start;
         if (!(await isAllowed(url))) {
-          if (isFirst) throw new NodeFailure("ORCHESTRATION_PAGE_FORBIDDEN", url.host);
+          if (isFirst) throw new NodeFailure("ORCHESTRATION_PAGE_FORBIDDEN");
           continue;
         }
         if (pages.length > 0) await setTimeout(pause, undefined, { signal: either }).catch(() => undefined);
@@ -261,14 +261,14 @@ export const webCrawler: CallComponent = {
           throw new NodeFailure("ORCHESTRATION_HTTP_STATUS_FAILED", `HTTP ${response.status}`);
         const type = response?.headers["content-type"] ?? "text/html";
         const isText = /^text\/|xml|json/i.test(type);
-        if (isFirst && !isText) throw new NodeFailure("ORCHESTRATION_PAGE_NOT_TEXT", url.host);
+        if (isFirst && !isText) throw new NodeFailure("ORCHESTRATION_PAGE_NOT_TEXT");
         if (!response || response.status >= 400 || !isText) continue;
         const isWhole = config["contentScope"] === "full";
         const read = await extractWebPage({ content: response.body, contentType: type, isWhole }, either);
         const page = "text" in read ? read : { title: "", links: [], text: "" };
         const text = toPlainText(page.text.trim());
         // The steps that follow would go on with nothing.
-        if (isFirst && !text) throw new NodeFailure("ORCHESTRATION_PAGE_EMPTY", url.host);
+        if (isFirst && !text) throw new NodeFailure("ORCHESTRATION_PAGE_EMPTY");
         pages.push({
           url: response.url.href,
           title: page.title,
