@@ -12,6 +12,8 @@ import { storedFormula } from "../formulaNames.ts";
 
 const MAX_NAME_LENGTH = 31;
 const [MIN_WIDTH, MAX_WIDTH] = [8, 60];
+/** Of a bold letter, beside others. */
+const BOLD_WIDTH = 1.2;
 
 /** Chinese, Japanese and Korean letters take the room of two. */
 const widthOf = (text: string) => text.length + (text.match(/[\u1100-\uFFEF]/g)?.length ?? 0);
@@ -74,9 +76,10 @@ function rowsOf(lines: readonly string[]): WorkbookCell[][] {
   return rows;
 }
 
-function lengthOf({ value = "", format: pattern = "General", isWrapped }: WorkbookCell): number {
+function lengthOf({ value = "", format: pattern = "General", isWrapped, isBold }: WorkbookCell): number {
   if (isWrapped) return MAX_WIDTH;
-  return widthOf(typeof value === "number" ? format(pattern, value) : String(value)) + 2;
+  const width = widthOf(typeof value === "number" ? format(pattern, value) : String(value));
+  return Math.ceil(width * (isBold ? BOLD_WIDTH : 1)) + 2;
 }
 
 function toSheet({ name, rows }: SourceSheet): WorkbookSheet {
