@@ -5,7 +5,7 @@ import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { expect, test } from "vitest";
 import { readEvents } from "../events/eventLog.ts";
 import { testAgent } from "../agents/testing/workers.ts";
-import { requireApproval } from "./approvals.ts";
+import { pendingApprovalText, requireApproval } from "./approvals.ts";
 import { startTestRunner } from "./testing/runner.ts";
 
 const MINUTE = 60_000;
@@ -96,7 +96,7 @@ test("what may have acted outside its folder is never repeated unseen, and a com
 });
 
 test("a task approval of one connector's program starts no other", async () => {
-  const { enqueue, run, report, queue, client, scope } = await startTestRunner();
+  const { plane, enqueue, run, report, queue, client, scope } = await startTestRunner();
   const id = enqueue();
   const lease = await run();
   const start = (target: string) => ({ approvalId: randomUUID(), action: CONNECTOR_START_ACTION, target });
@@ -105,6 +105,8 @@ test("a task approval of one connector's program starts no other", async () => {
   await client.approveExecutionTaskScopeV1(scope.tenantId, first.approvalId, scope.accessToken);
   await report(lease, 2, { approval: start("sh -c anything") });
   expect(queue.find(id)?.state).toBe("AWAITING_APPROVAL");
+  // Notices name the one that is open.
+  expect(pendingApprovalText(plane, id)).toBe("sh -c anything");
 });
 
 test("every wait has a limit", async () => {

@@ -100,7 +100,7 @@ test("a provider's errors keep their messages, but never end the member's own lo
   const denied = await chat("CUSTOM", hello);
   expect([denied.status, await denied.json()]).toMatchObject([
     403,
-    { error: { message: "wrong key [REDACTED]" } },
+    { error: { code: "MODEL_PROVIDER_AUTHENTICATION_FAILED", message: "wrong key [REDACTED]" } },
   ]);
   expect((await chat("CUSTOM", hello)).status).toBe(404);
 });
