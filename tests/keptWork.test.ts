@@ -1,6 +1,10 @@
+import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
+import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
 import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
-import { expect } from "vitest";
+import { expect, onTestFinished } from "vitest";
+import { RECORDING_BYTES_PER_SECOND, silentRecording } from "./support/attachments.ts";
 import { journey } from "./support/journey.ts";
+import { knowledgeOf } from "./support/knowledge.ts";
 import { openWorkItems } from "./support/workItems.ts";
 
 journey("two keys change one task, also when its new group isn't drawn yet", async ({ app }) => {
@@ -43,4 +47,48 @@ journey("what is typed into a dialog is asked about before the window closes", a
   await app.invoke("shell.closeWindow");
   await stay.click();
   expect(await description.inputValue()).toBe("Spring launch");
+});
+
+journey("a room and a recording stay where they were left, also in another window width", async ({ app }) => {
+  const { page, plane, workspace, actorId } = app;
+  const knowledge = knowledgeOf(plane, { tenantId: workspace.tenantId, workspaceId: workspace.id, actorId });
+  await knowledge.add(PERSONAL_LIBRARY, "call.wav", silentRecording(44 + RECORDING_BYTES_PER_SECOND * 60));
+  const room = { title: "发布", description: "", visibility: "PRIVATE", participants: [] };
+  const { id } = await app.invoke<ListedRoom>("groupChats.createRoom", workspace.id, room);
+  for (let note = 0; note < 40; note++)
+    await app.invoke(
+      "groupChats.sendMessage",
+      workspace.id,
+      id,
+      `Note ${note} ${"about the release ".repeat(5)}`,
+    );
+  await app.open(`/group-chat?room=${id}`);
+  const search = { id: "tab-search", route: "/knowledge/search?query=call", title: "call" };
+  await app.invoke("tabs.apply", workspace.id, { kind: "add", tab: search });
+  await page.reload();
+  const tabs = page.getByRole("tablist").first().getByRole("tab");
+  const log = page.getByRole("log");
+  const shown = page.locator("[data-tab-active]");
+  const playedFor = shown.getByText(/^0:(?:0[2-9]|[1-5]\d)$/);
+
+  await shown.getByRole("button", { name: "播放", exact: true }).click();
+  await playedFor.waitFor();
+  await tabs.first().click();
+  const note = log.getByText(/^Note 20 /);
+  await log.getByText(/^Note 39 /).waitFor();
+  await log.hover();
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, -100);
+      return ((await note.boundingBox())?.y ?? 0) > 100;
+    })
+    .toBe(true);
+  const before = (await note.boundingBox())?.y ?? 0;
+
+  await tabs.last().click();
+  await playedFor.waitFor();
+  onTestFinished(() => page.setViewportSize({ width: 1280, height: 820 }));
+  await page.setViewportSize({ width: 1600, height: 820 });
+  await tabs.first().click();
+  await expect.poll(async () => Math.abs(((await note.boundingBox())?.y ?? 0) - before)).toBeLessThan(60);
 });

@@ -1,5 +1,6 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import {
+  hashKey,
   keepPreviousData,
   useInfiniteQuery,
   useQuery as useCachedQuery,
@@ -58,6 +59,21 @@ function useCacheOptions({ key, enabled = true, invalidateOn, keepPrevious, poll
   };
 }
 
+/** A failure stays on screen while what failed is read again by itself, as after a look at another tab. */
+function useLastingError(key: QueryKey, error: unknown, isPending: boolean) {
+  const hash = hashKey(key);
+  const [last, setLast] = useState<{ readonly hash: string; readonly error: unknown }>();
+  if (error && (error !== last?.error || hash !== last.hash)) setLast({ hash, error });
+  if (last && !error && !isPending) setLast(undefined);
+  const lasting = error ?? (isPending && last?.hash === hash ? last.error : undefined);
+  return {
+    error: lasting ?? undefined,
+    isPending: isPending && !lasting,
+    /** Before somebody tries again, who then sees it load. */
+    forget: () => setLast(undefined),
+  };
+}
+
 export function useQuery<Data>(
   options: QueryOptions & {
     readonly load: () => Promise<Data>;
@@ -69,7 +85,12 @@ export function useQuery<Data>(
   const client = useQueryClient();
   const invalidate = useInvalidate();
   // Boxed, because the cache treats an undefined result as an error.
-  const { data, error, isPending, isFetching } = useCachedQuery({
+  const {
+    data,
+    error: readingError,
+    isPending: isReading,
+    isFetching,
+  } = useCachedQuery({
     ...useCacheOptions(options),
     queryFn: async (): Promise<{ value: Data }> => ({ value: await load() }),
     ...(initialData !== undefined && {
@@ -78,16 +99,20 @@ export function useQuery<Data>(
       refetchOnMount: ({ state }) => state.isInvalidated,
     }),
   });
-  const [read, setRead] = useState(data);
+  const { error, isPending, forget } = useLastingError(key, readingError, isReading);
+  const [latest, setLatest] = useState(data);
   const keeps = keepPrevious === "offline";
-  if (keeps && data && data !== read) setRead(data);
-  const kept = keeps && isNetworkConnectionFailure(error) ? read : undefined;
+  if (keeps && data && data !== latest) setLatest(data);
+  const kept = keeps && isNetworkConnectionFailure(error) ? latest : undefined;
   return {
     data: (data ?? kept)?.value,
-    error: error ?? undefined,
+    error,
     isPending,
     isFetching,
-    refetch: () => void invalidate(key),
+    refetch() {
+      forget();
+      void invalidate(key);
+    },
     setData(value) {
       void client.cancelQueries({ queryKey: key, exact: true });
       client.setQueryData(key, { value });
@@ -123,19 +148,30 @@ export function useCursorQuery<Item, Cursor = string>(
   },
 ): CursorQuery<Item> {
   const invalidate = useInvalidate();
-  const { data, error, isPending, isFetching, hasNextPage, isFetchingNextPage, fetchNextPage } =
-    useInfiniteQuery({
-      ...useCacheOptions(options),
-      queryFn: ({ pageParam }) => options.load(pageParam as Cursor | undefined),
-      initialPageParam: undefined as Cursor | undefined,
-      getNextPageParam: (page: CursorPage<Item, Cursor>) => page.nextCursor,
-    });
+  const {
+    data,
+    error: readingError,
+    isPending: isReading,
+    isFetching,
+    hasNextPage,
+    isFetchingNextPage,
+    fetchNextPage,
+  } = useInfiniteQuery({
+    ...useCacheOptions(options),
+    queryFn: ({ pageParam }) => options.load(pageParam as Cursor | undefined),
+    initialPageParam: undefined as Cursor | undefined,
+    getNextPageParam: (page: CursorPage<Item, Cursor>) => page.nextCursor,
+  });
+  const { error, isPending, forget } = useLastingError(options.key, readingError, isReading);
   return {
     data: useMemo(() => data?.pages.flatMap((page) => page.items), [data]),
-    error: error ?? undefined,
+    error,
     isPending,
     isFetching,
-    refetch: () => void invalidate(options.key),
+    refetch() {
+      forget();
+      void invalidate(options.key);
+    },
     hasMore: hasNextPage,
     isLoadingMore: isFetchingNextPage,
     loadMore: () => void fetchNextPage({ cancelRefetch: false }),

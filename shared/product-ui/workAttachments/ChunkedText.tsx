@@ -2,6 +2,7 @@ import { findEvidence, type AttachmentEvidenceTarget } from "@corvane/client-sdk
 import { useEffect, useMemo, useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { useMutation } from "../data/useMutation.ts";
+import { useRefOncePer } from "../data/useOncePer.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { TextViewer } from "../preview/viewers/TextViewer.tsx";
 import type { TextPreview } from "./types.ts";
@@ -9,9 +10,7 @@ import type { TextPreview } from "./types.ts";
 /** A cited passage is looked for this far into a file. */
 const MAX_SEARCHED_BYTES = 16 * 1024 * 1024;
 
-function scrollTo(element: HTMLElement | null): void {
-  element?.scrollIntoView({ block: "center" });
-}
+const center = (element: Element) => element.scrollIntoView({ block: "center" });
 
 interface ChunkedTextProps {
   readonly name: string;
@@ -34,6 +33,7 @@ export function ChunkedText({ name, source, evidence }: ChunkedTextProps) {
     },
     { inlineError: true },
   );
+  const scrollToPassage = useRefOncePer(evidence, center);
   const passage = useMemo(() => evidence && findEvidence(content, evidence), [content, evidence]);
   const searches =
     evidence && !passage && nextOffset < Math.min(totalBytes, MAX_SEARCHED_BYTES) && !isPending && !failure;
@@ -51,7 +51,7 @@ export function ChunkedText({ name, source, evidence }: ChunkedTextProps) {
           className="min-h-0 grow overflow-y-auto p-4 text-sm whitespace-pre-wrap select-text"
         >
           {content.slice(0, passage.start)}
-          <mark ref={scrollTo} className="rounded-sm bg-warning-soft text-ink">
+          <mark ref={scrollToPassage} className="rounded-sm bg-warning-soft text-ink">
             {content.slice(passage.start, passage.end)}
           </mark>
           {content.slice(passage.end)}

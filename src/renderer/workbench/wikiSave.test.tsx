@@ -4,7 +4,7 @@ import { ResourceScope } from "@corvane/product-ui/preview/resourceScope.tsx";
 import { AgentMessage } from "@corvane/product-ui/transcript/messages.tsx";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { press, screen, show, user, waitFor, within } from "../testing/page.tsx";
+import { screen, show, user, waitFor, within } from "../testing/page.tsx";
 import { createPageStores } from "./actions/context.ts";
 import { createFileActions } from "./actions/fileActions.ts";
 import { createDesktopWorkbenchInitialization } from "./initialization.ts";
@@ -76,8 +76,7 @@ test("answers become notes with their attachments, and files are copied from whe
     { ...fake, toasts: true },
   );
   await user.click(screen.getByRole("button", { name: "Add to wiki" }));
-  await screen.findByRole("button", { name: "Open a folder" });
-  await press("Open a folder");
+  await user.click(await screen.findByRole("button", { name: "Open a folder" }));
   await save("Our plan");
   const { name, mediaType, path } = attachment;
   expect(addReplyToRepository).toHaveBeenCalledWith("w", "notes", {

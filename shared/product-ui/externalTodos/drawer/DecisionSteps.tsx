@@ -2,13 +2,14 @@ import type {
   ExternalTodoWorkflowOperation,
   WorkflowTarget,
 } from "@corvane/client-sdk/externalTodos/workflow.ts";
-import { useEffect, useRef, useState, type ReactNode } from "react";
+import { useRef, useState, type ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { SkeletonRows } from "../../components/feedback/Skeleton.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { isComposing } from "../../components/forms/composition.ts";
 import { RadioGroup } from "../../components/forms/RadioGroup.tsx";
+import { useOncePer } from "../../data/useOncePer.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { DecisionButton } from "../../permissions/DecisionButton.tsx";
@@ -38,7 +39,7 @@ function Frame({
 }: FrameProps) {
   const t = useTranslate();
   const root = useRef<HTMLElement>(null);
-  useEffect(() => root.current?.focus(), []);
+  useOncePer(true, () => root.current?.focus());
   const reading = useReading(title);
   return (
     <section

@@ -1,6 +1,7 @@
 import type { MessageKey } from "@corvane/localization";
-import { useEffect, useId, useRef } from "react";
+import { useId, useRef } from "react";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { useOncePer } from "../../data/useOncePer.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
 interface SignatureOpinionProps {
@@ -23,9 +24,7 @@ export function SignatureOpinion({
   const id = useId();
   const field = useRef<HTMLTextAreaElement>(null);
   // In a low window it may be out of sight.
-  useEffect(() => {
-    if (error !== undefined) field.current?.focus();
-  }, [error]);
+  useOncePer(error, () => field.current?.focus());
   return (
     <div className="min-w-0">
       <div className="mb-1.5 flex flex-wrap items-baseline gap-x-3">

@@ -1,7 +1,7 @@
 import type { KnowledgeDocument, KnowledgePassageRecord } from "@corvane/client-sdk/knowledge/records.ts";
 import FileText from "lucide-react/icons/file-text";
 import Play from "lucide-react/icons/play";
-import { useCallback, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { cn } from "../../components/cn.ts";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -11,6 +11,7 @@ import { LoadMore } from "../../components/lists/LoadMore.tsx";
 import { clockTime } from "../../components/media/clockTime.ts";
 import type { Playback } from "../../components/media/playback.ts";
 import { useStore } from "../../data/store.ts";
+import { useRefOncePer } from "../../data/useOncePer.ts";
 import { useCursorQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
@@ -89,6 +90,8 @@ interface TimedPassageProps {
   readonly playback: Playback;
 }
 
+const scrollToStart = (element: Element) => element.scrollIntoView({ block: "start" });
+
 interface PassageTextProps {
   readonly document: KnowledgeDocument;
   /** The one that the member sees, unless given. */
@@ -129,9 +132,7 @@ export function PassageText({
   });
   const root = useRef<HTMLDivElement>(null);
   useFoundWords(root, words);
-  const showFound = useCallback((element: HTMLElement | null) => {
-    element?.scrollIntoView({ block: "start" });
-  }, []);
+  const scrollToFound = useRefOncePer(passage, scrollToStart);
 
   const render = (shown: KnowledgePassageRecord, before: KnowledgePassageRecord | undefined) => {
     const { ordinal, headingPath, content, startMs, endMs } = shown;
@@ -140,7 +141,7 @@ export function PassageText({
     return (
       <section
         key={ordinal}
-        ref={isFound && !isFromStart ? showFound : undefined}
+        ref={isFound && !isFromStart ? scrollToFound : undefined}
         className={cn("scroll-mt-4 border-l-2 border-transparent pl-4", isFound && "border-accent-ink")}
       >
         {playback && startMs !== undefined && <PlayFromHere {...{ startMs, endMs, playback }} />}

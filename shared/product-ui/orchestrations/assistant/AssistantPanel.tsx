@@ -226,7 +226,7 @@ export function AssistantPanel({ assistant, session, resources }: AssistantPanel
   });
   const last = turns.at(-1);
   useOncePer(`${last?.id} ${last?.status} ${isLoading}`, () => end.current?.scrollIntoView({ block: "end" }));
-  useEffect(() => field.current?.focus({ preventScroll: true }), [isLoading]);
+  useOncePer(isLoading, () => field.current?.focus({ preventScroll: true }));
   const hasObstacle = workspace.data !== undefined && !(workspace.data.isEnabled && workspace.data.hasModel);
   const isChange = last?.status === "ready" || last?.status === "planned";
   const clear = async () => {

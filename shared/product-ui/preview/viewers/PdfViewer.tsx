@@ -8,6 +8,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { pageFilePath } from "../../components/assetPath.ts";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
+import { useRefOncePer } from "../../data/useOncePer.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { installWheelZoom } from "../documents/wheelZoom.ts";
 import { NoPreview } from "./NoPreview.tsx";
@@ -137,11 +138,14 @@ export default function PdfViewer({ file, evidence, preview: { content } }: View
       loading.then((task) => task.destroy()).catch(() => undefined);
     };
   }, [content]);
-  const revealEvidence = useCallback(
-    (pages: HTMLElement | null) => {
-      if (pages && evidence && loaded?.pdf) showEvidence(loaded.pdf, evidence, pages).catch(() => undefined);
-    },
-    [evidence, loaded],
+  const revealEvidence = useRefOncePer(
+    evidence,
+    useCallback(
+      (pages: HTMLElement) => {
+        if (evidence && loaded?.pdf) showEvidence(loaded.pdf, evidence, pages).catch(() => undefined);
+      },
+      [evidence, loaded],
+    ),
   );
 
   if (loaded?.content !== content) return <LoadingState />;

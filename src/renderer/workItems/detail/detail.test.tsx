@@ -3,7 +3,6 @@ import type { WorkItemHumanRequest } from "@corvane/client-sdk/workItems/executi
 import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
 import { ExecutionApprovalCard } from "@corvane/product-ui/executions/ExecutionApprovalCard.tsx";
 import { HumanRequestReplyForm } from "@corvane/product-ui/executions/HumanRequestReplyForm.tsx";
-import { fireEvent } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { fakeBridge } from "../../testing/fakeBridge.ts";
 import { button, screen, show, user, waitFor } from "../../testing/page.tsx";
@@ -249,7 +248,7 @@ test("what was typed outlives its page, until it is given up", async () => {
 });
 
 test.each([
-  ["deleted", ["WORK_ITEM_NOT_FOUND"]],
+  ["deleted", Array.from({ length: 9 }, () => "WORK_ITEM_NOT_FOUND")],
   ["closed", []],
 ])("what was typed about a task that is %s by now can still be taken along", async (id, failures) => {
   localStorage.setItem(
@@ -258,8 +257,7 @@ test.each([
   );
   await open({ route: `/issues/${id}`, failures, item: { ...ITEM, id, allowedActions: [] } });
   await screen.findByText("Half a thought");
-  // A look at another tab reads the task again, and draws its state anew.
-  fireEvent.click(screen.getByRole("button", { name: "Delete" }));
+  await click("Delete");
   await waitFor(() => expect(screen.queryByText("Half a thought")).toBeNull());
 });
 
