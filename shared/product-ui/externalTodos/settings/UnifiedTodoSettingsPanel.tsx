@@ -16,6 +16,7 @@ import Trash2 from "lucide-react/icons/trash-2";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { useCopyText } from "../../components/text/copyText.ts";
+import { FormError } from "../../components/forms/FormError.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { numberError } from "../../components/forms/limits.ts";
 import { Select } from "../../components/forms/Select.tsx";
@@ -190,6 +191,7 @@ export function UnifiedTodoSettingsPanel({
       }),
     {
       errors,
+      inlineError: true,
       successMessage: t("settings.unifiedTodos.noticeSaved"),
       onSuccess(saved) {
         setSettings(saved);
@@ -335,12 +337,16 @@ export function UnifiedTodoSettingsPanel({
             />
           </SettingsRow>
         </SettingsSection>
+        <FormError text={save.errorText} className="pt-3" />
         <SaveBar
           label={t("common.save")}
           dirty={isDirty}
           busy={save.isPending}
           invalid={!isDirty || retentionError !== undefined}
-          onDiscard={() => show(settings)}
+          onDiscard={() => {
+            show(settings);
+            save.reset();
+          }}
         />
       </form>
       <TodoLogs api={api} />

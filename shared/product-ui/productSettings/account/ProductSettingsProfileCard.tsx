@@ -1,5 +1,6 @@
 import { profileGenders, type ProfileGender } from "@corvane/client-sdk/identity/profile.ts";
 import { useState, type ReactNode } from "react";
+import { FormError } from "../../components/forms/FormError.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
@@ -30,6 +31,8 @@ interface ProductSettingsProfileCardProps {
   readonly phoneChanged: boolean;
   readonly dirty: boolean;
   readonly busy: boolean;
+  /** Why the last save has failed. */
+  readonly error: string | undefined;
   readonly onChange: (change: Partial<ProfileValues>) => void;
   readonly onSave: () => void;
   readonly onDiscard: () => void;
@@ -112,6 +115,7 @@ export function ProductSettingsProfileCard(props: ProductSettingsProfileCardProp
         </SettingsRow>
         {props.children}
       </SettingsSection>
+      <FormError text={props.error} className="pt-3" />
       <SaveBar
         label={t("settings.profile.update")}
         dirty={dirty}

@@ -93,6 +93,7 @@ function ProfileForm(latest: ProfileRecords) {
     },
     {
       errors: settingsErrors,
+      inlineError: true,
       successMessage: t("desktop.settings.profileSaved"),
       onSuccess(saved) {
         setEdits({});
@@ -122,9 +123,13 @@ function ProfileForm(latest: ProfileRecords) {
       phoneChanged={values.phoneNumber !== initial.phoneNumber}
       dirty={differs(edits)}
       busy={save.isPending}
+      error={save.errorText}
       onChange={(next) => change({ ...edits, ...next })}
       onSave={save.mutate}
-      onDiscard={() => change({})}
+      onDiscard={() => {
+        change({});
+        save.reset();
+      }}
     >
       {preferences && (
         <PersonalAssistantRow
