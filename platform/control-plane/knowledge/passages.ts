@@ -8,6 +8,9 @@ import type { StoredDocument } from "./store.ts";
 /** A passage of no version: it holds the title and the tags, by which a document is found whatever it says. */
 export const TITLE_REVISION = 0;
 
+/** Where a version's passages stand until the last of them is stored. Nobody searches or reads there. */
+export const unfinished = (revision: number): number => -revision;
+
 export type NewPassage = Omit<KnowledgePassageRecord, "ordinal">;
 
 export const passageOf = (row: Row): KnowledgePassageRecord => ({
@@ -45,10 +48,22 @@ export const insertPassages = (
 ): void =>
   passages.forEach((passage, index) => insertPassage(plane, document, revision, first + index, passage));
 
+export function dropPassages({ sql }: ControlPlane, document: StoredDocument, revision: number): void {
+  sql.run`DELETE FROM knowledge_passages
+    WHERE workspace_id = ${document.workspaceId} AND document_id = ${document.id} AND revision = ${revision}`;
+}
+
+/** Puts the new passages in the place of the old ones. */
+export function finishPassages(plane: ControlPlane, document: StoredDocument, revision: number): void {
+  dropPassages(plane, document, revision);
+  plane.sql
+    .run`UPDATE knowledge_passages SET revision = ${revision} WHERE workspace_id = ${document.workspaceId}
+    AND document_id = ${document.id} AND revision = ${unfinished(revision)}`;
+}
+
 export function indexTitle(plane: ControlPlane, document: StoredDocument): void {
-  const { title, tags, workspaceId, id } = document;
-  plane.sql.run`DELETE FROM knowledge_passages
-    WHERE workspace_id = ${workspaceId} AND document_id = ${id} AND revision = ${TITLE_REVISION}`;
+  const { title, tags } = document;
+  dropPassages(plane, document, TITLE_REVISION);
   insertPassage(plane, document, TITLE_REVISION, 0, { headingPath: [title], content: tags.join(" ") });
 }
 
@@ -56,7 +71,7 @@ export function indexTitle(plane: ControlPlane, document: StoredDocument): void 
 export function dropOldPassages({ sql }: ControlPlane, document: StoredDocument): void {
   const kept = JSON.stringify([TITLE_REVISION, document.revision, document.publishedRevision]);
   sql.run`DELETE FROM knowledge_passages WHERE workspace_id = ${document.workspaceId}
-    AND document_id = ${document.id} AND revision NOT IN (SELECT value FROM json_each(${kept}) WHERE value IS NOT NULL)`;
+    AND document_id = ${document.id} AND abs(revision) NOT IN (SELECT value FROM json_each(${kept}) WHERE value IS NOT NULL)`;
 }
 
 export function pageOfPassages(

@@ -18,7 +18,15 @@ import { MAX_AUDIO_BYTES, transcribeFile } from "../models/upstream/speech/recog
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import { splitIntoChunks } from "../documents/text/chunking.ts";
-import { dropOldPassages, indexTitle, insertPassages, type NewPassage } from "./passages.ts";
+import {
+  dropOldPassages,
+  dropPassages,
+  finishPassages,
+  indexTitle,
+  insertPassages,
+  unfinished,
+  type NewPassage,
+} from "./passages.ts";
 import { fileFields, revisionFile } from "./revisions.ts";
 import { documents, settings, type DocumentFields, type StoredDocument } from "./store.ts";
 
@@ -114,7 +122,7 @@ export class DocumentProcessor {
     });
   }
 
-  /** Whether it was wanted to its end. */
+  /** Whether it was wanted to its end. Until then the old text stays, whatever ends the process. */
   async #replacePassages(
     document: StoredDocument,
     passages: readonly NewPassage[],
@@ -123,14 +131,14 @@ export class DocumentProcessor {
     const plane = this.#plane;
     const { revision } = document;
     if (!isWanted()) return false;
-    plane.sql.run`DELETE FROM knowledge_passages WHERE workspace_id = ${document.workspaceId}
-      AND document_id = ${document.id} AND revision = ${revision}`;
+    dropPassages(plane, document, unfinished(revision));
     for (let start = 0; start < passages.length; start += PASSAGES_PER_TRANSACTION) {
       const some = passages.slice(start, start + PASSAGES_PER_TRANSACTION);
-      plane.transaction(() => insertPassages(plane, document, revision, start, some));
+      plane.transaction(() => insertPassages(plane, document, unfinished(revision), start, some));
       await setImmediate();
       if (!isWanted()) return false;
     }
+    plane.transaction(() => finishPassages(plane, document, revision));
     return true;
   }
 

@@ -7,9 +7,21 @@ import { contentPath } from "../../files/contentStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
 import { buildGraph } from "./graph.ts";
-import { indexChunk, insertChunk, passageOf, sources, type Source, type SourceFields } from "./store.ts";
+import {
+  dropUnfinishedChunks,
+  finishChunks,
+  indexChunk,
+  insertUnfinishedChunk,
+  listChunks,
+  passageOf,
+  sources,
+  type Source,
+  type SourceFields,
+} from "./store.ts";
 
 const CHUNKS_PER_TRANSACTION = 50;
+/** Of a text's last letters, enough to find where it ends in its file. */
+const END_LENGTH = 40;
 
 /** Turns sources into chunks, one source at a time. */
 export class KnowledgeProcessor {
@@ -83,48 +95,54 @@ export class KnowledgeProcessor {
     });
   }
 
-  /** Whether it was wanted to its end. */
+  /** Whether it was wanted to its end. Until then the old text stays, whatever ends the process. */
   async #replaceChunks(
     source: Source,
     chunks: readonly KnowledgePassage[],
     isWanted: () => boolean,
   ): Promise<boolean> {
     const plane = this.#plane;
-    plane.sql.run`DELETE FROM knowledge_chunks WHERE source_id = ${source.id}`;
+    dropUnfinishedChunks(plane, source);
     for (let start = 0; start < chunks.length; start += CHUNKS_PER_TRANSACTION) {
       plane.transaction(() => {
         for (const [index, chunk] of chunks.slice(start, start + CHUNKS_PER_TRANSACTION).entries()) {
-          insertChunk(plane, source, start + index, chunk);
+          insertUnfinishedChunk(plane, source, start + index, chunk);
         }
       });
       await setImmediate();
       if (!isWanted()) return false;
     }
+    plane.transaction(() => finishChunks(plane, source));
     return true;
   }
 
   /** Passages that people have put right, or taken out, stay as they are and are only indexed anew. */
-  async #readAgain(source: Source, signal: AbortSignal): Promise<void> {
+  async #readAgain(queued: Source, signal: AbortSignal): Promise<void> {
     const plane = this.#plane;
-    const isWanted = () => {
-      const status = sources.find(plane, source, source.id)?.status;
-      return !signal.aborted && (status === "READY" || status === "FAILED");
-    };
-    const isEdited = () =>
-      plane.sql.get`SELECT total(version > 1) > 0 OR count(*) <> ifnull(max(ordinal), -1) + 1 AS edited
-        FROM knowledge_chunks WHERE source_id = ${source.id}`?.["edited"] === 1;
-    if (!isWanted()) return;
-    const result = isEdited()
+    const source = sources.find(plane, queued, queued.id);
+    if (signal.aborted || (source?.status !== "READY" && source?.status !== "FAILED")) return;
+    // Every change to a passage gives its source a new version, too.
+    const isWanted = () =>
+      !signal.aborted && sources.find(plane, source, source.id)?.version === source.version;
+    const old = listChunks(plane, source);
+    const isEdited =
+      old.some(({ version, ordinal }, index) => version > 1 || ordinal !== index) ||
+      (old.length === 0 && source.status === "READY");
+    const result = isEdited
       ? undefined
       : await extractChunks(
           { content: contentPath(plane, source.fileId), mediaType: source.mediaType },
           signal,
         );
-    if (!isWanted()) return;
-    if (!result || isEdited()) return this.#indexAgain(source, isWanted);
     // What was readable before stays.
-    if ("failure" in result || !(await this.#replaceChunks(source, result.chunks, isWanted))) return;
-    const { status, chunkCount } = sources.get(plane, source, source.id);
+    if (result && "failure" in result) return;
+    const isKept = !result || goesOn(result.chunks, old.at(-1)?.content ?? "");
+    const isDone = isKept
+      ? await this.#indexAgain(source, isWanted)
+      : await this.#replaceChunks(source, result.chunks, isWanted);
+    if (!isDone) return this.#readAgain(source, signal);
+    if (isKept) return;
+    const { status, chunkCount } = source;
     if (status === "FAILED") {
       plane.sql.run`DELETE FROM knowledge_graph WHERE source_id = ${source.id}`;
       buildGraph(plane, source, result.chunks);
@@ -133,16 +151,27 @@ export class KnowledgeProcessor {
       this.#finish(source, { status: "READY", failureCode: null, chunkCount: result.chunks.length });
   }
 
-  async #indexAgain(source: Source, isWanted: () => boolean): Promise<void> {
+  async #indexAgain(source: Source, isWanted: () => boolean): Promise<boolean> {
     const { sql } = this.#plane;
     const positions = sql.all`SELECT position FROM knowledge_chunks WHERE source_id = ${source.id}`;
     for (const { position } of positions) {
       const chunk = sql.get`SELECT * FROM knowledge_chunks WHERE position = ${position as number}`;
       if (chunk) indexChunk(this.#plane, position as number, passageOf(chunk));
       await setImmediate();
-      if (!isWanted()) return;
+      if (!isWanted()) return false;
     }
+    return true;
   }
+}
+
+const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, "");
+
+/** Whether a file goes on where its stored text ends: whoever took out the last passage has left no other trace. */
+function goesOn(chunks: readonly KnowledgePassage[], last: string): boolean {
+  const end = lettersOf(last).slice(-END_LENGTH);
+  const text = lettersOf(chunks.map(({ content }) => content).join("\n"));
+  const start = end === "" ? -1 : text.lastIndexOf(end);
+  return start !== -1 && start + end.length < text.length;
 }
 
 export const knowledgeProcessor = serviceKey<KnowledgeProcessor>("knowledgeProcessor");

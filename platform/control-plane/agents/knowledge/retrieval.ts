@@ -39,7 +39,8 @@ export function retrieve({ sql }: ControlPlane, among: readonly Source[], query:
   const byId = new Map(among.map((source) => [source.id, source]));
   const candidates = sql.all`SELECT id, source_id, ordinal, version, heading_path, content
     FROM knowledge_index CROSS JOIN knowledge_chunks ON position = knowledge_index.rowid
-    WHERE knowledge_index MATCH ${matchAny(terms)} AND source_id IN (SELECT value FROM json_each(${JSON.stringify([...byId.keys()])}))
+    WHERE knowledge_index MATCH ${matchAny(terms)} AND ordinal >= 0
+      AND source_id IN (SELECT value FROM json_each(${JSON.stringify([...byId.keys()])}))
     ORDER BY bm25(knowledge_index) LIMIT ${MAX_CANDIDATES}`.map((row) => {
     const passage = passageOf(row);
     const found = {

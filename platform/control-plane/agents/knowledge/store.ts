@@ -94,31 +94,45 @@ export function indexChunk(
   sql.run`INSERT OR REPLACE INTO knowledge_index (rowid, terms) VALUES (${BigInt(position)}, ${passageTerms(passage).join(" ")})`;
 }
 
-export function insertChunk(
+/** Until the last of a text's passages is stored, they count down from -1, where nobody searches or reads. */
+export function insertUnfinishedChunk(
   plane: ControlPlane,
   source: Source,
   ordinal: number,
   passage: KnowledgePassage,
 ): void {
-  const { lastInsertRowid } = plane.sql.run`INSERT INTO knowledge_chunks VALUES (NULL, ${newId()}, ${ordinal},
+  const { lastInsertRowid } = plane.sql
+    .run`INSERT INTO knowledge_chunks VALUES (NULL, ${newId()}, ${-1 - ordinal},
     ${JSON.stringify(passage.headingPath)}, ${passage.content}, 1, ${new Date(plane.now()).toISOString()},
     ${source.workspaceId}, ${source.id})`;
   indexChunk(plane, lastInsertRowid, passage);
 }
 
+export function dropUnfinishedChunks({ sql }: ControlPlane, source: Source): void {
+  sql.run`DELETE FROM knowledge_chunks WHERE source_id = ${source.id} AND ordinal < 0`;
+}
+
+/** Puts the new passages in the place of the old ones. */
+export function finishChunks({ sql }: ControlPlane, source: Source): void {
+  sql.run`DELETE FROM knowledge_chunks WHERE source_id = ${source.id} AND ordinal >= 0`;
+  sql.run`UPDATE knowledge_chunks SET ordinal = -1 - ordinal WHERE source_id = ${source.id}`;
+}
+
 export const listChunks = ({ sql }: ControlPlane, source: Source): AgentKnowledgeChunk[] =>
-  sql.all`SELECT * FROM knowledge_chunks WHERE source_id = ${source.id} ORDER BY ordinal`.map((row) => {
-    const passage = passageOf(row);
-    return {
-      ...passage,
-      id: row["id"] as string,
-      sourceId: source.id,
-      ordinal: row["ordinal"] as number,
-      characterCount: Array.from(passage.content).length,
-      maximumCharacters: KNOWLEDGE_CHUNK_MAX_CHARACTERS,
-      estimatedTokens: Math.ceil(Buffer.byteLength(passage.content) / 4),
-      hasEmbedding: false,
-      version: row["version"] as number,
-      createdAt: row["created_at"] as string,
-    };
-  });
+  sql.all`SELECT * FROM knowledge_chunks WHERE source_id = ${source.id} AND ordinal >= 0 ORDER BY ordinal`.map(
+    (row) => {
+      const passage = passageOf(row);
+      return {
+        ...passage,
+        id: row["id"] as string,
+        sourceId: source.id,
+        ordinal: row["ordinal"] as number,
+        characterCount: Array.from(passage.content).length,
+        maximumCharacters: KNOWLEDGE_CHUNK_MAX_CHARACTERS,
+        estimatedTokens: Math.ceil(Buffer.byteLength(passage.content) / 4),
+        hasEmbedding: false,
+        version: row["version"] as number,
+        createdAt: row["created_at"] as string,
+      };
+    },
+  );

@@ -1,4 +1,5 @@
 import type { KnowledgeFileInput } from "@corvane/client-sdk/agents/inputs.ts";
+import { setImmediate } from "node:timers/promises";
 import { attachmentEvidenceLocatorFromCitation } from "@corvane/client-sdk/files/evidence.ts";
 import { expect, test, vi } from "vitest";
 import { knowledgeProcessor } from "../../../../platform/control-plane/agents/knowledge/processor.ts";
@@ -78,18 +79,38 @@ test("a document is found in Chinese and English, as edited, until it is archive
 test("an employee's documents are read again, except for what people have put right", async () => {
   const { plane, agents, id, upload } = await startEmployee();
   const [edited, plain] = [await upload(HANDBOOK), await upload(HANDBOOK, { displayName: "plain" })];
+  const shortened = await upload(HANDBOOK, { displayName: "shortened" });
+  const [kept, last] = await agents.listKnowledgeChunks(id, shortened.id);
+  await agents.deleteKnowledgeChunk(id, shortened.id, last?.id ?? "", 1);
   const contents = async (source: string) =>
     (await agents.listKnowledgeChunks(id, source)).map(({ content }) => content);
   const original = await contents(plain.id);
   const [chunk] = await agents.listKnowledgeChunks(id, edited.id);
   await agents.updateKnowledgeChunk(id, edited.id, chunk?.id ?? "", 1, "高铁限二等座。");
-  plane.sql.run`UPDATE knowledge_chunks SET content = 'as it used to be read' WHERE version = 1`;
+  plane.sql.run`UPDATE knowledge_chunks SET content = 'as it used to be read'
+    WHERE version = 1 AND source_id <> ${shortened.id}`;
   plane.database.exec(rereadingMigrations("knowledge_sources").readAllAgain);
   plane.service(knowledgeProcessor).resume();
   const left = () => plane.sql.get`SELECT count(*) AS count FROM knowledge_sources_to_read_again`?.["count"];
   await vi.waitFor(() => expect(left()).toBe(0));
   expect(await contents(plain.id)).toEqual(original);
   expect(await contents(edited.id)).toEqual(["高铁限二等座。", "as it used to be read"]);
+  expect(await contents(shortened.id)).toEqual([kept?.content]);
+});
+
+test("a document's old text stays whole when reading it again is cut short", async () => {
+  const { plane, agents, id, upload } = await startEmployee();
+  const long = await upload(Array.from({ length: 500 }, (_, day) => `# Day ${day}\nSunny`).join("\n"));
+  plane.sql.run`UPDATE knowledge_chunks SET content = 'Rainy'`;
+  plane.database.exec(rereadingMigrations("knowledge_sources").readAllAgain);
+  const processor = plane.service(knowledgeProcessor);
+  processor.resume();
+  const isUnderWay = () => plane.sql.get`SELECT 1 FROM knowledge_chunks WHERE content = 'Sunny'`;
+  while (!isUnderWay()) await setImmediate();
+  await processor.stop();
+  const contents = (await agents.listKnowledgeChunks(id, long.id)).map(({ content }) => content);
+  expect(contents).toEqual(Array(500).fill("Rainy"));
+  expect(plane.sql.get`SELECT count(*) AS count FROM knowledge_sources_to_read_again`).toEqual({ count: 1 });
 });
 
 test("a source is recalled only for those whom its access names, and a broken one says why", async () => {
