@@ -42,6 +42,17 @@ test("messages wait for the connection and go in order, also after a restart and
   vi.useRealTimers();
 });
 
+test.each(["RUNTIME_REGISTRATION_PREVIOUS_BOOT_ACTIVE_LEASES", "EXECUTION_LOCATION_POLICY_UNAVAILABLE"])(
+  "right after a start, a message waits out %s",
+  async (code) => {
+    const send = vi.fn<OutboxPort["send"]>().mockRejectedValue(new Error(code));
+    const outbox = new Outbox(`test:${code}`, { send, isRepeatable: true });
+    write(outbox, "early");
+    await vi.waitFor(() => expect(states(outbox)).toEqual(["early WAITING"]));
+    outbox.discard(outbox.getSnapshot()[0]?.clientMessageId ?? "");
+  },
+);
+
 test("a refused message stays with its reason and holds up nothing", async () => {
   const send = vi.fn<OutboxPort["send"]>(async (message) => stored(message));
   send.mockRejectedValueOnce(new Error("GROUPCHAT_ACCESS_DENIED"));

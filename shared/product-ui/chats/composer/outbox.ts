@@ -44,9 +44,12 @@ const storedSchema = z.array(messageSchema);
 const RETRY_MS = [1000, 2000, 5000, 15_000, 30_000];
 
 const NOT_READY =
-  /^(?:HOST_GONE|DESKTOP_(?:HOST|RUNTIME)_\w*NOT_READY|(?:DESKTOP_)?RUNTIME_IDENTITY_(?:NETWORK_FAILED|SCOPE_REQUIRED)|CONTROL_PLANE_HTTP_5\d\d|DESKTOP_GROUP_CHAT_WORKSPACE_SCOPE_DENIED)\b/;
+  /^(?:HOST_GONE|DESKTOP_(?:HOST|RUNTIME)_\w*NOT_READY|(?:DESKTOP_)?RUNTIME_IDENTITY_(?:NETWORK_FAILED|SCOPE_REQUIRED)|CONTROL_PLANE_HTTP_5\d\d|DESKTOP_GROUP_CHAT_WORKSPACE_SCOPE_DENIED|EXECUTION_LOCATION_POLICY_UNAVAILABLE|RUNTIME_REGISTRATION_PREVIOUS_BOOT_\w+)\b/;
 
-/** The message waits for the connection, the application's next start or its writer's return to the workspace. */
+/**
+ * The message waits for the connection, the application's next start, the end of what a crash has left running, or its
+ * writer's return to the workspace.
+ */
 const isTemporary = (error: unknown) =>
   isNetworkConnectionFailure(error) || failureChain(error).some((each) => NOT_READY.test(failureText(each)));
 
