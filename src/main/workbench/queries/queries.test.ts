@@ -103,6 +103,14 @@ test("what runs on for a conversation ends with it, or with its project", async 
   expect(w.endedWork).toEqual(["agent-1"]);
   await asOwner(() => w.workbench.endKeptWorkOfProject(place));
   expect(w.endedWork).toEqual(["agent-1", "agent-1"]);
+  const busy = withStored({
+    agenticSessionId: "agent-2",
+    directoryBinding: "project",
+    state: "running",
+    ...place,
+  });
+  await asOwner(() => busy.workbench.endKeptWorkOfProject(place));
+  expect(busy.endedWork).toEqual([]);
 });
 
 test("a suggestion is dropped when the conversation has moved on meanwhile", async () => {

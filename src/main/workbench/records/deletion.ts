@@ -9,13 +9,18 @@ import { closeResidentSession } from "../turns/residents.ts";
 import { abortFollowups } from "../turns/stop.ts";
 import type { SessionHead } from "./liveSession.ts";
 
-export const isBusy = (engine: WorkbenchEngine, { id, state }: SessionHead) =>
-  TRANSIENT_WORKBENCH_SESSION_STATES.has(state) ||
-  isExecutingLocally(engine, id) ||
-  [...(engine.memoryConsolidations.get(id)?.values() ?? [])].some(({ isInFlight }) => isInFlight);
+export const isAtWork = (engine: WorkbenchEngine, { id, state }: SessionHead): boolean =>
+  TRANSIENT_WORKBENCH_SESSION_STATES.has(state) || isExecutingLocally(engine, id);
+
+const isBusy = (engine: WorkbenchEngine, session: SessionHead) =>
+  isAtWork(engine, session) ||
+  [...(engine.memoryConsolidations.get(session.id)?.values() ?? [])].some(({ isInFlight }) => isInFlight);
 
 /** A turn whose end the user has already seen is no reason to refuse. */
-async function loadSettled(engine: WorkbenchEngine, sessionId: string): Promise<SessionHead | undefined> {
+export async function loadSettled(
+  engine: WorkbenchEngine,
+  sessionId: string,
+): Promise<SessionHead | undefined> {
   await engine.active.get(sessionId)?.finishing;
   await engine.records.settled(sessionId);
   return engine.records.loadSummary(sessionId);

@@ -2,19 +2,19 @@ import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs
 import type { WorkbenchEngine } from "../engine/state.ts";
 import { requireWorkspaceId } from "../engine/validation.ts";
 import { loadWorkspaceSessions } from "../queries/sessionLists.ts";
-import { belongsToProject, isBusy } from "../records/deletion.ts";
+import { belongsToProject, isAtWork, loadSettled } from "../records/deletion.ts";
 import type { SessionHead } from "../records/liveSession.ts";
 
-function end(engine: WorkbenchEngine, session: SessionHead): void {
-  const { agenticSessionId, remoteRecord } = session;
+async function end(engine: WorkbenchEngine, { id }: SessionHead): Promise<void> {
+  const session = await loadSettled(engine, id);
   // Of a project, the page may not have listed a conversation that is at work.
-  if (agenticSessionId === undefined || remoteRecord || isBusy(engine, session)) return;
-  engine.cli.endKeptWork(agenticSessionId);
+  if (session?.agenticSessionId === undefined || session.remoteRecord || isAtWork(engine, session)) return;
+  engine.cli.endKeptWork(session.agenticSessionId);
 }
 
 /** Ends the commands and connectors that run on for a conversation which its user no longer sees. */
 export async function endKeptWork(engine: WorkbenchEngine, sessionId: string): Promise<void> {
-  end(engine, await engine.records.requireSummary(sessionId));
+  await end(engine, await engine.records.requireSummary(sessionId));
 }
 
 export async function endKeptWorkOfProject(
@@ -22,6 +22,8 @@ export async function endKeptWorkOfProject(
   { workspaceId, directory }: WorkbenchDirectoryRequest,
 ): Promise<void> {
   requireWorkspaceId(workspaceId);
-  for (const session of await loadWorkspaceSessions(engine, workspaceId))
-    if (belongsToProject(session, directory)) end(engine, session);
+  const sessions = await loadWorkspaceSessions(engine, workspaceId);
+  await Promise.all(
+    sessions.filter((session) => belongsToProject(session, directory)).map((session) => end(engine, session)),
+  );
 }
