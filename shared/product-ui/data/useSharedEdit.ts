@@ -79,9 +79,14 @@ export class SharedEdit<Shown, Fields extends object> {
     { fieldsOf, labels, load }: SharedEditOptions<Shown, Fields> & { readonly load: () => Promise<Shown> },
     write: (fields: Fields, newest: Shown) => Promise<Result>,
   ): Promise<Result> {
+    // Settled before a reload: the page then follows the record in what its user hasn't touched, and `changes` doesn't.
+    const seen = this.#seen;
+    const own = Object.fromEntries(
+      Object.entries(changes).filter(([name, value]) => !isSame(value, seen[name as keyof Fields])),
+    );
     for (let attempt = 1; ; attempt++) {
       const standing = fieldsOf(this.#newest);
-      const { merged, unseen } = mergeEdit(this.#seen, { ...this.#seen, ...changes }, standing);
+      const { merged, unseen } = mergeEdit(this.#seen, { ...this.#seen, ...own }, standing);
       if (unseen.length > 0) {
         const shownNow = Object.fromEntries(unseen.map((name) => [name, standing[name]]));
         this.#seen = { ...this.#seen, ...shownNow };

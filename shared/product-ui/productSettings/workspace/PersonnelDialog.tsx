@@ -1,4 +1,4 @@
-import type { PersonnelInput } from "@corvane/client-sdk/productSettings/personnel.ts";
+import type { PersonnelEntry, PersonnelInput } from "@corvane/client-sdk/productSettings/personnel.ts";
 import { useState } from "react";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import type { Choice } from "../../components/forms/choice.tsx";
@@ -7,29 +7,62 @@ import { Field } from "../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import type { AsyncState } from "../../data/useQuery.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { settingsErrors } from "../errors.ts";
+
+const PERSONNEL = [["personnel"]] as const;
+
+const fieldsOf = (entry: PersonnelInput | undefined) => ({
+  name: entry?.name ?? "",
+  code: entry?.code ?? "",
+  description: entry?.description ?? "",
+  enabled: entry?.enabled ?? true,
+  memberIds: entry?.memberIds ?? [],
+});
 
 interface PersonnelDialogProps {
   readonly title: string;
-  readonly initial: PersonnelInput | undefined;
+  /** As the page has it now. Absent for a new one. */
+  readonly entry: PersonnelEntry | undefined;
   /** Whom a group may hold; undefined for a position. */
   readonly members: AsyncState<readonly Choice[]> | undefined;
-  readonly onSave: (input: PersonnelInput) => Promise<unknown>;
+  readonly onSave: (input: PersonnelInput, newest: PersonnelEntry | undefined) => Promise<unknown>;
   readonly onClose: () => void;
 }
 
-export function PersonnelDialog({ title, initial, members, onSave, onClose }: PersonnelDialogProps) {
+export function PersonnelDialog({ title, entry, members, onSave, onClose }: PersonnelDialogProps) {
   const t = useTranslate();
+  const format = useFormat();
   const [edits, setEdits] = useState<Partial<PersonnelInput>>({});
-  const { name = "", code = "", description = "", enabled = true, memberIds = [] } = { ...initial, ...edits };
+  const edited = { ...fieldsOf(entry), ...edits };
+  const { name, code, description, enabled, memberIds } = edited;
   const edit = (change: Partial<PersonnelInput>) => setEdits({ ...edits, ...change });
+  const write = useSharedEdit(entry, edited, {
+    fieldsOf,
+    reloads: PERSONNEL,
+    labels: {
+      name: t("common.name"),
+      code: t("settings.personnel.code"),
+      description: t("common.description"),
+      enabled: t("settings.personnel.enabled"),
+      memberIds: [
+        t("nav.members"),
+        (ids) =>
+          format.list(ids.flatMap((id) => members?.data?.find(({ value }) => value === id)?.label ?? [])),
+      ],
+    },
+  });
   const form = useWriteForm(
-    () => onSave({ name, code, description, enabled, ...(members && { memberIds }) }),
+    () =>
+      write((fields, newest) => {
+        const { memberIds: ids, ...texts } = fields;
+        return onSave({ ...texts, ...(members && { memberIds: ids }) }, newest);
+      }),
     {
       errors: settingsErrors,
-      invalidates: [["personnel"]],
+      invalidates: PERSONNEL,
       onClose,
     },
   );

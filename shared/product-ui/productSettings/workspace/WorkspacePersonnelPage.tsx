@@ -64,11 +64,12 @@ export function WorkspacePersonnelPage({ kind, transport, loadMembers }: Workspa
     },
   );
 
-  const edited = editing === "new" ? undefined : editing;
-  const save = (input: PersonnelInput) =>
+  const opened = editing === "new" ? undefined : editing;
+  const edited = list.data?.items.find(({ id }) => id === opened?.id) ?? opened;
+  const save = (input: PersonnelInput, newest: PersonnelEntry | undefined) =>
     transport(
-      edited
-        ? { action: "update", kind, id: edited.id, version: edited.version, input }
+      newest
+        ? { action: "update", kind, id: newest.id, version: newest.version, input }
         : { action: "create", kind, input },
     );
   async function askToRemove(entry: PersonnelEntry) {
@@ -167,8 +168,8 @@ export function WorkspacePersonnelPage({ kind, transport, loadMembers }: Workspa
       </PageBody>
       {editing && (
         <PersonnelDialog
-          title={edited?.name ?? t(`settings.${kind}.create`)}
-          initial={edited}
+          title={opened?.name ?? t(`settings.${kind}.create`)}
+          entry={edited}
           members={isGroups ? members : undefined}
           onSave={save}
           onClose={() => setEditing(undefined)}
