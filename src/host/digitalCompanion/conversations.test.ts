@@ -280,7 +280,8 @@ test("the conversation tells what was remembered and forgotten in it, and both c
 });
 
 test("whatever a model makes of it, what was asked for stays, and each change can be taken back", async () => {
-  const { id, actorId, plane, wait, client, identity, companion, say, remembered } = await companionDesktop();
+  const { id, actorId, plane, wait, client, identity, companion, say, remembered, importText } =
+    await companionDesktop();
   /** Finds a fact in each message, gives all of them one topic, and calls all others untrue. */
   const learning = ({ messages }: ChatRequest) => {
     const data = JSON.parse(/\{"known".*$/.exec(String(messages.at(-1)?.["content"]))?.[0] ?? "{}") as {
@@ -347,6 +348,12 @@ test("whatever a model makes of it, what was asked for stays, and each change ca
   expect((await changes()).map(({ kind, state }) => `${kind} ${state}`)).toEqual(
     expect.arrayContaining(["remembered done", "noticed replaced", "noticed done", "forgotten undone"]),
   );
+
+  // In a file that the user imports it is their word, too.
+  const found = before.find((content) => content.includes("总结"));
+  expect(await importText(`- ${found}`)).toMatchObject({ importedCount: 1 });
+  expect(await contents()).toEqual(before);
+  expect((await companion.load(id)).memories.map(({ source }) => source)).not.toContain("model");
 });
 
 test("undoing a correction in words brings back what it has replaced", async () => {

@@ -352,7 +352,7 @@ export function mergeMemoryDrafts(
   );
 }
 
-/** The plan of the import has already decided which drafts are new and fit. */
+/** The plan of the import has already decided which drafts are new and fit once noticed facts give way. */
 export function appendImportedMemoryDrafts(
   memories: Memories,
   drafts: readonly MemoryDraft[],
@@ -363,7 +363,23 @@ export function appendImportedMemoryDrafts(
   importOrigin: MemoryImportOrigin,
 ): DigitalCompanionMemory[] {
   const merge = { scope, sessionId: sourceSessionId, now, createId };
-  return [...drafts.map((draft) => ({ ...newMemory(draft, merge), importOrigin })), ...memories];
+  const imported = drafts.map((draft) => ({ ...newMemory(draft, merge), importOrigin }));
+  const byContent = new Map(imported.map(({ id, content }) => [comparableMemoryContent(content), id]));
+  const rest = memories.map((memory): DigitalCompanionMemory => {
+    const supersededById =
+      isKnown(memory) &&
+      !isAskedFor(memory) &&
+      !companionMatterIsOpen(memory) &&
+      memoryVisibleToScope(memory, scope)
+        ? byContent.get(comparableMemoryContent(memory.content))
+        : undefined;
+    return supersededById === undefined
+      ? memory
+      : { ...memory, status: "superseded", supersededById, updatedAt: now.toISOString() };
+  });
+  const all = [...imported, ...rest];
+  const isTooLong = all.length > MAX_MEMORIES || all.filter(isKnown).length > MAX_ACTIVE_MEMORIES;
+  return isTooLong ? boundedMemories(all) : all;
 }
 
 /** Lets facts lapse, and drops inactive ones after 90 days; returns the same record if nothing changes. */

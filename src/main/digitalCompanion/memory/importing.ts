@@ -5,7 +5,9 @@ import {
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import type { MemoryImportItem } from "@corvane/client-sdk/digitalCompanion/memory/markdownFile.ts";
 import {
+  companionMatterIsOpen,
   hasExpired,
+  isAskedFor,
   isForgotten,
   memoryVisibleToScope,
   type MemoryScope,
@@ -39,23 +41,36 @@ export const importedDraft = (item: MemoryImportItem): MemoryDraft => ({
 const identityOf = ({ scope, content }: Pick<DigitalCompanionMemory, "scope" | "content">) =>
   `${scope}:${content.replace(/\r\n?/g, "\n").trim()}`;
 
-/** A fact that was forgotten, has lapsed or was replaced counts as known: a file doesn't bring it back. */
+/**
+ * A fact that was forgotten, has lapsed or was replaced counts as known: a file doesn't bring it back. What was only
+ * noticed is asked for by its import, and makes room for others.
+ */
 export function planMemoryImport(
   memories: readonly DigitalCompanionMemory[],
   drafts: readonly MemoryDraft[],
   scope: MemoryScope,
   now: Date,
 ): MemoryImportPlan {
+  const isActive = (memory: DigitalCompanionMemory) => memory.status === "active" && !isForgotten(memory);
+  const givesWay = (memory: DigitalCompanionMemory) =>
+    isActive(memory) && !isAskedFor(memory) && !companionMatterIsOpen(memory);
+  const kept = memories.filter((memory) => !givesWay(memory));
   const known = new Map(
     memories
-      .filter((memory) => memoryVisibleToScope(memory, scope))
+      .filter(
+        (memory) => memoryVisibleToScope(memory, scope) && (!givesWay(memory) || hasExpired(memory, now)),
+      )
+      // Of equal facts the one that holds counts.
+      .toSorted((one, other) => Number(isActive(one)) - Number(isActive(other)))
       // Account facts hold in this workspace as well.
       .map((memory) => [identityOf({ scope: "workspace", content: memory.content }), memory]),
   );
-  const active = memories.filter((memory) => memory.status === "active" && !isForgotten(memory)).length;
   const slots = Math.max(
     0,
-    Math.min(DIGITAL_COMPANION_MEMORY_LIMIT - active, MAX_COMPANION_MEMORIES - memories.length),
+    Math.min(
+      DIGITAL_COMPANION_MEMORY_LIMIT - kept.filter(isActive).length,
+      MAX_COMPANION_MEMORIES - kept.length,
+    ),
   );
   const seen = new Set<string>();
   const importable: MemoryDraft[] = [];
