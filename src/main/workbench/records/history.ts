@@ -111,7 +111,7 @@ export function findUserMessage(
   return entry?.kind === "user-message" ? entry : undefined;
 }
 
-/** The stored message of the latest turn, for a recovery to reuse. */
+/** The stored message of the latest turn, for a recovery to reuse, however often the turn has failed by now. */
 export function latestWorkbenchTurnUserMessage(
   history: History,
   prompt: string,
@@ -119,14 +119,19 @@ export function latestWorkbenchTurnUserMessage(
 ): UserMessageEntry | undefined {
   // A restart has masked the secrets in the history, though not in the prompt.
   const masked = normalizeOutput(prompt);
-  return history
-    .slice(history.findLastIndex(isTurnStart) + 1)
-    .findLast(
-      (entry): entry is UserMessageEntry =>
-        entry.kind === "user-message" &&
-        [prompt, masked].includes(entry.text) &&
-        sameWorkbenchAttachments(entry.attachments ?? [], attachments),
-    );
+  const isAsked = (entry: StructuredHistoryEntry): entry is UserMessageEntry =>
+    entry.kind === "user-message" &&
+    [prompt, masked].includes(entry.text) &&
+    sameWorkbenchAttachments(entry.attachments ?? [], attachments);
+  for (let turns = history; ;) {
+    const start = turns.findLastIndex(isTurnStart);
+    const message = turns.slice(start + 1).findLast(isAsked);
+    if (message || start < 0) return message;
+    // Only after a failure may this one have been the same turn, run again.
+    turns = turns.slice(0, start);
+    if (turns.findLast(({ kind }) => kind === "status" || kind === "error")?.kind !== "error")
+      return undefined;
+  }
 }
 
 /** The only form in which history carries attachments: never with a resource URI. */

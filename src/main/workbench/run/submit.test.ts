@@ -131,7 +131,10 @@ test.each([
       history: [{}, { text: "hello" }, { kind: "error", code }],
     });
     expect(w.reports).toHaveLength(1);
-    const recovered = await asOwner(() => w.workbench.recover({ ...place, sessionId: "s1" }));
+    const recover = () => asOwner(() => w.workbench.recover({ ...place, sessionId: "s1" }));
+    vi.spyOn(w.cli, "open").mockRejectedValueOnce(new Error(reason));
+    await expect(recover()).rejects.toThrow(message);
+    const recovered = await recover();
     expect(recovered.state).toBe("running");
     expect(recovered.history.filter(({ kind }) => kind === "user-message")).toHaveLength(1);
   },
