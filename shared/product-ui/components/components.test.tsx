@@ -9,6 +9,7 @@ import { Combobox } from "./forms/Combobox.tsx";
 import { Input, Textarea } from "./forms/Input.tsx";
 import { SearchField } from "./forms/SearchField.tsx";
 import { Select } from "./forms/Select.tsx";
+import { Switch } from "./forms/Switch.tsx";
 import { DataTable } from "./lists/DataTable.tsx";
 import { ActionMenu } from "./overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "./overlays/DropdownMenu.tsx";
@@ -61,13 +62,18 @@ test("Escape asks before a text that was written is gone, and only then", async 
 });
 
 test("what is typed into a form is asked about once before the window goes, unless it is being sent", async () => {
+  const onSwitch = vi.fn();
   const form = (busy: boolean) => (
     <FormDialog title="New" busy={busy} onSubmit={() => undefined} onClose={() => undefined}>
       <Input aria-label="Name" />
       <Textarea aria-label="Notes" />
+      <Switch aria-label="Active" checked={false} onCheckedChange={onSwitch} />
+      <Select aria-label="Team" value="a" onValueChange={onSwitch} choices={[{ value: "a", label: "A" }]} />
     </FormDialog>
   );
   await show(form(false));
+  await user.click(screen.getByRole("switch"));
+  expect(onSwitch).toHaveBeenCalledOnce();
   expect(confirmWindowLeave()).toBeUndefined();
   await user.type(screen.getByLabelText("Name"), "Ann");
   await user.type(screen.getByLabelText("Notes"), "Likes tea");
@@ -79,6 +85,11 @@ test("what is typed into a form is asked about once before the window goes, unle
   // The form closes after its save, and would take these words along.
   await user.type(screen.getByLabelText("Notes"), " and cake");
   expect(screen.getByLabelText("Notes")).toHaveProperty("value", "Likes tea");
+  await user.click(screen.getByRole("switch"));
+  expect(onSwitch).toHaveBeenCalledOnce();
+  await user.click(screen.getByRole("combobox"));
+  await user.keyboard("{Enter}");
+  expect(screen.queryByRole("listbox")).toBeNull();
 });
 
 test("a search waits for the input method to finish", async ({ onTestFinished }) => {

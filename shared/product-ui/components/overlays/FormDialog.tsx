@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { KeyboardEvent, ReactNode, SyntheticEvent } from "react";
 import { flushSync } from "react-dom";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { Button } from "../buttons/Button.tsx";
@@ -29,6 +29,24 @@ interface FormDialogProps {
   readonly onClose: () => void;
   readonly children: ReactNode;
 }
+
+const CHOICES =
+  "[role=switch], [role=checkbox], [role=radio], [role=combobox], [role=option], input:is([type=checkbox], [type=radio], [type=range])";
+
+function hold(event: SyntheticEvent): void {
+  if (!(event.target instanceof Element && event.target.closest(CHOICES))) return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+/** What is chosen during a save would be lost with the form, as what is typed. */
+const HELD = {
+  onClickCapture: hold,
+  onPointerDownCapture: hold,
+  onKeyDownCapture(event: KeyboardEvent) {
+    if (event.key !== "Tab") hold(event);
+  },
+};
 
 /**
  * A short edit, open while it is mounted. A click outside does not discard what has been typed, and what else closes it
@@ -68,7 +86,7 @@ export function FormDialog({
             <DialogTitle>{title}</DialogTitle>
             {description && <DialogDescription>{description}</DialogDescription>}
           </DialogHeader>
-          <DialogBody>
+          <DialogBody {...(busy && HELD)}>
             <SavingContext value={busy}>{children}</SavingContext>
           </DialogBody>
           <FormError text={error} className="px-6 pt-1" />
