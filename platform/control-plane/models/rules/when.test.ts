@@ -33,6 +33,7 @@ test.each<[string, When]>([
   ["每周日晚上12点", { time: "00:00", weekDay: 1, recurrence: "WEEKLY" }],
   ["下周日晚上12点", { time: "00:00", weekDay: 1, inWeeks: 2 }],
   ["friday at midnight", { time: "00:00", weekDay: 6 }],
+  ["明天午夜", { time: "00:00", inDays: 2 }],
   ["tomorrow at 12 am", { time: "00:00", inDays: 1 }],
   ["明天凌晨三点", { time: "03:00", inDays: 1 }],
   ["今晚一点", { time: "01:00" }],

@@ -90,7 +90,7 @@ function readClock(text: string): Clock | undefined {
     new RegExp(`\\b(\\d{1,2}|${WORDS.join("|")})(?: (thirty|fifteen))?\\b`).exec(text) ??
     [];
   if (hours === undefined) {
-    if (text.includes("midnight")) return { time: "00:00", isAfterMidnight: true };
+    if (/midnight|午夜|真夜中|자정/.test(text)) return { time: "00:00", isAfterMidnight: true };
     return /\bnoon|中午/.test(text) ? { time: "12:00", isAfterMidnight: false } : undefined;
   }
   const named: Readonly<Record<string, number>> = {
