@@ -80,7 +80,7 @@ test.each([
   ["a.png", "IMAGE", Uint8Array.of(0x61, 0xff)],
   ["a.pdf", "PDF", Uint8Array.of(0x61, 0xff)],
   ["a.mov", "VIDEO", Uint8Array.of(0x61, 0xff)],
-  ["a.md", "TEXT", "a\ufffd"],
+  ["a.md", "TEXT", "aÿ"],
   ["a.docx", "OFFICE", "viewer of w1"],
   ["a.heic", "DOWNLOAD", "image/heic"],
 ])("%s previews as %s", async (name, kind, content) => {
