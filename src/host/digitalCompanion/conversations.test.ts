@@ -365,8 +365,10 @@ test("undoing a correction in words brings back what it has replaced", async () 
   await vi.waitUntil(async () => (await content())[0] === "我不再喜欢喝茶");
   const changes = await companion.memoryChanges(id, sessionId);
   expect(changes.map(({ state }) => state).toSorted()).toEqual(["done", "replaced"]);
-  const newer = changes.find(({ state }) => state === "done");
-  await companion.unrememberMemory(id, newer?.memories[0]?.id ?? "");
+  const newer = changes.find(({ state }) => state === "done")?.memories[0]?.id ?? "";
+  await companion.deleteMemory(id, newer);
+  const { memories } = await companion.restoreMemories(id, [newer]);
+  await companion.unrememberMemory(id, memories[0]?.id ?? "");
   expect(await content()).toEqual(["我喜欢喝茶"]);
 });
 

@@ -126,9 +126,25 @@ export function memoryChanges(frame: CompanionFrame) {
           (memory) => wanted.has(memory.id) && memory.status === "active" && isForgotten(memory),
         );
         if (forgotten.length === 0) throw new Error(NOT_FOUND);
-        const restored = forgotten
-          .filter((memory) => !hasExpired(memory, now) && !known.has(comparableMemoryContent(memory.content)))
-          .map((memory) => rememberAgain(memory, frame.createId(), at));
+        const restored: DigitalCompanionMemory[] = [];
+        const seen = new Set<DigitalCompanionMemory>();
+        function restore(memory: DigitalCompanionMemory, supersededById?: string): void {
+          if (seen.has(memory)) return;
+          seen.add(memory);
+          const again = rememberAgain(memory, frame.createId(), at);
+          restored.push(supersededById === undefined ? again : { ...again, supersededById });
+          // What it had replaced was forgotten with it, and comes back once the fact itself is undone.
+          for (const earlier of current.memories)
+            if (
+              earlier.supersededById === memory.id &&
+              earlier.status === "superseded" &&
+              isForgotten(earlier)
+            )
+              restore(earlier, again.id);
+        }
+        for (const memory of forgotten)
+          if (!hasExpired(memory, now) && !known.has(comparableMemoryContent(memory.content)))
+            restore(memory);
         return restored.length === 0
           ? current
           : { ...current, memories: [...restored, ...current.memories], updatedAt: at };
