@@ -69,6 +69,7 @@ test.each([
   ["My project ends in March", "My role ends in March", true],
   ["我的项目在上海", "我的团队在上海", true],
   ["I like C++", "I like C#", true],
+  ["我一直加班", "我讨厌加班", true],
   ["I like tea", "I don't like tea", false],
   ["我喜欢喝茶", "我不再喜欢喝茶", false],
 ])("%s, then %s: both stay: %s", (one, other, bothStay) => {

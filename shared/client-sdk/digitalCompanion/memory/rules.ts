@@ -32,6 +32,10 @@ const REQUEST = /^\s*(?:请你|请|麻烦你|帮我)?(?:记住|记得|记下|别
 const LIKING =
   /我更?(?:不再|不)?(?:喜欢|讨厌|偏好|习惯|通常|一直)|我的(?:偏好|习惯)|\bi\s+(?:(?:do not|don['’]t|no longer)\s+)?(?:like|love|prefer|dislike|hate|usually|always)\b|\bmy\s+preference\b/g;
 
+/** What somebody usually does they may well dislike. */
+const HABIT =
+  /我更?(?:不再|不)?(?:习惯|通常|一直)|我的习惯|\bi\s+(?:(?:do not|don['’]t|no longer)\s+)?(?:usually|always)\b/;
+
 const withoutLiking = (content: string) => content.toLowerCase().replace(REQUEST, "").replace(LIKING, "");
 
 const MAX_TOPIC_LENGTH = 96;
@@ -68,8 +72,11 @@ const PUNCTUATION = /[\s，。！？、!?;；"“”'‘’（）()]|(?<!\d)[.,:
 export const comparableMemoryContent = (text: string): string => text.replace(PUNCTUATION, "").toLowerCase();
 
 /** "I like tea" and "I don't like tea" have the same one. */
-export const memorySubject = (content: string): string =>
-  comparableMemoryContent(withoutLiking(content)) || comparableMemoryContent(content);
+export function memorySubject(content: string): string {
+  const subject = comparableMemoryContent(withoutLiking(content));
+  if (subject === "") return comparableMemoryContent(content);
+  return HABIT.test(content.toLowerCase()) ? `habit ${subject}` : subject;
+}
 
 /** The user has asked for it, corrected it or marked it, so it goes only when they say so. */
 export const isAskedFor = ({
