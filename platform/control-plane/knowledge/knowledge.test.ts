@@ -142,10 +142,15 @@ test.each([
 
 test("an excerpt shows the place where most of the words stand", async () => {
   const { owner, add, ready } = await start();
-  const rows = Array.from({ length: 30 }, (_, at) => `| Bolt B${at + 10} | torque ${at * 3 + 9} Nm |`);
+  const rows = Array.from(
+    { length: 30 },
+    (_, at) => String.raw`| Bolt B${at + 10} | torque ${at * 3 + 9} Nm\|dry |`,
+  );
   await ready(owner, await add(owner, PERSONAL_LIBRARY, "bolts.md", `Torques\n\n${rows.join("\n")}`));
   const { items } = await owner.api.searchKnowledge({ query: "torque B37" });
-  expect(items[0]?.excerpt.slice(0, 4).map(({ text }) => text)).toEqual([" Bolt ", "B37", " ", "torque"]);
+  const texts = items[0]?.excerpt.map(({ text }) => text) ?? [];
+  expect(texts.slice(0, 4)).toEqual([" Bolt ", "B37", " ", "torque"]);
+  expect(texts[4]).toMatch(/^ 90 Nm\|dry /);
 });
 
 test.each([

@@ -91,12 +91,13 @@ const EXCERPT_LENGTH = 180;
 const LEAD_LENGTH = 40;
 
 /** The lines of a Markdown table, which an excerpt does without. */
-const TABLE_MARKS = /(?:\|\s*-{3,}\s*)+\||\|/g;
+const TABLE_MARKS = /(?:\|\s*-{3,}\s*)+\||(?<!\\)\|/g;
 
 /** On one line, where Chinese has no blank between its own. */
 const onOneLine = (text: string) =>
   text
     .replace(TABLE_MARKS, " ")
+    .replaceAll(String.raw`\|`, "|")
     .replace(/(?<=\p{Script=Han})\n(?=\p{Script=Han})/gu, "")
     .replace(/\s+/g, " ");
 

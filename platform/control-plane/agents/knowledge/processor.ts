@@ -136,7 +136,7 @@ export class KnowledgeProcessor {
         );
     // What was readable before stays.
     if (result && "failure" in result) return;
-    const isKept = !result || goesOn(result.chunks, old.at(-1)?.content ?? "");
+    const isKept = !result || (await goesOn(result.chunks, old.at(-1)?.content ?? ""));
     const isDone = isKept
       ? await this.#indexAgain(source, isWanted)
       : await this.#replaceChunks(source, result.chunks, isWanted);
@@ -167,11 +167,18 @@ export class KnowledgeProcessor {
 const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, "");
 
 /** Whether a file goes on where its stored text ends: whoever took out the last passage has left no other trace. */
-function goesOn(chunks: readonly KnowledgePassage[], last: string): boolean {
+async function goesOn(chunks: readonly KnowledgePassage[], last: string): Promise<boolean> {
   const end = lettersOf(last).slice(-END_LENGTH);
-  const text = lettersOf(chunks.map(({ content }) => content).join("\n"));
-  const start = end === "" ? -1 : text.lastIndexOf(end);
-  return start !== -1 && start + end.length < text.length;
+  let after = "";
+  for (const [index, { content }] of end === "" ? [] : chunks.toReversed().entries()) {
+    const text = lettersOf(content) + after;
+    const start = text.lastIndexOf(end);
+    if (start !== -1) return start + end.length < text.length;
+    after = text.slice(0, END_LENGTH);
+    // oxlint-disable-next-line no-await-in-loop -- requests come first
+    if (index % CHUNKS_PER_TRANSACTION === 0) await setImmediate();
+  }
+  return false;
 }
 
 export const knowledgeProcessor = serviceKey<KnowledgeProcessor>("knowledgeProcessor");
