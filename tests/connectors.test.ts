@@ -30,7 +30,7 @@ journey("a server added on the page shows its tools, and a conversation calls on
   await page.getByLabel("程序", { exact: true }).fill(command);
   await page.getByLabel("参数", { exact: true }).fill(args.join("\n"));
   await page.getByRole("button", { name: "添加变量" }).click();
-  await page.getByLabel("键", { exact: true }).fill("FRUIT");
+  await page.getByLabel("键", { exact: true }).fill("FRUIT_KEY");
   await page.getByLabel("值", { exact: true }).fill(SECRET);
   await page.getByRole("button", { name: "添加", exact: true }).click();
   await page.getByRole("radiogroup", { name: "get-env" }).waitFor();
@@ -46,7 +46,7 @@ journey("a server added on the page shows its tools, and a conversation calls on
   const environment = provider.requests
     .flatMap(({ messages }) => messages)
     .find(({ role }) => role === "tool")?.content;
-  expect(environment).toContain('"FRUIT": "[REDACTED]"');
+  expect(environment).toContain('"FRUIT_KEY": "[REDACTED]"');
   expect(environment).not.toMatch(/CORVANE_\w*TOKEN/);
   expect(await page.content()).not.toContain(SECRET);
   await until(

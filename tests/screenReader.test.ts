@@ -126,6 +126,8 @@ journey("without a mouse, a to-do is read and approved on the home page", async 
   await expect.poll(focused).toContain(`button ${title}`);
   await page.keyboard.press("Enter");
   await expect.poll(focused).toBe(`article ${title}`);
+  await page.getByRole("button", { name: /^还有 \d+ 行$/ }).press("Enter");
+  await page.locator("[data-slot=approval-drawer][data-read]").waitFor();
   await page.getByRole("button", { name: "同意", exact: true }).press("Enter");
   await expect.poll(heard).toContain("已提交：同意");
 });

@@ -7,10 +7,12 @@ const route = "/settings?tab=digital-companion";
 tour("digitalCompanion", async (app) => {
   const { id } = app.workspace;
   await seedCompanionMemory(app);
-  const { avatar: _, ...companion } = await app.invoke<DigitalCompanionSnapshot>("digitalCompanion.load", id);
-  const { enabled, name, mission, personality } = companion;
-  const update = { enabled, name, mission, personality, avatar: "coralspark" };
-  await app.invoke("digitalCompanion.update", id, update);
+  const { enabled, name, mission, personality, avatar } = await app.invoke<DigitalCompanionSnapshot>(
+    "digitalCompanion.load",
+    id,
+  );
+  const seen = { enabled, name, mission, personality, avatar };
+  await app.invoke("digitalCompanion.update", id, { ...seen, avatar: "coralspark" }, seen);
   return [
     {
       name: "settings",

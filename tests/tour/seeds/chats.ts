@@ -125,6 +125,7 @@ export async function seedChats(app: SignedInApplication) {
     budget.id,
     "预算终稿 1 月 29 日前提交，模板见附件；超出去年 110% 的请先说明。",
     "SILENT",
+    { content: "", fileIds: [] },
   );
   await app.invoke("groupChats.markRead", workspace.id, budget.id, ids.length);
   const answers: readonly Said[] = [
