@@ -185,7 +185,7 @@ test("a reply resumes its draft, returns to an unanswered question and survives 
   await click("Send answer");
   await click("Send answer");
   expect(resolve.mock.calls).toEqual(Array(2).fill(["r", "Year?\n2026\n\nRegion?\nSouth", "2026\nSouth"]));
-  expect(screen.queryByRole("textbox")).toBeNull();
+  await waitFor(() => expect(screen.queryByRole("textbox")).toBeNull());
 });
 
 test("a reply shows the files of the reloaded request, but not one that was removed meanwhile", async () => {
