@@ -171,6 +171,7 @@ export const meetings = controlPlaneModule({
           where: { actorId: caller.actorId },
           // One whose creation was answered to nobody never began.
           filter: fragment`${field("epoch")} > 0 AND (${q.trim() === "" ? fragment`1` : contains(q.trim())})`,
+          orderBy: "createdAt",
           descending: true,
         },
       );
@@ -196,16 +197,16 @@ export const meetings = controlPlaneModule({
       plane.afterCommit(() => void plane.service(meetingSounds).remove(id).catch(console.error));
     },
 
-    createMeetingV2(caller, _tenant, _workspace, _key, { captureKey, locale }) {
+    createMeetingV2(caller, _tenant, _workspace, _key, { captureKey, locale, startedAt }) {
       requireAllowed(plane, caller, {
         capability: "meeting.record",
         resourceType: "meeting",
         resourceId: "live",
       });
-      const time = new Intl.DateTimeFormat(locale, { dateStyle: "medium", timeStyle: "short" }).format(
-        plane.now(),
-      );
-      const created = createMeeting(plane, caller, {
+      // A recording may have waited for a connection. None begins after it has arrived, whatever its clock says.
+      const begun = new Date(Math.min(plane.now(), Date.parse(startedAt ?? "") || Infinity));
+      const time = new Intl.DateTimeFormat(locale, { dateStyle: "medium", timeStyle: "short" }).format(begun);
+      const fields = {
         actorId: caller.actorId,
         captureKeyHash: hashKey(captureKey),
         title: createTranslator(locale)("meetingDocument.defaultTitle", { time }),
@@ -217,7 +218,8 @@ export const meetings = controlPlaneModule({
         utteranceCount: 0,
         noteCount: 0,
         resultVersion: 0,
-      });
+      } as const;
+      const created = createMeeting(plane, caller, fields, begun);
       return viewFor(plane, caller, created);
     },
     connectMeetingV2: (caller, _tenant, _workspace, id, _key, body) =>

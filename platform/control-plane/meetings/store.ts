@@ -12,6 +12,7 @@ import {
 } from "@corvane/client-sdk/meetings/records.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../events/eventLog.ts";
+import { newId } from "../ids.ts";
 import { listSpeechOfferings } from "../models/speechOfferings.ts";
 import { mayUse } from "../models/offerings.ts";
 import { resolvePurpose } from "../models/purposes.ts";
@@ -130,7 +131,9 @@ export const createMeeting = (
   plane: ControlPlane,
   caller: WorkspaceCaller,
   fields: MeetingFields,
-): StoredMeeting => meetingTable.create(plane, caller, MEETING_CHANGED_EVENT, fields);
+  startedAt = new Date(plane.now()),
+): StoredMeeting =>
+  meetingTable.create(plane, caller, MEETING_CHANGED_EVENT, fields, newId(), startedAt.toISOString());
 
 type Owner = WorkspaceScope & Pick<WorkspaceCaller, "actorId">;
 

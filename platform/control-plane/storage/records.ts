@@ -228,8 +228,9 @@ export function recordTable<Fields extends object>(options: RecordTableOptions<F
       eventType: string,
       fields: Fields,
       id = newId(),
+      /** Of something that happened before it reached the server. */
+      createdAt = new Date(plane.now()).toISOString(),
     ): Stored {
-      const createdAt = new Date(plane.now()).toISOString();
       const record: Stored = {
         ...fields,
         id,
@@ -237,7 +238,7 @@ export function recordTable<Fields extends object>(options: RecordTableOptions<F
         workspaceId,
         version: 1,
         createdAt,
-        updatedAt: createdAt,
+        updatedAt: new Date(plane.now()).toISOString(),
       };
       plane.transaction(() => {
         const { changes } = runStatement(

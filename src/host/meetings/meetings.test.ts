@@ -91,6 +91,15 @@ test("a recording arrives whole, plays from anywhere, and is its owner's alone",
   expect((await other.ask<"list">({ action: "list", page: 1, pageSize: 10 })).total).toBe(0);
   expect((await soundOf(other, session.id)).status).toBe(403);
   expect((await desktop.ask<"list">({ action: "list", page: 1, pageSize: 10 })).total).toBe(1);
+
+  // It was recorded before, and had to wait for a connection.
+  const startedAt = "2026-03-02T08:05:00.000Z";
+  await desktop.capture({ action: "start", locale: "en-US", startedAt });
+  const { items } = await desktop.ask<"list">({ action: "list", page: 1, pageSize: 10 });
+  expect(items).toMatchObject([
+    { id: session.id },
+    { createdAt: startedAt, title: expect.stringContaining("Mar 2, 2026") },
+  ]);
 });
 
 test("what was recorded without a server, and before a crash, is continued and finished later", async () => {

@@ -3,7 +3,7 @@ import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { MAX_CHUNK_BYTES, MEETING_LIVE_PROTOCOL } from "@corvane/client-sdk/meetings/liveProtocol.ts";
 import type { MeetingCaptureRecord, MeetingStopRequest } from "@corvane/client-sdk/meetings/records.ts";
 import { createSerialQueue } from "../../shared/async/serialQueue.ts";
-import type { MeetingCaptureSession } from "../../shared/meetings/capture.ts";
+import type { MeetingCaptureCommand, MeetingCaptureSession } from "../../shared/meetings/capture.ts";
 import type { CaptureControl, CaptureJournal, MeetingCaptureCheckpoint } from "./journalPort.ts";
 import { isReconnectable, MeetingLiveStream } from "./liveStream.ts";
 import { fillGaps } from "./silence.ts";
@@ -12,6 +12,8 @@ import { MeetingUploadQueue, type SlowAcknowledgement } from "./uploadQueue.ts";
 const SAMPLE_BYTES = 2;
 
 const conflict = () => new Error("MEETING_STATE_CONFLICT");
+
+type CaptureStart = Extract<MeetingCaptureCommand, { action: "start" }>;
 
 export interface CaptureRequest {
   /** To a path below the meetings' base path: a POST with a body, else a GET. */
@@ -91,7 +93,7 @@ export class DesktopMeetingCapture {
     return !this.#stopped && (this.#journal !== undefined || this.#stream.failure === undefined);
   }
 
-  async start(locale: string, meetingId?: string): Promise<MeetingCaptureSession> {
+  async start({ locale, meetingId, startedAt }: CaptureStart): Promise<MeetingCaptureSession> {
     const checkpoint = await this.#journal?.checkpoint();
     if (checkpoint) {
       if (meetingId !== undefined && meetingId !== checkpoint.id) throw conflict();
@@ -100,7 +102,8 @@ export class DesktopMeetingCapture {
     }
     // Only the journal can name a meeting to continue.
     if (meetingId !== undefined) throw checkpoint ? conflict() : new Error("MEETING_ACCESS_DENIED");
-    await this.#update(await this.#options.request("", { mode: "LIVE", locale }, randomUUID()));
+    const body = { mode: "LIVE", locale, ...(startedAt !== undefined && { startedAt }) };
+    await this.#update(await this.#options.request("", body, randomUUID()));
     await this.#reconnect(this.#required(), true);
     const { lastCommittedSeq, samples } = this.#required();
     this.#seq = lastCommittedSeq + 1;

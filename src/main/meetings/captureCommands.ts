@@ -3,6 +3,7 @@ import {
   absentOr,
   hasFields,
   isCount,
+  isDateString,
   isString,
   isUuidShaped,
   type ValueTest,
@@ -17,7 +18,7 @@ const meetingId = absentOr(isUuidShaped);
 const fields: Readonly<Record<MeetingCaptureCommand["action"], Readonly<Record<string, ValueTest>>>> = {
   status: {},
   // The language has a code of its own.
-  start: { locale: () => true, meetingId },
+  start: { locale: () => true, meetingId, startedAt: absentOr(isDateString) },
   audio: { audio: (value) => isString(value) && value.length <= MAX_AUDIO_LENGTH },
   pause: {},
   resume: { epoch: absentOr(isCount) },

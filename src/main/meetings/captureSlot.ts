@@ -201,21 +201,21 @@ export class MeetingCaptureSlot {
     journal: CaptureJournal | undefined,
   ): Promise<MeetingCaptureResults["start"] | undefined> {
     const { api, identity } = this.#options;
-    const locale = command.action === "start" ? requireLocale(command.locale) : undefined;
+    if (command.action === "start") requireLocale(command.locale);
     const captureKey = (await journal?.ownerKey()) ?? randomUUID();
     const capabilities = (await api.request(access.workspaceId, {
       action: "capabilities",
     })) as MeetingCapabilities;
-    if (locale !== undefined && !capabilities.available) throw new Error("MEETING_UNAVAILABLE");
+    if (command.action === "start" && !capabilities.available) throw new Error("MEETING_UNAVAILABLE");
     const capture = this.#createCapture(access, captureKey, capabilities, journal);
     try {
-      if (locale === undefined) {
+      if (command.action === "finishSaved") {
         await capture.finishSaved(command.meetingId);
         return undefined;
       }
       const login = await localLogin(identity, accessDenied);
       if (login.actorId !== access.actorId) throw accessDenied();
-      const session = await capture.start(locale, command.meetingId);
+      const session = await capture.start(command);
       await access.renew();
       this.#slot = {
         scope: accessKey(access),

@@ -8,8 +8,13 @@ import type { Locale } from "@corvane/localization/locales.ts";
 /** What the page that holds the microphone tells the host, which does everything else of a recording. */
 export type MeetingCaptureCommand =
   | { readonly action: "status" }
-  /** Continues the saved meeting when one is named, else begins a new one. */
-  | { readonly action: "start"; readonly locale: Locale; readonly meetingId?: string }
+  /** Continues the saved meeting when one is named, else begins a new one, which may have begun earlier. */
+  | {
+      readonly action: "start";
+      readonly locale: Locale;
+      readonly meetingId?: string;
+      readonly startedAt?: string;
+    }
   /** At most 16384 bytes of 16-bit mono PCM at 16 kHz, as base64. */
   | { readonly action: "audio"; readonly audio: string }
   | { readonly action: "pause" }

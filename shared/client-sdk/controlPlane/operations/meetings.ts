@@ -14,7 +14,7 @@ import {
   type MeetingQuestion,
   type MeetingTranscript,
 } from "../../meetings/records.ts";
-import { boundedString, count, line, multiline, uuid } from "../../validation/schemas.ts";
+import { boundedString, count, line, multiline, timestamp, uuid } from "../../validation/schemas.ts";
 import { body, header, idempotencyKey, operation } from "../operation.ts";
 
 const WORKSPACE = "/v2/tenants/{tenantId}/workspaces/{workspaceId}";
@@ -69,7 +69,16 @@ export const meetingOperations = {
     `POST ${MEETINGS_PATH}`,
     ...workspace,
     idempotencyKey,
-    body(z.lazy(() => z.object({ captureKey, mode: z.literal("LIVE"), locale: meetingLocale }))),
+    body(
+      z.lazy(() =>
+        z.object({
+          captureKey,
+          mode: z.literal("LIVE"),
+          locale: meetingLocale,
+          startedAt: z.optional(timestamp),
+        }),
+      ),
+    ),
   ).returns<Meeting>(),
   connectMeetingV2: operation(
     `POST ${MEETING}/connect`,

@@ -75,6 +75,7 @@ export class MeetingCapture implements MeetingCaptureView {
   #isHostPaused = false;
   #samples = 0;
   #recoveredAt = 0;
+  #startedAt = "";
   #attempt = new AbortController();
   /** The host's last start, which goes on when the member has given it up. */
   #starting: Promise<unknown> = Promise.resolve();
@@ -140,6 +141,7 @@ export class MeetingCapture implements MeetingCaptureView {
     // What an interrupted recording still holds comes first.
     const left = this.#queue.waiting.reduce((sum, { samples }) => sum + samples, 0);
     this.#samples = left;
+    this.#startedAt = new Date().toISOString();
     this.#isHostPaused = false;
     this.#store.set({
       ...this.#idle(),
@@ -281,10 +283,11 @@ export class MeetingCapture implements MeetingCaptureView {
   /** From now on what is said counts as recorded, whenever there is a meeting for it. */
   #hold(meetingId: string | undefined): void {
     if (!this.#held) {
-      const id = `${new Date().toISOString()} ${crypto.randomUUID()}`;
+      const startedAt = this.#startedAt;
+      const id = `${startedAt} ${crypto.randomUUID()}`;
       const report = () =>
         this.#held && this.#store.set({ heldMs: this.#held.unsavedSamples / SAMPLES_PER_MS });
-      this.#held = new UnsentRecording(this.#options.store, { id, meetingId }, false, report);
+      this.#held = new UnsentRecording(this.#options.store, { id, startedAt, meetingId }, false, report);
       for (const piece of this.#queue.waiting) this.#held.add(piece);
     }
     this.#store.set({ waiting: true });
@@ -341,7 +344,7 @@ export class MeetingCapture implements MeetingCaptureView {
     const started = this.#options.port({
       action: "start",
       locale,
-      ...(meetingId !== undefined && { meetingId }),
+      ...(meetingId === undefined ? { startedAt: this.#startedAt } : { meetingId }),
     });
     let kept: UnsentRecording | undefined;
     const note = () => {

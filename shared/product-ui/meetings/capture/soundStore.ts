@@ -18,6 +18,7 @@ export interface PlacedPiece extends SoundPiece {
 export interface KeptRecording {
   /** Later ones sort behind. */
   readonly id: string;
+  readonly startedAt: string;
   /** Once there is one, or from the start when the recording continues it. */
   readonly meetingId?: string | undefined;
   /** How many samples the meeting had before. */

@@ -27,6 +27,10 @@ export class UnsentRecording {
     return this.#record.id;
   }
 
+  get startedAt(): string {
+    return this.#record.startedAt;
+  }
+
   get meetingId(): string | undefined {
     return this.#record.meetingId;
   }
@@ -51,7 +55,7 @@ export class UnsentRecording {
   /** The meeting that gets it from now on. Answers how much of this it already has. */
   async assign(meetingId: string, samples: number): Promise<number> {
     if (this.#record.meetingId !== meetingId || this.#record.base === undefined) {
-      this.#record = { id: this.id, meetingId, base: samples };
+      this.#record = { id: this.id, startedAt: this.startedAt, meetingId, base: samples };
       await this.#store?.save(this.#record).catch(() => undefined);
     }
     return samples - (this.#record.base ?? 0);
@@ -59,7 +63,7 @@ export class UnsentRecording {
 
   /** Its meeting is gone: it gets one of its own. */
   async release(): Promise<void> {
-    this.#record = { id: this.id };
+    this.#record = { id: this.id, startedAt: this.startedAt };
     await this.#store?.save(this.#record).catch(() => undefined);
   }
 

@@ -26,6 +26,7 @@ function memoryStore(): SoundStore {
 /** A computer whose host takes one meeting after another, as the real one does, and whose page can be killed. */
 function setUp() {
   const meetings: number[][] = [];
+  const begun: (string | undefined)[] = [];
   const store = memoryStore();
   const host = {
     isOnline: true,
@@ -56,10 +57,13 @@ function setUp() {
     if (!host.isOnline) throw new Error("CONTROL_PLANE_UNREACHABLE");
     if (action === "finishSaved") Object.assign(host, { saved: -1, isFinishing: false });
     if (action === "interrupt") host.isLive = false;
-    if (action !== "start") return undefined;
+    if (command.action !== "start") return undefined;
     if (host.isLive || host.isFinishing) throw new Error("MEETING_STATE_CONFLICT");
     if (!current && command.meetingId !== undefined) throw new Error("MEETING_ACCESS_DENIED");
-    if (!current) host.saved = meetings.push([]) - 1;
+    if (!current) {
+      host.saved = meetings.push([]) - 1;
+      begun.push(command.startedAt);
+    }
     host.isLive = true;
     return { session: { id: idOf(host.saved), samples: meetings[host.saved]?.length } };
   }
@@ -96,20 +100,22 @@ function setUp() {
     const gap = meetings.flat().findIndex((sample, index) => Math.abs(sample - (index % 30_000)) > 1);
     expect(gap).toBe(-1);
   };
-  return { host, open, kill, expectAllSaved };
+  return { host, begun, open, kill, expectAllSaved };
 }
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 test("meetings that follow each other without a connection all arrive, also after the application was killed", async () => {
-  const { host, open, kill, expectAllSaved } = setUp();
+  const { host, begun, open, kill, expectAllSaved } = setUp();
   const { capture, page } = open();
+  const starts = [new Date().toISOString()];
   await capture.start();
   page.speak(2);
   host.isOnline = false;
   await capture.stop();
   await pass(2000);
 
+  starts.push(new Date().toISOString());
   void capture.start();
   await pass(0);
   expect(capture.get()).toMatchObject({ busy: "start", waiting: true, delayed: true });
@@ -122,6 +128,7 @@ test("meetings that follow each other without a connection all arrive, also afte
   await capture.stop();
   expect(capture.get()).toMatchObject({ active: false, busy: undefined, waiting: false, unsent: 1 });
 
+  starts.push(new Date().toISOString());
   void capture.start();
   await pass(0);
   page.speak(5);
@@ -140,6 +147,7 @@ test("meetings that follow each other without a connection all arrive, also afte
   await pass(120_000);
   expect(next.capture.get()).toMatchObject({ unsent: 0, syncingMeetingId: undefined, delayed: false });
   expectAllSaved([2, 4, 5]);
+  expect(begun).toEqual(starts);
 });
 
 test("a recording that waits gets its meeting while it goes on, and what was said before isn't lost or doubled", async () => {

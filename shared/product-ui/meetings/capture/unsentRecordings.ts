@@ -92,12 +92,12 @@ export class UnsentRecordings {
 
   async #startHost(recording: UnsentRecording): Promise<MeetingCaptureResults["start"]> {
     const { port, locale } = this.#options;
-    const { meetingId } = recording;
+    const { meetingId, startedAt } = recording;
     try {
       return await port({
         action: "start",
         locale: locale(),
-        ...(meetingId !== undefined && { meetingId }),
+        ...(meetingId === undefined ? { startedAt } : { meetingId }),
       });
     } catch (error) {
       const isGone =
