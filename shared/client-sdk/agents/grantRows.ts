@@ -78,3 +78,21 @@ export function validateGrantRows(rows: readonly GrantRow[]): GrantValidation {
 
 export const areGrantsValid = (grants: readonly PermissionGrant[]): boolean =>
   validateGrantRows(grantRowsFromPermissions(grants)) === "valid";
+
+/** What each subject may do. Those that have lost everything are undefined. */
+export type AccessBySubject = Readonly<Record<string, readonly PermissionGrant[] | undefined>>;
+
+/** In one form, however the grants are stored. */
+export const accessBySubject = (grants: readonly PermissionGrant[]): AccessBySubject =>
+  Object.fromEntries(
+    Map.groupBy(
+      [
+        ...permissionsFromGrantRows(grantRowsFromPermissions(grants)),
+        ...grants.filter(({ effect }) => effect === "DENY"),
+      ],
+      ({ subjectKind, subjectId = "" }) => `${subjectKind}:${subjectId}`,
+    ),
+  );
+
+export const grantsOfSubjects = (access: AccessBySubject): PermissionGrant[] =>
+  Object.values(access).flatMap((grants = []) => grants);

@@ -64,6 +64,8 @@ export interface AutopilotCommandResult {
   readonly kind: "success" | "error";
   /** In the user's language. */
   readonly message: string;
+  /** Of an error, which its message doesn't name. */
+  readonly code?: string;
   /** The route to go to. */
   readonly destination?: string;
   readonly webhookCredential?: AutomationWebhookCredential;

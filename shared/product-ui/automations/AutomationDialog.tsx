@@ -26,10 +26,16 @@ import { useMemberChoices } from "../components/identity/useMemberChoices.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { useQuery } from "../data/useQuery.ts";
+import { useSharedEdit } from "../data/useSharedEdit.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ModelProviderLogo } from "../models/ModelProviderLogo.tsx";
 import { modelChoiceValue } from "../models/modelChoices.tsx";
-import { AUTOMATIONS, useAutomationCommand, useAutomations, type AutomationForm } from "./context.ts";
+import {
+  AUTOMATIONS,
+  useAutomations,
+  useAutomationSave,
+  type AutomationForm as AutomationRequest,
+} from "./context.ts";
 import {
   areTriggersValid,
   CLOUD,
@@ -37,12 +43,14 @@ import {
   draftOf,
   newDraft,
   OWN_COMPUTER,
+  RELIABILITY_FIELDS,
   startsFlow,
   targetOf,
   updateForm,
   type AutomationDraft,
 } from "./draft.ts";
 import { TriggerFields } from "./TriggerFields.tsx";
+import { useDraftLabels } from "./useDraftLabels.ts";
 
 interface PartProps {
   readonly draft: AutomationDraft;
@@ -164,9 +172,7 @@ function WhereFields({ draft, options, onChange }: PartProps) {
 function MoreFields({ draft, options, onChange }: PartProps) {
   const t = useTranslate();
   const people = useMemberChoices();
-  const { reliability } = draft;
   const others = new Set(options.subscribers.map(({ id }) => id));
-  const names = Object.keys(RELIABILITY_RANGES) as (keyof typeof RELIABILITY_RANGES)[];
   return (
     <MoreSettings>
       <div className="grid grid-cols-2 gap-x-4">
@@ -202,14 +208,14 @@ function MoreFields({ draft, options, onChange }: PartProps) {
         <Field label={t("automation.form.lastDay")} description={t("automation.form.lastDayHint")}>
           <Input type="date" value={draft.lastDay} onValueChange={(lastDay) => onChange({ lastDay })} />
         </Field>
-        {names.map((name) => (
+        {RELIABILITY_FIELDS.map((name) => (
           <NumberField
             key={name}
             label={t(`automation.form.${name}`)}
-            value={reliability[name]}
+            value={draft[name]}
             min={RELIABILITY_RANGES[name][0]}
             max={RELIABILITY_RANGES[name][1]}
-            onValueChange={(value) => onChange({ reliability: { ...reliability, [name]: value } })}
+            onValueChange={(value) => onChange({ [name]: value })}
           />
         ))}
       </div>
@@ -224,15 +230,24 @@ interface DialogProps {
   readonly onClose: () => void;
 }
 
+function useCreationData() {
+  const { api } = useAutomations();
+  return useQuery({ key: [AUTOMATIONS, "creation"], load: () => api.loadCreationData() });
+}
+
+interface AutomationFormProps extends Pick<DialogProps, "automation" | "onClose"> {
+  readonly creation: ReturnType<typeof useCreationData>;
+  readonly stored: AutomationDraft;
+  readonly onChange: (change: Partial<AutomationDraft>) => void;
+  readonly save: Parameters<typeof useAutomationSave<AutomationDraft>>[0]["save"];
+}
+
 /** What, who, when, where. Everything else is folded away. */
-export function AutomationDialog({ automation, template, onClose }: DialogProps) {
+function AutomationForm({ automation, creation, stored, onChange, save, onClose }: AutomationFormProps) {
   const t = useTranslate();
-  const { api, createDirectory, navigate } = useAutomations();
-  const creation = useQuery({ key: [AUTOMATIONS, "creation"], load: () => api.loadCreationData() });
-  const [stored, setDraft] = useState(() => (automation ? draftOf(automation) : newDraft(template)));
-  const [baseVersion] = useState(automation?.version ?? 0);
-  const request = useRef<{ readonly content: string; readonly form: AutomationForm }>(undefined);
-  const command = useAutomationCommand({
+  const { createDirectory, navigate } = useAutomations();
+  const command = useAutomationSave({
+    save,
     inlineError: true,
     onSuccess(result) {
       onClose();
@@ -244,30 +259,12 @@ export function AutomationDialog({ automation, template, onClose }: DialogProps)
     ...stored,
     model: stored.model || (firstModel ? modelChoiceValue(firstModel.provider, firstModel.model) : ""),
   };
-  const onChange = (change: Partial<AutomationDraft>) => setDraft((known) => ({ ...known, ...change }));
-
-  /** A repeated attempt with the same content sends the same request, which makes no second automation. */
-  function creationOf(complete: AutomationDraft): AutomationForm {
-    const content = JSON.stringify(complete);
-    if (request.current?.content !== content)
-      request.current = { content, form: createForm(complete, crypto.randomUUID()) };
-    return request.current.form;
-  }
-  function send(complete: AutomationDraft) {
-    // Who has been told of a change elsewhere may overwrite it.
-    const hasConflicted = command.errorText === t("automation.failure.AUTOMATION_VERSION_CONFLICT");
-    command.mutate(
-      automation
-        ? updateForm(complete, automation, hasConflicted ? automation.version : baseVersion)
-        : creationOf(complete),
-    );
-  }
   const folder = useMutation(() => createDirectory(), {
     inlineError: true,
     errors: { fallback: "automation.notice.operationFailed" },
     onSuccess(directory) {
       onChange({ directory });
-      send({ ...draft, directory });
+      command.mutate({ ...draft, directory });
     },
   });
   const needsFolder = targetOf(draft) === "conversation" && !draft.directory;
@@ -284,7 +281,7 @@ export function AutomationDialog({ automation, template, onClose }: DialogProps)
       submitDisabled={!creation.data || !isComplete}
       busy={command.isPending || folder.isPending}
       error={folder.errorText ?? command.errorText}
-      onSubmit={() => (needsFolder ? folder.mutate() : send(draft))}
+      onSubmit={() => (needsFolder ? folder.mutate() : command.mutate(draft))}
       onClose={onClose}
     >
       <AsyncView query={creation} errors={{ fallback: "automation.page.loadFailed" }}>
@@ -336,3 +333,56 @@ export function AutomationDialog({ automation, template, onClose }: DialogProps)
     </FormDialog>
   );
 }
+
+function NewAutomationDialog({ template, onClose }: Omit<DialogProps, "automation">) {
+  const [draft, setDraft] = useState(() => newDraft(template));
+  const request = useRef<{ readonly content: string; readonly form: AutomationRequest }>(undefined);
+
+  /** A repeated attempt with the same content sends the same request, which makes no second automation. */
+  function creationOf(complete: AutomationDraft): AutomationRequest {
+    const content = JSON.stringify(complete);
+    if (request.current?.content !== content)
+      request.current = { content, form: createForm(complete, crypto.randomUUID()) };
+    return request.current.form;
+  }
+  return (
+    <AutomationForm
+      creation={useCreationData()}
+      stored={draft}
+      onChange={(change) => setDraft((known) => ({ ...known, ...change }))}
+      save={(send, complete) => send(creationOf(complete))}
+      onClose={onClose}
+    />
+  );
+}
+
+function EditAutomationDialog({ automation, onClose }: DialogProps & { readonly automation: Automation }) {
+  const { api } = useAutomations();
+  const creation = useCreationData();
+  const [draft, setDraft] = useState(() => draftOf(automation));
+  const write = useSharedEdit<Automation, AutomationDraft>(automation, draft, {
+    fieldsOf: draftOf,
+    load: async () => (await api.loadDetail(automation.id)).automation,
+    labels: useDraftLabels(creation.data?.creationOptions),
+  });
+  return (
+    <AutomationForm
+      automation={automation}
+      creation={creation}
+      stored={draft}
+      onChange={(change) => setDraft((known) => ({ ...known, ...change }))}
+      // The model that stands there while an agent is chosen is nobody's choice.
+      save={(send, complete) =>
+        write((merged, newest) => send(updateForm(merged, newest)), { ...complete, model: draft.model })
+      }
+      onClose={onClose}
+    />
+  );
+}
+
+export const AutomationDialog = ({ automation, ...props }: DialogProps) =>
+  automation ? (
+    <EditAutomationDialog {...props} automation={automation} />
+  ) : (
+    <NewAutomationDialog {...props} />
+  );

@@ -25,8 +25,7 @@ function ChooseFolder({ automation }: Pick<ProblemProps, "automation">) {
   const command = useAutomationCommand();
   async function choose() {
     const directory = await pickDirectory();
-    if (directory)
-      command.mutate(updateForm({ ...draftOf(automation), directory }, automation, automation.version));
+    if (directory) command.mutate(updateForm({ ...draftOf(automation), directory }, automation));
   }
   return (
     <Button size="compact" busy={command.isPending} onClick={() => void choose()}>

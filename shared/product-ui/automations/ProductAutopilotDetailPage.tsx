@@ -20,11 +20,11 @@ import { useFormat, useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { AutomationDialog } from "./AutomationDialog.tsx";
 import { AutomationMenu, EnabledSwitch, useRunNow } from "./AutomationMenu.tsx";
 import { may } from "./context.ts";
-import { CLOUD, draftOf, OWN_COMPUTER } from "./draft.ts";
+import { draftOf } from "./draft.ts";
 import { AutomationProblem } from "./Problem.tsx";
 import { RunList } from "./RunList.tsx";
 import { StartAccess } from "./StartAccess.tsx";
-import { executorName, startsText } from "./texts.ts";
+import { executorName, placeName, startsText } from "./texts.ts";
 
 const TABS = ["runs", "settings", "access"] as const;
 type Tab = (typeof TABS)[number];
@@ -62,10 +62,6 @@ function Settings({
   const { target, place, directory, projectId, concurrencyPolicy, lastDay, subscriberIds } =
     draftOf(automation);
   const { runtimes, projects, subscribers } = creationOptions;
-  const placeName = {
-    [OWN_COMPUTER]: t("automation.place.own"),
-    [CLOUD]: t("automation.place.cloud"),
-  }[place];
   return (
     <>
       <Section title={t("automation.form.what")}>
@@ -85,7 +81,7 @@ function Settings({
           <DescriptionItem label={t("automation.form.folder")}>{directory?.path}</DescriptionItem>
         ) : (
           <DescriptionItem label={t("automation.form.place")}>
-            {placeName ?? runtimes.find(({ id }) => id === place)?.name}
+            {placeName(place, runtimes, t)}
           </DescriptionItem>
         )}
         <DescriptionItem label={t("automation.form.project")}>

@@ -24,7 +24,10 @@ export const AUTOMATIONS = "automations";
 export type AutomationForm = Readonly<Record<string, string>> & { readonly command: string };
 
 export interface AutomationsScreen {
-  readonly api: Pick<InWorkspace<typeof autopilotsRequests>, "load" | "loadPage" | "loadCreationData">;
+  readonly api: Pick<
+    InWorkspace<typeof autopilotsRequests>,
+    "load" | "loadPage" | "loadDetail" | "loadCreationData"
+  >;
   /** Undefined once the page has moved on. */
   readonly submit: (form: AutomationForm) => Promise<AutopilotCommandResult | undefined>;
   readonly actors: ActorSource;
@@ -54,33 +57,48 @@ export const may = ({ allowedActions }: Pick<Automation, "allowedActions">, acti
   allowedActions.includes(action);
 
 /** Its message is worded already. */
-class CommandRefused extends Error {}
+class CommandRefused extends Error {
+  readonly code: string | undefined;
 
-/** Sends forms. The host's own words tell how it went. */
-export function useAutomationCommand({
-  onSuccess,
-  ...options
-}: Omit<MutationOptions<AutomationForm, AutopilotCommandResult | undefined>, "errors" | "invalidates"> = {}) {
-  const { submit } = useAutomations();
-  return useMutation(
-    async (form: AutomationForm) => {
-      const result = await submit(form);
-      if (result?.kind === "error") throw new CommandRefused(result.message);
-      return result;
-    },
-    {
-      ...options,
-      invalidates: [[AUTOMATIONS]],
-      errors: (error, t) =>
-        error instanceof CommandRefused ? error.message : t("automation.notice.operationFailed"),
-      onSuccess(result, form) {
-        if (!result) return;
-        productToast.success(result.message);
-        onSuccess?.(result, form);
-      },
-    },
-  );
+  constructor({ message, code }: AutopilotCommandResult) {
+    super(message);
+    this.code = code;
+  }
 }
+
+type Send = (form: AutomationForm) => Promise<AutopilotCommandResult | undefined>;
+
+interface CommandOptions<Input> extends Omit<
+  MutationOptions<Input, AutopilotCommandResult | undefined>,
+  "errors" | "invalidates"
+> {
+  /** Makes the form of what is saved, and rejects if it is refused. */
+  readonly save: (send: Send, input: Input) => Promise<AutopilotCommandResult | undefined>;
+}
+
+/** Sends what `save` makes of its input. The host's own words tell how it went. */
+export function useAutomationSave<Input>({ save, onSuccess, ...options }: CommandOptions<Input>) {
+  const { submit } = useAutomations();
+  const send: Send = async (form) => {
+    const result = await submit(form);
+    if (result?.kind === "error") throw new CommandRefused(result);
+    return result;
+  };
+  return useMutation((input: Input) => save(send, input), {
+    ...options,
+    invalidates: [[AUTOMATIONS]],
+    errors: (error, t) =>
+      error instanceof CommandRefused ? error.message : t("automation.notice.operationFailed"),
+    onSuccess(result, input) {
+      if (!result) return;
+      productToast.success(result.message);
+      onSuccess?.(result, input);
+    },
+  });
+}
+
+export const useAutomationCommand = (options: Omit<CommandOptions<AutomationForm>, "save"> = {}) =>
+  useAutomationSave<AutomationForm>({ ...options, save: (send, form) => send(form) });
 
 /** The secrets of a webhook, which are shown once. */
 export function useWebhookCommand() {

@@ -1,6 +1,7 @@
 import type { LocalDirectorySelection } from "@corvane/client-sdk/automations/commands.ts";
 import {
   DEFAULT_RELIABILITY,
+  RELIABILITY_RANGES,
   type AutomationTrigger,
   type CONCURRENCY_POLICIES,
   type ReliabilityPolicy,
@@ -20,10 +21,12 @@ import type { AutomationForm } from "./context.ts";
 const MAX_DERIVED_TITLE = 60;
 const NEVER = "9999-12-31T00:00:00.000Z";
 
+export const RELIABILITY_FIELDS = Object.keys(RELIABILITY_RANGES) as (keyof ReliabilityPolicy)[];
+
 export const OWN_COMPUTER = "own";
 export const CLOUD = "cloud";
 
-export interface AutomationDraft {
+export interface AutomationDraft extends ReliabilityPolicy {
   /** Empty takes the beginning of the task. */
   readonly title: string;
   readonly runbook: string;
@@ -42,7 +45,6 @@ export interface AutomationDraft {
   readonly projectId: string;
   readonly subscriberIds: readonly string[];
   readonly concurrencyPolicy: (typeof CONCURRENCY_POLICIES)[number];
-  readonly reliability: ReliabilityPolicy;
   /** The last day, as in a date field; empty for no end. */
   readonly lastDay: string;
 }
@@ -75,8 +77,8 @@ export const newDraft = (template?: AutomationTemplate): AutomationDraft => ({
   projectId: "",
   subscriberIds: [],
   concurrencyPolicy: "SKIP",
-  reliability: DEFAULT_RELIABILITY,
   lastDay: "",
+  ...DEFAULT_RELIABILITY,
 });
 
 /** In the form of a date field. */
@@ -106,8 +108,8 @@ export function draftOf(automation: Automation): AutomationDraft {
     projectId: automation.projectId ?? "",
     subscriberIds: automation.subscriberIds,
     concurrencyPolicy: automation.concurrencyPolicy,
-    reliability: automation.reliabilityPolicy ?? DEFAULT_RELIABILITY,
     lastDay: localDay(automation.expiresAt ?? ""),
+    ...(automation.reliabilityPolicy ?? DEFAULT_RELIABILITY),
   };
 }
 
@@ -144,7 +146,7 @@ function definitionFields(
   draft: AutomationDraft,
   automation: Automation | undefined,
 ): Record<string, string> {
-  const { runbook, directory, place, lastDay, reliability } = draft;
+  const { runbook, directory, place, lastDay } = draft;
   const target = targetOf(draft);
   const isConversation = target === "conversation";
   const { provider, model } = parseModelChoice(draft.model);
@@ -169,7 +171,7 @@ function definitionFields(
     description,
     mode: keepsTarget ? automation.mode : automationExecutionModeForTarget(target),
     concurrencyPolicy: draft.concurrencyPolicy,
-    ...Object.fromEntries(Object.entries(reliability).map(([name, value]) => [name, String(value)])),
+    ...Object.fromEntries(RELIABILITY_FIELDS.map((name) => [name, String(draft[name])])),
     validFrom: automation?.validFrom ?? new Date().toISOString(),
     expiresAt: keepsEnd ? (automation.expiresAt ?? NEVER) : endOf(lastDay),
     ...placeFields(draft),
@@ -206,12 +208,12 @@ export function createForm(draft: AutomationDraft, idempotencyKey: string): Auto
   };
 }
 
-export function updateForm(draft: AutomationDraft, automation: Automation, version: number): AutomationForm {
+export function updateForm(draft: AutomationDraft, automation: Automation): AutomationForm {
   const isSame = draft.executor?.id === automation.executorId;
   return {
     command: "update",
     automationId: automation.id,
-    version: String(version),
+    version: String(automation.version),
     ...definitionFields(draft, automation),
     // An executor that is gone must not keep its user from changing anything else.
     ...(!draft.usesModel && !isSame && executorFields(draft)),

@@ -1,4 +1,4 @@
-import type { Automation } from "@corvane/client-sdk/automations/records.ts";
+import type { Automation, AutomationCreationOptions } from "@corvane/client-sdk/automations/records.ts";
 import type { AutomationRunStatus } from "@corvane/client-sdk/automations/runs.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { Formatter, Translate } from "@corvane/localization";
@@ -6,6 +6,7 @@ import { timeZoneLabel, type Locale } from "@corvane/localization";
 import type { BadgeTone } from "../components/feedback/Badge.tsx";
 import { localTimeZone } from "../components/schedules/ScheduleField.tsx";
 import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
+import { CLOUD, OWN_COMPUTER } from "./draft.ts";
 
 export const RUN_TONES: Readonly<Record<AutomationRunStatus, BadgeTone>> = {
   QUEUED: "warning",
@@ -21,6 +22,15 @@ export const executorName = (
   { executor: { name, source } }: Pick<Automation, "executor">,
   t: Translate,
 ): string => plainModelName(name) || t(`automation.executor.${source}`);
+
+/** Where the tasks of its runs are done. */
+export const placeName = (
+  place: string,
+  runtimes: AutomationCreationOptions["runtimes"],
+  t: Translate,
+): string | undefined =>
+  ({ [OWN_COMPUTER]: t("automation.place.own"), [CLOUD]: t("automation.place.cloud") })[place] ??
+  runtimes.find(({ id }) => id === place)?.name;
 
 /** "Weekdays at 9:00 AM and webhook". */
 export function startsText(

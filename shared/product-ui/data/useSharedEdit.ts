@@ -58,7 +58,7 @@ export class SharedEdit<Shown, Fields extends object> {
     }
     this.#shown = shown;
     const standing = fieldsOf(this.#newest);
-    for (const name of Object.keys(standing) as (keyof Fields)[])
+    for (const name of Object.keys({ ...this.#seen, ...standing }) as (keyof Fields)[])
       if (isSame(edited[name], standing[name])) this.#seen = { ...this.#seen, [name]: standing[name] };
   }
 

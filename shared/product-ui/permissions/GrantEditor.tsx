@@ -70,6 +70,17 @@ const Row = ({
   </li>
 );
 
+/** The name of whom a grant is for. */
+export function useSubjectName(organizations: GrantEditorProps["organizations"] = []) {
+  const t = useTranslate();
+  const nameOf = useMemberNames();
+  return ({ kind, id }: Pick<GrantTarget, "kind" | "id">): string => {
+    if (kind === "WORKSPACE") return t("permissions.everyone");
+    if (kind === "MEMBER") return nameOf(id, t("permissions.formerMember"));
+    return organizations.find((each) => each.id === id)?.name ?? t("permissions.unknownOrganization");
+  };
+}
+
 /** Who may use and manage an agent, a digital employee or a squad. Keep it out of a `Field`. */
 export function GrantEditor({
   grants,
@@ -79,7 +90,7 @@ export function GrantEditor({
   disabled = false,
 }: GrantEditorProps) {
   const t = useTranslate();
-  const nameOf = useMemberNames();
+  const nameOf = useSubjectName(organizations);
   const members = useMemberChoices();
   const levels = GRANT_ACTIONS.map((value) => ({
     value,
@@ -125,11 +136,11 @@ export function GrantEditor({
   }
 
   const memberRow = (actorId: string) => {
-    const name = nameOf(actorId, t("permissions.formerMember"));
+    const name = nameOf({ kind: "MEMBER", id: actorId });
     return { name, leading: <ProductMemberAvatar actorId={actorId} label={name} size="small" /> };
   };
   const organizationRow = (id: string) => ({
-    name: organizations.find((each) => each.id === id)?.name ?? t("permissions.unknownOrganization"),
+    name: nameOf({ kind: "ORGANIZATION", id }),
     leading: glyph(Building),
   });
 

@@ -127,9 +127,11 @@ export class DesktopAutopilotsService {
       );
       return { kind: "success", ...result };
     } catch (failure) {
+      const code = failureCode(failure);
       return {
         kind: "error",
         message: notStartedText(failure) ?? automationFailureMessage(failure, translate),
+        ...(code && { code }),
       };
     }
   }

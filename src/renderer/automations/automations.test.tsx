@@ -1,4 +1,5 @@
 import type { AutopilotCommand } from "@corvane/client-sdk/automations/commands.ts";
+import type { Automation } from "@corvane/client-sdk/automations/records.ts";
 import type { ActorPageRequest } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { createTranslator } from "@corvane/localization";
@@ -14,8 +15,13 @@ const id = "3b241101-e2bb-4255-8caf-4136c566a962";
 const model = { provider: "ACME", model: "swift-2", displayName: "Swift" };
 const creationOptions = { executors: [], models: [model], subscribers: [], projects: [], runtimes: [] };
 
-const automation = {
+const automation: Automation = {
   id,
+  tenantId: id,
+  workspaceId: id,
+  createdBy: "ann",
+  createdAt: "2026-01-05",
+  updatedAt: "2026-01-05",
   version: 4,
   title: "Daily",
   runbook: "Sum up",
@@ -27,6 +33,7 @@ const automation = {
   executor: { kind: "SQUAD", id, source: "SQUAD", name: "Crew" },
   enabled: true,
   runAuthorized: true,
+  hasWebhookSecrets: false,
   subscriberIds: [],
   recentRuns: [],
   triggers: [
@@ -34,11 +41,14 @@ const automation = {
     { kind: "WEBHOOK", enabled: true, eventFilters: ["paid"] },
   ],
   allowedActions: ["UPDATE", "RUN", "DISABLE", "DELETE"],
-} as const;
+};
 
 const press = (name: string) => user.click(screen.getByRole("button", { name }));
 
-function setUp(execute: (command: AutopilotCommand) => object) {
+function setUp(
+  execute: (command: AutopilotCommand) => object,
+  standing: () => Automation = () => automation,
+) {
   const sent = vi.fn((_workspace: string, _locale: string, command: AutopilotCommand) => execute(command));
   const run = {
     id,
@@ -64,6 +74,7 @@ function setUp(execute: (command: AutopilotCommand) => object) {
     autopilots: {
       execute: sent,
       load: () => ({ canCreate: true, creationOptions, detail }),
+      loadDetail: () => ({ ...detail, automation: standing() }),
       loadPage: () => ({ items: [], total: 0 }),
       loadCreationData: () => ({ creationOptions, templates: [] }),
     },
@@ -157,6 +168,39 @@ test("an edit keeps what it doesn't touch, also while the executor is gone", asy
     patch: { title: "Each morning", mode: "CREATE_WORK_ITEM", triggers: automation.triggers },
   });
   expect(command).not.toHaveProperty("patch.executorId");
+});
+
+test("an edit on two desktops undoes nothing unseen", async () => {
+  let standing: Automation = automation;
+  const { bridge, commands, at } = setUp(
+    (command) => {
+      if (command.type !== "UPDATE" || command.version !== standing.version)
+        return { kind: "error", message: "Changed elsewhere", code: "AUTOMATION_VERSION_CONFLICT" };
+      return { kind: "success", message: "Saved" };
+    },
+    () => standing,
+  );
+  await show(at(`/autopilots/${id}`, <DesktopAutopilotsPage />), { bridge });
+  await user.click(await screen.findByRole("button", { name: "Edit" }));
+  await type("Name", "Each morning");
+  standing = { ...standing, version: 5, runbook: "Sum up briefly", concurrencyPolicy: "QUEUE" };
+  await waitFor(() => press("Save"));
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  const briefly = expect.stringContaining("Sum up briefly");
+  expect(commands().at(-1)).toMatchObject({
+    version: 5,
+    patch: { title: "Each morning", description: briefly, concurrencyPolicy: "QUEUE" },
+  });
+
+  await press("Edit");
+  await type("Name", "At noon");
+  standing = { ...standing, version: 6, title: "At night" };
+  await waitFor(() => press("Save"));
+  await screen.findByText(/Name is now: At night/);
+  expect(field("Name").value).toBe("At noon");
+  await press("Save");
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  expect(commands().at(-1)).toMatchObject({ version: 6, patch: { title: "At noon" } });
 });
 
 test("a failed run is repeated as it was or with today's settings", async () => {
