@@ -1,5 +1,5 @@
 import { isAscii, isUtf8 } from "node:buffer";
-import { guessEncoding, markedEncoding } from "@corvane/client-sdk/text/encoding.ts";
+import { guessEncoding, isUtf8ByChance, markedEncoding } from "@corvane/client-sdk/text/encoding.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 
 function beginsAsUtf8(bytes: Uint8Array): boolean {
@@ -18,7 +18,8 @@ export function encodingOf(beginning: Uint8Array, locale: Locale): string | unde
   const marked = markedEncoding(beginning);
   if (marked) return marked;
   if (beginning.subarray(0, 8_000).includes(0)) return undefined;
-  return beginsAsUtf8(beginning) ? "utf-8" : guessEncoding(beginning, locale);
+  const isUtf8 = isAscii(beginning) || (beginsAsUtf8(beginning) && !isUtf8ByChance(beginning));
+  return isUtf8 ? "utf-8" : guessEncoding(beginning, locale);
 }
 
 /** Decodes a text that comes in pieces. The first one with more than ASCII tells the encoding. */

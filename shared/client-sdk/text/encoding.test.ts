@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { decodeText } from "./encoding.ts";
 
 const TEXTS: Readonly<Record<string, readonly string[]>> = {
-  gb18030: ["地区,销售额\n华东,100", "茶", "客户", "A股,T恤\nVIP客户,3", "编号;部门;金额"],
+  gb18030: ["地区,销售额\n华东,100", "ID,状态\n1,OK", "茶", "客户", "A股,T恤\nVIP客户,3", "编号;部门;金额"],
   "windows-1252": [
     "Müller",
     "Größe",
@@ -13,7 +13,7 @@ const TEXTS: Readonly<Record<string, readonly string[]>> = {
     "é",
     "Region;Umsatz\nÖsterreich;10",
   ],
-  "windows-1250": ["Příliš žluťoučký kůň"],
+  "windows-1250": ["Příliš žluťoučký kůň", "Łódź", "Gdańsk;Poznań;Paweł", "Kőszeg;ügyfél;Győr"],
   "windows-1251": ["Москва;Привет"],
   shift_jis: ["東京,大阪", "お茶", "地域,売上高"],
   "euc-jp": ["売上と地域のまとめ"],

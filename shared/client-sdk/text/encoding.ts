@@ -20,8 +20,10 @@ const KOREAN = new Set(
     "계유동회관생산영화용학신금물분업방중소식발내세개호간위단당년월양치통최무문건요저체행명되진오러않없었았것등할될까역매출합객품량격번울차",
 );
 const PUNCTUATION = new Set("，。、：；！？（）“”《》「」・￥«»„’–…\u00A0°§€²³");
-/** What may follow a Western letter. */
-const ENDS = new Set("’”…–»²³");
+/** Of Western texts, and what may stand right before or after a letter there. */
+const SIGNS = new Set([...PUNCTUATION, ...new Set("¿¡µ©®±×½¼¾£")]);
+const STARTS = new Set("‘“„«»¿¡’–…\u00A0°§µ");
+const ENDS = new Set(["’", "”", "…", "–", "»", "\u00A0", "®", "m²", "m³"]);
 
 interface Standard {
   readonly encoding: string;
@@ -42,11 +44,14 @@ const EAST_ASIAN = new Map([
   ["euc-jp", JIS],
   ["euc-kr", KS],
 ]);
-const LETTERS = new Map([
-  ["windows-1252", new Set("äöüßéèêàâçôîûëïñáíóúãõåøæ¿¡µ©®±×½¼¾")],
-  ["windows-1250", new Set("ąćęłńóśźżáčďéěíňřšťúůýžäöüßőű")],
-  ["windows-1251", new Set("абвгдежзийклмнопрстуфхцчшщъыьэюяё")],
-]);
+/** Of languages, as a text is in one of them mostly. */
+const ALPHABETS = new Map(
+  Object.entries({
+    "windows-1252": "äöüßé éèêëàâçôîïûùœæ áéíóúñü áàâãéêíóôõúç àèéìòù åäöé æøåé ëïéèöü",
+    "windows-1250": "ąćęłńóśźż áčďéěíňóřšťúůýž áäčďéíĺľňóôŕšťúýž áéíóöőúüű čćđšž",
+    "windows-1251": "абвгдежзийклмнопрстуфхцчшщъыьэюяё",
+  }).map(([encoding, alphabets]) => [encoding, alphabets.split(" ").map((letters) => new Set(letters))]),
+);
 /** What older programs write on computers of a language. */
 const LEGACY: Readonly<Record<Locale, string>> = {
   "zh-CN": "gb18030",
@@ -56,7 +61,7 @@ const LEGACY: Readonly<Record<Locale, string>> = {
 };
 
 const [ASCII, BROKEN, RARE, ODD, UNLIKELY] = [3, 30, 14, 5, 4];
-const MAX_SAMPLE_BYTES = 4_000;
+const MAX_SAMPLE_BYTES = 2_000;
 /** Of a line, before its first character that tells something. */
 const MAX_LEAD_BYTES = 100;
 
@@ -84,29 +89,46 @@ function rarityOf(character: string, standard: Standard): number {
   return isInDailyUse(character, standard) ? standard.rarity : RARE;
 }
 
+function westernRarity(character: string, before: string, alphabet: ReadonlySet<string>): number {
+  if (isLetter(character)) return alphabet.has(character.toLowerCase()) ? 5 : 10;
+  const mayFollow = !isLetter(before) || ENDS.has(character) || ENDS.has(before + character);
+  return SIGNS.has(character) && mayFollow ? 5 : 12;
+}
+
 const isPrivate = (character: string) => character >= "\uE000" && character < "\uF900";
 const isAscii = (character: string) => character < "\x80";
 const isLetter = (character: string) => (isAscii(character) ? /[a-z]/i : /\p{L}/u).test(character);
+const isUpper = (character: string) => character !== character.toLowerCase();
 
-/** How improbable a text is, in any unit that is the same for all encodings. */
-function surpriseOf(text: string, encoding: string): number {
-  const [letters, standard] = [LETTERS.get(encoding), EAST_ASIAN.get(encoding)];
-  const isWestern = letters !== undefined && encoding !== "windows-1251";
-  let total = 0;
-  let before = { isAscii: true, isLetter: false };
+/** Whether a letter hardly ever follows what stands before it. */
+function isOddAfter(before: string, letter: string, encoding: string): boolean {
+  const isOfWords = ALPHABETS.has(encoding);
+  if (!isLetter(before)) return isOfWords && !isAscii(before) && !STARTS.has(before);
+  if (isOfWords && isUpper(letter) && !isUpper(before)) return true;
+  // Western letters with accents stand alone among ASCII's, all others among themselves.
+  return isOfWords && encoding !== "windows-1251"
+    ? !isAscii(letter) && !isAscii(before)
+    : isAscii(letter) !== isAscii(before);
+}
+
+/** How improbable a text is, in any unit that is the same for all encodings. Stops at `limit`. */
+function surpriseOf(
+  text: string,
+  encoding: string,
+  alphabet: ReadonlySet<string> | undefined,
+  limit: number,
+): number {
+  const standard = EAST_ASIAN.get(encoding);
+  let [total, before] = [0, " "];
   for (const character of text) {
-    const own = { isAscii: isAscii(character), isLetter: isLetter(character) };
     if (character === "\uFFFD" || isPrivate(character)) total += BROKEN;
-    else if (own.isAscii) total += ASCII;
+    else if (isAscii(character)) total += ASCII;
     else if (standard) total += rarityOf(character, standard);
-    else if (letters) {
-      const isUsual = letters.has(character.toLowerCase()) || PUNCTUATION.has(character);
-      total += isUsual && (own.isLetter || !before.isLetter || ENDS.has(character)) ? 5 : 9;
-    } else total += 7;
-    // Western letters with accents stand alone among ASCII's, all others among themselves.
-    const isOdd = isWestern ? !own.isAscii && !before.isAscii : own.isAscii !== before.isAscii;
-    if (isOdd && own.isLetter && before.isLetter && encoding !== "utf-8") total += ODD;
-    before = own;
+    else total += alphabet ? westernRarity(character, before, alphabet) : 7;
+    if (total >= limit) return total;
+    const isPlain = encoding === "utf-8" || (isAscii(character) && isAscii(before));
+    if (!isPlain && isLetter(character) && isOddAfter(before, character, encoding)) total += ODD;
+    before = character;
   }
   return total;
 }
@@ -133,13 +155,31 @@ export function guessEncoding(bytes: Uint8Array, locale: Locale = "zh-CN"): stri
   const own = LEGACY[locale];
   const likely = new Set([own, "utf-8", "gb18030", "windows-1252"]);
   let best = { encoding: own, surprise: Infinity };
-  for (const encoding of new Set([...likely, ...EAST_ASIAN.keys(), ...LETTERS.keys()])) {
+  for (const encoding of new Set([...likely, ...EAST_ASIAN.keys(), ...ALPHABETS.keys()])) {
     // The last character may be cut off.
     const text = new TextDecoder(encoding).decode(sample, { stream: sample.length === MAX_SAMPLE_BYTES });
-    const surprise = surpriseOf(text, encoding) + (likely.has(encoding) ? 0 : UNLIKELY);
-    if (surprise < best.surprise) best = { encoding, surprise };
+    const start = likely.has(encoding) ? 0 : UNLIKELY;
+    for (const alphabet of ALPHABETS.get(encoding) ?? [undefined]) {
+      const surprise = start + surpriseOf(text, encoding, alphabet, best.surprise - start);
+      if (surprise < best.surprise) best = { encoding, surprise };
+    }
   }
   return best.encoding;
+}
+
+/** Of no language in daily use, but for some that need others beside them. */
+const RARE_LETTERS =
+  /[\u0591-\u05C7\u0329-\u0385\u0180-\u019F\u01A2-\u01AE\u01B1-\u0217\u021C-\u02BA\u02C0-\u0325\u03D0-\u0400\u0460-\u0530]/;
+
+/** A few Chinese words, such as "状态" in GB18030, are valid UTF-8 by chance. Nobody uses the letters that they show. */
+export function isUtf8ByChance(bytes: Uint8Array): boolean {
+  const sample = sampleOf(bytes);
+  if (sample.length === MAX_SAMPLE_BYTES || !RARE_LETTERS.test(new TextDecoder().decode(sample)))
+    return false;
+  const text = new TextDecoder(GB.encoding).decode(sample);
+  return Array.from(text).every(
+    (character) => isAscii(character) || isInDailyUse(character, GB) || PUNCTUATION.has(character),
+  );
 }
 
 export function markedEncoding([first, second]: Uint8Array): string | undefined {
@@ -161,7 +201,9 @@ export function decodeText(bytes: Uint8Array, { declared, locale }: TextOrigin =
   const marked = markedEncoding(bytes);
   if (marked) return new TextDecoder(marked).decode(bytes);
   try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+    const text = new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+    const isCertain = declared !== undefined || text.length === bytes.length || !isUtf8ByChance(bytes);
+    return isCertain ? text : new TextDecoder(GB.encoding).decode(bytes);
   } catch {
     const known = decoderFor(declared);
     // Other encodings than UTF-16 have no zeros, but pictures and programs do.
