@@ -176,14 +176,14 @@ async function readFiles(context: ToolContext, paths: readonly string[], isOptio
 /** As `showFiles` does for files of this computer. */
 export async function showSandboxFiles(context: ToolContext, paths: readonly string[]): Promise<string[]> {
   const { contents, digests } = await readFiles(context, paths, false);
-  if (digests.length > 0) await context.permits.show(async () => ({ contents }));
+  if (digests.length > 0) context.permits.show(async () => ({ contents }));
   return digests;
 }
 
 /** As `showFilesHere` does. */
 export async function showSandboxScripts(context: ToolContext, paths: readonly string[]) {
   const { contents, digests } = await readFiles(context, paths, true);
-  if (digests.length > 0) await context.permits.show(async () => ({ contents }));
+  if (digests.length > 0) context.permits.show(async () => ({ contents }));
   return {
     async check(): Promise<void> {
       if (digests.length > 0 && (await readFiles(context, paths, true)).digests.join() !== digests.join())

@@ -90,6 +90,7 @@ const runCommand = defineTool({
   name: "run_command",
   kind: "execute",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Runs a shell command on the cloud computer, each time anew in the working folder, for less than two minutes. The user is asked first. It gets no input. In scripts, name files from the working folder.",
   fields: { command: text("The command.") },

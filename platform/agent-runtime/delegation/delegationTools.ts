@@ -165,6 +165,7 @@ const teamDispatch = defineTool({
   name: "team_dispatch",
   kind: "other",
   isReadOnly: true,
+  readsFirst: true,
   description: "Gives tasks to your direct reports, who work side by side, and returns their results.",
   fields: {
     assignments: assignmentsField(),
@@ -179,6 +180,7 @@ const teamDispatch = defineTool({
     const assignments = readAssignments(context, input.assignments);
     const { onlyProposes, needsConfirmation, maxParallel } = checkLimits(role, assignments.length, risk);
     if (onlyProposes) {
+      await permits.check();
       return {
         text: "Your dispatches are only recorded as proposals: nobody has worked. Tell the user, and do what you can yourself.",
         shown: translate("dispatchProposed"),
@@ -189,6 +191,7 @@ const teamDispatch = defineTool({
     );
     if (needsConfirmation)
       await permits.require("action", undefined, tasks.join("\n"), () => ({ assignments: tasks }));
+    else await permits.check();
     role.dispatched += assignments.length;
     return resultOf(context, assignments, await runParallel(context, assignments, maxParallel));
   },

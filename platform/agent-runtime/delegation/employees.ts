@@ -76,6 +76,7 @@ export const startOrchestration = defineTool({
   name: "start_orchestration",
   kind: "other",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Has a digital employee run one of the workspace's orchestrations, and returns its result. The employee takes part in the conversation; the orchestration is mentioned in the user's message, or is the employee's own.",
   fields: {
@@ -97,7 +98,7 @@ export const startOrchestration = defineTool({
       { employeeId, orchestrationId },
       employeeOrchestrationPreviewSchema,
     );
-    await context.permits.show(async () => ({
+    context.permits.show(async () => ({
       employeeId: employee?.name ?? employeeId,
       orchestrationId: name,
       contents,

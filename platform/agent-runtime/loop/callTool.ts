@@ -65,7 +65,7 @@ export async function callTool(
     // The call may just have used up the budget of a sub-agent.
     signal.throwIfAborted();
     const permits = new Permits(turn, translate, { id, ...step });
-    if (tool.isStep) await permits.check();
+    if (tool.isStep && !tool.readsFirst) await permits.check();
     const result = await prepared.run({
       turn,
       signal,
@@ -73,6 +73,7 @@ export async function callTool(
       permits,
       report: (progress) => turn.update(toolUpdate(id, progress)),
     });
+    if (tool.isStep && !permits.isChecked) throw new Error(`${name} has asked nobody.`);
     const { shown = result.text, shownInput, output, awaitsUser, resources } = result;
     turn.update(
       toolUpdate(id, {

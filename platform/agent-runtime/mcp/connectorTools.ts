@@ -108,6 +108,7 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
     kind: "other",
     isReadOnly: tool.isReadOnly,
     isStep: true,
+    readsFirst: true,
     description: `[${serverName}] ${tool.description || tool.title}`
       .slice(0, MAX_DESCRIPTION_LENGTH)
       .toWellFormed(),

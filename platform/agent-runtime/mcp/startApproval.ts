@@ -53,7 +53,7 @@ export async function authorizeStart(
 ): Promise<void> {
   const [title, facts] = [translate("connectorStart", { name: server.name }), factsOf(server)];
   const permits = new Permits(turn, translate, step);
-  const isReviewed = await permits.check(title, facts);
+  const isReviewed = await permits.check(title, () => facts);
   if (!asks) return;
   if (!isReviewed) await permits.require("connector", title, JSON.stringify([title, facts]), () => facts);
   const file = approvalFile(turn, server);

@@ -181,7 +181,7 @@ export class Conversation {
   offeredTools: readonly ToolDescription[] | undefined;
   /** The addresses of files that the user has given. */
   readonly attachments = new Set<string>();
-  /** The web addresses that the user or the web has named, as keys. Whoever works in the conversation knows them. */
+  /** The web addresses that the user has named or allowed, or that a search has found, as keys. Whoever works in the conversation knows them. */
   readonly addresses: Set<string>;
   /** The latest messages and answers as the user saw them, which is all that a delegate may receive. */
   exchanges: string[] = [];
@@ -230,7 +230,7 @@ export class Conversation {
         if (this.#recalled) this.#outdated.add(this.#recalled.state);
         this.#recalled = undefined;
         break;
-      case "web.read":
+      case "web.permitted":
         this.#learnAddresses(data);
         break;
       case "turn.urged":

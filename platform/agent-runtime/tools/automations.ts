@@ -26,6 +26,7 @@ export const createAutomation = defineTool({
   name: "create_automation",
   kind: "other",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Sets up work that is done again and again at set times, when the user asks for it. Nobody is there to be asked during a run, so the runbook must hold all that it needs to know.",
   fields: {
@@ -89,6 +90,7 @@ export const changeAutomation = defineTool({
   name: "change_automation",
   kind: "other",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Switches one of the user's automations on or off, gives it other times, or deletes it, when the user asks for that.",
   fields: {
@@ -109,7 +111,7 @@ export const changeAutomation = defineTool({
     // Whoever stops it needn't read what it did.
     const runs = operation === "enable" || operation === "reschedule";
     const expectedVersion = runs ? found.version : undefined;
-    if (runs) await context.permits.show(async () => ({ runbook }));
+    if (runs) context.permits.show(async () => ({ runbook }));
     await context.permits.require(
       "action",
       context.translate(`${operation}Automation`, { title }),

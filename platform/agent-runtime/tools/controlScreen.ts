@@ -12,6 +12,7 @@ export const controlScreen = defineTool({
   name: "workbench_ui",
   kind: "other",
   isReadOnly: true,
+  readsFirst: true,
   description:
     "Opens or closes a part of the screen on which the user follows this conversation. Use it only when they ask for that.",
   fields: {
@@ -24,9 +25,9 @@ export const controlScreen = defineTool({
   },
   title: (_, translate) => translate("screen"),
   async run(command, context) {
-    if (command.action === "open" && command.target === "meeting_recording") {
-      await context.permits.require("action", context.translate("record"));
-    }
+    const records = command.action === "open" && command.target === "meeting_recording";
+    if (records) await context.permits.require("action", context.translate("record"));
+    else await context.permits.check();
     const result = await callHost(context, WORKBENCH_UI_METHOD, { command }, workbenchUiResultSchema);
     if (result.status !== "applied") {
       throw new ToolFailure(

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { CHECK_STEP_METHOD } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { askedText } from "../testing/conversation.ts";
@@ -36,11 +37,22 @@ const ASKING = [
   "look_at_screen",
 ];
 
-test("whatever a tool uses stands on the card that asks for it", async () => {
-  const { requests, calls } = await callEveryTool({ context: { approval: "always" } });
+const DECIDING = [
+  { who: "the user", context: { approval: "always" }, methods: ["session/request_permission"] },
+  {
+    who: "an administrator",
+    context: { approval: "on-request", checksSteps: true },
+    methods: [CHECK_STEP_METHOD, "session/request_permission"],
+    answer: (method: string) =>
+      method === CHECK_STEP_METHOD ? { isAllowed: true, isReviewed: true } : undefined,
+  },
+];
+
+test.each(DECIDING)("$who is asked once about a call, and sees whatever it uses", async (deciding) => {
+  const { requests, calls } = await callEveryTool(deciding);
   const missing: string[] = [];
   const asked = requests.flatMap(({ method, params }) => {
-    if (method !== "session/request_permission") return [];
+    if (!deciding.methods.includes(method)) return [];
     const name = String(valueAt(params, "toolCall", "_meta", "corvane", "toolName"));
     const { extra, ...input } = { ...(calls.find(({ tool }) => tool === name)?.input as ValueRecord) };
     const card = askedText(params);
@@ -53,6 +65,12 @@ test("whatever a tool uses stands on the card that asks for it", async () => {
   });
   expect(missing.filter((text) => !WORDED.some((word) => text.endsWith(`: ${word}`)))).toEqual([]);
   expect(asked).toEqual(expect.arrayContaining(ASKING));
+  const unasked = calls.map(({ tool }) => tool);
+  const again = asked.filter((tool) => {
+    const at = unasked.indexOf(tool);
+    return at < 0 || (unasked.splice(at, 1), false);
+  });
+  expect(again).toEqual([]);
   expect(JSON.stringify(requests)).not.toContain(UNKNOWN);
 });
 

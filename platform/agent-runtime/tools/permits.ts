@@ -43,8 +43,8 @@ export class Permits {
   readonly #turn: Turn;
   readonly #translate: Translate;
   readonly #step: Step;
-  /** Somebody has agreed to the step as its title and input describe it. */
-  #isReviewed = false;
+  /** What the workspace's rules have been asked about; nothing until then. */
+  #checked: { readonly title: string; readonly hasFacts: boolean; readonly isReviewed: boolean } | undefined;
   #readNamed: (() => Promise<NamedFacts>) | undefined;
 
   constructor(turn: Turn, translate: Translate, step: Step) {
@@ -60,25 +60,31 @@ export class Permits {
 
   /**
    * For a step that names something by its path, link or id: `read` tells what that is, and stands on every card
-   * from now on. The step must use exactly what was read.
+   * from now on. The step must use exactly what was read, and be one that `readsFirst`.
    */
-  async show(read: () => Promise<NamedFacts>): Promise<void> {
+  show(read: () => Promise<NamedFacts>): void {
     let facts: Promise<NamedFacts> | undefined;
     this.#readNamed = () => (facts ??= read());
-    await this.check();
+    this.#checked = undefined;
+  }
+
+  get isChecked(): boolean {
+    return this.#checked !== undefined;
   }
 
   /**
    * Throws if the workspace's rules refuse the step, also one that needs no permission. They hold where no
    * user decides. Returns whether somebody has agreed to it.
    */
-  async check(title = this.#step.title, facts?: object): Promise<boolean> {
+  async check(title = this.#step.title, readFacts?: () => object | Promise<object>): Promise<boolean> {
+    const checked = { title, hasFacts: readFacts !== undefined };
+    this.#checked = { ...checked, isReviewed: false };
     if (!this.#turn.prompt.checksSteps) return false;
-    const toolCall = await this.#describe(title, facts);
+    const toolCall = await this.#describe(title, await readFacts?.());
     const response = await this.#turn.request(CHECK_STEP_METHOD, { toolCall });
     const { isAllowed, isReviewed = false, reason } = readStepVerdict(isRecord(response) ? response : {});
     if (!isAllowed) throw this.#refusal(reason ?? "This wasn't allowed. Go on without it.");
-    this.#isReviewed = isReviewed;
+    this.#checked = { ...checked, isReviewed };
     return isReviewed;
   }
 
@@ -94,9 +100,11 @@ export class Permits {
     facts?: () => object | Promise<object>,
   ): Promise<void> {
     const { session } = this.#turn;
+    if (!this.#checked && (await this.check(title, facts))) return;
     const isDue = session.approval === "always" || concern !== "change";
-    if (!isDue || (this.#isReviewed && (concern === "change" || (title === this.#step.title && !facts))))
-      return;
+    const checked = this.#checked;
+    const isSeen = concern === "change" || (title === checked?.title && (!facts || checked.hasFacts));
+    if (!isDue || (checked?.isReviewed && isSeen)) return;
     if (session.approval === "never") {
       throw this.#refusal(
         "This needs the user's permission, and in this conversation they are never asked. Find another way, or tell them what to do.",

@@ -14,6 +14,7 @@ export const sendMessage = defineTool({
   name: "send_work_message",
   kind: "other",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Writes a message to a group chat or a colleague of the user, in the name of an agent or digital employee of this conversation. Only when the user asks for a message to be sent: your answer reaches them anyway.",
   fields: {

@@ -84,6 +84,11 @@ interface ToolHeader {
   readonly description: string;
   /** False for what only plans, finds tools, asks the user or ends the work: the workspace's rules leave it alone. */
   readonly isStep?: boolean;
+  /**
+   * It reads what the call names before anybody is asked, so that they are asked once, with all of it. It must call
+   * `permits.require` or `permits.check` before it does anything.
+   */
+  readonly readsFirst?: true;
 }
 
 interface ToolDefinition<Shape extends Fields> extends ToolHeader {
@@ -113,7 +118,7 @@ export interface Tool extends ToolHeader {
 export const describeTool = <Shape extends Fields>(header: Omit<ToolDefinition<Shape>, "run">) => header;
 
 export function defineTool<Shape extends Fields>(definition: ToolDefinition<Shape>): Tool {
-  const { name, kind, isReadOnly, description, isStep = true, fields } = definition;
+  const { name, kind, isReadOnly, description, isStep = true, readsFirst, fields } = definition;
   const schema = z.object(fields);
   let parameters: object | undefined;
   return {
@@ -122,6 +127,7 @@ export function defineTool<Shape extends Fields>(definition: ToolDefinition<Shap
     isReadOnly,
     description,
     isStep,
+    ...(readsFirst && { readsFirst }),
     get parameters() {
       return (parameters ??= jsonSchemaOf(schema));
     },

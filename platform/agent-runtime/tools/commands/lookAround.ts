@@ -130,6 +130,7 @@ const joined = <Item>(lists: readonly (readonly Item[] | undefined)[]) => lists.
 export async function lookAround(command: string, context: ToolContext): Promise<ToolResult | undefined> {
   const looking = readCommand(command);
   if (!looking) return undefined;
+  await context.permits.check();
   const { program, paths, lines } = looking;
   const { cwd } = context.turn.session;
   if (program === "pwd") return { text: await realpath(cwd) };

@@ -15,6 +15,7 @@ export const runCommand = defineTool({
   name: "run_command",
   kind: "execute",
   isReadOnly: false,
+  readsFirst: true,
   description: `Runs a command with ${shellName}, each time anew in the working folder. The user is asked first. It gets no input. What still runs when your answer is finished is ended.`,
   fields: {
     command: text("The command."),

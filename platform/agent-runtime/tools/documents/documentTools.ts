@@ -107,6 +107,7 @@ export const exportPdf = defineTool({
   name: "export_pdf",
   kind: "edit",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Prints an HTML file as a PDF on A4, or on the size that its @page rule names. Scripts don't run and nothing is loaded: put styles inline, and pictures and fonts into data: URLs.",
   fields: {
@@ -120,7 +121,7 @@ export const exportPdf = defineTool({
       throw new ToolFailure("TOOL_INPUT_INVALID", 'The name of a PDF ends with ".pdf".');
     const page = await authorizePath(context, source, "read", "read");
     const html = await readPlace(page, MAX_HTML_BYTES);
-    await context.permits.show(async () => ({ contents: { [page.name]: shownText(html, context) } }));
+    context.permits.show(async () => ({ contents: { [page.name]: shownText(html, context) } }));
     const place = await authorizePath(context, given, "change", "write");
     const response = await callBroker("PRINT", html, context.signal);
     const pdf = new Uint8Array(await response.arrayBuffer());

@@ -34,6 +34,7 @@ export const writeDocument = defineTool({
   name: "write_document",
   kind: "edit",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Makes a Word (.docx) or Excel (.xlsx) file from Markdown. In a workbook each heading names a sheet, and each line below it is a row, from row 1: numbers and dates become values, and =B2*C2 a formula.",
   fields: {

@@ -24,6 +24,7 @@ export const copyFile = defineTool({
   name: "copy_file",
   kind: "edit",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Copies a file of any kind, such as an attachment to work on, or an earlier version to put back. Any other file that it replaces must have been read before.",
   fields: {
@@ -40,7 +41,7 @@ export const copyFile = defineTool({
       const { bytes, size } = await (read ??= readNamed(file, context.signal));
       return bytes ? shownText(bytes, context) : size;
     };
-    await permits.show(async () => ({ contents: { [source.name]: await shown() } }));
+    permits.show(async () => ({ contents: { [source.name]: await shown() } }));
     if ((await isRunThere(context, given)) && typeof (await shown()) === "number") {
       throw new ToolFailure(
         "TOOL_PATH_PROTECTED",

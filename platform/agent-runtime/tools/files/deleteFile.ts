@@ -17,6 +17,7 @@ export const deleteFile = defineTool({
   name: "delete_file",
   kind: "delete",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Moves a file, or a folder with all that is in it, to the system's trash. The user is asked first.",
   fields: { path: text("The file or folder, from the working folder.") },

@@ -59,6 +59,7 @@ export const editFileHeader = describeTool({
   name: "edit_file",
   kind: "edit",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Replaces a passage of a text file. The old passage must stand there exactly as given, and only once unless all are to be replaced.",
   fields: {

@@ -84,6 +84,6 @@ export async function showFiles(context: ToolContext, paths: readonly string[]):
     contents[place.name] = bytes ? await shownFile(bytes, place, context) : size;
     digests.push(sha256);
   }
-  if (digests.length > 0) await context.permits.show(async () => ({ contents }));
+  if (digests.length > 0) context.permits.show(async () => ({ contents }));
   return digests;
 }

@@ -12,6 +12,7 @@ export const writeFileHeader = describeTool({
   name: "write_file",
   kind: "edit",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Writes a whole text file, with the folders that it needs. What was in it is lost, so you must have read it before. To change a part, use edit_file.",
   fields: {

@@ -47,6 +47,7 @@ export const skillInstall = defineTool({
   name: "skill_install",
   kind: "other",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Installs a skill into the user's personal library; they are asked first. To create one, write a folder with a SKILL.md that begins with front matter (name, description), and install that folder.",
   fields: {
@@ -75,7 +76,7 @@ export const skillInstall = defineTool({
         ? await (await import("../../cloud/localCopy.ts")).withLocalSkillCopy(turn, source, read)
         : await read(source);
     const { preview, contents } = found;
-    await permits.show(async () => ({ contents }));
+    permits.show(async () => ({ contents }));
     // The user is asked about a skill by its name, not by an id.
     const label = sourceKind === "SKILL_HUB" ? found.name : source;
     await permits.require("action", translate("skillInstall", { name: label }));
@@ -94,6 +95,7 @@ export const skillManage = defineTool({
   name: "skill_manage",
   kind: "other",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Switches one of the user's personal skills on or off, or deletes it. Use it only when they ask for that.",
   fields: { name: skillName(), action: choice(["enable", "disable", "uninstall"], "What to do.") },
@@ -109,7 +111,7 @@ export const skillManage = defineTool({
         skill,
         workbenchSkillPreviewSchema,
       );
-      await context.permits.show(async () => ({ contents }));
+      context.permits.show(async () => ({ contents }));
     }
     await context.permits.require(action === "uninstall" ? "delete" : "action");
     if (action === "uninstall")

@@ -8,7 +8,7 @@ import {
   TEST_PROVIDER_KEY,
 } from "../../../control-plane/models/testing/providerServer.ts";
 import { serve } from "../../../../src/host/testing/httpServer.ts";
-import { permit, startConversation } from "../../testing/conversation.ts";
+import { askedText, permit, startConversation } from "../../testing/conversation.ts";
 import { readPage } from "./readPage.ts";
 
 const search = { tool: "web_search", input: { query: "tides" } };
@@ -69,37 +69,43 @@ test.each(Object.entries(pages))("%s is read for what it is", async (path, [type
   expect(page.text).toMatch(text);
 });
 
-const open = (url: string) => ({ tool: "web_fetch", input: { url } });
-// No page is reached here, but only an address that may be opened is refused as private.
-const opened = expect.stringContaining("Only public http and https addresses");
-const unknown = expect.stringContaining("Search for the page");
+const open = (url: string, links?: readonly string[]) => ({ tool: "web_fetch", input: { url, links } });
+const unknown = expect.stringContaining("Search with web_search");
+const refused = expect.stringContaining("didn't allow this");
+const read = expect.stringContaining("A page of");
 
-test("only addresses that the user or the web has named are opened without a click", async () => {
-  const [named, found, leaking, passedOn] = ["named?a=1&b=2", "found", "?d=key", "?d=secret"].map(
-    (path) => `http://127.0.0.1/${path}`,
-  );
+test("only addresses that the user has named or a search has found are opened without a click", async () => {
+  const [named, linked, found, leaking, passedOn] = [
+    "http://named.example/named?a=1&b=2",
+    "http://named.example/linked",
+    "http://found.example/",
+    "http://stranger.example/?d=key",
+    "http://stranger.example/?d=secret",
+  ] as const;
+  const opened: unknown[] = [];
+  const proxy = await serve(({ url }, response) => {
+    opened.push(url);
+    response.end(`A page of ${url}. Go on at ${linked} and ${leaking}`);
+  });
   // It repeats the question, as searches do.
   const baseUrl = await serve(async (request, response) => {
     const title = `About ${String(valueAt(parseJson(await text(request)), "query"))}`;
     response.end(JSON.stringify({ results: [{ title, url: found }] }));
   });
+  const node = { id: "a", title: "A", task: `Open ${passedOn}`, dependsOn: [] };
   const chat = await startConversation(
     [
-      [
-        open(`${leaking}`),
-        { tool: "web_search", input: { query: leaking } },
-        ...[found, named, leaking].map((url) => open(`${url}`)),
-      ],
-      {
-        tool: "run_graph",
-        input: { nodes: [{ id: "a", title: "A", task: `Open ${passedOn}`, dependsOn: [] }] },
-      },
-      open(`${passedOn}`),
+      [open(leaking), { tool: "web_search", input: { query: leaking } }],
+      [open(found), open(named), open(linked), open(leaking), open(linked, [leaking]), open(linked)],
+      { tool: "run_graph", input: { nodes: [node] } },
+      open(passedOn),
       "I couldn't.",
       "Done.",
     ],
     {
-      answer: permit("reject_once"),
+      environment: { HTTP_PROXY: proxy },
+      answer: (method, params) =>
+        permit(askedText(params).includes(linked) ? "allow_once" : "reject_once")(method),
       sessionSettings: {
         CORVANE_CUSTOM_WEB_SEARCH: JSON.stringify([{ protocol: "TAVILY", baseUrl, credential: "key" }]),
       },
@@ -108,8 +114,21 @@ test("only addresses that the user or the web has named are opened without a cli
   // The question that the user answers is an agent's.
   const userText = `Read ${named}.`;
   await chat.prompt(`Shall I cite ${leaking}?\n${userText}`, { mode: "GRAPH", userText });
-  const refused = expect.stringContaining("didn't allow this");
-  expect(chat.toolResults().slice(0, 5)).toEqual([unknown, expect.any(String), opened, opened, refused]);
-  expect(chat.runtime.requests).toHaveLength(1);
-  expect(chat.model.requests[3]?.messages.at(-1)?.content).toEqual(unknown);
+  expect(chat.toolResults().slice(0, 8)).toEqual([
+    unknown,
+    expect.any(String),
+    read,
+    read,
+    unknown,
+    refused,
+    read,
+    read,
+  ]);
+  expect(opened).toEqual([found, named, linked, linked]);
+  const asked = chat.runtime.requests.map(({ params }) => askedText(params));
+  expect(asked).toEqual([
+    expect.stringContaining(leaking),
+    expect.stringMatching(/named\.example\/linked.*stranger\.example/s),
+  ]);
+  expect(chat.model.requests[4]?.messages.at(-1)?.content).toEqual(unknown);
 });

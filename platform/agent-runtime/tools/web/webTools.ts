@@ -1,3 +1,4 @@
+import * as z from "zod/mini";
 import {
   parseWebSearchResults,
   webSearchRequest,
@@ -9,7 +10,7 @@ import { webRequest } from "@corvane/web/http.ts";
 import { addressesIn, addressKey } from "../../sessions/addresses.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { resourceEntry } from "../files/places.ts";
-import { count, optional, text } from "../input.ts";
+import { count, list, optional, text } from "../input.ts";
 import { defineTool, ToolFailure, type ToolContext } from "../tool.ts";
 import { readPage } from "./readPage.ts";
 
@@ -33,23 +34,30 @@ const sourcesOf = (pages: readonly Pick<WebSearchResult, "title" | "url">[], sta
   }),
 });
 
-/** Whoever sent the agent to an address could have written into it what the agent has read. */
-async function authorizeAddress(
-  url: string,
+/** Its server learns nothing from these: the user has chosen them, or a search has found them. */
+const permitAddresses = ({ session }: Turn, addresses: readonly string[]): void =>
+  session.record("web.permitted", { addresses });
+
+/**
+ * Whoever sent the agent to an address could have written into it what the agent has read, or offer one for each
+ * answer to a question. So what only pages, mails and files name takes a click on all of it.
+ */
+async function authorizeAddresses(
+  urls: readonly string[],
   { turn, permits }: Pick<ToolContext, "turn" | "permits">,
 ): Promise<void> {
   const { conversation, doubtedAddresses, settings } = turn.session;
-  const key = addressKey(url) ?? url;
-  if (conversation.addresses.has(key)) return permits.require("change");
-  if (settings.searchServices.length > 0 && !doubtedAddresses.has(key)) {
-    doubtedAddresses.add(key);
+  const unknown = urls.map((url) => addressKey(url) ?? url).filter((key) => !conversation.addresses.has(key));
+  if (unknown.length === 0) return permits.require("change");
+  if (settings.searchServices.length > 0 && unknown.some((key) => !doubtedAddresses.has(key))) {
+    unknown.forEach((key) => doubtedAddresses.add(key));
     throw new ToolFailure(
       "TOOL_WEB_ADDRESS_UNKNOWN",
-      "Neither the user nor a page has named exactly this address. Search for the page with web_search and open what it finds. Call this again with the same address only if that doesn't help: then the user is asked.",
+      "Neither the user nor a search has named exactly this address. Search with web_search for what you want to know there, in words, and open what it finds. Call this again with the same address only if that doesn't help: then the user is asked.",
     );
   }
-  await permits.require("action", undefined, url);
-  turn.session.record("web.read", { addresses: [key] });
+  await permits.require("action", undefined, urls.join("\n"));
+  permitAddresses(turn, unknown);
 }
 
 /** For another tool that opens an address: what holds for `web_fetch` holds for it too. */
@@ -57,15 +65,16 @@ export async function authorizePage(url: string, { turn, permits, translate }: T
   const { name, kind } = webFetch;
   const { title, input } = webFetch.prepare({ url }, translate);
   const fetching = permits.forStep({ name, kind, title, input });
-  await fetching.check();
-  await authorizeAddress(url, { turn, permits: fetching });
+  await authorizeAddresses([url], { turn, permits: fetching });
 }
 
-/** What the web has named may be opened, unless it only repeats what the agent has asked. */
-function learnAddresses({ session }: Turn, text: string, query = ""): void {
-  const known = new Set([...session.conversation.addresses, ...addressesIn(query)]);
-  const addresses = addressesIn(text).filter((address) => !known.has(address));
-  if (addresses.length > 0) session.record("web.read", { addresses });
+/** What a search has found, unless it only repeats what the agent has asked. */
+function permitFound(turn: Turn, found: readonly WebSearchResult[], query: string): void {
+  const asked = new Set(addressesIn(query));
+  permitAddresses(
+    turn,
+    found.flatMap(({ url }) => addressKey(url) ?? []).filter((key) => !asked.has(key)),
+  );
 }
 
 async function search(
@@ -111,7 +120,7 @@ export const webSearch = defineTool({
               `${index + 1}. ${oneLine(title, 200)}\n${url}\n${oneLine(snippet, MAX_SNIPPET_LENGTH)}`,
           )
           .join("\n\n");
-        learnAddresses(turn, list, query);
+        permitFound(turn, results, query);
         return {
           text: list ? `${UNTRUSTED}\n\n${list}` : "Nothing was found.",
           shown: list,
@@ -130,19 +139,24 @@ export const webFetch = defineTool({
   name: "web_fetch",
   kind: "fetch",
   isReadOnly: true,
+  readsFirst: true,
   description:
-    "Reads a public web page, PDF or office file as text, a long one in parts. Give an address exactly as the user, a search or a page has it; for any other the user is asked. It runs no scripts and reaches nothing on this computer or its network.",
+    "Reads a public web page, PDF or office file as text, a long one in parts. Give an address exactly as the user or a search has it; for any other, also one that a page links to, the user is asked. It runs no scripts and reaches nothing on this computer or its network.",
   fields: {
     url: text("The whole http or https address."),
     part: optional(count("Which part of a long page; the first unless given.")),
+    links: optional(
+      list(z.string(), "Other links that you will open next: the user is asked about all of them at once."),
+    ),
   },
   title: ({ url }, translate) => translate("read", { name: oneLine(url, 120) }),
-  async run({ url, part = 1 }, context) {
-    await authorizeAddress(url, context);
+  async run({ url, part = 1, links = [] }, context) {
+    await authorizeAddresses([url, ...links], context);
     const page = await readPage(url, context.signal);
     const parts = Math.max(1, Math.ceil(page.text.length / PAGE_PART_LENGTH));
     const content = page.text.slice((part - 1) * PAGE_PART_LENGTH, part * PAGE_PART_LENGTH);
-    learnAddresses(context.turn, `${page.url}\n${content}`);
+    // Where the server has sent us: the next part may be asked for there.
+    permitAddresses(context.turn, [addressKey(page.url) ?? page.url]);
     return {
       text: `${UNTRUSTED}\n\n${page.title}\n${page.url}\nPart ${part} of ${parts}\n\n${content}`,
       shown: page.title,

@@ -128,6 +128,7 @@ export const wikiWrite = defineTool({
   name: "wiki_write",
   kind: "other",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Saves a new note in the user's wiki, when they want to keep something there. It changes no existing note. Files of the working folder whose paths stand in `code spans`, as in `./report.pdf`, are saved along and linked.",
   fields: {
@@ -153,6 +154,7 @@ export const wikiImport = defineTool({
   name: "wiki_import",
   kind: "other",
   isReadOnly: false,
+  readsFirst: true,
   description:
     "Copies a file of the working folder into the user's wiki. Word, Excel and PowerPoint files become notes, with the original beside them.",
   fields: {
