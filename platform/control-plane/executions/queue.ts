@@ -196,7 +196,7 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
       !plane.sql.get`SELECT 1 FROM execution_approvals WHERE attempt_id = ${attemptId}
         AND record ->> 'status' = 'PENDING' AND record ->> 'reviewedBy' = 'ADMINISTRATOR'`,
 
-    isReadByOthers: (attemptId) => taskOf(plane, attemptId).isReadByOthers === true,
+    isReadByOthers: (attemptId) => taskOf(plane, attemptId).isReadByOthers,
 
     written: (attemptId) => textSinceLastStep(plane, attemptId),
 

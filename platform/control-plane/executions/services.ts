@@ -70,7 +70,7 @@ export interface ExecutionTask {
   /** Its requester doesn't wait for it: without its model it fails, instead of asking to be continued. */
   readonly isUnwatched?: boolean;
   /** A room gets what it says, so nothing that is its requester's own may reach it. */
-  readonly isReadByOthers?: boolean | undefined;
+  readonly isReadByOthers: boolean;
   /** For each stretch of work, without the waits for people. Half an hour by default. */
   readonly timeoutMs?: number;
   /** Two hours by default. */

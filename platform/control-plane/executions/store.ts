@@ -80,9 +80,10 @@ export function requireExecution(plane: ControlPlane, attemptId: string): Execut
 /** A task that an older version has queued permits nothing. */
 export const taskOf = ({ sql }: ControlPlane, attemptId: string): ExecutionTask => ({
   userText: "",
+  isReadByOthers: false,
   ...(JSON.parse(
     sql.get`SELECT task FROM execution_tasks WHERE attempt_id = ${attemptId}`?.["task"] as string,
-  ) as Omit<ExecutionTask, "userText">),
+  ) as Omit<ExecutionTask, "userText" | "isReadByOthers">),
 });
 
 export const IS_UNFINISHED = fragment`record ->> 'finishedAt' IS NULL`;

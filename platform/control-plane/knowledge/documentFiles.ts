@@ -2,19 +2,21 @@ import { createReadStream } from "node:fs";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { contentPath } from "../files/contentStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { requireDocument } from "./access.ts";
 import { requireReadableRevision } from "./previews.ts";
 import { revisionFile } from "./revisions.ts";
 import { importSources, receiveSource } from "./uploads.ts";
+import { requireKnown, type Readers } from "./workers.ts";
 
-/** The file of the version that the reader sees. It is reached through its document only: give nobody its id. */
+/** The file of the version that all readers see. It is reached through its document only: give nobody its id. */
 export function requireDocumentFile(
   plane: ControlPlane,
   reader: WorkspaceCaller,
   documentId: string,
+  readers: Readers,
 ): FileRecord {
-  const document = requireDocument(plane, reader, documentId);
-  return revisionFile(plane, document, requireReadableRevision(plane, reader, document, undefined));
+  const document = requireKnown(plane, reader, "", documentId, readers);
+  const published = readers === "everybody" ? (document.publishedRevision ?? undefined) : undefined;
+  return revisionFile(plane, document, requireReadableRevision(plane, reader, document, published));
 }
 
 /** Adds a copy of a stored file as if the member had uploaded it, and submits it. */

@@ -332,6 +332,12 @@ export const orchestrationRunMessages = defineMessages({
     "ナレッジベースが存在しないか、使用する権限がありません。ステップで別のものを選んでください。",
     "지식 베이스가 없거나 사용할 권한이 없습니다. 단계에서 다른 것을 선택하세요.",
   ],
+  "orchestration.runFailure.ORCHESTRATION_KNOWLEDGE_NOT_OPEN": [
+    "结果会发到聊天中，因此只能使用对整个工作空间开放的知识库。请选择这样的知识库，或在聊天之外运行该流程。",
+    "The result goes to a chat, so only knowledge that is open to the whole workspace can be used. Choose a knowledge base that is, or run the flow outside the chat.",
+    "結果はチャットに投稿されるため、ワークスペース全体に公開されているナレッジベースだけを使えます。公開されているものを選ぶか、チャットの外でフローを実行してください。",
+    "결과가 채팅에 게시되므로 워크스페이스 전체에 공개된 지식 베이스만 사용할 수 있습니다. 공개된 것을 선택하거나 채팅 밖에서 흐름을 실행하세요.",
+  ],
   "orchestration.runFailure.ORCHESTRATION_KNOWLEDGE_NOT_ADDED": [
     "文件未能加入知识库。请检查其格式后重试。",
     "A file couldn't be added to the knowledge base. Check its format and try again.",

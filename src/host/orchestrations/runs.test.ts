@@ -204,6 +204,7 @@ test("a run that started by itself gets its tools from any desktop of its owner 
         fields: {},
       },
       fileIds: [],
+      isReadByOthers: false,
       source: { type: "TRIGGER_DELIVERY", id: crypto.randomUUID() },
       isUnattended: true,
     }).runId;
@@ -258,6 +259,7 @@ test("a colleague's version reaches its starter's computer once they have agreed
         orchestrationId: id,
         entryInput: { snapshotId, input: "", fields: {} },
         fileIds: [],
+        isReadByOthers: true,
         source: { type: "GROUP_CHAT", id: crypto.randomUUID() },
       }).runId;
   };

@@ -89,7 +89,7 @@ function startRun(
   caller: WorkspaceCaller,
   kind: WorkerKind | undefined,
   id: string,
-  { prompt, userText = "", isReadByOthers, expectedVersion, attachmentIds = [] }: RunStartRequest,
+  { prompt, userText = "", isReadByOthers = false, expectedVersion, attachmentIds = [] }: RunStartRequest,
   isTest = false,
 ): AgentRunStart {
   const worker = requireWorker(plane, caller, id, "USE", kind);
@@ -175,11 +175,10 @@ export const agentRuns = controlPlaneModule({
       (plane) => (execution, previous) => trackExecution(plane, execution, previous),
     ),
     provide(executionResources, (plane) => (execution) => {
-      const { workerId, requesterId, taskBrief, source } = execution;
+      const { id, workerId, requesterId, taskBrief } = execution;
       const worker = findWorker(plane, execution, workerId);
       if (worker?.workerKind !== "DIGITAL_EMPLOYEE") return {};
-      // The whole room reads the answer.
-      const reader = source.type === "GROUP_CHAT_COLLABORATION" ? EVERYBODY : requesterId;
+      const reader = plane.service(executionQueue).isReadByOthers(id) ? EVERYBODY : requesterId;
       return { instructions: limitContext(recallFor(plane, worker, reader, taskBrief)) };
     }),
   ],

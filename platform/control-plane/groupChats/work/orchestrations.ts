@@ -38,6 +38,7 @@ export function startOrchestrations(
       text: plainText(content),
       inputs: orchestrationInputs,
       fileIds,
+      isReadByOthers: true,
       source: { type: "GROUP_CHAT", id },
     },
   );

@@ -91,6 +91,7 @@ function launch(
         bodyFileReferences: bodyFileReferences?.map((id) => `message-file:${attachmentIds.indexOf(id)}`),
       },
       fileIds: attachmentIds,
+      isReadByOthers: false,
       source: { type: "MANUAL", id: messageId },
       runtimeId: desktop?.logicalRuntimeId,
       workbenchSessionId: sessionId,
@@ -227,7 +228,7 @@ export const orchestrationLaunches = controlPlaneModule({
       _tenant,
       _workspace,
       employeeId,
-      { originAssertion, ...request },
+      { originAssertion, isReadByOthers, ...request },
     ) => {
       const { sessionId, messageId, orchestrationId, snapshotId: seen, input, fields = {} } = request;
       const { tenantId: _tenantId, workspaceId, actorId } = caller;
@@ -245,6 +246,7 @@ export const orchestrationLaunches = controlPlaneModule({
           orchestrationId,
           entryInput: { snapshotId, input, fields },
           fileIds: [],
+          isReadByOthers,
           source: { type: "API", id: employeeId },
           runtimeId: desktop?.logicalRuntimeId,
         });

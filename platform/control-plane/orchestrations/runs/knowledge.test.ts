@@ -1,11 +1,22 @@
+import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { createKnowledgeCenterClient } from "@corvane/client-sdk/knowledge/client.ts";
 import { knowledgeCenterBase } from "@corvane/client-sdk/knowledge/resources.ts";
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { expect, test, vi } from "vitest";
+import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
+import { executionQueue } from "../../executions/services.ts";
+import { fragment } from "../../storage/fragments.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { createWorkAgent } from "../../workItems/testing/agents.ts";
+import { runEngine } from "./engine.ts";
+import { RUN_EXECUTION_SOURCE } from "./component.ts";
+import { selectRuns } from "./store.ts";
 import { createFlows, graphOf, nodeId, outputsOf, settled } from "./testing/flows.ts";
 
-test("a library is searched and filled with the rights of whoever starts the run", async () => {
-  const { plane, client, scope, addMember } = await startTestWorkspace();
+/** With one document in a library that only some may read. */
+async function setUp() {
+  const started = await startTestWorkspace();
+  const { plane, client, scope } = started;
   const base = plane.baseUrl() + knowledgeCenterBase(scope.tenantId, scope.workspaceId);
   const { api } = createKnowledgeCenterClient({
     scope,
@@ -16,14 +27,17 @@ test("a library is searched and filled with the rights of whoever starts the run
     },
     upload: () => Promise.reject(new Error("unused")),
   });
-  const { id: knowledgeBaseId } = await api.createKnowledgeLibrary({
+  const closed = {
     name: "Harbour",
     description: "",
     visibility: "members",
     readerIds: [],
     editorIds: [],
     reviewerIds: [],
-  });
+  } as const;
+  const { id: knowledgeBaseId, version } = await api.createKnowledgeLibrary(closed);
+  const open = () =>
+    api.updateKnowledgeLibrary(knowledgeBaseId, { ...closed, visibility: "workspace", version });
   const { id: documentId } = await api.createKnowledgeDocument({
     libraryId: knowledgeBaseId,
     folderId: null,
@@ -34,8 +48,11 @@ test("a library is searched and filled with the rights of whoever starts the run
   await vi.waitFor(async () =>
     expect((await api.getKnowledgeDocument(documentId)).processing).toBeUndefined(),
   );
+  return { ...started, api, knowledgeBaseId, documentId, open, flows: createFlows(client, scope) };
+}
 
-  const flows = createFlows(client, scope);
+test("a library is searched and filled with the rights of whoever starts the run", async () => {
+  const { plane, client, addMember, api, knowledgeBaseId, documentId, flows } = await setUp();
   const steps = graphOf(
     {
       begin: ["start"],
@@ -77,4 +94,85 @@ test("a library is searched and filled with the rights of whoever starts the run
   expect(nodes.find((node) => node.nodeId === nodeId("search"))?.errorMessage).toBe(
     "ORCHESTRATION_KNOWLEDGE_UNAVAILABLE",
   );
+});
+
+test("what a room starts brings in only what everybody may read, also in called flows and another try", async () => {
+  const { plane, client, scope, api: knowledge, knowledgeBaseId, documentId, open, flows } = await setUp();
+  await registerTestDesktop(plane, scope);
+  const api = workspaceApi(client, { ...scope, bearer: scope.accessToken });
+  const agent = await createWorkAgent(client, scope, scope.accessToken, "Ada");
+  const publish = async (...drawn: Parameters<typeof graphOf>) => {
+    const id = await flows.draw(graphOf(...drawn));
+    await api.publishOrchestrationV1(id, '"2"');
+    return id;
+  };
+  const search = await publish(
+    {
+      begin: ["start"],
+      search: ["knowledge", { knowledgeBaseId, query: "How high is the spring tide?" }],
+      result: ["output"],
+    },
+    [
+      ["begin", "search"],
+      ["search", "result"],
+    ],
+  );
+  const read = await publish(
+    { begin: ["start"], copy: ["file", { source: documentId, mode: "text" }], result: ["output"] },
+    [
+      ["begin", "copy"],
+      ["copy", "result"],
+    ],
+  );
+  const outer = await publish(
+    {
+      begin: ["start"],
+      call: ["orchestration", { orchestration_id: search }],
+      work: ["ai-worker", { agent_id: agent.id, task_template: "Sum up" }],
+    },
+    [
+      ["begin", "call"],
+      ["call", "work"],
+    ],
+  );
+  const room = await api.createGroupChatV1({
+    title: "Release",
+    description: "",
+    visibility: "PRIVATE",
+    invocationPolicy: "EXPLICIT_MENTION",
+    kind: "GROUP",
+    participants: [outer, read].map((id) => ({ id, type: "ORCHESTRATION" as const })),
+  });
+  const { orchestrationRuns } = await api.sendGroupChatMessageV1(room.id, {
+    clientMessageId: "m1",
+    content: [outer, read].map((id) => mentionToken({ id, name: "Flow", type: "ORCHESTRATION" })).join(" "),
+    fileIds: [],
+    orchestrationInputs: {},
+  });
+  const [failed = "", unread = ""] = orchestrationRuns.map(({ runId }) => runId);
+  for (const id of [failed, unread]) {
+    expect(await settled(plane, id)).toBe("FAILED");
+    expect((await flows.view(id)).run.errorMessage).toBe("ORCHESTRATION_KNOWLEDGE_NOT_OPEN");
+  }
+
+  await open();
+  const { rowVersion } = await knowledge.getKnowledgeDocument(documentId);
+  await knowledge.changeKnowledgeLifecycle(documentId, "submit", { rowVersion });
+  const { id } = await api.retryOrchestrationRunNode(failed, nodeId("call"), {
+    agreedNodeIds: [nodeId("call")],
+  });
+  expect(await settled(plane, id, "WAITING")).toBe("WAITING");
+  await vi.waitFor(async () =>
+    expect(JSON.stringify(outputsOf(await flows.view(id), "call"))).toContain("nine metres"),
+  );
+  const queue = plane.service(executionQueue);
+  const source = { type: RUN_EXECUTION_SOURCE, id };
+  const [execution] = await vi.waitFor(() => {
+    const found = queue.list({ workspaceId: scope.workspaceId, source });
+    expect(found).toHaveLength(1);
+    return found;
+  });
+  expect(queue.isReadByOthers(execution?.id ?? "")).toBe(true);
+  expect(selectRuns(plane, fragment`1`).every(({ isReadByOthers }) => isReadByOthers)).toBe(true);
+  plane.service(runEngine).cancel(id, "");
 });

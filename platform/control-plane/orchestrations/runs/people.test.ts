@@ -310,6 +310,7 @@ test("a model answers, and what a chat gives to a flow is checked", async () => 
       orchestrationId: flow,
       entryInput: { snapshotId, input, fields: {} },
       fileIds: [],
+      isReadByOthers: false,
       source: { type, id: "message" },
     });
   expect(() => launch(" ")).toThrow("ORCHESTRATION_INPUT_REQUIRED");
@@ -384,6 +385,7 @@ test("a trigger's runs tell once a day of the same failure, and those of people 
       orchestrationId: flow,
       entryInput: { snapshotId, input: "", fields: {} },
       fileIds: [],
+      isReadByOthers: false,
       source: { type, id: crypto.randomUUID() },
     });
     expect(await settled(plane, runId)).toBe("FAILED");

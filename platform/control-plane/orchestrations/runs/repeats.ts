@@ -171,6 +171,7 @@ export function startRetry(
       ...(earlier.onlyNodeId && { onlyNodeId: earlier.onlyNodeId }),
       ...(requestId !== undefined && { requestKey: requestKeyOf(caller, requestId) }),
       runtimeId: earlier.runtimeId,
+      isReadByOthers: earlier.isReadByOthers,
     });
     for (const state of states) saveNode(plane, run.id, { ...state, isTakenOver: true });
     for (const turn of turns) saveTurn(plane, run.id, turn);

@@ -42,7 +42,7 @@ import {
 } from "./start.ts";
 import { createSteering } from "./steering.ts";
 import { CREATE_TOOL_CONSENTS } from "./toolCalls.ts";
-import { findRun, RUN_FILE_OWNER, runMigrations, selectRuns } from "./store.ts";
+import { findRun, NOTE_RUNS_OF_ROOMS, RUN_FILE_OWNER, runMigrations, selectRuns } from "./store.ts";
 import { debugView, listEvents, pageIterations, pageRuns, presentRun, presentStarted } from "./views.ts";
 
 export const orchestrationRuns = controlPlaneModule({
@@ -54,6 +54,7 @@ export const orchestrationRuns = controlPlaneModule({
     "create-orchestration-test-cases": testCaseTable.createTable(),
     "create-orchestration-run-costs": CREATE_RUN_COSTS,
     "create-orchestration-tool-consents": CREATE_TOOL_CONSENTS,
+    "note-orchestration-runs-of-rooms": NOTE_RUNS_OF_ROOMS,
   },
   provides: [
     provide(runEngine, (plane) => new RunEngine(plane)),

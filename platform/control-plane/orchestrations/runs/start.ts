@@ -52,6 +52,7 @@ interface NewRun {
   readonly runtimeId?: string | undefined;
   readonly isWebhook?: boolean | undefined;
   readonly isUnattended?: boolean | undefined;
+  readonly isReadByOthers: boolean;
   readonly parent?: StoredRun;
   readonly workbenchSessionId?: string | undefined;
 }
@@ -108,6 +109,7 @@ export function createRun(
       loginSessionId: parent ? parent.loginSessionId : caller.sessionId,
       ...(start.workbenchSessionId && { workbenchSessionId: start.workbenchSessionId }),
       ...(start.isWebhook && { isWebhook: true }),
+      isReadByOthers: start.isReadByOthers,
       ...((start.isUnattended || parent?.isUnattended) && { isUnattended: true }),
       ...(onlyNodeId && { onlyNodeId }),
       depth: parent ? parent.depth + 1 : 0,
@@ -219,6 +221,7 @@ export function startRequestedRun(
       definitionVersion: version,
       values,
       source: nodeId ? "NODE" : debugPolicy ? "DEBUG" : "MANUAL",
+      isReadByOthers: false,
       ...(nodeId && { onlyNodeId: nodeId }),
       policy: debugPolicy,
       requestKey: requestKeyOf(caller, requestId),
@@ -274,6 +277,7 @@ function startPublished(
     | "runtimeId"
     | "isWebhook"
     | "isUnattended"
+    | "isReadByOthers"
     | "workbenchSessionId"
     | "parent"
   >,
@@ -303,7 +307,7 @@ export function listExecutable(plane: ControlPlane, caller: WorkspaceCaller): Ex
 
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
   requireEditor(plane, caller);
-  const { source, runtimeId, isWebhook, isUnattended, workbenchSessionId } = start;
+  const { source, runtimeId, isWebhook, isUnattended, isReadByOthers, workbenchSessionId } = start;
   const values = entryValues(plane, caller, start);
   const sourceId = source.id;
   const asked = {
@@ -313,6 +317,7 @@ export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: Orch
     runtimeId,
     isWebhook,
     isUnattended,
+    isReadByOthers,
     workbenchSessionId,
   };
   return startPublished(plane, caller, start.orchestrationId, asked, start.entryInput.snapshotId);
@@ -357,6 +362,7 @@ export function recordMissed(
     graphId,
     searchText: foldText(name),
     locale,
+    isReadByOthers: false,
     depth: 0,
     sequence: 0,
   };
@@ -379,8 +385,8 @@ export function startCalledRun(
     askToConfirm(plane, caller, orchestration);
     return undefined;
   }
-  const { runtimeId } = parent;
-  const start = { values, source: "API", sourceId: parent.id, runtimeId, parent } as const;
+  const { runtimeId, isReadByOthers, id: sourceId } = parent;
+  const start = { values, source: "API", sourceId, runtimeId, isReadByOthers, parent } as const;
   return startPublished(plane, caller, orchestrationId, start, snapshotId);
 }
 

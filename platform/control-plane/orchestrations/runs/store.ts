@@ -39,6 +39,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly workbenchSessionId?: string | undefined;
   /** It has started by itself, as have the runs that it calls. */
   readonly isUnattended?: boolean | undefined;
+  /** A room gets the result, also that of the runs that it calls and of those that go on from it. */
+  readonly isReadByOthers: boolean;
   /** An outside system has called: the run begins at the webhook. */
   readonly isWebhook?: boolean | undefined;
   /** Of a run of one node. */
@@ -152,6 +154,16 @@ export const runMigrations = {
     CREATE INDEX orchestration_runs_that_succeeded ON orchestration_runs (workspace_id, orchestration_id, position)
       WHERE status = 'COMPLETED'`,
 };
+
+/** An employee may have started a run for a room, which nobody has noted. */
+export const NOTE_RUNS_OF_ROOMS = `
+  WITH RECURSIVE shared (id) AS (
+    SELECT id FROM orchestration_runs
+      WHERE record ->> 'source' = 'GROUP_CHAT' OR (record ->> 'source' = 'API' AND parent_id IS NULL)
+    UNION SELECT runs.id FROM shared JOIN orchestration_runs AS runs
+      ON runs.parent_id = shared.id OR (runs.source_id = shared.id AND runs.record ->> 'source' = 'RETRY'))
+  UPDATE orchestration_runs
+    SET record = json_set(record, '$.isReadByOthers', json(iif(id IN (SELECT id FROM shared), 'true', 'false')))`;
 
 const recordOf = (row: Row) => JSON.parse(row["record"] as string) as unknown;
 

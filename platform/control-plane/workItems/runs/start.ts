@@ -52,6 +52,7 @@ export function enqueueWork(
   const task: ExecutionTask = {
     worker: viaSquad ? directory.delegatedProfile(caller, id) : directory.profile(caller, id),
     ...workPrompt(plane, item, instruction),
+    isReadByOthers: false,
     source,
     workItemId: item.id,
     runtimeId,
@@ -86,6 +87,7 @@ function startFlows(
       text: instruction ?? workItemRequest(item),
       ...(entry && { inputs: { [entry.orchestrationId]: entryInputWithFiles(entry, fileIds) } }),
       fileIds,
+      isReadByOthers: false,
       source: { type: "WORK_ITEM", id: item.id },
       runtimeId,
     },

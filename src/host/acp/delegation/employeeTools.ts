@@ -178,7 +178,12 @@ const receiveEmployeeOrchestrationRequest: ReverseRequest = {
     };
     return start(
       host.workspaceId,
-      { ...parseEmployeeOrchestrationInput(params), employeeId, ...anchor },
+      {
+        ...parseEmployeeOrchestrationInput(params),
+        employeeId,
+        ...anchor,
+        isReadByOthers: readersOf(call) !== "user",
+      },
       signal,
     );
   },

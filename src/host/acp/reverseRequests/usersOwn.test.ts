@@ -30,7 +30,9 @@ const service = (host: string) =>
         return async (...given: unknown[]) => {
           const command = given.map((each) => valueAt(each, "operation")).find(isString);
           const mayTell = name === "prepareDigitalEmployeeContext" || name === "executeMention";
-          const isForAll = mayTell && given.at(-1) === true;
+          const isForAll =
+            (mayTell && given.at(-1) === true) ||
+            given.some((each) => valueAt(each, "isReadByOthers") === true);
           const detail = isForAll ? "for all readers" : command;
           const called = name === "invoke" ? `${host}.invoke` : [name, detail].filter(Boolean).join(" ");
           calls.add(name === "invokeForModel" ? String(given[1]) : called);
@@ -204,7 +206,7 @@ test("in a room, where others read, agents reach nothing that is the user's own"
       createEmployeeReplyGate
       prepareDigitalEmployeeContext for all readers
       previewEmployeeOrchestration
-      startEmployeeOrchestrationFromWorkbench
+      startEmployeeOrchestrationFromWorkbench for all readers
       createDigitalEmployeeFromWorkbench
       createAutomationFromWorkbench
       invokeOpenly
@@ -223,6 +225,7 @@ test("on phones, agents reach neither memories, wiki nor private documents", asy
   expect([...(await reachIn({})).all].filter((call) => !all.has(call))).toEqual(
     lines(`
       prepareDigitalEmployeeContext
+      startEmployeeOrchestrationFromWorkbench
       searchWorkbenchMemories
       addWorkbenchMemory
       deleteWorkbenchMemory

@@ -36,6 +36,8 @@ export interface EmployeeOrchestrationRequest {
   readonly messageId: string;
   readonly input: string;
   readonly fields?: Readonly<Record<string, string>>;
+  /** A room gets the result. */
+  readonly isReadByOthers: boolean;
 }
 
 export interface EmployeeReplyGate {

@@ -44,6 +44,7 @@ async function startComputers() {
       worker,
       prompt: "Go",
       userText: "Go",
+      isReadByOthers: false,
       source: { type: "DIRECT" },
       ...change,
     });

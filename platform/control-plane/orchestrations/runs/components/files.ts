@@ -16,7 +16,8 @@ import { requireDocumentFile } from "../../../knowledge/services.ts";
 import { askModel } from "../../../models/askModel.ts";
 import { RUN_FILE_OWNER } from "../store.ts";
 import { jsonObject, offeringOf } from "./models.ts";
-import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
+import { ApiError } from "../../../module.ts";
+import { NodeFailure, readersOf, type CallComponent, type NodeContext } from "../component.ts";
 import { requestAddress } from "./web.ts";
 
 export const MAX_RUN_FILE_BYTES = 25 * 1024 * 1024;
@@ -62,11 +63,21 @@ const runFileOwner = ({ run }: NodeContext) =>
     { type: RUN_FILE_OWNER, id: run.orchestrationId },
   ] as const;
 
+function documentFile(context: NodeContext, id: string): FileRecord {
+  const readers = readersOf(context);
+  try {
+    return requireDocumentFile(context.plane, context.caller(), id, readers);
+  } catch (failure) {
+    if (!(failure instanceof ApiError) || readers === "member") throw failure;
+    throw new NodeFailure("ORCHESTRATION_KNOWLEDGE_NOT_OPEN");
+  }
+}
+
 /** A document of the knowledge centre is copied, since those who see the run may not see the document. */
 async function chosenFile(context: NodeContext, id: string): Promise<FileRecord> {
   const { plane } = context;
   if (findFile(plane, id)) return requireReadableFile(plane, context.caller(), id);
-  const { fileName, mediaType, id: contentId } = requireDocumentFile(plane, context.caller(), id);
+  const { fileName, mediaType, id: contentId } = documentFile(context, id);
   const content = createReadStream(contentPath(plane, contentId));
   return storeFile(plane, ...runFileOwner(context), { fileName, mediaType, content });
 }

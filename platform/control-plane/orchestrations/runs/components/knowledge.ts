@@ -6,11 +6,19 @@ import { isMessageKey } from "@corvane/localization";
 import {
   addFileToLibrary,
   filtersOf,
+  knownTo,
   requireLibrary,
   retrieveEvidence,
 } from "../../../knowledge/services.ts";
 import { ApiError } from "../../../module.ts";
-import { NodeFailure, type CallComponent, type NodeContext, type NodeResult } from "../component.ts";
+import { fragment } from "../../../storage/fragments.ts";
+import {
+  NodeFailure,
+  readersOf,
+  type CallComponent,
+  type NodeContext,
+  type NodeResult,
+} from "../component.ts";
 import { fileIdsIn, incomingFileIds, readableFiles } from "./files.ts";
 
 const DEFAULT_RESULTS = 5;
@@ -20,12 +28,13 @@ const folderIn = (value: unknown): string | undefined => {
   return isUuid(folderId) ? folderId : undefined;
 };
 
-/** What the run's starter may read of the library now. */
+/** What the run's starter may read of the library now, as may all others who read the result. */
 async function retrieve(context: NodeContext, libraryId: string): Promise<NodeResult> {
   const { plane, config } = context;
   const reader = context.caller();
   const folderId = folderIn(config["filters"]);
-  const filter = filtersOf(plane, reader, { libraryId, folderId });
+  const wanted = filtersOf(plane, reader, { libraryId, folderId });
+  const filter = fragment`${wanted} AND ${knownTo(plane, reader, "", readersOf(context))}`;
   const paging = { page: 1, pageSize: Number(config["topK"]) || DEFAULT_RESULTS };
   const { items } = await retrieveEvidence(plane, reader, valueText(config["query"]), paging, filter);
   const threshold = Number(config["threshold"]) || 0;
@@ -74,18 +83,26 @@ async function write(context: NodeContext, libraryId: string): Promise<NodeResul
 
 const isWrite = ({ config }: Pick<NodeContext, "config">) => config["operation"] === "WRITE";
 
+function libraryOf({ plane, caller }: NodeContext, id: string) {
+  try {
+    return requireLibrary(plane, caller(), id);
+  } catch (failure) {
+    if (!(failure instanceof ApiError)) throw failure;
+    throw new NodeFailure("ORCHESTRATION_KNOWLEDGE_UNAVAILABLE");
+  }
+}
+
 export const knowledge: CallComponent = {
   kind: "call",
   acts: isWrite,
   async run(context) {
     const { knowledgeBaseId } = context.config;
     const libraryId = isFilledText(knowledgeBaseId) ? knowledgeBaseId : "";
-    try {
-      requireLibrary(context.plane, context.caller(), libraryId);
-    } catch (failure) {
-      if (!(failure instanceof ApiError)) throw failure;
-      throw new NodeFailure("ORCHESTRATION_KNOWLEDGE_UNAVAILABLE");
-    }
-    return isWrite(context) ? write(context, libraryId) : retrieve(context, libraryId);
+    const { visibility } = libraryOf(context, libraryId);
+    if (isWrite(context)) return write(context, libraryId);
+    // To find nothing there would look like an answer.
+    if (readersOf(context) === "everybody" && visibility !== "workspace")
+      throw new NodeFailure("ORCHESTRATION_KNOWLEDGE_NOT_OPEN");
+    return retrieve(context, libraryId);
   },
 };
