@@ -50,6 +50,10 @@ export function encodeOrchestrationApiError(failure: unknown): string | undefine
   return record && MARKER + JSON.stringify(record);
 }
 
+/** Rejects with the refusal itself, whose code callers can read. */
+export const rejectWithRefusal = (failure: unknown): Promise<never> =>
+  Promise.reject(deserializeOrchestrationApiError(failure) ?? (failure as Error));
+
 /** The counterpart for pages, where the bridge may have put something in front of the message. */
 export function deserializeOrchestrationApiError(failure: unknown): OrchestrationApiError | undefined {
   if (failure instanceof OrchestrationApiError) return failure;

@@ -16,6 +16,8 @@ interface SharedEditOptions<Shown, Fields> {
   /** Reads the record once more. Without it, the queries that `reloads` names bring a newer one to the page. */
   readonly load?: () => Promise<Shown>;
   readonly reloads?: readonly QueryKey[];
+  /** Its writes name no version, so that nobody else would notice a conflict. */
+  readonly isUnversioned?: boolean;
 }
 
 /** As many others may save between a look at the record and its writing. */
@@ -76,7 +78,12 @@ export class SharedEdit<Shown, Fields extends object> {
   /** Without a field in `changes`, it is left as it is. */
   async save<Result>(
     changes: Partial<Fields>,
-    { fieldsOf, labels, load }: SharedEditOptions<Shown, Fields> & { readonly load: () => Promise<Shown> },
+    {
+      fieldsOf,
+      labels,
+      load,
+      isUnversioned,
+    }: SharedEditOptions<Shown, Fields> & { readonly load: () => Promise<Shown> },
     write: (fields: Fields, newest: Shown) => Promise<Result>,
   ): Promise<Result> {
     // Settled before a reload: the page then follows the record in what its user hasn't touched, and `changes` doesn't.
@@ -84,6 +91,7 @@ export class SharedEdit<Shown, Fields extends object> {
     const own = Object.fromEntries(
       Object.entries(changes).filter(([name, value]) => !isSame(value, seen[name as keyof Fields])),
     );
+    if (isUnversioned) this.#newest = await load();
     for (let attempt = 1; ; attempt++) {
       const standing = fieldsOf(this.#newest);
       const { merged, unseen } = mergeEdit(this.#seen, { ...this.#seen, ...own }, standing);

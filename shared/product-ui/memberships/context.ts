@@ -2,6 +2,7 @@ import type { DirectoryPage } from "@corvane/client-sdk/agents/directory.ts";
 import type { AccountCommandRunner } from "@corvane/client-sdk/memberships/accountCommands.ts";
 import type * as imports from "@corvane/client-sdk/memberships/imports.ts";
 import type {
+  DirectoryMember,
   InvitationPage,
   InvitationPageQuery,
   MemberDirectoryPage,
@@ -68,6 +69,15 @@ export function useOrganizationMembers(): OrganizationMembers {
 export function useOrganizationNames(): (id: string | undefined) => string | undefined {
   const { organizations } = useOrganizationMembers();
   return (id) => organizations.find((organization) => organization.id === id)?.name;
+}
+
+/** The member as the directory shows them now; as given, once they have left. */
+export function useNewestMember(): (member: DirectoryMember) => Promise<DirectoryMember> {
+  const { loadMemberDirectoryPage } = useOrganizationMembers();
+  return async (member) => {
+    const { items } = await loadMemberDirectoryPage({ actorIds: [member.actorId], page: 1, limit: 10 });
+    return items.find(({ actorId }) => actorId === member.actorId) ?? member;
+  };
 }
 
 interface ActionOptions<Result> {

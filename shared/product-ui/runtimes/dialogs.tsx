@@ -14,6 +14,7 @@ import { Input } from "../components/forms/Input.tsx";
 import { Select } from "../components/forms/Select.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
 import { useQuery } from "../data/useQuery.ts";
+import { useSharedEdit } from "../data/useSharedEdit.ts";
 import { useWriteForm } from "../data/useWriteForm.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { runtimeWrite, type RuntimeActions } from "./actions.ts";
@@ -28,7 +29,16 @@ type RuntimeDialogProps = DialogProps & { readonly runtime: RuntimeView };
 export function RemarkDialog({ runtime, actions, onClose }: RuntimeDialogProps) {
   const t = useTranslate();
   const [remark, setRemark] = useState(runtime.remark);
-  const form = useWriteForm(() => actions.updateRemark(runtime, remark), {
+  const write = useSharedEdit(
+    runtime,
+    { remark },
+    {
+      fieldsOf: (shown: RuntimeView) => ({ remark: shown.remark }),
+      reloads: runtimeWrite.invalidates,
+      labels: { remark: t("runtime.remark.label") },
+    },
+  );
+  const form = useWriteForm(() => write((fields, newest) => actions.updateRemark(newest, fields.remark)), {
     ...runtimeWrite,
     successMessage: t("runtime.remark.saved"),
     onClose,

@@ -106,10 +106,12 @@ export function saveVariable(
   caller: WorkspaceCaller,
   input: OrchestrationVariableInput,
 ): void {
-  const { name, kind, description, storedValue, bindingName = null, version } = input;
+  const { name, kind, description, storedValue, version } = input;
   plane.transaction(() => {
     const stored = input.id === undefined ? undefined : variableTable.get(plane, caller, input.id);
     const id = stored?.id ?? newId();
+    // Forms don't show it.
+    const bindingName = input.bindingName ?? stored?.bindingName ?? null;
     for (const taken of [name, ...(bindingName ? [bindingName] : [])])
       requireFreeName(plane, caller, taken, id);
     if (!stored && storedValue === KEPT_SECRET)

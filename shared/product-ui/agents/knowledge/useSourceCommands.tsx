@@ -182,7 +182,11 @@ export function useSourceCommands(listed: Sources) {
         onSave={({ visibility, actorIds }) =>
           apply(
             restricted,
-            (id, version) => api.updateKnowledgeSourceAccess(id, version, visibility, actorIds),
+            // What somebody else has set meanwhile isn't overwritten unseen.
+            (id, newest) => {
+              const version = restricted.find((each) => each.id === id)?.version ?? newest;
+              return api.updateKnowledgeSourceAccess(id, version, visibility, actorIds);
+            },
             "accessSaved",
           )
         }

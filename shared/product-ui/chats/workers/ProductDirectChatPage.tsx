@@ -25,6 +25,7 @@ import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import type { AsyncState } from "../../data/useQuery.ts";
 import { useMutation } from "../../data/useMutation.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ChatRow } from "../ChatRow.tsx";
@@ -106,12 +107,24 @@ function RenameDialog({
   const t = useTranslate();
   const { api } = useWorkersScreen();
   const [title, setTitle] = useState(session.title);
-  const form = useWriteForm(() => api.rename(session.id, session.version, title.trim()), {
-    errors: { ...chatErrors, fallback: "chat.notice.renameFailed" },
-    successMessage: t("chat.notice.renamed"),
-    invalidates: LIST,
-    onClose,
-  });
+  const write = useSharedEdit(
+    session,
+    { title },
+    {
+      fieldsOf: (conversation: Conversation) => ({ title: conversation.title }),
+      reloads: LIST,
+      labels: { title: t("chat.create.subject") },
+    },
+  );
+  const form = useWriteForm(
+    () => write((next, { id, version }) => api.rename(id, version, next.title.trim())),
+    {
+      errors: { ...chatErrors, fallback: "chat.notice.renameFailed" },
+      successMessage: t("chat.notice.renamed"),
+      invalidates: LIST,
+      onClose,
+    },
+  );
   return (
     <FormDialog {...form} title={t("common.rename")} size="small" submitDisabled={title.trim() === ""}>
       <Field label={t("chat.create.subject")}>

@@ -12,9 +12,10 @@ import { PasswordInput } from "../../components/forms/PasswordInput.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useQuery } from "../../data/useQuery.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { MEMBERSHIPS, useOrganizationMembers } from "../context.ts";
+import { MEMBERSHIPS, useNewestMember, useOrganizationMembers } from "../context.ts";
 import { accountErrors } from "../errors.ts";
 import { useRoleChoices } from "../pickers.tsx";
 
@@ -36,13 +37,27 @@ export function AccountDialog({
   const [password, setPassword] = useState("");
   const policy = useQuery({ key: ["passwordPolicy"], load: () => accountCommand({ kind: "policy" }) }).data;
 
+  const loadNewest = useNewestMember();
+  const save = useSharedEdit<DirectoryMember | undefined, { readonly loginAccount: string }>(
+    member,
+    { loginAccount },
+    {
+      fieldsOf: (shown) => ({ loginAccount: shown?.account?.loginAccount ?? "" }),
+      isUnversioned: true,
+      load: async () => member && loadNewest(member),
+      labels: { loginAccount: t("members.account.username") },
+    },
+  );
+
   async function write() {
     if (member)
-      return accountCommand({
-        kind: "update",
-        actorId: member.actorId,
-        input: { loginAccount, ...(password && { password }) },
-      });
+      return save((fields) =>
+        accountCommand({
+          kind: "update",
+          actorId: member.actorId,
+          input: { ...fields, ...(password && { password }) },
+        }),
+      );
     const [checked] = await accountCommand({ kind: "preflight", emails: [email] });
     if (checked?.status === "MEMBER") throw new Error("INVITATION_MEMBER_EXISTS");
     return accountCommand({ kind: "create", input: { email, displayName, role, loginAccount, password } });

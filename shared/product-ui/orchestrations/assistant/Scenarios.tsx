@@ -1,5 +1,8 @@
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
-import { deserializeOrchestrationApiError } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
+import {
+  deserializeOrchestrationApiError,
+  rejectWithRefusal,
+} from "@corvane/client-sdk/orchestrations/apiErrors.ts";
 import { MAX_BUILD_PROMPT_LENGTH } from "@corvane/client-sdk/orchestrations/assistant/build.ts";
 import type { AssistantScenario } from "@corvane/client-sdk/orchestrations/assistant/scenarios.ts";
 import Plus from "lucide-react/icons/plus";
@@ -15,6 +18,7 @@ import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { failureSentence } from "../commands/mutationError.ts";
 import { ORCHESTRATIONS } from "../commands/useOrchestrationCommand.ts";
@@ -25,6 +29,11 @@ const PAGE_SIZE = 8;
 
 const isConflict = (failure: unknown) =>
   deserializeOrchestrationApiError(failure)?.code === "ORCHESTRATION_SCENARIO_VERSION_CONFLICT";
+
+const textsOf = (scenario: AssistantScenario | undefined) => ({
+  title: scenario?.title ?? "",
+  prompt: scenario?.prompt ?? "",
+});
 
 function ScenarioDialog({
   scenario,
@@ -38,14 +47,22 @@ function ScenarioDialog({
   const { api } = useOrchestrationsScreen();
   const [title, setTitle] = useState(scenario?.title ?? "");
   const [prompt, setPrompt] = useState(scenario?.prompt ?? "");
+  const write = useSharedEdit<AssistantScenario | undefined, ReturnType<typeof textsOf>>(
+    scenario,
+    { title, prompt },
+    {
+      fieldsOf: textsOf,
+      reloads: [SCENARIOS],
+      labels: { title: t("common.name"), prompt: t("orchestration.scenarioSettings.prompt") },
+    },
+  );
   const saving = useMutation(
     () =>
-      api.saveScenario({
-        ...(scenario && { id: scenario.id, version: scenario.version }),
-        title,
-        prompt,
-        locale,
-      }),
+      write((texts, newest) =>
+        api
+          .saveScenario({ ...(newest && { id: newest.id, version: newest.version }), ...texts, locale })
+          .catch(rejectWithRefusal),
+      ),
     {
       invalidates: [SCENARIOS],
       inlineError: true,
@@ -184,7 +201,7 @@ export function Scenarios({ onChoose }: { readonly onChoose: (prompt: string) =>
       )}
       {edited && (
         <ScenarioDialog
-          scenario={edited === "new" ? undefined : edited}
+          scenario={edited === "new" ? undefined : (items.find(({ id }) => id === edited.id) ?? edited)}
           onClose={() => setEdited(undefined)}
         />
       )}

@@ -2,6 +2,7 @@ import {
   USAGE_SCOPES,
   type OrchestrationUsageAccess,
 } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import { rejectWithRefusal } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
 import { useState } from "react";
 import { Skeleton } from "../../components/feedback/Skeleton.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
@@ -10,11 +11,19 @@ import { Select } from "../../components/forms/Select.tsx";
 import { useMemberChoices } from "../../components/identity/useMemberChoices.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useQuery } from "../../data/useQuery.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
-import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { failureSentence } from "../commands/mutationError.ts";
 import { ORCHESTRATIONS } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
+
+type AccessFields = Pick<OrchestrationUsageAccess, "scope" | "memberIds">;
+
+const accessOf = (access: OrchestrationUsageAccess | undefined): AccessFields => ({
+  scope: access?.scope ?? "WORKSPACE",
+  memberIds: access?.memberIds ?? [],
+});
 
 /** Who may start an orchestration. */
 export function UsageAccessDialog({
@@ -26,23 +35,36 @@ export function UsageAccessDialog({
 }) {
   const t = useTranslate();
   const locale = useLocale();
+  const format = useFormat();
   const { api } = useOrchestrationsScreen();
   const members = useMemberChoices();
-  const stored = useQuery({
-    key: [ORCHESTRATIONS, "usage-access", orchestrationId],
-    load: () => api.loadUsageAccess(orchestrationId, locale),
+  const load = () => api.loadUsageAccess(orchestrationId, locale);
+  const stored = useQuery({ key: [ORCHESTRATIONS, "usage-access", orchestrationId], load });
+  const canManage = stored.data?.canManage === true;
+  const [change, setChange] = useState<Partial<AccessFields>>({});
+  const access = { ...accessOf(stored.data), ...change };
+  const { scope, memberIds } = access;
+  const write = useSharedEdit<OrchestrationUsageAccess | undefined, AccessFields>(stored.data, access, {
+    fieldsOf: accessOf,
+    load,
+    labels: {
+      scope: [t("orchestration.access.title"), (value) => t(`orchestration.access.${value}`)],
+      memberIds: [
+        t("orchestration.access.members"),
+        (ids) => format.list(members.filter(({ value }) => ids.includes(value)).map(({ label }) => label)),
+      ],
+    },
   });
-  const [change, setChange] = useState<Partial<Pick<OrchestrationUsageAccess, "scope" | "memberIds">>>({});
-  const { scope, memberIds, version, canManage } = {
-    ...(stored.data ?? { scope: "WORKSPACE" as const, memberIds: [], version: 0, canManage: false }),
-    ...change,
-  };
   const form = useWriteForm(
     () =>
-      api.updateUsageAccess(
-        orchestrationId,
-        { scope, memberIds: [...memberIds], expectedVersion: version },
-        locale,
+      write((merged, newest) =>
+        api
+          .updateUsageAccess(
+            orchestrationId,
+            { ...merged, memberIds: [...merged.memberIds], expectedVersion: newest?.version ?? 0 },
+            locale,
+          )
+          .catch(rejectWithRefusal),
       ),
     {
       onClose,

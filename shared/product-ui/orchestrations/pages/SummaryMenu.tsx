@@ -91,6 +91,12 @@ function DetailsDialog({ summary, beside, onClose }: DialogProps) {
 
 function SaveAsTemplateDialog({ summary, beside, onClose }: DialogProps) {
   const t = useTranslate();
+  const [fields, setFields] = useState({
+    name: summary.name,
+    description: summary.description,
+    category: t("orchestration.templates.defaultCategory"),
+    visibleToWorkspace: true,
+  });
   const saving = useOrchestrationCommand({
     ...(beside && { beside }),
     inlineError: true,
@@ -99,21 +105,17 @@ function SaveAsTemplateDialog({ summary, beside, onClose }: DialogProps) {
   return (
     <TemplateDialog
       title={t("orchestration.templates.save")}
-      initial={{
-        name: summary.name,
-        description: summary.description,
-        category: t("orchestration.templates.defaultCategory"),
-        visibleToWorkspace: true,
-      }}
+      fields={fields}
+      onChange={setFields}
       saving={saving}
-      onSave={({ name, description, category, visibleToWorkspace }) =>
+      onSave={() =>
         saving.mutate({
           command: "save-template",
           orchestrationId: summary.id,
-          templateName: name,
-          templateDescription: description,
-          category,
-          visibility: visibleToWorkspace ? "WORKSPACE" : "PRIVATE",
+          templateName: fields.name,
+          templateDescription: fields.description,
+          category: fields.category,
+          visibility: fields.visibleToWorkspace ? "WORKSPACE" : "PRIVATE",
         })
       }
       onClose={onClose}

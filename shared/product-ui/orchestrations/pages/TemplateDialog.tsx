@@ -1,5 +1,4 @@
 import type { OrchestrationTemplate } from "@corvane/client-sdk/orchestrations/productRecords.ts";
-import { useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
@@ -7,20 +6,23 @@ import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
 
-type TemplateFields = Pick<OrchestrationTemplate, "name" | "description" | "category" | "visibleToWorkspace">;
+export type TemplateFields = Pick<
+  OrchestrationTemplate,
+  "name" | "description" | "category" | "visibleToWorkspace"
+>;
 
 interface TemplateDialogProps {
   readonly title: string;
-  readonly initial: TemplateFields;
+  readonly fields: TemplateFields;
+  readonly onChange: (fields: TemplateFields) => void;
   readonly saving: ReturnType<typeof useOrchestrationCommand>;
-  readonly onSave: (fields: TemplateFields) => void;
+  readonly onSave: () => void;
   readonly onClose: () => void;
 }
 
-export function TemplateDialog({ title, initial, saving, onSave, onClose }: TemplateDialogProps) {
+export function TemplateDialog({ title, fields, onChange, saving, onSave, onClose }: TemplateDialogProps) {
   const t = useTranslate();
-  const [fields, setFields] = useState(initial);
-  const change = (next: Partial<TemplateFields>) => setFields({ ...fields, ...next });
+  const change = (next: Partial<TemplateFields>) => onChange({ ...fields, ...next });
   const { name, description, category, visibleToWorkspace } = fields;
   return (
     <FormDialog
@@ -28,7 +30,7 @@ export function TemplateDialog({ title, initial, saving, onSave, onClose }: Temp
       submitDisabled={name.trim() === "" || category.trim() === ""}
       busy={saving.isPending}
       error={saving.errorText}
-      onSubmit={() => onSave(fields)}
+      onSubmit={onSave}
       onClose={onClose}
     >
       <Field label={t("common.name")}>

@@ -15,11 +15,19 @@ import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useQuery } from "../../data/useQuery.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
-import { TemplateDialog } from "./TemplateDialog.tsx";
+import { TemplateDialog, type TemplateFields } from "./TemplateDialog.tsx";
+
+const fieldsOf = ({
+  name,
+  description,
+  category,
+  visibleToWorkspace,
+}: OrchestrationTemplate): TemplateFields => ({ name, description, category, visibleToWorkspace });
 
 function EditTemplateDialog({
   template,
@@ -29,25 +37,38 @@ function EditTemplateDialog({
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
-  // What somebody else has saved meanwhile isn't overwritten.
-  const [{ id, version }] = useState(template);
-  const saving = useOrchestrationCommand({ inlineError: true, onSuccess: onClose });
-  return (
-    <TemplateDialog
-      title={t("orchestration.templates.edit")}
-      initial={template}
-      saving={saving}
-      onSave={({ name, description, category, visibleToWorkspace }) =>
-        saving.mutate({
+  const [fields, setFields] = useState(() => fieldsOf(template));
+  const write = useSharedEdit<OrchestrationTemplate, TemplateFields>(template, fields, {
+    fieldsOf,
+    reloads: [[ORCHESTRATIONS, "templates"]],
+    labels: {
+      name: t("common.name"),
+      description: t("common.description"),
+      category: t("orchestration.templates.category"),
+      visibleToWorkspace: t("orchestration.templates.shared"),
+    },
+  });
+  const saving = useOrchestrationCommand({
+    save: (send) =>
+      write(({ visibleToWorkspace, ...texts }, { id, version }) =>
+        send({
           command: "update-template",
           templateId: id,
           version,
-          name,
-          description,
-          category,
+          ...texts,
           visibility: visibleToWorkspace ? "WORKSPACE" : "PRIVATE",
-        })
-      }
+        }),
+      ),
+    inlineError: true,
+    onSuccess: onClose,
+  });
+  return (
+    <TemplateDialog
+      title={t("orchestration.templates.edit")}
+      fields={fields}
+      onChange={setFields}
+      saving={saving}
+      onSave={() => saving.mutate({ command: "update-template" })}
       onClose={onClose}
     />
   );

@@ -5,6 +5,7 @@ import {
   type OrchestrationTrigger,
   type TriggerMisfirePolicy,
 } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
+import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
 import { useState } from "react";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
@@ -13,9 +14,15 @@ import { numberError } from "../../components/forms/limits.ts";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { comesDue, localTimeZone, ScheduleField } from "../../components/schedules/ScheduleField.tsx";
+import {
+  comesDue,
+  localTimeZone,
+  ScheduleField,
+  type Schedule,
+} from "../../components/schedules/ScheduleField.tsx";
 import { useQuery } from "../../data/useQuery.ts";
-import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
+import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { scheduleOf, triggerExpression } from "./schedule.ts";
@@ -59,6 +66,21 @@ function OrchestrationField({
   );
 }
 
+interface TriggerFields {
+  readonly schedule: Schedule;
+  readonly misfirePolicy: TriggerMisfirePolicy;
+  readonly maxCatchUp: string;
+}
+
+const fieldsOf = (trigger: OrchestrationTrigger | undefined): TriggerFields => ({
+  schedule: {
+    schedule: trigger ? scheduleOf(trigger.configuration["expression"]) : DAILY,
+    timezone: trigger?.type === "CRON" ? trigger.timezone : localTimeZone(),
+  },
+  misfirePolicy: trigger?.misfirePolicy ?? "FIRE_ONCE",
+  maxCatchUp: String(trigger?.maxCatchUp ?? 10),
+});
+
 interface TriggerDialogProps {
   /** Without one, a new trigger is made. */
   readonly trigger?: OrchestrationTrigger | undefined;
@@ -70,17 +92,51 @@ interface TriggerDialogProps {
 
 export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: TriggerDialogProps) {
   const t = useTranslate();
+  const format = useFormat();
   const [definitionId, setDefinitionId] = useState(trigger?.definitionId ?? orchestrationId);
   const [type, setType] = useState(trigger?.type ?? "CRON");
-  const [schedule, setSchedule] = useState(() => ({
-    schedule: trigger ? scheduleOf(trigger.configuration["expression"]) : DAILY,
-    timezone: trigger?.type === "CRON" ? trigger.timezone : localTimeZone(),
-  }));
-  const [misfirePolicy, setMisfirePolicy] = useState<TriggerMisfirePolicy>(
-    trigger?.misfirePolicy ?? "FIRE_ONCE",
-  );
-  const [maxCatchUp, setMaxCatchUp] = useState(String(trigger?.maxCatchUp ?? 10));
+  const [fields, setFields] = useState(() => fieldsOf(trigger));
+  const { schedule, misfirePolicy, maxCatchUp } = fields;
+  const change = (next: Partial<TriggerFields>) => setFields({ ...fields, ...next });
+  const write = useSharedEdit<OrchestrationTrigger | undefined, TriggerFields>(trigger, fields, {
+    fieldsOf,
+    reloads: [[ORCHESTRATIONS, "triggers"]],
+    labels: {
+      schedule: [t("orchestration.triggers.times"), (times) => scheduleText(times.schedule, t, format)],
+      misfirePolicy: [
+        t("orchestration.triggers.misfire"),
+        (policy) => t(`orchestration.triggers.misfire.${policy}`),
+      ],
+      maxCatchUp: t("orchestration.triggers.maxCatchUp"),
+    },
+  });
   const saving = useOrchestrationCommand({
+    save: (send) =>
+      write((merged, newest) => {
+        const draft = orchestrationTriggerFromDraft({
+          definitionId: definitionId ?? "",
+          type,
+          expression: triggerExpression(merged.schedule.schedule),
+          timezone: merged.schedule.timezone,
+          misfirePolicy: merged.misfirePolicy,
+          maxCatchUp: merged.maxCatchUp,
+        });
+        return send({
+          ...(newest
+            ? {
+                command: "update-trigger",
+                triggerId: newest.id,
+                version: newest.version,
+                enabled: newest.enabled,
+              }
+            : { command: "create-trigger", triggerType: type }),
+          definitionId: draft.definitionId,
+          configuration: JSON.stringify(draft.configuration),
+          timezone: draft.timezone,
+          misfirePolicy: draft.misfirePolicy,
+          maxCatchUp: draft.maxCatchUp,
+        });
+      }),
     inlineError: true,
     onSuccess({ createdTriggerSecret: secret, webhookUrl }) {
       onClose();
@@ -96,24 +152,7 @@ export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: T
 
   async function submit(): Promise<void> {
     if (trigger?.enabled && !(await mayTakeOver(trigger))) return;
-    const expression = triggerExpression(schedule.schedule);
-    const form = { definitionId: definitionId ?? "", type, expression, misfirePolicy, maxCatchUp };
-    const draft = orchestrationTriggerFromDraft({ ...form, timezone: schedule.timezone });
-    saving.mutate({
-      ...(trigger
-        ? {
-            command: "update-trigger",
-            triggerId: trigger.id,
-            version: trigger.version,
-            enabled: trigger.enabled,
-          }
-        : { command: "create-trigger", triggerType: type }),
-      definitionId: draft.definitionId,
-      configuration: JSON.stringify(draft.configuration),
-      timezone: draft.timezone,
-      misfirePolicy: draft.misfirePolicy,
-      maxCatchUp: draft.maxCatchUp,
-    });
+    saving.mutate({ command: trigger ? "update-trigger" : "create-trigger" });
   }
 
   return (
@@ -147,14 +186,14 @@ export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: T
           <ScheduleField
             label={t("orchestration.triggers.times")}
             value={schedule}
-            onValueChange={setSchedule}
+            onValueChange={(next) => change({ schedule: next })}
           />
           <p className="mb-4 text-sm text-muted">{t("orchestration.triggers.formHint")}</p>
           <div className="flex gap-3">
             <Field className="grow" label={t("orchestration.triggers.misfire")}>
               <Select
                 value={misfirePolicy}
-                onValueChange={setMisfirePolicy}
+                onValueChange={(next) => change({ misfirePolicy: next })}
                 choices={TRIGGER_MISFIRE_POLICIES.map((value) => ({
                   value,
                   label: t(`orchestration.triggers.misfire.${value}`),
@@ -163,7 +202,11 @@ export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: T
             </Field>
             {misfirePolicy === "CATCH_UP" && (
               <Field className="w-36" label={t("orchestration.triggers.maxCatchUp")} error={countError}>
-                <Input inputMode="numeric" value={maxCatchUp} onValueChange={setMaxCatchUp} />
+                <Input
+                  inputMode="numeric"
+                  value={maxCatchUp}
+                  onValueChange={(next) => change({ maxCatchUp: next })}
+                />
               </Field>
             )}
           </div>

@@ -6,6 +6,8 @@ import {
   readDatabaseVariableDescriptor,
   type DatabaseDescriptor,
 } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
+import type { OrchestrationVariable } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { isSame } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
@@ -15,9 +17,15 @@ import { numberError } from "../../components/forms/limits.ts";
 import { PasswordInput } from "../../components/forms/PasswordInput.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
-import { variableNameError, VariableNameField, type VariableFormProps } from "./VariableDialog.tsx";
+import {
+  variableNameError,
+  VariableNameField,
+  VARIABLES,
+  type VariableFormProps,
+} from "./VariableDialog.tsx";
 
 /** With the port that each usually listens on. */
 const ENGINES = {
@@ -41,43 +49,97 @@ const NEW: DatabaseDescriptor = {
   username: "",
 };
 
+/** What leads to one database changes as a whole. */
+interface DatabaseAddress extends Pick<DatabaseDescriptor, "engine" | "host" | "database" | "username"> {
+  readonly port: string;
+  /** Never comes back, so it only stays with the address that it was given for. */
+  readonly password: string;
+  readonly url: string;
+}
+
+interface DatabaseFields {
+  readonly name: string;
+  readonly description: string;
+  readonly address: DatabaseAddress;
+}
+
+function fieldsOf(variable: OrchestrationVariable | undefined): DatabaseFields {
+  const stored = variable && readDatabaseVariableDescriptor(variable);
+  const { description, engine, host, port, database, username } = stored ?? NEW;
+  return {
+    name: variable?.name ?? "",
+    description,
+    address: { engine, host, port: String(port), database, username, password: "", url: "" },
+  };
+}
+
+function storedValueOf(address: DatabaseAddress, variable: OrchestrationVariable | undefined): string {
+  if (variable && isSame(address, fieldsOf(variable).address)) return KEPT_SECRET;
+  const { engine, host, port, database, username, password, url } = address;
+  return buildDatabaseConnectionUrl(
+    engine,
+    host.trim(),
+    port.trim(),
+    database.trim(),
+    username,
+    password,
+    url.trim(),
+  );
+}
+
 /** A connection is a secret variable: its address holds the password. */
 export function DatabaseDialog(props: VariableFormProps) {
   const { orchestrationId, variable, onClose } = props;
   const t = useTranslate();
-  const stored = variable && readDatabaseVariableDescriptor(variable);
-  const [fields, setFields] = useState<DatabaseDescriptor>(() => stored ?? NEW);
-  const [name, setName] = useState(variable?.name ?? "");
-  const [port, setPort] = useState(String(fields.port));
-  const [password, setPassword] = useState("");
-  const [url, setUrl] = useState("");
+  const [fields, setFields] = useState(() => fieldsOf(variable));
+  const { name, description, address } = fields;
+  const { engine, host, port, database, username, password, url } = address;
   const [isChecked, setChecked] = useState(false);
-  const saving = useOrchestrationCommand({ inlineError: true, onSuccess: onClose });
+  const write = useSharedEdit<OrchestrationVariable | undefined, DatabaseFields>(variable, fields, {
+    fieldsOf,
+    reloads: VARIABLES,
+    labels: {
+      name: t("common.name"),
+      description: t("common.description"),
+      address: [
+        t("orchestration.variables.url"),
+        (each) => (each.engine === "jdbc" ? "JDBC" : `${each.host}:${each.port}/${each.database}`),
+      ],
+    },
+  });
+  const saving = useOrchestrationCommand({
+    save: (send) =>
+      write((merged, newest) => {
+        const { password: _password, url: _url, ...place } = merged.address;
+        return send({
+          command: "save-variable",
+          orchestrationId,
+          storedValue: storedValueOf(merged.address, newest),
+          ...(newest && { variableId: newest.id, version: newest.version }),
+          variableName: merged.name.trim(),
+          variableKind: "SECRET_REFERENCE",
+          variableDescription: describeDatabase({
+            ...place,
+            name: merged.name.trim(),
+            description: merged.description,
+            port: Number(place.port) || 0,
+          }),
+        });
+      }),
+    inlineError: true,
+    onSuccess: onClose,
+  });
   const testing = useOrchestrationCommand({ inlineError: true });
-  const change = (part: Partial<DatabaseDescriptor>) => {
+  const change = (part: Partial<DatabaseFields>) => setFields((known) => ({ ...known, ...part }));
+  const changeAddress = (part: Partial<DatabaseAddress>) => {
     testing.reset();
-    setFields((known) => ({ ...known, ...part }));
+    setFields((known) => ({ ...known, address: { ...known.address, ...part } }));
   };
-  const { engine, host, database, username, description } = fields;
   const isJdbc = engine === "jdbc";
-
-  // The stored password never comes back, so it only stays with the address that it was given for.
   const isSameAddress =
-    stored !== undefined &&
-    (["engine", "host", "database", "username"] as const).every((key) => stored[key] === fields[key]) &&
-    String(stored.port) === port.trim();
-  const keepsAddress = isSameAddress && (isJdbc ? url : password) === "";
-  const storedValue = keepsAddress
-    ? KEPT_SECRET
-    : buildDatabaseConnectionUrl(
-        engine,
-        host.trim(),
-        port.trim(),
-        database.trim(),
-        username,
-        password,
-        url.trim(),
-      );
+    variable !== undefined && isSame({ ...address, password: "", url: "" }, fieldsOf(variable).address);
+  const storedValue = storedValueOf(address, variable);
+  const keepsAddress = storedValue === KEPT_SECRET;
   const portError = numberError(port, { min: 1, max: 65_535 }, t);
   const required = (text: string) =>
     isChecked && text.trim() === "" ? t("orchestration.variables.valueRequired") : undefined;
@@ -88,15 +150,7 @@ export function DatabaseDialog(props: VariableFormProps) {
 
   function submit(): void {
     setChecked(true);
-    if (nameError || !isAddressComplete) return;
-    saving.mutate({
-      command: "save-variable",
-      ...connection,
-      ...(variable && { version: variable.version }),
-      variableName: name.trim(),
-      variableKind: "SECRET_REFERENCE",
-      variableDescription: describeDatabase({ ...fields, name: name.trim(), port: Number(port) || 0 }),
-    });
+    if (!nameError && isAddressComplete) saving.mutate({ command: "save-variable" });
   }
 
   return (
@@ -107,14 +161,15 @@ export function DatabaseDialog(props: VariableFormProps) {
       onSubmit={submit}
       onClose={onClose}
     >
-      <VariableNameField error={isChecked ? nameError : undefined} value={name} onValueChange={setName} />
+      <VariableNameField
+        error={isChecked ? nameError : undefined}
+        value={name}
+        onValueChange={(next) => change({ name: next })}
+      />
       <Field label={t("orchestration.variables.engine")}>
         <Select<Engine>
           value={engine as Engine}
-          onValueChange={(next) => {
-            change({ engine: next });
-            setPort(String(ENGINES[next].port));
-          }}
+          onValueChange={(next) => changeAddress({ engine: next, port: String(ENGINES[next].port) })}
           choices={Object.entries(ENGINES).map(([value, { label }]) => ({ value: value as Engine, label }))}
         />
       </Field>
@@ -126,7 +181,7 @@ export function DatabaseDialog(props: VariableFormProps) {
       {isJdbc ? (
         <Field
           label={t("orchestration.variables.url")}
-          description={stored && isSameAddress ? t("orchestration.variables.secretKept") : undefined}
+          description={isSameAddress ? t("orchestration.variables.secretKept") : undefined}
           error={keepsAddress ? undefined : required(url)}
         >
           <Input
@@ -134,21 +189,33 @@ export function DatabaseDialog(props: VariableFormProps) {
             maxLength={10_000}
             placeholder="jdbc:postgresql://"
             value={url}
-            onValueChange={setUrl}
+            onValueChange={(next) => changeAddress({ url: next })}
           />
         </Field>
       ) : (
         <>
           <div className="grid grid-cols-[1fr_7rem] gap-x-3">
             <Field label={t("orchestration.variables.host")} error={required(host)}>
-              <Input spellCheck={false} value={host} onValueChange={(next) => change({ host: next })} />
+              <Input
+                spellCheck={false}
+                value={host}
+                onValueChange={(next) => changeAddress({ host: next })}
+              />
             </Field>
             <Field label={t("orchestration.variables.port")} error={portError}>
-              <Input inputMode="numeric" value={port} onValueChange={setPort} />
+              <Input
+                inputMode="numeric"
+                value={port}
+                onValueChange={(next) => changeAddress({ port: next })}
+              />
             </Field>
           </div>
           <Field label={t("orchestration.variables.database")} error={required(database)}>
-            <Input spellCheck={false} value={database} onValueChange={(next) => change({ database: next })} />
+            <Input
+              spellCheck={false}
+              value={database}
+              onValueChange={(next) => changeAddress({ database: next })}
+            />
           </Field>
           <div className="grid grid-cols-2 items-start gap-x-3">
             <Field label={t("orchestration.variables.username")}>
@@ -156,7 +223,7 @@ export function DatabaseDialog(props: VariableFormProps) {
                 spellCheck={false}
                 autoComplete="off"
                 value={username}
-                onValueChange={(next) => change({ username: next })}
+                onValueChange={(next) => changeAddress({ username: next })}
               />
             </Field>
             <Field
@@ -167,7 +234,7 @@ export function DatabaseDialog(props: VariableFormProps) {
                 revealLabel={t("orchestration.variables.reveal")}
                 autoComplete="new-password"
                 value={password}
-                onChange={({ currentTarget }) => setPassword(currentTarget.value)}
+                onChange={({ currentTarget }) => changeAddress({ password: currentTarget.value })}
               />
             </Field>
           </div>

@@ -7,8 +7,11 @@ import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { PasswordInput } from "../../components/forms/PasswordInput.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
+import { ORCHESTRATIONS, useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
+
+export const VARIABLES = [[ORCHESTRATIONS, "variables"]] as const;
 
 export interface VariableFormProps {
   readonly orchestrationId: string;
@@ -43,15 +46,54 @@ export function VariableNameField({ error, ...input }: VariableNameFieldProps) {
   );
 }
 
+interface VariableFields extends Pick<OrchestrationVariable, "name" | "kind" | "description"> {
+  /** Empty for a secret that stays. */
+  readonly value: string;
+}
+
+const fieldsOf = (variable: OrchestrationVariable | undefined): VariableFields => ({
+  name: variable?.name ?? "",
+  kind: variable?.kind ?? "VALUE",
+  value: variable?.value ?? "",
+  description: variable?.description ?? "",
+});
+
 export function VariableDialog(props: VariableFormProps) {
   const { orchestrationId, variable, onClose } = props;
   const t = useTranslate();
-  const [name, setName] = useState(variable?.name ?? "");
-  const [kind, setKind] = useState(variable?.kind ?? "VALUE");
-  const [value, setValue] = useState(variable?.value ?? "");
-  const [description, setDescription] = useState(variable?.description ?? "");
+  const [fields, setFields] = useState(() => fieldsOf(variable));
   const [isChecked, setChecked] = useState(false);
-  const saving = useOrchestrationCommand({ inlineError: true, onSuccess: onClose });
+  const { name, kind, value, description } = fields;
+  const change = (next: Partial<VariableFields>) => setFields({ ...fields, ...next });
+  const write = useSharedEdit<OrchestrationVariable | undefined, VariableFields>(variable, fields, {
+    fieldsOf,
+    reloads: VARIABLES,
+    labels: {
+      name: t("common.name"),
+      kind: [
+        t("orchestration.variables.value"),
+        (each) => t(`orchestration.variables.${each === "VALUE" ? "regularTab" : "secretTab"}`),
+      ],
+      value: t("orchestration.variables.value"),
+      description: t("common.description"),
+    },
+  });
+  const saving = useOrchestrationCommand({
+    save: (send) =>
+      write((merged, newest) =>
+        send({
+          command: "save-variable",
+          orchestrationId,
+          ...(newest && { variableId: newest.id, version: newest.version }),
+          variableName: merged.name.trim(),
+          variableKind: merged.kind,
+          storedValue: merged.value,
+          variableDescription: merged.description,
+        }),
+      ),
+    inlineError: true,
+    onSuccess: onClose,
+  });
   const isSecret = kind === "SECRET_REFERENCE";
   const keepsValue = isSecret && variable?.kind === "SECRET_REFERENCE";
   const nameError = variableNameError(name, props, t);
@@ -60,16 +102,7 @@ export function VariableDialog(props: VariableFormProps) {
 
   function submit(): void {
     setChecked(true);
-    if (nameError || valueError) return;
-    saving.mutate({
-      command: "save-variable",
-      orchestrationId,
-      ...(variable && { variableId: variable.id, version: variable.version }),
-      variableName: name.trim(),
-      variableKind: kind,
-      storedValue: value,
-      variableDescription: description,
-    });
+    if (!nameError && !valueError) saving.mutate({ command: "save-variable" });
   }
 
   const secretHint = keepsValue ? "orchestration.variables.secretKept" : "orchestration.variables.secretHint";
@@ -81,12 +114,16 @@ export function VariableDialog(props: VariableFormProps) {
       onSubmit={submit}
       onClose={onClose}
     >
-      <VariableNameField error={isChecked ? nameError : undefined} value={name} onValueChange={setName} />
+      <VariableNameField
+        error={isChecked ? nameError : undefined}
+        value={name}
+        onValueChange={(next) => change({ name: next })}
+      />
       <SegmentedControl
         aria-label={t("orchestration.variables.value")}
         className="mb-3"
         value={kind}
-        onValueChange={setKind}
+        onValueChange={(next) => change({ kind: next })}
         choices={[
           { value: "VALUE", label: t("orchestration.variables.regularTab") },
           { value: "SECRET_REFERENCE", label: t("orchestration.variables.secretTab") },
@@ -103,14 +140,20 @@ export function VariableDialog(props: VariableFormProps) {
             autoComplete="new-password"
             maxLength={100_000}
             value={value}
-            onChange={({ currentTarget }) => setValue(currentTarget.value)}
+            onChange={({ currentTarget }) => change({ value: currentTarget.value })}
           />
         ) : (
-          <Textarea autoGrow rows={1} maxLength={100_000} value={value} onValueChange={setValue} />
+          <Textarea
+            autoGrow
+            rows={1}
+            maxLength={100_000}
+            value={value}
+            onValueChange={(next) => change({ value: next })}
+          />
         )}
       </Field>
       <Field label={t("common.description")}>
-        <Input maxLength={1000} value={description} onValueChange={setDescription} />
+        <Input maxLength={1000} value={description} onValueChange={(next) => change({ description: next })} />
       </Field>
     </FormDialog>
   );

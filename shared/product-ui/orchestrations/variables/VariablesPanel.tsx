@@ -188,7 +188,7 @@ export function VariablesPanel({ orchestrationId }: { readonly orchestrationId: 
       {editing && (
         <Dialog
           orchestrationId={orchestrationId}
-          variable={editing.variable}
+          variable={variables.data?.items.find(({ id }) => id === editing.variable?.id) ?? editing.variable}
           names={variables.data?.items.map(({ name }) => name) ?? []}
           onClose={() => setEditing(undefined)}
         />

@@ -14,6 +14,7 @@ import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useNow } from "../../components/text/useNow.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useCursorQuery } from "../../data/useQuery.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { useTodayHome } from "../context.ts";
@@ -49,21 +50,35 @@ async function eventsOf(date: string, work: TodayWorkSource) {
 interface EditorProps {
   readonly source: TodayDiarySource;
   readonly date: string;
+  /** The day's page, if it has one. */
+  readonly entry: TodayDiaryEntry | undefined;
   readonly initial: TodayDiaryContent;
-  readonly version: number;
   readonly onClose: () => void;
 }
 
-function Editor({ source, date, initial, version, onClose }: EditorProps) {
+const contentOf = (entry: TodayDiaryEntry | undefined): TodayDiaryContent => ({
+  title: entry?.title ?? "",
+  text: entry?.text ?? "",
+});
+
+function Editor({ source, date, entry, initial, onClose }: EditorProps) {
   const t = useTranslate();
   const [content, setContent] = useState(initial);
   useLeaveGuard(content !== initial);
-  const save = useMutation(() => source.store.save(date, content, version), {
-    invalidates: [DIARY_KEY],
-    errors: { fallback: "todayDiary.saveFailed" },
-    inlineError: true,
-    onSuccess: onClose,
+  const write = useSharedEdit<TodayDiaryEntry | undefined, TodayDiaryContent>(entry, content, {
+    fieldsOf: contentOf,
+    reloads: [DIARY_KEY],
+    labels: { title: t("todayDiary.title"), text: t("todayDiary.text") },
   });
+  const save = useMutation(
+    () => write((merged, newest) => source.store.save(date, merged, newest?.version ?? 0)),
+    {
+      invalidates: [DIARY_KEY],
+      errors: { fallback: "todayDiary.saveFailed" },
+      inlineError: true,
+      onSuccess: onClose,
+    },
+  );
   return (
     <form
       data-slot="diary-form"
@@ -143,8 +158,8 @@ function Entry({ source, entry }: { readonly source: TodayDiarySource; readonly 
         <Editor
           source={source}
           date={date}
+          entry={entry}
           initial={{ title, text }}
-          version={version}
           onClose={() => setEditing(false)}
         />
       ) : (
@@ -189,8 +204,8 @@ export function Diary({ source }: { readonly source: TodayDiarySource }) {
             <Editor
               source={source}
               date={draft.date}
+              entry={entries.find(({ date }) => date === draft.date)}
               initial={{ title: draft.title, text: draft.text }}
-              version={0}
               onClose={() => setDraft(undefined)}
             />
           ) : (

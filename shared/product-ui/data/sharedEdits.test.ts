@@ -1,0 +1,53 @@
+import { globSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+
+/** Forms that may do without `useSharedEdit`, by the reason why they replace nothing that their user hasn't seen. */
+const EXCEPTIONS = {
+  "makes, decides or sends something, and replaces no text": [
+    "agents/lifecycle/ArchiveEmployeeDialog.tsx",
+    "agents/memory/memoryDialogs.tsx",
+    "digitalCompanion/memory/MemoryLibrary.tsx",
+    "feedback/FeedbackForm.tsx",
+    "governance/guardrails/Freezes.tsx",
+    "knowledge/documents/useDocumentCommands.tsx",
+    "knowledge/references/KnowledgePicker.tsx",
+    "memberships/members/RemovalDialog.tsx",
+    "orchestrations/tests/SuiteEditor.tsx",
+    "orchestrations/triggers/DeliveriesSheet.tsx",
+    "orchestrations/triggers/RunAsDialog.tsx",
+    "quickCreate/ProductQuickCreateDialog.tsx",
+    "squads/detail/NewAgentDialog.tsx",
+    "valueFlows/CreateFlowDialog.tsx",
+    "valueFlows/InstanceView.tsx",
+    "workItems/detail/Delegations.tsx",
+  ],
+  "is refused if somebody else has changed the same since it was opened": [
+    "agents/knowledge/useSourceCommands.tsx",
+    "desensitization/settings/RuleDialog.tsx",
+    "digitalCompanion/memory/MemoryFact.tsx",
+    "knowledge/folders/FolderNameDialog.tsx",
+    "models/usage/ModelUsagePermission.tsx",
+  ],
+  "writes secrets, which nobody is shown": ["connectors/EmployeeConnectorKeys.tsx"],
+  "changes a file's name only": ["workAttachments/WorkItemAttachmentList.tsx"],
+};
+
+const FORM = /FormDialog|<form\b|SaveBar|useWriteForm/;
+const SHARED = /useSharedEdit|useVersionedForm|useWorkspaceEdit|useCompanionDraft/;
+/** What changes a stored record names its version, or is called so. */
+const CHANGE = /\b(?:\w+V|v)ersion\b|\.(?:update|save|configure)[A-Z]?\w*\(/;
+
+function changesRecords(text: string): boolean {
+  if (!FORM.test(text) || SHARED.test(text)) return false;
+  return text.split("\n").some((line) => !/^import |^\s*\*|^\s*\/|\bt\(/.test(line) && CHANGE.test(line));
+}
+
+test("a form changes what others may change, too, only by the rule that all follow", () => {
+  const root = path.join(import.meta.dirname, "..");
+  const forms = globSync("**/*.{ts,tsx}", { cwd: root }).filter(
+    (file) => !file.includes(".test.") && changesRecords(readFileSync(path.join(root, file), "utf8")),
+  );
+  const found = forms.map((file) => file.replaceAll(path.sep, "/"));
+  expect(found.toSorted()).toEqual(Object.values(EXCEPTIONS).flat().toSorted());
+});
