@@ -2,7 +2,7 @@ import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchRecoveryRequest } from "../../../shared/workbench/inputs.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { typedText } from "@corvane/client-sdk/workbench/history.ts";
-import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { isRoomConversation, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { WorkbenchRequest } from "../ports.ts";
 import { authorizeSessionDirectory, detectCli } from "../engine/resolvers.ts";
 import { hasTurn, sessionRunning, update, type WorkbenchEngine } from "../engine/state.ts";
@@ -41,6 +41,8 @@ export async function recover(
   const known = resolvedModel ?? stored.model;
   const storedEffort = sameWorkbenchModel(known, stored.model) ? stored.reasoningEffort : undefined;
   const message = latestWorkbenchTurnUserMessage(stored.history, prompt, promptAttachments);
+  // Those of older versions have no id, and hold what others in the room have written, too.
+  const isMixed = isRoomConversation(stored.id) && message?.messageId === undefined;
   return engine.submit({
     request: present({
       ...equipment,
@@ -53,7 +55,7 @@ export async function recover(
       directoryBookmark: request.directoryBookmark,
       directoryBinding: stored.directoryBinding,
       prompt,
-      userText: message ? typedText(message) : "",
+      userText: message && !isMixed ? typedText(message) : "",
       routedTargets: equipment.routedTargets ?? message?.routedTargets,
       // The stored prompt was admitted once; without this a confirmed one could never be recovered.
       sensitivePromptConfirmed: true,

@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from "vitest";
+import { roomConversationId } from "@corvane/client-sdk/workbench/sessions.ts";
 import { conversation } from "../../../shared/testing/conversations.ts";
 import {
   isWorkbenchChangeNotification,
@@ -151,6 +152,15 @@ test("an automation's turn that is run again is still the automation's", async (
   await w.until("completed");
   await w.send("Thanks");
   expect((await w.prompts.next()).options.turnContext?.automationRunId).toBeUndefined();
+});
+
+test("a room's message of an older version, which holds others' words too, permits nothing when it is run again", async () => {
+  const w = createWorkbench();
+  const sessionId = roomConversationId("r1");
+  vi.spyOn(w.cli, "open").mockRejectedValueOnce(new Error("spawn failed"));
+  await expect(w.submit({ sessionId, prompt: "open https://x.example" })).rejects.toThrow("spawn failed");
+  await asOwner(() => w.workbench.recover({ ...place, sessionId }));
+  expect((await w.prompts.next()).options.turnContext?.userText).toBe("");
 });
 
 test("a message sent the moment a turn's end is announced starts the next turn", async () => {
