@@ -12,9 +12,12 @@ const RESERVED_BYTES = 256 * 1024;
 const MAX_PADDING_CELLS = 10_000;
 const ROW_HEADING_WIDTH = 44;
 const MAX_COLUMN_WIDTH = 480;
-const MAX_NUMBER_LENGTH = 24;
-/** Of a bold digit, in its font's size. */
-const DIGIT_WIDTH = 0.62;
+const MAX_WORD_LENGTH = 24;
+/** Of bold ones, in their font's size. */
+const [DIGIT_WIDTH, LETTER_WIDTH] = [0.62, 0.7];
+/** Chinese, Japanese and Korean ones are as wide as the font is high. */
+const WIDE_LETTERS = /[\u1100-\uFFEF]/g;
+const MAX_WIDENING = 1.4;
 const CELL_PADDING = 16;
 
 const encoder = new TextEncoder();
@@ -112,18 +115,30 @@ function writeRows(
   }
 }
 
-/** A number must not break, and letters are wider here than in the program that made the workbook. */
-function widthForNumbers(sheet: Sheet, styles: readonly string[]): (column: number) => number {
-  const widths = new Map<number, number>();
+/**
+ * Letters are wider here than in the program that made the workbook, and words may break anywhere. So a number or date
+ * gets all the room that it needs, and a word that of a column in which it fits there.
+ */
+function widthsFor(sheet: Sheet, styles: readonly string[]): number[] {
+  const own = Array.from(
+    { length: sheet.columnCount },
+    (_, at) => sheet.columnWidths[at + 1] || (at === 0 ? 64 : 112),
+  );
+  const widths = [...own];
   for (const cells of sheet.cells.values()) {
     for (const [column, { value, style }] of cells) {
-      if (value.length > MAX_NUMBER_LENGTH || !/^-?[\d.]+(?:E[-+]?\d+)?$/i.test(value)) continue;
+      if (value.length > MAX_WORD_LENGTH || /\s/.test(value)) continue;
       const size = Number(/font-size:(\d+)px/.exec(styles[style] ?? "")?.[1] ?? 14);
-      const width = Math.ceil(value.length * size * DIGIT_WIDTH) + CELL_PADDING;
-      if (width > (widths.get(column) ?? 0)) widths.set(column, Math.min(width, MAX_COLUMN_WIDTH));
+      const isNumber = /^-?\d[\d.,:/-]*(?:E[-+]?\d+)?$/i.test(value);
+      const letters = isNumber
+        ? value.length * DIGIT_WIDTH
+        : value.length * LETTER_WIDTH + (value.match(WIDE_LETTERS)?.length ?? 0) * (1 - LETTER_WIDTH);
+      const limit = isNumber ? MAX_COLUMN_WIDTH : (own[column - 1] ?? 0) * MAX_WIDENING;
+      const width = Math.min(limit, Math.ceil(letters * size) + CELL_PADDING);
+      if (width > (widths[column - 1] ?? Infinity)) widths[column - 1] = Math.round(width);
     }
   }
-  return (column) => widths.get(column) ?? 0;
+  return widths;
 }
 
 function renderSpreadsheetSheet(
@@ -135,10 +150,7 @@ function renderSpreadsheetSheet(
   limit: number,
 ): void {
   const letters = Array.from({ length: sheet.columnCount }, (_, column) => columnName(column + 1));
-  const neededWidth = widthForNumbers(sheet, styles);
-  const widths = letters.map((_, column) =>
-    Math.max(sheet.columnWidths[column + 1] || (column === 0 ? 64 : 112), neededWidth(column + 1)),
-  );
+  const widths = widthsFor(sheet, styles);
   const opening = [
     `<section class="sheet sheet-${index}" aria-label="${escapeAttribute(sheet.name)}">`,
     `<table style="width:${widths.reduce((sum, width) => sum + width, ROW_HEADING_WIDTH)}px">`,
