@@ -218,11 +218,23 @@ export const groupChatMessages = defineMessages({
   "groupChat.message.unpin": ["取消置顶", "Unpin message", "ピン留めを外す", "고정 해제"],
   "groupChat.outbox.failed": ["未发送", "Not sent", "未送信", "전송되지 않음"],
   "groupChat.outbox.sending": ["发送中", "Sending", "送信中", "보내는 중"],
-  "groupChat.outbox.waiting": [
+  "groupChat.outbox.waiting.CONNECTION": [
     "连接恢复后发送",
     "Goes out once there is a connection",
     "接続が戻りしだい送信します",
     "연결되면 전송됩니다",
+  ],
+  "groupChat.outbox.waiting.SERVER": [
+    "服务器恢复后发送",
+    "Goes out once the server works again",
+    "サーバーが復旧しだい送信します",
+    "서버가 복구되면 전송됩니다",
+  ],
+  "groupChat.outbox.waiting.START": [
+    "应用准备就绪后发送",
+    "Goes out once the application is ready",
+    "アプリの準備ができしだい送信します",
+    "앱이 준비되면 전송됩니다",
   ],
   "groupChat.participant.digitalEmployee": ["数字员工", "Digital employee", "デジタル社員", "디지털 직원"],
   "groupChat.participant.type.MEMBER": ["成员", "Member", "メンバー", "구성원"],

@@ -5,7 +5,7 @@ import { memo, type ReactNode } from "react";
 import { cn } from "../components/cn.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { useChatDraft } from "./composer/drafts.ts";
-import { useUnsentMessage, type Outbox } from "./composer/outbox.ts";
+import { outgoingStateKey, useUnsentMessage, type Outbox } from "./composer/outbox.ts";
 import { draftAttachmentSummary, previewText } from "./messages/content.ts";
 
 const MAX_SHOWN_COUNT = 99;
@@ -72,7 +72,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
             {unsent ? (
               <>
                 <span className={cn(unsent.state === "FAILED" && "text-danger-ink")}>
-                  {t(`groupChat.outbox.${unsent.state === "FAILED" ? "failed" : "waiting"}`)}
+                  {t(outgoingStateKey(unsent.state === "FAILED" ? unsent : { ...unsent, state: "WAITING" }))}
                 </span>
                 {` · ${previewText(unsent.content, t, unsent.fileNames)}`}
               </>

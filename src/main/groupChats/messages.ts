@@ -1,4 +1,4 @@
-import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { failureCode, failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { DesktopSendReceipt } from "@corvane/client-sdk/groupChats/executions.ts";
 import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.ts";
 import {
@@ -48,7 +48,11 @@ function send(
   };
   if (!executionOrigin) return post();
   const intent = groupChatMessageIntent(desktopRequestIntentDigest, workspaceId, roomId, body);
-  return executionOrigin.withOriginAssertion(workspaceId, intent, post);
+  return executionOrigin.withOriginAssertion(workspaceId, intent, post).catch((failure: unknown) => {
+    // What a crash has left running may keep this computer from vouching for minutes. Agents in rooms don't need that.
+    if (failureCode(failure)?.startsWith("RUNTIME_REGISTRATION_PREVIOUS_BOOT_")) return post();
+    throw failure;
+  });
 }
 
 export interface MessageInput {

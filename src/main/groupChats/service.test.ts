@@ -1,5 +1,5 @@
 import type { GroupChatRoomInput } from "@corvane/client-sdk/groupChats/records.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { testAgent } from "../../../platform/control-plane/agents/testing/workers.ts";
 import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
 import { DesktopDirectChatService } from "../directChat/service.ts";
@@ -188,6 +188,22 @@ test.each<readonly [string, (chat: DesktopGroupChatService, workspaceId: string)
   const { workspaceId, owner, ada } = await start();
   owner.network.fetch = () => Promise.reject(new Error("Nothing may be sent."));
   await expect(call(ada, workspaceId)).rejects.toThrow(`DESKTOP_GROUP_CHAT_${code}`);
+});
+
+test("a message doesn't wait for what a crash has left running", async () => {
+  const { workspaceId, owner, plane } = await start();
+  const left = "RUNTIME_REGISTRATION_PREVIOUS_BOOT_ACTIVE_LEASES";
+  const withOriginAssertion = vi.fn().mockRejectedValue(new Error(left));
+  const { identity } = owner.core;
+  const executionOrigin = { withOriginAssertion };
+  const context = { client: owner.client, identity, executionOrigin, baseUrl: plane.baseUrl() };
+  const chat = new DesktopGroupChatService(createGroupChatContext(context));
+  const { id } = await chat.createRoom(workspaceId, input({}));
+  expect(await chat.sendMessage(workspaceId, id, "Still there?")).toMatchObject({
+    message: { content: "Still there?" },
+  });
+  withOriginAssertion.mockRejectedValue(new Error("DESKTOP_RUNTIME_IDENTITY_V2_DISABLED"));
+  await expect(chat.sendMessage(workspaceId, id, "Hello")).rejects.toThrow("V2_DISABLED");
 });
 
 test("a conversation with a worker opens with what its messages can refer to", async () => {

@@ -20,7 +20,7 @@ test("messages wait for the connection and go in order, also after a restart and
   write(first, "two");
   await vi.waitFor(() => expect(states(first)).toEqual(["one WAITING", "two SENDING"]));
   await vi.advanceTimersByTimeAsync(3000);
-  expect(send).toHaveBeenCalledTimes(3);
+  expect(send).toHaveBeenCalledTimes(4);
   expect(states(first)).toEqual(["one WAITING", "two SENDING"]);
   const [sentBefore] = send.mock.calls.map(([message]) => message.clientMessageId);
 
@@ -42,16 +42,22 @@ test("messages wait for the connection and go in order, also after a restart and
   vi.useRealTimers();
 });
 
-test.each(["RUNTIME_REGISTRATION_PREVIOUS_BOOT_ACTIVE_LEASES", "EXECUTION_LOCATION_POLICY_UNAVAILABLE"])(
-  "right after a start, a message waits out %s",
-  async (code) => {
-    const send = vi.fn<OutboxPort["send"]>().mockRejectedValue(new Error(code));
-    const outbox = new Outbox(`test:${code}`, { send, isRepeatable: true });
-    write(outbox, "early");
-    await vi.waitFor(() => expect(states(outbox)).toEqual(["early WAITING"]));
-    outbox.discard(outbox.getSnapshot()[0]?.clientMessageId ?? "");
-  },
-);
+test.each([
+  ["EXECUTION_LOCATION_POLICY_UNAVAILABLE", "START", 20],
+  ["CONTROL_PLANE_HTTP_503", "SERVER", 5],
+  ["CONTROL_PLANE_UNREACHABLE", "CONNECTION", 5],
+])("what waits says for what, and goes out soon after the start: %s", async (code, waitsFor, attempts) => {
+  vi.useFakeTimers();
+  const send = vi.fn<OutboxPort["send"]>().mockRejectedValue(new Error(code));
+  const outbox = new Outbox(`test:${code}`, { send, isRepeatable: true });
+  write(outbox, "early");
+  await vi.advanceTimersByTimeAsync(19_500);
+  expect(outbox.getSnapshot()).toMatchObject([{ state: "WAITING", waitsFor }]);
+  expect(send.mock.calls.length).toBeLessThanOrEqual(attempts);
+  expect(send.mock.calls.length).toBeGreaterThanOrEqual(attempts - 1);
+  outbox.discard(outbox.getSnapshot()[0]?.clientMessageId ?? "");
+  vi.useRealTimers();
+});
 
 test("a refused message stays with its reason and holds up nothing", async () => {
   const send = vi.fn<OutboxPort["send"]>(async (message) => stored(message));

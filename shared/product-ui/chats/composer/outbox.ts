@@ -31,6 +31,8 @@ const messageSchema = z.object({
   state: z.enum(["SENDING", "WAITING", "FAILED"]),
   /** The code of the last failure. */
   problem: z.optional(z.string()),
+  /** What one that waits will go out with: the connection, the server's recovery, or the application's own start. */
+  waitsFor: z.optional(z.enum(["CONNECTION", "SERVER", "START"])),
 });
 
 export type OutgoingMessage = Readonly<z.infer<typeof messageSchema>>;
@@ -42,16 +44,27 @@ export type NewMessage = Pick<
 const storedSchema = z.array(messageSchema);
 
 const RETRY_MS = [1000, 2000, 5000, 15_000, 30_000];
+/** The application itself is asked, which costs nothing and is ready any moment. */
+const START_RETRY_MS = 1000;
 
-const NOT_READY =
-  /^(?:HOST_GONE|DESKTOP_(?:HOST|RUNTIME)_\w*NOT_READY|(?:DESKTOP_)?RUNTIME_IDENTITY_(?:NETWORK_FAILED|SCOPE_REQUIRED)|CONTROL_PLANE_HTTP_5\d\d|DESKTOP_GROUP_CHAT_WORKSPACE_SCOPE_DENIED|EXECUTION_LOCATION_POLICY_UNAVAILABLE|RUNTIME_REGISTRATION_PREVIOUS_BOOT_\w+)\b/;
+type WaitsFor = NonNullable<OutgoingMessage["waitsFor"]>;
 
-/**
- * The message waits for the connection, the application's next start, the end of what a crash has left running, or its
- * writer's return to the workspace.
- */
-const isTemporary = (error: unknown) =>
-  isNetworkConnectionFailure(error) || failureChain(error).some((each) => NOT_READY.test(failureText(each)));
+/** The application may be starting, closing or being updated, or its user be in another workspace. */
+const TEMPORARY: Readonly<Record<WaitsFor, RegExp>> = {
+  CONNECTION: /^(?:DESKTOP_)?RUNTIME_IDENTITY_NETWORK_FAILED\b/,
+  SERVER: /^CONTROL_PLANE_HTTP_5\d\d\b/,
+  START:
+    /^(?:HOST_GONE|DESKTOP_(?:HOST|RUNTIME)_\w*NOT_READY|(?:DESKTOP_)?RUNTIME_IDENTITY_SCOPE_REQUIRED|DESKTOP_GROUP_CHAT_WORKSPACE_SCOPE_DENIED|EXECUTION_LOCATION_POLICY_UNAVAILABLE|RUNTIME_REGISTRATION_PREVIOUS_BOOT_\w+)\b/,
+};
+
+/** Undefined when waiting doesn't help. */
+function temporaryReason(error: unknown): WaitsFor | undefined {
+  if (isNetworkConnectionFailure(error)) return "CONNECTION";
+  const texts = failureChain(error).map(failureText);
+  return (["CONNECTION", "SERVER", "START"] as const).find((reason) =>
+    texts.some((text) => TEMPORARY[reason].test(text)),
+  );
+}
 
 export interface OutboxPort {
   /** Resolves to the stored message when the response has it. */
@@ -82,7 +95,7 @@ export class Outbox {
     this.#port = port;
     const state = port.isRepeatable ? "WAITING" : "FAILED";
     this.#messages = (readDraft(key, storedSchema) ?? []).map((message) =>
-      message.state === "FAILED" ? message : { ...message, state },
+      message.state === "FAILED" ? message : { ...message, state, waitsFor: undefined },
     );
   }
 
@@ -135,8 +148,9 @@ export class Outbox {
 
   /** Resolves to whether the next message may go. */
   async #deliver(message: OutgoingMessage): Promise<boolean> {
-    const { clientMessageId, conversationId, fileNames } = message;
-    this.#change(clientMessageId, { state: "SENDING" });
+    const { clientMessageId, conversationId, fileNames, waitsFor } = message;
+    // It is tried so often that its row would flicker.
+    if (waitsFor !== "START") this.#change(clientMessageId, { state: "SENDING" });
     try {
       const files = fileNames.length > 0 ? await readKeptFiles(clientMessageId) : [];
       if (files.length < fileNames.length) throw new Error("CHAT_FILES_LOST");
@@ -147,16 +161,18 @@ export class Outbox {
       this.discard(clientMessageId);
       return true;
     } catch (error) {
-      const waits = this.#port.isRepeatable && isTemporary(error);
-      this.#change(clientMessageId, { state: waits ? "WAITING" : "FAILED", problem: failureText(error) });
-      if (waits) this.#retryLater();
-      return !waits;
+      const waitsFor = this.#port.isRepeatable ? temporaryReason(error) : undefined;
+      const state = waitsFor ? "WAITING" : "FAILED";
+      this.#change(clientMessageId, { state, waitsFor, problem: failureText(error) });
+      if (waitsFor) this.#retryLater(waitsFor);
+      return !waitsFor;
     }
   }
 
-  #retryLater(): void {
-    const delay = RETRY_MS[Math.min(this.#failures, RETRY_MS.length - 1)];
-    this.#failures += 1;
+  #retryLater(waitsFor: WaitsFor): void {
+    const isStarting = waitsFor === "START";
+    const delay = isStarting ? START_RETRY_MS : RETRY_MS[Math.min(this.#failures, RETRY_MS.length - 1)];
+    if (!isStarting) this.#failures += 1;
     this.#timer ??= setTimeout(() => this.resume(), delay);
   }
 
@@ -170,6 +186,12 @@ export class Outbox {
     writeDraft(this.#key, messages.length > 0 ? messages : undefined);
     this.#changes.emit();
   }
+}
+
+/** Says how it is with a message that nobody else has yet. */
+export function outgoingStateKey({ state, waitsFor = "START" }: OutgoingMessage) {
+  if (state === "WAITING") return `groupChat.outbox.waiting.${waitsFor}` as const;
+  return state === "FAILED" ? "groupChat.outbox.failed" : "groupChat.outbox.sending";
 }
 
 /** What a chat's list says of its own messages: the last that could not be sent yet. */

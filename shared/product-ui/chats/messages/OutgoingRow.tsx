@@ -4,7 +4,7 @@ import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
 import { errorMessage } from "../../data/errorMessage.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import type { Outbox, OutgoingMessage } from "../composer/outbox.ts";
+import { outgoingStateKey, type Outbox, type OutgoingMessage } from "../composer/outbox.ts";
 import { chatErrors } from "../errors.ts";
 import type { ChatMessage } from "../types.ts";
 import { TaskCard } from "./cards.tsx";
@@ -64,7 +64,7 @@ export function OutgoingRow({ message, viewer, continues, outbox }: OutgoingRowP
           ) : (
             <>
               <Clock aria-hidden="true" className="size-3" />
-              {t(`groupChat.outbox.${state === "WAITING" ? "waiting" : "sending"}`)}
+              {t(outgoingStateKey(message))}
               {state === "WAITING" && (
                 <TextButton onClick={() => outbox.discard(clientMessageId)}>{t("common.cancel")}</TextButton>
               )}
