@@ -206,6 +206,16 @@ test("a failed attempt is repeated later, and too many failed runs pause the aut
   expect(await runs(id)).toHaveLength(2);
 });
 
+test("a refused key is no better a minute later", async () => {
+  const { create, trigger, runs, unfinished, plane } = await setUp();
+  const id = await create();
+  await trigger(id);
+  const execution = requireExecution(plane, unfinished()[0]?.id ?? "");
+  const detail = "It refused. (MODEL_KEY_REFUSED: HTTP 401)";
+  plane.transaction(() => fail(plane, execution, "EXECUTION_AGENT_FAILED", { detail }));
+  expect(await runs(id)).toMatchObject([{ status: "FAILED", attempt: 1, maxAttempts: 2 }]);
+});
+
 test("an attempt that may have sent something isn't repeated", async () => {
   const { create, trigger, runs, end, unfinished, plane } = await setUp();
   const id = await create();

@@ -18,6 +18,10 @@ import {
 import { automationFailureText } from "@corvane/client-sdk/automations/failures.ts";
 import { isSameDay } from "@corvane/client-sdk/automations/schedule.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import {
+  isLastingModelFailure,
+  modelFailureCodeIn,
+} from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { missedTimesText, type MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import { WORK_ITEM_AGGREGATE, WORK_ITEM_CREATED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
@@ -561,7 +565,9 @@ function outcomeOf(plane: ControlPlane, run: StoredRun, executions: readonly Exe
     const queue = plane.service(executionQueue);
     // Those before it in a squad have done their part already.
     const hasActed = failed.failureOperatorAction || executions.some(({ id }) => queue.mayHaveActed(id));
-    const mayRetry = !hasActed && failed.failureCode !== "TASK_BLOCKED";
+    const modelFailure = modelFailureCodeIn(failed.failureSafeMessage ?? "") ?? "";
+    const mayRetry =
+      !hasActed && failed.failureCode !== "TASK_BLOCKED" && !isLastingModelFailure(modelFailure);
     return failedOutcome(plane, run, failureOf(failed), mayRetry);
   }
   const cancelled = executions.find(({ state }) => state === "CANCELLED");

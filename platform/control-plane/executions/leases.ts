@@ -1,4 +1,5 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { DISCARDED_TEXT } from "@corvane/client-sdk/executions/records.ts";
 import {
   LEASE_DURATION_MS,
   LEASE_LOST,
@@ -9,6 +10,7 @@ import {
   type StatusReport,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { addUsage } from "@corvane/client-sdk/executions/usage.ts";
+import { MODEL_WAIT_TOOLS } from "@corvane/client-sdk/toolCalls/names.ts";
 import { TASK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { findFile, listFiles } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
@@ -223,10 +225,16 @@ export function applyReport(
   lease.expiresAt = plane.now() + LEASE_DURATION_MS;
   if (usage) record.usage = addUsage(record.usage, usage);
   appendMessages(plane, execution, messages);
-  if (progressSummary === undefined) write(plane, execution);
+  const latest = messages.findLast(({ tool }) => tool !== DISCARDED_TEXT);
+  const waitsForModel = latest ? MODEL_WAIT_TOOLS.includes(latest.tool ?? "") : record.waitsForModel === true;
+  const isNews = waitsForModel !== (record.waitsForModel === true);
+  record.waitsForModel = waitsForModel;
+  if (progressSummary === undefined && !isNews) write(plane, execution);
   else {
-    record.progressSummary = progressSummary;
-    save(plane, execution, "EXECUTION_PROGRESS_REPORTED", { progressSummary });
+    record.progressSummary = progressSummary ?? record.progressSummary;
+    const { progressSummary: summary } = record;
+    const details = { ...(summary && { progressSummary: summary }), ...(isNews && { waitsForModel }) };
+    save(plane, execution, "EXECUTION_PROGRESS_REPORTED", details);
   }
   if (outcome) conclude(plane, execution, outcome);
   else if (approval) requestApproval(plane, execution, approval);

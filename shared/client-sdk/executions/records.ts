@@ -135,6 +135,8 @@ export interface ExecutionRecord {
   readonly fencingToken: number;
   readonly retryOf: string | null;
   readonly progressSummary?: string | undefined;
+  /** The model is busy or out of reach, and the agent waits for it. */
+  readonly waitsForModel?: boolean | undefined;
   /** The beginning of the final response. */
   readonly resultSummary?: string | undefined;
   readonly failureCode?: ExecutionFailureCode | undefined;

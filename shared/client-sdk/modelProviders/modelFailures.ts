@@ -1,4 +1,5 @@
 import { isOneOf, isRecord } from "../validation/values.ts";
+import type { ProviderFailureCode } from "./providerFailures.ts";
 
 /** Why a model gave no answer. Each code has a message in the `modelFailure` catalogue, which says what to do. */
 export const MODEL_FAILURE_CODES = [
@@ -38,6 +39,21 @@ export const PASSING_MODEL_FAILURES = [
 ] as const satisfies readonly ModelFailureCode[];
 
 export type PassingModelFailure = (typeof PASSING_MODEL_FAILURES)[number];
+
+/** What the control plane says of the providers that it asks itself. */
+const LASTING_PROVIDER_FAILURES: readonly string[] = [
+  "MODEL_PROVIDER_AUTHENTICATION_FAILED",
+  "MODEL_PROVIDER_INPUT_TOO_LONG",
+  "MODEL_PROVIDER_MODEL_NOT_AVAILABLE",
+  "MODEL_PROVIDER_REQUEST_REJECTED",
+] satisfies readonly ProviderFailureCode[];
+
+/** The same request would fail again, as for a refused key or a text that is too long. */
+export const isLastingModelFailure = (code: string): boolean =>
+  LASTING_PROVIDER_FAILURES.includes(code) ||
+  (isOneOf(code, MODEL_FAILURE_CODES) &&
+    code !== "MODEL_ANSWER_EMPTY" &&
+    !isOneOf(code, PASSING_MODEL_FAILURES));
 
 /** These end once another model or key is chosen. */
 const SETTLED_BY_SETTINGS: readonly ModelFailureCode[] = [

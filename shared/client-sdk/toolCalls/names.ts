@@ -58,8 +58,10 @@ export const isDelegatingCall = (call: ToolCallHeader): boolean =>
   ["agent_run", "squad_dispatch", "team_dispatch"].includes(toolCallName(call) ?? "");
 
 /** The agent waits for its model. In a delegate's turn the call has the second name. */
+export const MODEL_WAIT_TOOLS: readonly string[] = ["model_reconnect", "model_wait"];
+
 export const isModelWait = (call: ToolCallHeader): boolean =>
-  ["model_reconnect", "model_wait"].includes(toolCallName(call) ?? "");
+  MODEL_WAIT_TOOLS.includes(toolCallName(call) ?? "");
 
 /** Questions, connection notices and generated media each need a row of their own. */
 export const isStandaloneCall = (call: ToolCallHeader): boolean =>

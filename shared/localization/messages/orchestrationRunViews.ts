@@ -213,6 +213,12 @@ export const orchestrationRunViewMessages = defineMessages({
     "「{name}」を待っています。",
     "“{name}”을(를) 기다리는 중입니다.",
   ],
+  "orchestration.run.waitsForModel": [
+    "“{name}”正在等待模型恢复响应。",
+    "“{name}” waits for its model, which isn't answering at the moment.",
+    "「{name}」は、現在応答しないモデルの復旧を待っています。",
+    "“{name}”이(가) 현재 응답하지 않는 모델을 기다리고 있습니다.",
+  ],
   "orchestration.run.progress": [
     "已完成 {done}/{total} 步。",
     "{done} of {total} steps done.",

@@ -1,6 +1,12 @@
 import { setTimeout } from "node:timers/promises";
 import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
-import { NodeFailure, type CallComponent, type NodeContext, type NodeResult } from "./component.ts";
+import {
+  NodeFailure,
+  type CallComponent,
+  type NodeContext,
+  type NodeResult,
+  type ShowProgress,
+} from "./component.ts";
 
 /** Failures that may pass by themselves. */
 const PASSING = [
@@ -20,6 +26,7 @@ export async function callWithinLimits(
   component: CallComponent,
   signal: AbortSignal,
   { defaultTimeoutSeconds, defaultRetryCount }: OrchestrationWorkspacePolicy,
+  show: ShowProgress,
 ): Promise<NodeResult> {
   const { config } = context;
   const hasOwnLimit = Number(config["timeoutSeconds"]) > 0;
@@ -28,7 +35,7 @@ export async function callWithinLimits(
   for (let attempt = 0; ; attempt += 1) {
     const limit = hasOwnLimit ? undefined : AbortSignal.timeout(defaultTimeoutSeconds * 1000);
     try {
-      return await component.run(context, limit ? AbortSignal.any([signal, limit]) : signal);
+      return await component.run(context, limit ? AbortSignal.any([signal, limit]) : signal, show);
     } catch (thrown) {
       signal.throwIfAborted();
       const failure = limit?.aborted ? new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT") : thrown;

@@ -3,12 +3,13 @@ import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestra
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { subscribeToEvents } from "../../events/eventLog.ts";
+import { executionQueue } from "../../executions/services.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { orchestrationRunFollowers, orchestrationRunObservers } from "../services.ts";
 import { callWithinLimits } from "./callLimits.ts";
-import { NodeFailure, type NodeResult } from "./component.ts";
+import { NodeFailure, RUN_EXECUTION_SOURCE, type NodeResult, type ShowProgress } from "./component.ts";
 import { LiveRun, type PendingCall } from "./liveRun.ts";
 import type { RunScheduler } from "./scheduling.ts";
 import { findRun, selectRuns, type StoredRun } from "./store.ts";
@@ -48,6 +49,11 @@ export class RunEngine implements RunScheduler {
       if (envelope.aggregateType === "governance_incident") void this.#wakeAll(envelope.aggregateId);
       const runId = envelope.aggregateType === "work_item" && this.#workItems.get(envelope.aggregateId);
       if (runId) this.wake(runId);
+      // Whether its model answers is no state of an execution, and those who watch the run want to know.
+      const { aggregateType, aggregateId, payload } = envelope;
+      if (aggregateType !== "execution" || payload?.["waitsForModel"] === undefined) return;
+      const source = this.#plane.service(executionQueue).find(aggregateId)?.source;
+      if (source?.type === RUN_EXECUTION_SOURCE && source.id) this.wake(source.id);
     });
     void this.#wakeAll();
     return () => {
@@ -208,16 +214,21 @@ export class RunEngine implements RunScheduler {
     policy: OrchestrationWorkspacePolicy,
   ): Promise<void> {
     const { component } = context;
+    const key = `${state.nodeId}:${state.attempt}`;
+    const show: ShowProgress = (outputs) => {
+      const live = this.#live.get(runId);
+      if (this.#isRunning && live?.calls.get(key)?.controller === controller)
+        this.#write(live, () => live.save(frame, { ...state, outputs }));
+    };
     let settled: { readonly result: NodeResult } | { readonly failure: unknown };
     try {
       if (component?.kind !== "call") throw new NodeFailure("ORCHESTRATION_NODE_UNSUPPORTED");
       const { signal } = controller;
-      settled = { result: await callWithinLimits(context, component, signal, policy) };
+      settled = { result: await callWithinLimits(context, component, signal, policy, show) };
     } catch (failure) {
       settled = { failure };
     }
     const live = this.#live.get(runId);
-    const key = `${state.nodeId}:${state.attempt}`;
     // Cancelled meanwhile, or cut off by the end of the server.
     if (!this.#isRunning || live?.calls.get(key)?.controller !== controller) return;
     live.calls.delete(key);

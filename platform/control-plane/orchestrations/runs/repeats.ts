@@ -1,3 +1,4 @@
+import { isLastingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -183,9 +184,13 @@ export function startRetry(
   });
 }
 
-/** What changes something outside isn't done twice without a question, which nobody would answer. */
+/**
+ * What changes something outside isn't done twice without a question, which nobody would answer; nor is what can only
+ * fail again.
+ */
 function unattendedRetryOf(plane: ControlPlane, scope: Pick<WorkspaceCaller, "workspaceId">, runId: string) {
   const run = requireRun(plane, scope, runId);
+  if (isLastingModelFailure(run.errorMessage ?? "")) return undefined;
   const failed = loadNodes(plane, run.id, fragment`frame = ''`).findLast(
     ({ status, errorMessage }) =>
       (status === "FAILED" || status === "TIMED_OUT") && errorMessage === run.errorMessage,

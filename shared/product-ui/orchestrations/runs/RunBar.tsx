@@ -55,7 +55,17 @@ function matterOf({ run, nodes, definitionSnapshot }: OrchestrationRunDebugView,
       text: t("orchestration.run.pausedBefore", { name: nameOf(paused.nodeId) }),
       nodeId: paused.nodeId,
     };
-  const waiting = nodes.find((node) => node.status === "WAITING" && !isFinishedRunStatus(run.status));
+  const isOver = isFinishedRunStatus(run.status);
+  const stuck = nodes.find(
+    ({ status, outputs }) =>
+      !isOver && (status === "RUNNING" || status === "WAITING") && outputs["waits_for_model"] === true,
+  );
+  if (stuck)
+    return {
+      text: t("orchestration.run.waitsForModel", { name: nameOf(stuck.nodeId) }),
+      nodeId: stuck.nodeId,
+    };
+  const waiting = nodes.find((node) => node.status === "WAITING" && !isOver);
   if (waiting) {
     const isAsking =
       nodeRunTone(waiting, run.status).waitingFor !== undefined || waiting.componentKey === "native.member";

@@ -107,7 +107,7 @@ const HIDDEN_FIELDS: Readonly<Record<string, readonly string[]>> = {
 };
 
 /** What the page says in words. */
-const MARKS = ["pending_input_request_id", "is_partial"];
+const MARKS = ["pending_input_request_id", "is_partial", "waits_for_model"];
 
 /** The outputs that people look for first. */
 const PRIMARY_FIELDS = ["out", "text", "result", "data"];

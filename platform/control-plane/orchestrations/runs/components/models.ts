@@ -7,7 +7,13 @@ import { answerOffering } from "../../../models/answerOffering.ts";
 import { listOfferings, requireUsable, type Offering } from "../../../models/offerings.ts";
 import { ProviderFailure, UNREACHABLE } from "../../../models/upstream/http.ts";
 import { workspacePolicy } from "../../governance/policy.ts";
-import { isStartedByPerson, NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
+import {
+  isStartedByPerson,
+  NodeFailure,
+  WAITS_FOR_MODEL,
+  type CallComponent,
+  type NodeContext,
+} from "../component.ts";
 
 export const jsonObject: Schema<ValueRecord> = /* @__PURE__ */ z.lazy(() =>
   z.record(z.string(), z.unknown()),
@@ -58,7 +64,7 @@ export const answerFormat = (schema: unknown): string =>
 export const llm: CallComponent = {
   kind: "call",
   spends: () => true,
-  async run(context, signal) {
+  async run(context, signal, show) {
     const { plane, run, config } = context;
     const offering = offeringOf(context, config["modelId"]);
     const messages = messagesOf(context);
@@ -94,6 +100,7 @@ export const llm: CallComponent = {
         const delay = Math.min(MAX_RETRY_DELAY_MS, 1000 * 2 ** attempt);
         const waits = isAway(failure) && Date.now() + delay < waitsUntil;
         if (!waits && (attempt >= retries || !isWorthRetrying(failure))) throw failure;
+        if (attempt === 0) show(WAITS_FOR_MODEL);
         await setTimeout(delay, undefined, { signal });
         return ask(attempt + 1);
       }

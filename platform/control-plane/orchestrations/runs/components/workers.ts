@@ -17,6 +17,7 @@ import {
   isStartedByPerson,
   NodeFailure,
   RUN_EXECUTION_SOURCE,
+  WAITS_FOR_MODEL,
   type NodeContext,
   type NodeResult,
   type Waiting,
@@ -80,6 +81,7 @@ function progressOf({ plane }: NodeContext, execution: ExecutionRecord | undefin
     task_id: execution.id,
     status: execution.state,
     ...(request && { pending_input_request_id: request.requestId }),
+    ...(execution.waitsForModel && execution.state === "RUNNING" && WAITS_FOR_MODEL),
   };
 }
 
