@@ -85,14 +85,31 @@ test("formulas see other sheets, with conditions as Excel takes them", async () 
       '=COUNTIF(Sales!B2:B4,"<1000")',
       '=SUMPRODUCT((Sales!A2:A4="华东")*Sales!B2:B4)',
       "=IFS(A1>A2,EOMONTH(Sales!C3,1),TRUE,0)",
+      '=SUMPRODUCT((TEXT(Sales!C2:C4,"yyyy-mm")="2026-03")*Sales!B2:B4)',
+      "=SUMPRODUCT(1/COUNTIF(Sales!A2:A4,Sales!A2:A4))",
     ].map((formula) => `| ${formula} |`),
   ];
   const bytes = await workbookFromMarkdown(lines.join("\n"));
   const [, sums = ""] = (await documentText(bytes, ".xlsx")).split("## Sheet: Sums\n");
   const results = sums.match(/(?<=^A\d: ).*?(?= \()/gm);
-  expect(results).toEqual(["¥1,300.00", "¥399.50", "2026-02-15", "2", "¥1,300.00", "2026-03-31"]);
+  expect(results).toEqual([
+    "¥1,300.00",
+    "¥399.50",
+    "2026-02-15",
+    "2",
+    "¥1,300.00",
+    "2026-03-31",
+    "¥99.50",
+    "2",
+  ]);
   // Excel knows its newer functions by this name only.
   expect(openParts(bytes)("xl/worksheets/sheet2.xml")).toContain("<f>_xlfn.IFS(");
+});
+
+test("each of thousands of rows can sum up and look up all others", async () => {
+  const formulas = (row: number) => `=SUMIF(A:A,A${row},B:B) | =VLOOKUP(A${row},A:B,2,0)`;
+  const rows = Array.from({ length: 5000 }, (_, at) => `K${at} | 1 | ${formulas(at + 1)}`);
+  expect((await sheet(...rows)).at(-1)).toMatch(/C5000: 1 \(.*D5000: 1 \(/);
 });
 
 test("sheets are named by headings, as far as Excel takes the names", async () => {

@@ -20,10 +20,16 @@ export function matcherOf(wanted: Scalar): (value: Scalar) => boolean {
   return (value) => typeof value === "string" && pattern.test(value);
 }
 
+interface Condition {
+  readonly holds: (value: Scalar) => boolean;
+  /** Given where only cells with this value can fulfil it. */
+  readonly wanted?: Scalar;
+}
+
 /** A condition as SUMIF takes it: a value, or a text such as ">=5". */
-export function conditionOf(criterion: Scalar): (value: Scalar) => boolean {
+export function conditionOf(criterion: Scalar): Condition {
   if (criterion instanceof CellError)
-    return (value) => value instanceof CellError && value.message === criterion.message;
+    return { holds: (value) => value instanceof CellError && value.message === criterion.message };
   const [, operator = "", wanted = ""] = /^(<>|<=|>=|[=<>]?)(.*)$/s.exec(toText(criterion)) ?? [];
   const number = numberIn(wanted);
   if (operator === "" || operator === "=" || operator === "<>") {
@@ -36,13 +42,15 @@ export function conditionOf(criterion: Scalar): (value: Scalar) => boolean {
       return pattern.test(toText(value)) && typeof value === "string";
     };
     const pattern = wildcard(wanted);
-    return operator === "<>" ? (value) => !isEqual(value) : isEqual;
+    if (operator === "<>") return { holds: (value) => !isEqual(value) };
+    return { holds: isEqual, ...(wanted !== "" && { wanted: number ?? wanted }) };
   }
-  return (value) => {
+  const holds = (value: Scalar) => {
     if (value === null || value instanceof CellError || typeof value === "boolean") return false;
     if ((number === undefined) !== (typeof value === "string")) return false;
-    const order = compare(value, number ?? wanted);
+    const order = typeof value === "number" ? value - Number(number) : compare(value, wanted);
     if (order === 0) return operator.endsWith("=");
     return operator.startsWith("<") ? order < 0 : order > 0;
   };
+  return { holds };
 }

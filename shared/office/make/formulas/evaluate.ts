@@ -1,17 +1,14 @@
 import { isDateFormat } from "./formats.ts";
-import { FUNCTIONS } from "./functions.ts";
+import { FUNCTIONS, takesOneCell } from "./functions.ts";
+import { isRange, rangeOf, single, type Operand, type Range } from "./range.ts";
 import {
   CellError,
   commonFormat,
   compare,
-  isRange,
-  single,
   toNumber,
   toText,
   UnsupportedFormula,
   type Cell,
-  type Operand,
-  type Range,
   type Scalar,
 } from "./values.ts";
 
@@ -93,22 +90,41 @@ function formatAfter(sign: string, one: Cell, other: Cell): string | undefined {
 const combined = (sign: string, one: Cell, other: Cell): Cell =>
   guarded(() => ({ value: calculated(sign, one.value, other.value), format: formatAfter(sign, one, other) }));
 
+const hasMany = (operand: Operand) => isRange(operand) && operand.size > 1;
+
 /** Cell by cell, where one of them is a range. */
 function combineRanges(sign: string, one: Operand, other: Operand): Range {
-  const [rows, shape] = isRange(one) ? [one, other] : [other as Range, one];
-  if (isRange(shape) && (shape.length !== rows.length || shape[0]?.length !== rows[0]?.length))
+  const [range, shape] = isRange(one) ? [one, other] : [rangeOf(other), one];
+  if (isRange(shape) && (shape.size !== range.size || shape.width !== range.width))
     throw new UnsupportedFormula();
-  const at = (operand: Operand, row: number, column: number) =>
-    isRange(operand) ? (operand[row]?.[column] as Cell) : operand;
-  return rows.map((cells, row) =>
-    cells.map((_, column) => combined(sign, at(one, row, column), at(other, row, column))),
+  const at = (operand: Operand, index: number) => (isRange(operand) ? operand.at(index) : operand);
+  return range.map((_, index) => combined(sign, at(one, index), at(other, index)));
+}
+
+/** A function of single values gives one for each cell of a range. */
+function applyToEach(
+  name: string,
+  args: readonly Operand[],
+  apply: (args: readonly Operand[]) => Cell,
+): Operand {
+  const isSpread = args.map((arg, at) => hasMany(arg) && takesOneCell(name, at));
+  const [range, ...others] = args.filter((_, at) => isSpread[at]).map(rangeOf);
+  if (!range) return guarded(() => apply(args));
+  if (others.some(({ size, width }) => size !== range.size || width !== range.width))
+    throw new UnsupportedFormula();
+  return range.map((_, index) =>
+    guarded(() => apply(args.map((arg, at) => (isSpread[at] && isRange(arg) ? arg.at(index) : arg)))),
   );
 }
 
-/** Gives the cells of a range such as "A1:B2" or "C:C". */
-export type ReadCells = (range: string, sheet: string | undefined) => Range;
+export interface Place {
+  readonly row: number;
+  readonly column: number;
+  /** Gives the cells of a range such as "A1:B2" or "C:C". */
+  readonly read: (range: string, sheet: string | undefined) => Range;
+}
 
-export function evaluate(formula: string, readCells: ReadCells): Cell {
+export function evaluate(formula: string, { row, column, read }: Place): Cell {
   const tokens = tokensOf(formula);
   let next = 0;
   /** Elsewhere, programs differ in what they make of ranges between signs. */
@@ -119,7 +135,8 @@ export function evaluate(formula: string, readCells: ReadCells): Cell {
     return isNext;
   };
 
-  function call(name: string): Cell {
+  function call(name: string): Operand {
+    if ((name === "ROW" || name === "COLUMN") && takes(")")) return { value: name === "ROW" ? row : column };
     const apply = FUNCTIONS.get(name);
     if (!apply) throw new UnsupportedFormula();
     const wasOfArrays = isOfArrays;
@@ -133,7 +150,7 @@ export function evaluate(formula: string, readCells: ReadCells): Cell {
       if (!takes(")")) throw new UnsupportedFormula();
     }
     isOfArrays = wasOfArrays;
-    return guarded(() => apply(args));
+    return isOfArrays ? applyToEach(name, args, apply) : guarded(() => apply(args));
   }
 
   function operand(): Operand {
@@ -151,7 +168,7 @@ export function evaluate(formula: string, readCells: ReadCells): Cell {
       else if (token.truth !== undefined) value = { value: token.truth.toUpperCase() === "TRUE" };
       else if (token.call !== undefined) value = call(token.call.toUpperCase());
       else if (token.cells !== undefined)
-        value = readCells(token.cells, token.quoted?.replaceAll("''", "'") ?? token.sheet);
+        value = read(token.cells, token.quoted?.replaceAll("''", "'") ?? token.sheet);
       else throw new UnsupportedFormula();
     }
     while (takes("%")) value = combine("/", value, { value: 100 });
@@ -159,8 +176,9 @@ export function evaluate(formula: string, readCells: ReadCells): Cell {
   }
 
   function combine(sign: string, one: Operand, other: Operand): Operand {
-    const isMany = isOfArrays && [one, other].some((each) => isRange(each) && each.flat().length > 1);
-    return isMany ? combineRanges(sign, one, other) : combined(sign, single(one), single(other));
+    return isOfArrays && (hasMany(one) || hasMany(other))
+      ? combineRanges(sign, one, other)
+      : combined(sign, single(one), single(other));
   }
 
   function expression(strength: number): Operand {

@@ -2,21 +2,17 @@ import * as library from "@formulajs/formulajs";
 import { format as formatNumber } from "numfmt";
 import { conditionOf, matcherOf } from "./criteria.ts";
 import { isDateFormat } from "./formats.ts";
+import { cellsOf, isRange, rangeOf, single, type Operand, type Range } from "./range.ts";
 import {
   CellError,
-  cellsOf,
   commonFormat,
   compare,
   dayNumber,
-  isRange,
-  single,
   toBoolean,
   toNumber,
   toText,
   UnsupportedFormula,
   type Cell,
-  type Operand,
-  type Range,
   type Scalar,
 } from "./values.ts";
 
@@ -48,14 +44,17 @@ function callLibrary(name: string, args: readonly unknown[]): Scalar {
 const isError = (value: Scalar) => value instanceof CellError;
 
 /** Of ranges only what is a number counts, of single values also what can be read as one. */
-const numbersOf = (args: readonly Operand[]): number[] =>
-  args.flatMap((arg) => {
-    if (!isRange(arg)) return [toNumber(arg.value)];
-    return cellsOf(arg).flatMap(({ value }) => {
-      if (value instanceof CellError) throw value;
-      return typeof value === "number" ? [value] : [];
-    });
-  });
+const numbersOf = (args: readonly Operand[], cells = args.map(cellsOf)): number[] =>
+  args.flatMap((arg, at) => (isRange(arg) ? numbersIn(cells[at] ?? []) : [toNumber(arg.value)]));
+
+function numbersIn(cells: readonly Cell[]): number[] {
+  const numbers: number[] = [];
+  for (const { value } of cells) {
+    if (value instanceof CellError) throw value;
+    if (typeof value === "number") numbers.push(value);
+  }
+  return numbers;
+}
 
 const sum = (values: readonly number[]) => values.reduce((one, other) => one + other, 0);
 
@@ -80,10 +79,24 @@ const AGGREGATES = new Map<string, (values: readonly number[]) => number>([
   ),
 ]);
 
+function aggregate(apply: (values: readonly number[]) => number): Apply {
+  /** Many rows ask for the same total. */
+  const totals = new WeakMap<Operand, Cell>();
+  return (args) => {
+    const [first] = args;
+    const known = args.length === 1 && first ? totals.get(first) : undefined;
+    if (known) return known;
+    const cells = args.map(cellsOf);
+    const total = { value: apply(numbersOf(args, cells)), format: commonFormat(cells.flat()) };
+    if (args.length === 1 && first) totals.set(first, total);
+    return total;
+  };
+}
+
 /** By their parameters: numbers, texts, or the numbers of a range. A result with "=" is of the first one's kind. */
 const LIBRARY_FUNCTIONS: Readonly<Record<string, string>> = {
   "": "PI TODAY",
-  n: "DAY EVEN EXP HOUR ISOWEEKNUM LN LOG10 MINUTE MONTH ODD SIGN SQRT YEAR",
+  n: "CHAR DAY EVEN EXP HOUR ISOWEEKNUM LN LOG10 MINUTE MONTH ODD SIGN SQRT YEAR",
   "n=": "ABS INT",
   nn: "DAYS EDATE EOMONTH LOG MOD POWER QUOTIENT WEEKDAY WEEKNUM",
   "nn=": "CEILING FLOOR MROUND ROUND ROUNDDOWN ROUNDUP TRUNC",
@@ -97,7 +110,7 @@ const LIBRARY_FUNCTIONS: Readonly<Record<string, string>> = {
   r: "VAR VAR.P VAR.S VARP",
   rn: "IRR",
   "rn=": "LARGE PERCENTILE PERCENTILE.INC QUARTILE QUARTILE.INC SMALL",
-  t: "LEN LOWER PROPER TRIM UPPER VALUE",
+  t: "CODE LEN LOWER PROPER TRIM UPPER VALUE",
   tn: "LEFT REPT RIGHT",
   tnn: "MID",
   tnnt: "REPLACE",
@@ -123,68 +136,78 @@ function libraryFunction(name: string, parameters: string): Apply {
   };
 }
 
-/** The cells of `range` for which all pairs of a range and a condition hold. */
-function selected(range: Operand, conditions: readonly Operand[]): Cell[] {
-  const cells = cellsOf(range);
-  const tests = Array.from({ length: conditions.length / 2 }, (_, at) => {
-    const tested = cellsOf(conditions[2 * at] as Operand);
-    if (tested.length !== cells.length) throw new UnsupportedFormula();
-    return { tested, holds: conditionOf(single(conditions[2 * at + 1]).value) };
+/** Where all pairs of a range and a condition hold. */
+function positionsWhere(size: number, pairs: readonly Operand[]): readonly number[] {
+  const conditions = Array.from({ length: pairs.length / 2 }, (_, at) => {
+    const tested = rangeOf(pairs[2 * at]);
+    if (tested.size !== size) throw new UnsupportedFormula();
+    return { tested, ...conditionOf(single(pairs[2 * at + 1]).value) };
   });
-  return cells.filter((_, index) => tests.every(({ tested, holds }) => holds((tested[index] as Cell).value)));
+  const [fewest] = conditions
+    .flatMap(({ tested, wanted }) => (wanted === undefined ? [] : [tested.positionsOf(wanted)]))
+    .filter((positions) => positions !== undefined)
+    .sort((one, other) => one.length - other.length);
+  if (fewest)
+    return fewest.filter((at) => conditions.every(({ tested, holds }) => holds(tested.at(at).value)));
+  const columns = conditions.map(({ tested, holds }) => ({ cells: tested.cells, holds }));
+  const positions: number[] = [];
+  for (let at = 0; at < size; at += 1)
+    if (columns.every(({ cells, holds }) => holds((cells[at] as Cell).value))) positions.push(at);
+  return positions;
 }
 
 const ofSelected =
   (apply: (values: readonly number[]) => number): Apply =>
-  ([range = [], ...conditions]) => {
-    const cells = selected(range, conditions);
-    return { value: apply(numbersOf([[cells]])), format: commonFormat(cells) };
+  ([operand, ...pairs]) => {
+    const range = rangeOf(operand);
+    const cells = positionsWhere(range.size, pairs).map(range.at);
+    return { value: apply(numbersIn(cells)), format: commonFormat(cells) };
   };
 
 /** A range and its condition, then perhaps another range to take the numbers from. */
 const ofOneCondition =
   (apply: (values: readonly number[]) => number): Apply =>
-  ([tested = [], condition = [], range = tested]) =>
-    ofSelected(apply)([range, tested, condition]);
+  ([tested, condition, range = tested]) =>
+    ofSelected(apply)([rangeOf(range), rangeOf(tested), rangeOf(condition)]);
+
+const countWhere: Apply = (pairs) => ({ value: positionsWhere(rangeOf(pairs[0]).size, pairs).length });
 
 const count =
   (isCounted: (value: Scalar) => boolean): Apply =>
   (args) => ({ value: args.flatMap(cellsOf).filter(({ value }) => isCounted(value)).length });
 
 /** From 0. Without `isExact`, of the last value that isn't above the wanted one. */
-function positionOf(wanted: Scalar, cells: readonly Cell[], isExact: boolean): number {
+function positionOf(wanted: Scalar, range: Range, isExact: boolean): number {
   if (wanted instanceof CellError) throw wanted;
-  const fits = matcherOf(wanted);
   const found = isExact
-    ? cells.findIndex(({ value }) => fits(value))
-    : cells.findLastIndex(
+    ? exactPositionOf(wanted, range)
+    : range.cells.findLastIndex(
         ({ value }) => typeof value === typeof wanted && !isError(value) && compare(value, wanted) <= 0,
       );
   if (found < 0) throw new CellError("#N/A");
   return found;
 }
 
-const transposed = (range: Range): Range =>
-  (range[0] ?? []).map((_, at) => range.map((row) => row[at] as Cell));
-
-const rangeOf = (operand: Operand | undefined): Range => {
-  if (operand === undefined) throw new UnsupportedFormula();
-  return isRange(operand) ? operand : [[operand]];
-};
+/** -1 for none. */
+function exactPositionOf(wanted: Scalar, range: Range): number {
+  const fits = matcherOf(wanted);
+  const positions = range.positionsOf(wanted);
+  if (positions) return positions.find((at) => fits(range.at(at).value)) ?? -1;
+  return range.cells.findIndex(({ value }) => fits(value));
+}
 
 function cellAt(range: Range, row: number, column: number): Cell {
-  const cell = range[row - 1]?.[column - 1];
-  if (!cell) throw new CellError("#REF!");
-  return cell;
+  const index = (row - 1) * range.width + column - 1;
+  if (!(row >= 1 && column >= 1 && column <= range.width && index < range.size)) throw new CellError("#REF!");
+  return range.at(Math.floor(index));
 }
 
 const lookUp =
   (isAcross: boolean): Apply =>
   ([wanted, table, index, isNear]) => {
-    const range = isAcross ? transposed(rangeOf(table)) : rangeOf(table);
+    const range = isAcross ? rangeOf(table).transposed : rangeOf(table);
     const isExact = isNear !== undefined && !toBoolean(single(isNear).value);
-    const firsts = range.map((row) => row[0] as Cell);
-    const row = positionOf(single(wanted).value, firsts, isExact) + 1;
+    const row = positionOf(single(wanted).value, range.firstColumn, isExact) + 1;
     return cellAt(range, row, toNumber(single(index).value));
   };
 
@@ -220,16 +243,7 @@ export const FUNCTIONS: ReadonlyMap<string, Apply> = new Map<string, Apply>([
   ...Object.entries(LIBRARY_FUNCTIONS).flatMap(([parameters, names]) =>
     names.split(" ").map((name) => [name, libraryFunction(name, parameters)] as const),
   ),
-  ...AGGREGATES.entries().map(
-    ([name, apply]) =>
-      [
-        name,
-        (args: readonly Operand[]) => ({
-          value: apply(numbersOf(args)),
-          format: commonFormat(args.flatMap(cellsOf)),
-        }),
-      ] as const,
-  ),
+  ...AGGREGATES.entries().map(([name, apply]) => [name, aggregate(apply)] as const),
   ["PRODUCT", (args) => ({ value: numbersOf(args).reduce((one, other) => one * other, 1) })],
   [
     "SUMPRODUCT",
@@ -249,8 +263,8 @@ export const FUNCTIONS: ReadonlyMap<string, Apply> = new Map<string, Apply>([
   ["COUNT", count((value) => typeof value === "number")],
   ["COUNTA", count((value) => value !== null)],
   ["COUNTBLANK", count((value) => value === null || value === "")],
-  ["COUNTIF", ([range = [], condition = []]) => ({ value: selected(range, [range, condition]).length })],
-  ["COUNTIFS", ([range = [], ...rest]) => ({ value: selected(range, [range, ...rest]).length })],
+  ["COUNTIF", countWhere],
+  ["COUNTIFS", countWhere],
   ["SUMIF", ofOneCondition(sum)],
   ["AVERAGEIF", ofOneCondition(average)],
   ["SUMIFS", ofSelected(sum)],
@@ -264,7 +278,7 @@ export const FUNCTIONS: ReadonlyMap<string, Apply> = new Map<string, Apply>([
     ([wanted, range, kind = { value: 1 }]) => {
       const order = toNumber(single(kind).value);
       if (order < 0) throw new UnsupportedFormula();
-      return { value: positionOf(single(wanted).value, rangeOf(range).flat(), order === 0) + 1 };
+      return { value: positionOf(single(wanted).value, rangeOf(range), order === 0) + 1 };
     },
   ],
   [
@@ -273,21 +287,19 @@ export const FUNCTIONS: ReadonlyMap<string, Apply> = new Map<string, Apply>([
       const range = rangeOf(table);
       const at = toNumber(single(row).value);
       if (column) return cellAt(range, at, toNumber(single(column).value));
-      return range.length === 1 ? cellAt(range, 1, at) : cellAt(range, at, 1);
+      return range.width === range.size ? cellAt(range, 1, at) : cellAt(range, at, 1);
     },
   ],
   [
     "XLOOKUP",
     ([wanted, keys, results, otherwise, ...others]) => {
       if (others.length > 0) throw new UnsupportedFormula();
-      const fits = matcherOf(single(wanted).value);
-      const at = rangeOf(keys)
-        .flat()
-        .findIndex(({ value }) => fits(value));
+      const at = exactPositionOf(single(wanted).value, rangeOf(keys));
       if (at < 0 && otherwise) return single(otherwise);
-      const cell = rangeOf(results).flat()[at];
-      if (!cell) throw new CellError("#N/A");
-      return cell;
+      const range = rangeOf(results);
+      if (range.size !== rangeOf(keys).size) throw new UnsupportedFormula();
+      if (at < 0) throw new CellError("#N/A");
+      return range.at(at);
     },
   ],
   ["IF", ([test, one = { value: true }, other = { value: false }]) => single(choose(test) ? one : other)],
@@ -315,6 +327,8 @@ export const FUNCTIONS: ReadonlyMap<string, Apply> = new Map<string, Apply>([
   ["AND", logical((values) => values.every(Boolean))],
   ["OR", logical((values) => values.some(Boolean))],
   ["NOT", ([test]) => ({ value: !choose(test) })],
+  ["ROWS", ([range]) => ({ value: rangeOf(range).size / rangeOf(range).width })],
+  ["COLUMNS", ([range]) => ({ value: rangeOf(range).width })],
   ["ISBLANK", tests((value) => value === null)],
   ["ISERROR", tests(isError)],
   ["ISNUMBER", tests((value) => typeof value === "number")],
@@ -338,3 +352,24 @@ export const FUNCTIONS: ReadonlyMap<string, Apply> = new Map<string, Apply>([
     },
   ],
 ]);
+
+/** The arguments of which each is one value, for functions that take ranges, too. */
+const SINGLE_ARGUMENTS: Readonly<Record<string, readonly number[]>> = {
+  ...Object.fromEntries(
+    ["IF", "IFERROR", "IFNA", "ISBLANK", "ISERROR", "ISNUMBER", "ISTEXT", "NOT", "TEXT"].map((name) => [
+      name,
+      [0, 1, 2],
+    ]),
+  ),
+  ...Object.fromEntries(["AVERAGEIF", "COUNTIF", "SUMIF"].map((name) => [name, [1]])),
+  COUNTIFS: [1, 3, 5, 7],
+  SUMIFS: [2, 4, 6, 8],
+  MATCH: [0],
+  VLOOKUP: [0],
+};
+
+export function takesOneCell(name: string, at: number): boolean {
+  const [parameters] =
+    Object.entries(LIBRARY_FUNCTIONS).find(([, names]) => names.split(" ").includes(name)) ?? [];
+  return parameters === undefined ? (SINGLE_ARGUMENTS[name]?.includes(at) ?? false) : parameters[at] !== "r";
+}

@@ -14,21 +14,6 @@ export interface Cell {
   readonly format?: string | undefined;
 }
 
-export type Range = readonly (readonly Cell[])[];
-export type Operand = Cell | Range;
-
-export const isRange = (operand: Operand): operand is Range => Array.isArray(operand);
-
-export const cellsOf = (operand: Operand): readonly Cell[] => (isRange(operand) ? operand.flat() : [operand]);
-
-/** The one cell of an operand. */
-export function single(operand: Operand | undefined): Cell {
-  if (operand === undefined) throw new UnsupportedFormula();
-  const [cell, ...others] = cellsOf(operand);
-  if (!cell || others.length > 0) throw new UnsupportedFormula();
-  return cell;
-}
-
 /** Spreadsheets count days from here. */
 const DAY_ZERO = Date.UTC(1899, 11, 30);
 const DAY_MS = 86_400_000;
