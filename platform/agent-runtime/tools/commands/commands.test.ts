@@ -117,6 +117,7 @@ test("looking around starts no program and asks nobody; anything else asks", asy
     "head -n 2 long",
     "tail -2 long",
     "head -n 1 long many",
+    "pwd && cat 'docs/a b.txt' 2>/dev/null",
   ];
   const searches = [
     "wc -l long 'docs/a b.txt'",
@@ -142,6 +143,9 @@ test("looking around starts no program and asks nobody; anything else asks", asy
     "find .",
     "cat",
     "pwd\nls",
+    "pwd && rm long",
+    "grep -r Bye . && ls",
+    "ls 2>/dev/null > x",
   ];
   const use = (command: string) => ({ tool: "run_command", input: { command } });
   const { cwd, prompt, runtime, toolResults } = await startConversation([
@@ -164,6 +168,7 @@ test("looking around starts no program and asks nobody; anything else asks", asy
     `1\t1\n2\t2\n(More follows: read on from line 3.)\n${remark}`,
     `3\t3\n4\t4\n${remark}`,
     `==> long <==\n1\t1\n(More follows: read on from line 2.)\n==> many <==\n1\t1\n(More follows: read on from line 2.)\n${remark}`,
+    `${await realpath(cwd)}\n1\tHello\n${remark}`,
   ]);
   const found = results.slice(looks.length, looks.length + searches.length);
   expect(found).toEqual([

@@ -27,6 +27,8 @@ const OPTIONS = new Map([
 /** They mean the same to every kind of pattern. */
 const PLAIN = /^[^\\^$.*+?()[\]{}|]+$/;
 const PLAIN_GLOB = /^[^\\[\]]+$/;
+/** Messages of failure go to the model all the same. */
+const WITHOUT_ERRORS = /\s2>\s?\/dev\/null\s*$/;
 const DEFAULT_LINES = 10;
 const LINE_FEED = 10;
 
@@ -123,14 +125,8 @@ async function countLines(paths: readonly string[], context: ToolContext): Promi
 
 const joined = <Item>(lists: readonly (readonly Item[] | undefined)[]) => lists.flatMap((list) => list ?? []);
 
-/**
- * Answers a command that only looks at files as the tools for that do: no program starts, so nobody is asked.
- * Nothing for any other command.
- */
-export async function lookAround(command: string, context: ToolContext): Promise<ToolResult | undefined> {
-  const looking = readCommand(command);
-  if (!looking) return undefined;
-  await context.permits.check();
+/** Undefined for one that is left to the shell after all. */
+async function look(looking: Looking, context: ToolContext): Promise<ToolResult | undefined> {
   const { program, paths, lines } = looking;
   const { cwd } = context.turn.session;
   if (program === "pwd") return { text: await realpath(cwd) };
@@ -158,6 +154,34 @@ export async function lookAround(command: string, context: ToolContext): Promise
   return {
     text: [...texts, LINE_REMARK].join("\n"),
     shown: texts.join("\n"),
+    images: joined(results.map(({ images }) => images)),
+    resources: { sources: joined(results.map(({ resources }) => resources?.sources)) },
+  };
+}
+
+/**
+ * Answers a command that only looks at files as the tools for that do: no program starts, so nobody is asked.
+ * Nothing for any other command.
+ */
+export async function lookAround(command: string, context: ToolContext): Promise<ToolResult | undefined> {
+  const commands = command.split("&&").map((each) => readCommand(each.replace(WITHOUT_ERRORS, "")));
+  // The shell goes no further when `grep` finds nothing.
+  const goesOn = commands.slice(0, -1).every((each) => each?.program !== "grep");
+  const looks = commands.filter((each) => each !== undefined);
+  if (!goesOn || looks.length < commands.length) return undefined;
+  const results: ToolResult[] = [];
+  for (const each of looks) {
+    const result = await look(each, context);
+    if (!result) return undefined;
+    results.push(result);
+  }
+  // For a file outside the folder, people have been asked already.
+  if (!context.permits.isChecked) await context.permits.check();
+  const [first] = results;
+  if (results.length === 1) return first;
+  return {
+    text: results.map(({ text }) => text).join("\n"),
+    shown: results.map(({ text, shown = text }) => shown).join("\n"),
     images: joined(results.map(({ images }) => images)),
     resources: { sources: joined(results.map(({ resources }) => resources?.sources)) },
   };
