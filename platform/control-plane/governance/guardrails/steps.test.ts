@@ -81,16 +81,21 @@ test("an administrator sees all of a step, once; the requester isn't asked as we
   const { client, place } = agent;
   const admin = agent.addMember("ADMIN").accessToken;
   await agent.configure({ ...everyStep, effect: "REQUIRE_APPROVAL" });
-  const attemptId = agent.start(write("First line\nLast line"), run("echo 1 && echo 2"));
-  for (const shown of ["notes.txt? ⏎ + First line ⏎ + Last line", "echo 1 && echo 2"]) {
+  const copy = { tool: "copy_file", input: { source: "notes.txt", path: "copy.txt" } };
+  const attemptId = agent.start(write("First line\nLast line"), copy, run("echo 1 && echo 2"));
+  const steps = [/notes\.txt\? ⏎ \+ First line ⏎ \+ Last line/, /copy\.txt.*Last line/, /echo 1 && echo 2/];
+  for (const shown of steps) {
     await agent.until(attemptId, "AWAITING_APPROVAL");
     const [approval] = await client.listPendingApprovalsV1(...place, { limit: 50 }, admin);
-    expect(approval?.sideEffects).toContain(shown);
+    expect(approval?.sideEffects).toMatch(shown);
     await client.approveGovernanceApprovalV1(...place, approval?.id ?? "", { evidence: "Read" }, admin);
   }
   await agent.until(attemptId, "SUCCEEDED");
   expect(agent.toolResults()?.at(-1)).toContain("1\n2");
-  expect(agent.queue.result(attemptId).files).toMatchObject([{ fileName: "notes.txt" }]);
+  expect(agent.queue.result(attemptId).files).toMatchObject([
+    { fileName: "copy.txt" },
+    { fileName: "notes.txt" },
+  ]);
 });
 
 test("nobody is asked about what can't be shown in full, and the agent is told why", async () => {
