@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { symlink, writeFile } from "node:fs/promises";
+import { readFile, symlink, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
@@ -55,6 +55,17 @@ test("tables read back as they were written", async () => {
     rowCount: 2,
     rows: rows.slice(1),
   });
+  // Of a German Excel, and of one in Chinese that takes an unmarked file for an older encoding.
+  await writeFile(
+    path.join(env.ROOT_DIRECTORY, "b.csv"),
+    Buffer.from("Gr\xf6\xdfe;Preis\r\n1;2,50\r\n", "latin1"),
+  );
+  expect(JSON.parse(await csv("read_csv", { path: "b.csv" }))).toMatchObject({
+    header: ["Größe", "Preis"],
+    rows: [["1", "2,50"]],
+  });
+  await csv("write_csv", { path: "c.csv", rows: [["茶"]] });
+  expect(await readFile(path.join(env.ROOT_DIRECTORY, "c.csv"), "utf8")).toBe("\uFEFF茶\r\n");
   await excel("write_workbook", { path: "a.xlsx", rows });
   expect(await excel("read_workbook", { path: "a.xlsx" })).toContain('say "hi", twice');
 });

@@ -1,6 +1,7 @@
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { parseCsv } from "@corvane/office/csv.ts";
 import * as z from "zod/mini";
+import { newText } from "../../tools/files/storedText.ts";
 import { count, list, optional } from "../../tools/input.ts";
 import { pathField, readInRoot, writeInRoot } from "./root.ts";
 import { servedTool } from "./servedTool.ts";
@@ -31,6 +32,6 @@ export const csvTools = [
     writes: true,
     fields: { path: pathField, rows: rowsField },
     run: ({ path, rows }) =>
-      writeInRoot(path, rows.map((row) => `${row.map(cellOf).join(",")}\r\n`).join("")),
+      writeInRoot(path, newText(path, rows.map((row) => `${row.map(cellOf).join(",")}\r\n`).join(""))),
   }),
 ];

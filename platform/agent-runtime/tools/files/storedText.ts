@@ -49,6 +49,12 @@ export async function storeText(content: string, encoding: string, name: string)
   );
 }
 
+/** Without a mark, Excel reads a CSV file in the system's old encoding. */
+export const newText = (name: string, content: string): string =>
+  /\.csv$/i.test(name) && /\P{ASCII}/u.test(content) && !content.startsWith(BYTE_ORDER_MARK)
+    ? BYTE_ORDER_MARK + content
+    : content;
+
 /** New content for the whole file, which keeps its byte order mark and, as models write plain ones, line ends. */
 export function withFormatOf({ content: old }: StoredText, content: string): string {
   const hasWindowsEnds = old.includes("\r\n") && !/(?<!\r)\n/.test(old);

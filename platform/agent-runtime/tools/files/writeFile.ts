@@ -5,7 +5,7 @@ import { canPrint } from "../documents/documentTools.ts";
 import { text } from "../input.ts";
 import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
 import { replaceFile, versionOf } from "./replaceFile.ts";
-import { readStoredText, storeText, withFormatOf, type StoredText } from "./storedText.ts";
+import { newText, readStoredText, storeText, withFormatOf, type StoredText } from "./storedText.ts";
 import { defineTool, describeTool } from "../tool.ts";
 
 export const writeFileHeader = describeTool({
@@ -52,7 +52,12 @@ export const writeFile = defineTool({
     const old = await knownText(turn, place);
     const stored = old && (await storeText(withFormatOf(old, content), old.encoding, place.name));
     const version = session.knownFiles.get(place.path);
-    const { change, remark } = await replaceFile(turn, place, stored ?? content, version);
+    const { change, remark } = await replaceFile(
+      turn,
+      place,
+      stored ?? newText(place.name, content),
+      version,
+    );
     return {
       text: `${place.name} is written.${remark}`,
       shown: "",

@@ -2,6 +2,7 @@ import { lookup } from "node:dns/promises";
 import { setTimeout } from "node:timers/promises";
 import { httpAuthSettings } from "@corvane/client-sdk/orchestrations/http/settings.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
 import {
   parseWebSearchResults,
   webSearchRequest,
@@ -139,8 +140,9 @@ export const httpRequest: CallComponent = {
       signal,
     );
     if (response.isCut) throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
-    const text = response.body.toString();
-    const isJson = /json/i.test(response.headers["content-type"] ?? "");
+    const responseType = response.headers["content-type"] ?? "";
+    const text = decodePage(response.body, responseType) ?? response.body.toString();
+    const isJson = /json/i.test(responseType);
     const value = (isJson ? parseJson(text) : undefined) ?? text;
     const path = config["successBodyPath"];
     const hasSucceeded =
