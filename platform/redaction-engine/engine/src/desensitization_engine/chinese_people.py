@@ -91,6 +91,9 @@ class ChinesePeople:
             return True
         return self._is_no_other_word(word) and not self._has_words(word)
 
+    def is_certain(self, word):
+        return _begins_like_name(word) and self._is_no_other_word(word) and not self._has_words(word)
+
     def _is_no_other_word(self, word):
         return self._tags.get(word, "nr").startswith("nr")
 

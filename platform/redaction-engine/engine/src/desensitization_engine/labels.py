@@ -33,6 +33,8 @@ _MAX_LINE = 2_000
 _IS_LABEL = re.compile(rf"\s*{_LABEL}\s*[:*]?\s*")
 # Other things have names, too: "File name: …".
 _BESIDE = re.compile(rf"(?<!\w)(?<![A-Za-z] ){_LABEL} ?: ?")
+# In sentences.
+_SAID = re.compile(rf"(?:{_LABEL}[是为]?|[甲乙丙丁]方)({_H}{{2,3}})(?=[,;。、()与和及]|$)", re.MULTILINE)
 _SEPARATORS = "\t,;|"
 _HEAD = re.compile(rf"(?:^|(?<=[{_SEPARATORS}]))[ \"*]*{_LABEL}[ \"*:]*(?=[{_SEPARATORS}\r]|$)", re.MULTILINE)
 _CELL_END = re.compile(rf"[{_SEPARATORS}\n]|\Z")
@@ -44,10 +46,14 @@ def _is_label(text):
 
 
 class LabelledNames:
-    """`is_chinese` and `is_latin` tell whether a text that could be a name is one."""
+    """
+    `is_chinese` and `is_latin` tell whether a text that could be a name is one, and `is_certain` whether it can't be
+    anything else.
+    """
 
-    def __init__(self, is_chinese, is_latin):
+    def __init__(self, is_chinese, is_latin, is_certain=lambda word: False):
         self._is_chinese = is_chinese
+        self._is_certain = is_certain
         self._is_latin = is_latin
 
     def _name_at(self, text, start):
@@ -74,6 +80,9 @@ class LabelledNames:
         for match in _BESIDE.finditer(text):
             if end := self._name_at(text, match.end()):
                 yield match.end(), end
+        for match in _SAID.finditer(text):
+            if self._is_certain(match[1]):
+                yield match.span(1)
         read = {}
         for match in _HEAD.finditer(text):
             before, after = text[max(0, match.start() - 1) : match.start()], text[match.end() : match.end() + 1]

@@ -88,7 +88,7 @@ class NameRecognizer:
         # Cutting a text into words is slow, and few lines hold an address or an organisation.
         self._needs_words = re.compile(f"{any_of([*known, *_ENDINGS])}|{_ADDRESS}")
         self._latin = LatinNames(folder)
-        self._labels = LabelledNames(self._people.is_name, self._latin.is_name)
+        self._labels = LabelledNames(self._people.is_name, self._latin.is_name, self._people.is_certain)
 
     def find_all(self, fragments):
         """Gives lists of (start, end, type) for pairs of a text and its cells in tables."""

@@ -8,11 +8,13 @@ import re
 import shutil
 import subprocess
 import time
+from itertools import accumulate
 from xml.etree import ElementTree
 
 from .errors import EngineError
+from .layout import WIDEST_SPACE, in_reading_order, join_rows
 from .lines import CELL_END
-from .ruled_tables import find_cells, sheets_of, without_rules
+from .ruled_tables import Cell, find_cells, sheets_of, without_rules
 
 _TIMEOUT_SECONDS = 180
 _LOW_CONFIDENCE = 60
@@ -30,21 +32,34 @@ _MAX_SKEW = 12
 _MARGIN = 20
 # Tesseract knows letters of some 30 pixels best.
 _BEST_LETTERS, _LARGE_LETTERS = 32, 46
+# In their heights, between words of one cell; and after how many letters a line's height is known.
+_WIDEST_GAP, _NEIGHBOURS = 1.5, 8
+# From one Chinese character to the next, in their usual distance.
+_WIDEST_STEP = 3.5
+_PAUSES = ",，.。;；:：、"
 # With both at once, it takes rare Chinese characters for Latin letters, and names are made of such.
 _CHINESE, _ENGLISH = "chi_sim", "eng"
 _LATIN_SHARE = 0.1
+# Some letters are taken for one.
+_FEW_CHINESE = 2
 _SMALLEST_LETTERS = 8
 # What a sign is taken for that stands before an amount, and a rule between the cells of a table.
 _MISREAD = ((re.compile(r"[半羊Yf#:;!](?=\d{1,3}(?:,\d{3})*\.\d\d(?!\d))"), "¥"), (re.compile(r"(?<=\d{10})[^\w\s-](?=\d{10})"), "\t"))
 # An amount is all that its cell holds.
 _MISREAD_IN_CELL = re.compile(r"[^\d\s(-]{1,2}(?=\d{1,3}(?:,\d{3})+(?:\.\d*)?\s*\Z)")
+# Between text and paper.
+_CONTRAST = 96
 _SOFTNESS = 0.9, 1.2
+# How much further right than Chinese characters their boxes begin.
+_LAG = 0.4
 # What is read better without Chinese.
 _LATIN_WORD = re.compile(r"[A-Za-z]{3}")
 _LATIN = re.compile(rf"{_LATIN_WORD.pattern}|\d{{4}}|\d,\d{{3}}")
 _MISREAD_COMMA = re.compile(r"(?<=\d)[);:'’](?=\d{3}\.\d*\s*\Z)")
 # Of a card's number, whose groups it runs together here and there.
 _GROUPS = re.compile(r"(?<![\d.])(?:\d{4} ?){3,4}\d{1,4}(?![\d.])")
+# Where a line begins with the end of one.
+_LAST_OF_GROUP = re.compile(r"\A\d{1,3}(?=\d{4} \d{4}(?!\d))")
 _HTML = "{http://www.w3.org/1999/xhtml}"
 
 
@@ -115,18 +130,44 @@ class _Line:
         self.boxes = []
         self.confidence = 0
         self.doubtful = 0
+        # How many Chinese characters were surely read.
+        self.chinese = 0
         # Of a table with rules.
         self.cell = None
+        self._borders = None
+
+    def add(self, characters):
+        """Puts signs with their boxes behind the others, with a space if there is one."""
+        if self.text:
+            (_, top, left, bottom), (right, upper, _, lower) = self.boxes[-1], characters[0][1]
+            # Chinese is cut into single characters.
+            is_ascii = self.text[-1].isascii(), characters[0][0].isascii()
+            # A comma is low, and has much space behind it.
+            gap = (right - left) / max(lower - upper, *(box[3] - box[1] for box in self.boxes[-_NEIGHBOURS:]), 1)
+            widest = WIDEST_SPACE if self.text[-1] in _PAUSES else _WIDEST_GAP
+            space = CELL_END if gap > widest else " " if all(is_ascii) or (any(is_ascii) and gap > 0.5) else ""
+            self.text += space
+            self.boxes += [(left, top, right, bottom)] if space else []
+        self.text += "".join(sign for sign, _ in characters)
+        self.boxes += [box for _, box in characters]
+
+    def extend(self, other):
+        self.add([*zip(other.text, other.boxes)])
+        self.confidence = max(self.confidence, other.confidence)
+        self.doubtful += other.doubtful
+        self.chinese += other.chinese
 
     def part_groups(self):
         """Puts a space after each fourth digit of a number that has some."""
-        for match in reversed([*_GROUPS.finditer(self.text)]):
+        ends = [match.end() for match in _LAST_OF_GROUP.finditer(self.text)]
+        for match in _GROUPS.finditer(self.text):
             digits = [index for index in range(*match.span()) if self.text[index] != " "]
-            for before, after in reversed([*zip(digits[3::4], digits[4::4])] if " " in match[0] else []):
-                if after == before + 1:
-                    (_, top, left, bottom), (right, *_) = self.boxes[before], self.boxes[after]
-                    self.text = f"{self.text[:after]} {self.text[after:]}"
-                    self.boxes.insert(after, (left, top, right, bottom))
+            pairs = zip(digits[3::4], digits[4::4]) if " " in match[0] else ()
+            ends += [after for before, after in pairs if after == before + 1]
+        for at in sorted({*ends}, reverse=True):
+            (_, top, left, bottom), (right, *_) = self.boxes[at - 1], self.boxes[at]
+            self.text = f"{self.text[:at]} {self.text[at:]}"
+            self.boxes.insert(at, (left, top, right, bottom))
 
     def middle(self, view):
         """Where it is in a view that is turned alike."""
@@ -138,6 +179,32 @@ class _Line:
         left, top = (min(box[side] for box in self.boxes) for side in (0, 1))
         right, bottom = (max(box[side] for box in self.boxes) for side in (2, 3))
         return [(side - _MARGIN) / self.view.scale for side in (left, top, right, bottom)]
+
+    def frame(self):
+        """Where its letters are in its view."""
+        top, height = self.band()
+        return min(box[0] for box in self.boxes), top, max(box[2] for box in self.boxes), top + height
+
+    def has_gap(self):
+        """Whether there is room for more characters between those of a Chinese line."""
+        pitch = self.pitch() if self.chinese >= _FEW_CHINESE else None
+        pairs = zip(self.text, self.boxes, self.boxes[1:])
+        return pitch is not None and any(not sign.isspace() and after[0] - before[0] > _WIDEST_STEP * pitch for sign, before, after in pairs)
+
+    def complete(self, lines):
+        """Takes what was read in its place alone, if that is more. A few words more at an end don't touch the others."""
+        signs = [pair for line in lines for pair in zip(line.text, line.boxes)]
+        if sum(sign.isalnum() for sign, _ in signs) <= sum(map(str.isalnum, self.text)):
+            return
+        left, top, right, bottom = self.frame()
+        reach = (bottom - top) / 3
+        before = [] if self.has_gap() else [pair for pair in signs if pair[1][0] < left - reach]
+        behind = [] if self.has_gap() else [pair for pair in signs if pair[1][0] > right]
+        own = [*zip(self.text, self.boxes)] if before or behind else signs
+        self.text, self.boxes = "", []
+        for part in (before, own, behind):
+            if part:
+                self.add(part)
 
     def doubt(self):
         return self.doubtful / len(self.text), -self.confidence // 10
@@ -165,24 +232,36 @@ class _Line:
         band = _ink(picture.crop((left, max(0, top), right, min(picture.height, top + height))))
         ink = band.resize((band.width, 1), Image.BOX).tobytes()
         pitch = self.pitch() or 1.08 * height
-        narrow = _median([box[2] - box[0] for sign, box in zip(self.text, self.boxes) if sign.isascii() and sign.isalnum()] or [0])
-        widths = [(pitch if _is_wide(sign) else narrow) if sign.isalnum() else None for sign in self.text]
-        pairs = zip(self.boxes, self.boxes[1:])
-        near = [self.boxes[0][0], *((before[2] + after[0]) / 2 for before, after in pairs), self.boxes[-1][2]]
+        digits = [one and other for one, other in zip(map(str.isdigit, self.text), map(str.isdigit, self.text[1:]))]
+        digit = _median([after[0] - before[0] for before, after, are_digits in zip(self.boxes, self.boxes[1:], digits) if are_digits] or [0])
+        widths = [pitch if _is_wide(sign) and sign.isalnum() else digit if sign.isdigit() else None for sign in self.text]
+        lags = [_LAG * pitch if _is_wide(sign) else 0 for sign in self.text]
+        near = [self.boxes[0][0], *(box[0] - lag for box, lag in zip(self.boxes[1:], lags[1:])), self.boxes[-1][2]]
         if all(map(_is_wide, self.text)):
             near = [near[0] + index * pitch for index in range(len(near))]
         beyond = round(0.8 * height)
+        # Their boxes are exact, while one or two digits' may be missing.
+        is_latin = [sign.isascii() and not sign.isdigit() for sign in self.text]
+        is_latin = [one and other for one, other in zip([True, *is_latin], [*is_latin, True])]
 
-        ways = [(0, [])]
+        ways, sums = [(0, [])], [0, *accumulate(ink)]
         for index, middle in enumerate(near):
+            is_blank = index > 0 and self.text[index - 1].isspace()
             width = widths[index - 1] if index else None
             next_ways = []
             for at in _clearings(ink, round(middle - left), round(2.5 * height)):
-                own = ink[at] / 16 + abs(at + left - middle) / height / 4
+                own = ink[at] / 16 + abs(at + left - middle) / height / (1 if is_latin[index] else 4)
                 if index in (0, len(near) - 1):
                     # A part of a character that stays outside can be read.
                     own += sum(ink[max(0, at - beyond) : at] if index == 0 else ink[at : at + beyond]) / 16 / beyond
-                next_ways.append(min((cost + own + _misfit(path, at, width, height), [*path, at]) for cost, path in ways))
+                best = None
+                for cost, path in ways:
+                    cost += own + _misfit(path, at, width, height)
+                    if is_blank:
+                        cost += abs(sums[at] - sums[path[-1]]) / 64 / height
+                    if best is None or cost < best[0]:
+                        best = cost, path
+                next_ways.append((best[0], [*best[1], at]))
             ways = next_ways
         return [at + left for at in min(ways)[1]]
 
@@ -190,7 +269,7 @@ class _Line:
         if self.cell and len(self.cell.boxes) > 1:
             boxes = [box for box in self.cell.boxes if any(box[0] <= (sign[0] + sign[2]) / 2 <= box[2] for sign in self.boxes[start:end])]
             return [pick(box[side] for box in boxes) for side, pick in enumerate((min, min, max, max))]
-        borders = self.borders(picture)
+        self._borders = borders = self._borders or self.borders(picture)
         top, height = self.band()
         bottom = top + height
         reach = round(0.6 * height)
@@ -281,10 +360,12 @@ class Reading:
         return [(start, self.text[start:end].rstrip(), [cell.place] if cell else []) for (start, cell), end in zip(parts, ends)]
 
     def take(self, document):
-        angles = []
+        angles, lines = [], []
         for line, angle in self._lines_in(document):
             angles += [angle] * len(line.text)
-            self._add(line)
+            lines.append(line)
+        self._lines = lines
+        self.arrange()
         self.turned = -_median(angles) % 360 if angles else 0
 
     def lines_of_cells(self, document, sheet):
@@ -294,6 +375,9 @@ class Reading:
             text = _MISREAD_COMMA.sub(",", line.text.replace(CELL_END, " "))
             line.text = _MISREAD_IN_CELL.sub(lambda match: "¥".ljust(len(match[0])), text)
             yield line
+
+    def arrange(self):
+        self._set(in_reading_order(join_rows(self._lines)))
 
     def take_cells(self, read):
         """Takes the lines of each cell, in place of what was read there before."""
@@ -341,6 +425,22 @@ class Reading:
             if line.text not in known:
                 self._add(line)
 
+    def find_gaps(self, page):
+        """Gives lines in which something was not read, with the whole of what stands there."""
+        lines = [line for line in self._lines if line.view is self.view]
+        frames = [line.frame() for line in lines]
+        for line, (left, top, right, bottom) in zip(lines, frames):
+            height = bottom - top
+            start, end = max(0, left - 1.4 * height), min(page.width, right + 1.4 * height)
+            for other, upper, last, lower in frames:
+                if upper < bottom and lower > top:
+                    start = max(start, last) if other < left else start
+                    end = min(end, other) if last > right else end
+            if line.has_gap() or _has_ink(page, (start, top, left - 2, bottom)) or _has_ink(page, (right + 2, top, end, bottom)):
+                # Latin letters are higher than most of them.
+                margin = height // (4 if line.chinese else 2)
+                yield line, (min(round(start), left), max(0, top - margin), max(round(end), right), min(page.height, bottom + margin))
+
     def letters(self):
         """How high most of them are in its view."""
         return _median([line.band()[1] for line in self._lines for _ in line.text] or [0])
@@ -353,12 +453,14 @@ class Reading:
         lines = []
         for line in self._lines:
             same = [each for each in other._lines if _is_same_place(each, line)]
-            if same and max(each.doubt() for each in same) < line.doubt():
+            chinese = sum(each.chinese for each in same) - line.chinese
+            is_surer = same and max(each.doubt() for each in same) < line.doubt()
+            if chinese >= _FEW_CHINESE or (is_surer and chinese > -_FEW_CHINESE):
                 lines += [each for each in same if each not in lines]
             else:
                 lines.append(line)
         lines += [each for each in other._lines if not any(_is_same_place(each, line) for line in lines)]
-        self._set(lines)
+        self._set(in_reading_order(lines))
 
     def _take_word(self, line, word):
         characters = []
@@ -375,17 +477,9 @@ class Reading:
         self.seen += len(characters)
         if confidence >= _CERTAIN:
             self.certain += len(characters)
-        if line.text:
-            (_, top, left, bottom), (right, upper, _, lower) = line.boxes[-1], characters[0][1]
-            # Chinese is cut into single characters.
-            is_ascii = line.text[-1].isascii(), characters[0][0].isascii()
-            # A comma is low, and has much space behind it.
-            gap = (right - left) / max(bottom - top, lower - upper, 1)
-            space = CELL_END if gap > 1.5 else " " if all(is_ascii) or (any(is_ascii) and gap > 0.5) else ""
-            line.text += space
-            line.boxes += [(left, top, right, bottom)] if space else []
-        line.text += "".join(sign for sign, _ in characters)
-        line.boxes += [box for _, box in characters]
+        if confidence >= _LOW_CONFIDENCE:
+            line.chinese += sum(_is_wide(sign) and sign.isalnum() for sign, _ in characters)
+        line.add(characters)
 
     def places(self, picture, spans):
         """The corners of what covers each span, one for each line that it goes over."""
@@ -396,8 +490,8 @@ class Reading:
                 if first >= last:
                     continue
                 if line.view not in turned:
-                    upright, matrix = _turn(picture, line.view.degrees, line.view.scale)
-                    turned[line.view] = without_rules(upright.convert("L"))[0], matrix
+                    upright, matrix = _turn(picture.convert("L"), line.view.degrees, line.view.scale)
+                    turned[line.view] = without_rules(upright)[0], matrix
                 upright, matrix = turned[line.view]
                 left, top, right, bottom = line.box(upright, first, last)
                 corners = ((left, top), (right, top), (right, bottom), (left, bottom))
@@ -414,8 +508,16 @@ def _prepare(picture, view):
     """Upright and dark on light, as Tesseract takes the lighter part for paper."""
     from PIL import ImageOps
 
-    gray = _turn(picture, view.degrees, view.scale)[0].convert("L")
+    gray = _turn(picture.convert("L"), view.degrees, view.scale)[0]
     return ImageOps.invert(gray) if _median(gray.resize((64, 64)).tobytes()) < 110 else gray
+
+
+def _has_ink(page, box):
+    left, top, right, bottom = box
+    if right - left < 2:
+        return False
+    darkest, lightest = page.crop(box).getextrema()
+    return lightest - darkest > _CONTRAST
 
 
 def _text_of(lines):
@@ -437,6 +539,7 @@ class TextReader:
         self._performance = performance
         # The same logo stands on each page.
         self._known = {}
+        self._last = None
         if not self._program:
             raise EngineError("OCR_MISSING")
 
@@ -446,6 +549,7 @@ class TextReader:
         key = picture.size, degrees, hashlib.blake2b(picture.tobytes()).digest()
         if key not in self._known:
             self._known[key] = self._read(picture, degrees)
+            self._last = None
         else:
             self._performance.count("ocrCacheHits")
         return self._known[key]
@@ -462,7 +566,9 @@ class TextReader:
             large, reading = reading, self._read_turned(picture, smaller)
             reading.improve(large)
         if reading.latin_share() > _LATIN_SHARE:
-            reading.improve(self._read_turned(picture, reading.view, language=_ENGLISH))
+            chinese, reading = reading, self._read_turned(picture, reading.view, language=_ENGLISH)
+            reading.improve(chinese)
+        self._read_gaps(picture, reading)
         self._read_tables(picture, reading)
         if reading.seen and reading.certain < _FEW_CHARACTERS:
             # Too few to tell how they run.
@@ -473,15 +579,29 @@ class TextReader:
 
     def _read_turned(self, picture, view, finds_direction=True, language=_CHINESE):
         reading = Reading(view)
-        page = without_rules(_prepare(picture, view))[0]
-        reading.take(self._run(page, language, "12" if finds_direction else "11"))
+        reading.take(self._run(self._page(picture, view)[0], language, "12" if finds_direction else "11"))
         return reading
+
+    def _page(self, picture, view):
+        """The picture without a table's lines, and where they were. One is read several times in a row."""
+        if self._last is None or self._last[:2] != (picture, view):
+            self._last = picture, view, without_rules(_prepare(picture, view))
+        return self._last[2]
+
+    def _read_gaps(self, picture, reading):
+        """On a whole page, Tesseract loses some characters at a line's beginning, or a few words."""
+        page, _ = self._page(picture, reading.view)
+        gaps = {Cell([tuple(box)], None): line for line, box in reading.find_gaps(page)}
+        if gaps:
+            for cell, lines in self._read_cells(page, [*gaps], reading, _CHINESE).items():
+                gaps[cell].complete(lines)
+            reading.arrange()
 
     def _read_tables(self, picture, reading):
         """On a whole page, Tesseract loses cells, or takes them apart."""
         from PIL import ImageFilter
 
-        page, rules = without_rules(_prepare(picture, reading.view))
+        page, rules = self._page(picture, reading.view)
         cells = find_cells(page, rules, reading.letters())
         read = self._read_cells(page, cells, reading, _CHINESE)
         for softness in _SOFTNESS:

@@ -22,14 +22,18 @@ _CONTRAST = 48
 
 def _runs(ink, length):
     """Keeps the parts of each column's ink that are at least so long."""
-    import numpy
-
-    if len(ink) < length:
-        return numpy.zeros_like(ink)
-    sums = numpy.cumsum(numpy.pad(ink, ((1, 0), (0, 0))), axis=0, dtype=numpy.int32)
-    starts = sums[length:] - sums[:-length] == length
-    covered = numpy.cumsum(numpy.pad(starts, ((1, length - 1), (0, 0))), axis=0, dtype=numpy.int32)
-    return covered[1:] - numpy.pad(covered, ((length, 0), (0, 0)))[: len(ink)] > 0
+    marks = ink.copy(order="K")
+    # Each step joins what two before it have seen, which takes a few instead of one for each row.
+    steps, reach = [], 1
+    while reach < length:
+        steps.append(min(reach, length - reach))
+        reach += steps[-1]
+    for step in steps:
+        marks[:-step] &= marks[step:]
+        marks[-step:] = False
+    for step in steps:
+        marks[step:] |= marks[:-step]
+    return marks
 
 
 def without_rules(gray):
