@@ -34,6 +34,8 @@ const denied = () =>
   );
 
 export interface AddressRules {
+  /** Refuses others, also where redirects lead to them. */
+  readonly isAllowed?: (url: URL) => boolean;
   /** Finds all addresses of a host; the system's resolver unless given. */
   readonly resolve?: (host: string) => Promise<{ readonly address: string; readonly family: number }[]>;
   /** Lets a URL lead into the local network all the same. */
@@ -52,9 +54,14 @@ const systemResolve = (host: string) => lookup(host, { all: true });
 /** Returns a resolver fixed to the checked addresses, so that a second DNS answer can't lead elsewhere. */
 export async function requirePublicAddress(
   url: URL,
-  { resolve = systemResolve, isException = () => false, isProxied = () => false }: AddressRules = {},
+  {
+    isAllowed = () => true,
+    resolve = systemResolve,
+    isException = () => false,
+    isProxied = () => false,
+  }: AddressRules = {},
 ): Promise<LookupFunction> {
-  if (!/^https?:$/.test(url.protocol) || url.username || url.password) throw denied();
+  if (!/^https?:$/.test(url.protocol) || url.username || url.password || !isAllowed(url)) throw denied();
   const host = url.hostname.replace(/^\[|\]$/g, "");
   const addresses = await resolve(host).catch(() => []);
   const [first] = addresses;

@@ -47,12 +47,17 @@ test("redirects are followed, but not into the local network, and no more is rea
 });
 
 test("a proxy resolves public names that this computer can't, and no local ones", async () => {
-  const proxy = await serve(({ url }, response) => response.end(url === "http://a.example/" ? "yes" : "no"));
+  const proxy = await serve(({ url }, response) => {
+    if (url === "http://a.example/away") response.writeHead(302, { location: "http://b.example/" }).end();
+    else response.end(url === "http://a.example/" ? "yes" : "no");
+  });
   vi.stubEnv("http_proxy", proxy);
   vi.stubEnv("no_proxy", "direct.example");
   const resolve = async () => [];
   expect((await read("http://a.example/", { resolve })).body.toString()).toBe("yes");
   for (const host of ["intranet", "printer.local", "direct.example"])
     await expect(read(`http://${host}/`, { resolve })).rejects.toMatchObject({ code: "WEB_UNREACHABLE" });
+  const isAllowed = ({ hostname }: URL) => hostname === "a.example";
+  await expect(read("http://a.example/away", { resolve, isAllowed })).rejects.toMatchObject(denied);
   vi.unstubAllEnvs();
 });

@@ -1,4 +1,3 @@
-import { lookup } from "node:dns/promises";
 import { setTimeout } from "node:timers/promises";
 import { httpAuthSettings } from "@corvane/client-sdk/orchestrations/http/settings.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
@@ -59,8 +58,7 @@ export async function requestAddress(
     const either = AbortSignal.any([signal, limit]);
     return await requestPublic({ ...request, url }, either, {
       isException: isNamedHost,
-      // Also for where redirects lead.
-      resolve: async (host) => (isAllowed(host) ? lookup(host, { all: true }) : []),
+      isAllowed: ({ hostname }) => isAllowed(hostname),
     });
   } catch (failure) {
     signal.throwIfAborted();
