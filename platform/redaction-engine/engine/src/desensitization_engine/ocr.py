@@ -49,6 +49,10 @@ _MISREAD = ((re.compile(r"[半羊Yf#:;!](?=\d{1,3}(?:,\d{3})*\.\d\d(?!\d))"), "�
 _MISREAD_IN_CELL = re.compile(r"[^\d\s(-]{1,2}(?=\d{1,3}(?:,\d{3})+(?:\.\d*)?\s*\Z)")
 # Between text and paper.
 _CONTRAST = 96
+# The lightest part of what was painted over.
+_COVERED = 80
+# How much is read on both sides of a place where nothing was, in its heights.
+_AROUND = 10
 _SOFTNESS = 0.9, 1.2
 # How much further right than Chinese characters their boxes begin.
 _LAG = 0.4
@@ -376,6 +380,34 @@ class Reading:
             line.text = _MISREAD_IN_CELL.sub(lambda match: "¥".ljust(len(match[0])), text)
             yield line
 
+    def is_alike(self):
+        """Whether all of it was read in the same view."""
+        return all(line.view is self.view for line in self._lines)
+
+    def has_chinese(self):
+        return any(line.chinese for line in self._lines)
+
+    def cells_at(self, boxes):
+        """The cells of tables, and other lines as such, that hold these places in its view."""
+        lines, others = {}, []
+        for box in boxes:
+            x, y = (box[0] + box[2]) / 2, (box[1] + box[3]) / 2
+            for line in self._lines:
+                left, top, right, bottom = line.frame()
+                if left <= x <= right and top <= y <= bottom:
+                    lines.setdefault(line, []).append(box)
+                    break
+            else:
+                height = box[3] - box[1]
+                others.append(Cell([(max(0, box[0] - _AROUND * height), box[1], box[2] + _AROUND * height, box[3])], None))
+        cells = {line.cell: None for line in lines if line.cell}
+        return [*cells, *(Cell([_box_of_all([line.frame(), *held])], None) for line, held in lines.items() if not line.cell), *others]
+
+    def take_lines(self, lines):
+        for line in lines:
+            line.cell = line.cell if line.cell.place else None
+            self._add(line)
+
     def arrange(self):
         self._set(in_reading_order(join_rows(self._lines)))
 
@@ -505,11 +537,27 @@ def _apply(matrix, point):
 
 
 def _prepare(picture, view):
-    """Upright and dark on light, as Tesseract takes the lighter part for paper."""
+    """Upright and dark on light, as Tesseract takes the lighter part for paper, and the matrix that leads back."""
     from PIL import ImageOps
 
-    gray = _turn(picture.convert("L"), view.degrees, view.scale)[0]
-    return ImageOps.invert(gray) if _median(gray.resize((64, 64)).tobytes()) < 110 else gray
+    gray, matrix = _turn(picture.convert("L"), view.degrees, view.scale)
+    return ImageOps.invert(gray) if _median(gray.resize((64, 64)).tobytes()) < 110 else gray, matrix
+
+
+def _back(matrix, point):
+    """Where a point of the picture is in a view, from which the matrix leads to it."""
+    a, b, c, d, e, f = matrix
+    x, y = point[0] - c, point[1] - f
+    return (e * x - b * y) / (a * e - b * d), (a * y - d * x) / (a * e - b * d)
+
+
+def _box_of(corners):
+    xs, ys = zip(*corners)
+    return max(0, round(min(xs))), max(0, round(min(ys))), round(max(xs)), round(max(ys))
+
+
+def _box_of_all(boxes):
+    return _box_of([corner for box in boxes for corner in (box[:2], box[2:])])
 
 
 def _has_ink(page, box):
@@ -554,6 +602,24 @@ class TextReader:
             self._performance.count("ocrCacheHits")
         return self._known[key]
 
+    def read_again(self, picture, reading, places):
+        """Reads what is left of the lines and cells that were covered at these places."""
+        if not reading.is_alike():
+            return self.read(picture, reading.view.degrees)
+        page, matrix = _prepare(picture, reading.view)
+        boxes = [_box_of(_back(matrix, corner) for corner in corners) for corners in places]
+        page = without_rules(page)[0]
+        for box in boxes:
+            # What is covered indeed needs no reading.
+            if (inside := (box[0] + 2, box[1] + 2, box[2] - 2, box[3] - 2))[0] < inside[2] and inside[1] < inside[3]:
+                if page.crop(inside).getextrema()[1] < _COVERED:
+                    page.paste(255, box)
+        cells = [cell for cell in reading.cells_at(boxes) if any(_has_ink(page, box) for box in cell.boxes)]
+        read = self._read_cells(page, cells, reading, _CHINESE if reading.has_chinese() else _ENGLISH)
+        again = Reading(reading.view)
+        again.take_lines([line for lines in read.values() for line in lines])
+        return again
+
     def _read(self, picture, degrees):
         longest = max(picture.size)
         scale = 2 if longest < _SMALL_SIDE else min(1, _LARGE_SIDE / longest)
@@ -584,8 +650,8 @@ class TextReader:
 
     def _page(self, picture, view):
         """The picture without a table's lines, and where they were. One is read several times in a row."""
-        if self._last is None or self._last[:2] != (picture, view):
-            self._last = picture, view, without_rules(_prepare(picture, view))
+        if self._last is None or self._last[0] is not picture or self._last[1] is not view:
+            self._last = picture, view, without_rules(_prepare(picture, view)[0])
         return self._last[2]
 
     def _read_gaps(self, picture, reading):

@@ -4,7 +4,7 @@ import io
 import math
 
 from .errors import EngineError
-from .pictures import cover, find_legible
+from .pictures import cover, find_legible, held_in
 
 _GAP = 3
 _MAX_AREAS = 8
@@ -72,6 +72,10 @@ class _Area:
     def on_page(self, places):
         left, top = self.rectangle.tl
         return [[(x / self.scale + left, y / self.scale + top) for x, y in corners] for corners in places]
+
+    def in_picture(self, places):
+        left, top = self.rectangle.tl
+        return [[((x - left) * self.scale, (y - top) * self.scale) for x, y in corners] for corners in places]
 
 
 class PagePictures:
@@ -149,14 +153,14 @@ class PagePictures:
                     self._paint(xref, inside)
             # It holds the pictures as they were.
             self._fitz.TOOLS.store_shrink(100)
-            legible = self._find_legible(self._compose(area), area.reading.view.degrees)
+            legible = self._find_legible(self._compose(area), area.reading, area.in_picture(places))
             if not legible:
                 return True
             places = area.on_page(legible)
         return False
 
-    def _find_legible(self, picture, degrees):
-        return find_legible(self._context.text_reader(), picture, degrees, self._context.holds_finding)
+    def _find_legible(self, picture, reading, places):
+        return find_legible(self._context.text_reader(), picture, reading, places, self._context.holds_finding)
 
     def _paint(self, xref, places, is_mask=False):
         """`places` are parts of the picture's width and height. What is painted has to be seen through its mask."""
@@ -212,9 +216,11 @@ class PagePictures:
         what was read there.
         """
         picture = self._look_at(page, _SHEET_SCALE)
-        cover(picture, reading.places(picture, spans) if spans else ())
+        reading = reading or self._context.text_reader().read(picture, degrees)
+        places = reading.places(picture, [*spans, *held_in(reading.text, self._context.holds_finding)])
+        cover(picture, places)
         for _ in range(_MAX_ATTEMPTS):
-            if not (places := self._find_legible(picture, degrees)):
+            if not (places := self._find_legible(picture, reading, places)):
                 break
             cover(picture, places)
         else:

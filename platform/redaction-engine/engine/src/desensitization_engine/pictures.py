@@ -22,7 +22,7 @@ FORMATS = {
 PICTURES = tuple(FORMATS)
 
 
-def _held_in(text, holds_finding):
+def held_in(text, holds_finding):
     """Where a finding stands in a text, by cutting that off from both ends."""
     start = 0
     while holds_finding(text[start:]):
@@ -47,10 +47,10 @@ def cover(picture, places, fill=None):
         draw.polygon(corners, fill=fill)
 
 
-def find_legible(reader, picture, degrees, holds_finding):
-    """Reads a changed picture again. Gives the places where a finding still stands."""
-    reading = reader.read(picture, degrees)
-    return reading.places(picture, _held_in(reading.text, holds_finding))
+def find_legible(reader, picture, reading, places, holds_finding):
+    """Reads a picture again where it was covered. Gives the places where a finding still stands."""
+    again = reader.read_again(picture, reading, places)
+    return again.places(picture, held_in(again.text, holds_finding))
 
 
 def without_notes(content, orientation=1):
@@ -162,7 +162,7 @@ class PictureDocument:
         places = reading.places(frame.convert("RGB"), spans)
         for _ in range(_MAX_ATTEMPTS):
             cover(frame, places)
-            places = find_legible(reader, frame.convert("RGB"), reading.view.degrees, self._context.holds_finding)
+            places = find_legible(reader, frame.convert("RGB"), reading, places, self._context.holds_finding)
             if not places:
                 return
         raise EngineError("OUTPUT_VERIFICATION_FAILED")
