@@ -1,4 +1,5 @@
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
+import { mediaTypeEssence } from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
 import { officeExtension } from "@corvane/office/convertToPdf.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
@@ -8,6 +9,7 @@ import { requestPublic } from "@corvane/web/publicRequest.ts";
 import { decodeHTML } from "entities";
 import { documentTextOf } from "../documents/documentJobs.ts";
 import { ToolFailure } from "../tool.ts";
+import { textWithoutScripts } from "./drawnPages.ts";
 
 const HEADERS = {
   Accept: "text/html, text/*;q=0.9, application/json;q=0.8, application/pdf;q=0.8, */*;q=0.1",
@@ -16,10 +18,6 @@ const HEADERS = {
 const SIDE_CONTENT = ["nav", "footer", "aside", "button"];
 const MAX_PAGE_BYTES = 3 << 20;
 const MAX_DOCUMENT_BYTES = 32 << 20;
-/** What a page says while its scripts have yet to draw it. */
-const MAX_EMPTY_LENGTH = 200;
-const MAX_LOADING_LENGTH = 20;
-const MAX_DATA_LENGTH = 40_000;
 
 export interface WebPage {
   /** After redirects. */
@@ -28,12 +26,12 @@ export interface WebPage {
   readonly text: string;
 }
 
-/** The extension of a PDF or office file. Some servers name no type for what they only store. */
-function documentExtension(url: URL, type: string): string | undefined {
-  const [named = ""] = type.toLowerCase().split(";");
-  const isUnknown = /^(?:application|binary)\/(?:octet-stream|force-download|download)$/.test(named.trim());
-  const mediaType = isUnknown ? workbenchAttachmentMediaType(url.pathname) : named.trim();
-  return mediaType === "application/pdf" ? ".pdf" : officeExtension(mediaType);
+/** Some servers name no type for what they only store, or a wrong one. */
+function mediaTypeOf(url: URL, { headers, body }: WebResponse): string {
+  if (body.subarray(0, 5).toString("latin1") === "%PDF-") return "application/pdf";
+  const type = headers["content-type"] ?? "text/html";
+  const isUnknown = /^(?:application|binary)\/(?:octet-stream|force-download|(?:x-)?download)\b/i.test(type);
+  return isUnknown ? workbenchAttachmentMediaType(url.pathname) : type;
 }
 
 async function readDocument(
@@ -50,26 +48,9 @@ async function readDocument(
   return { url: url.href, title: name, text };
 }
 
-const isDrawnByScripts = (content: string, text: string) =>
-  /<script\b/i.test(content) &&
-  text.length < (/<(?:article|h\d|li|p|td)\b/i.test(content) ? MAX_LOADING_LENGTH : MAX_EMPTY_LENGTH);
-
-/** Some pages hold as data what their scripts would draw. */
-function withoutScripts(content: string, text: string): string {
-  const data = Array.from(
-    content.matchAll(/<script\b[^<>]*\btype\s*=\s*["']?application\/(?:ld\+)?json\b[^<>]*>(.*?)<\/script/gis),
-    ([, json = ""]) => json.trim(),
-  )
-    .join("\n")
-    .slice(0, MAX_DATA_LENGTH);
-  const note =
-    "(This page is drawn by scripts, which don't run here: without them it is empty or nearly so. Look for its content elsewhere, or tell the user that it could not be read.)";
-  return [note, text, data && `Data in the page:\n${data}`].filter(Boolean).join("\n\n");
-}
-
 async function toPage(url: URL, response: WebResponse, signal: AbortSignal): Promise<WebPage> {
-  const type = response.headers["content-type"] ?? "text/html";
-  const extension = documentExtension(url, type);
+  const type = mediaTypeOf(url, response);
+  const extension = mediaTypeEssence(type) === "application/pdf" ? ".pdf" : officeExtension(type);
   if (extension) return readDocument(url, response, extension, signal);
   if (!/^text\/|json|xml/i.test(type))
     throw new ToolFailure("TOOL_FILE_NOT_TEXT", `It is no web page or text, but ${type}.`);
@@ -88,7 +69,7 @@ async function toPage(url: URL, response: WebResponse, signal: AbortSignal): Pro
   return {
     url: url.href,
     title: title.replace(/\s+/g, " ").trim(),
-    text: isDrawnByScripts(content, text.trim()) ? withoutScripts(content, text.trim()) : text,
+    text: textWithoutScripts(content, text),
   };
 }
 

@@ -52,12 +52,19 @@ test("a page is read as text", async () => {
 });
 
 const pages = {
-  "/a.pdf": ["application/octet-stream", samplePdf("季度计划"), "季度计划"],
+  "/a": ["application/octet-stream", samplePdf("季度计划"), "季度计划"],
+  "/stored.csv": ["application/octet-stream", "a,b", "a,b"],
   "/drawn": [
     "text/html",
     '<div id="root">Loading</div><script type="application/ld+json">{"name":"Tide table"}</script><script src="a.js"></script>',
     /drawn by scripts.*Loading.*Tide table/s,
   ],
+  "/menu": [
+    "text/html",
+    '<ul><li>Home</li><li>Prices and plans</li></ul><div id="app"><i></i></div><script>window.__STATE__ = {"price":5}</script>',
+    /drawn by scripts.*Prices.*"price":5/s,
+  ],
+  "/hostile": ["text/html", '<div id="app"><script type="application/json">'.repeat(60_000), /drawn by/],
   "/old.csv": ["text/csv", Buffer.from("b5d8c7f82cd3e0b6ee", "hex"), "地区,余额"],
 } as const;
 

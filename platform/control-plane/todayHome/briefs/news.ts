@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
 import type { TodayNewsItem } from "@corvane/client-sdk/todayHome/brief/materials.ts";
 import type { TodayNewsResult, TodayNewsSearchContext } from "@corvane/client-sdk/todayHome/brief/news.ts";
 import { newsTopicQuery } from "@corvane/client-sdk/todayHome/brief/newsTopics.ts";
@@ -77,7 +78,8 @@ export async function searchNews(
         AbortSignal.any([signal, AbortSignal.timeout(SEARCH_LIMIT_MS)]),
       );
       if (response.status !== 200) throw new Error("TODAY_NEWS_FEED_FAILED");
-      return readFeed(new TextDecoder().decode(response.body), query, context.materialKind);
+      const xml = decodePage(response.body, response.headers["content-type"]) ?? response.body.toString();
+      return readFeed(xml, query, context.materialKind);
     }),
   );
   const items = searches.flatMap((search) => (search.status === "fulfilled" ? search.value : []));
