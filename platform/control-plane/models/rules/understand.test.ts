@@ -1,3 +1,6 @@
+import { createTranslator } from "@corvane/localization";
+import { supportedLocales } from "@corvane/localization/locales.ts";
+import { loadMessages } from "@corvane/localization/messageTables.ts";
 import { expect, test } from "vitest";
 import { understand } from "./understand.ts";
 
@@ -165,4 +168,13 @@ test("a text may be as long as it likes, as long as it is plain what to do with 
   const text = `  if:\n${"long\n".repeat(9999)}end`;
   const [parsed] = understand(`Save this to a.md:\n${text}`, "en-US");
   expect(parsed).toMatchObject({ intent: "create", values: { file: "a.md", text } });
+});
+
+test.each(supportedLocales)("what the companion suggests in %s is understood", async (locale) => {
+  await loadMessages(locale);
+  const t = createTranslator(locale);
+  expect(understand(t("todayHome.companion.try.reminder"), locale)).toMatchObject([
+    { intent: "remind", values: { when: expect.stringMatching(/9|九|nine/) } },
+  ]);
+  expect(understand(t("todayHome.companion.try.memory"), locale)).toMatchObject([{ intent: "remember" }]);
 });

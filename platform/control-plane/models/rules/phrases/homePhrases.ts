@@ -30,21 +30,21 @@ export const homePhrases = {
     "en-US": [
       "remind me {when} (to|about|of|that) {text}",
       "{when} remind me (to|about|of|that) {text}",
-      "remind me (to|about|of|that) {sought} {when}",
+      "remind me (to|about|of|that) {errand} {when}",
       "(set|create|add) [a] reminder [for] {when} (to|about|saying) {text}",
-      "(set|create|add) [a] reminder (to|about|for) {sought} {when}",
+      "(set|create|add) [a] reminder (to|about|for) {errand} {when}",
       "remind me {when}",
       "remind me (to|about|of|that) {text}",
     ],
     "ja-JP": [
-      "{when} {sought} (を|と|のを) (リマインドして|リマインド|知らせて|思い出させて|通知して)",
+      "{when} {errand} (を|と|のを) (リマインドして|リマインド|知らせて|思い出させて|通知して)",
       "{when} [に] (リマインドして|知らせて|思い出させて|通知して)",
-      "{sought} (を|と) {when} (リマインドして|リマインド|知らせて|思い出させて|通知して)",
+      "{errand} (を|と) {when} (リマインドして|リマインド|知らせて|思い出させて|通知して)",
     ],
     "ko-KR": [
-      "{when} {sought} (을|를|라고|하라고|는 걸|도록) (알려|알림 설정해|리마인드해|상기시켜)",
+      "{when} {errand} (을|를|라고|하라고|는 걸|도록) (알려|알림 설정해|리마인드해|상기시켜)",
       "{when} (알려|알림 설정해|리마인드해)",
-      "{sought} (을|를|라고|하라고) {when} (알려|알림 설정해|리마인드해|상기시켜)",
+      "{errand} (을|를|라고|하라고) {when} (알려|알림 설정해|리마인드해|상기시켜)",
     ],
   },
   recall: {

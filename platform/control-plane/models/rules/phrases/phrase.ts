@@ -48,6 +48,8 @@ const places = (it: readonly string[]): Readonly<Record<string, string>> => ({
   /** Something that a person would name as a command, not "the tests". */
   command: `(?<command>${OWN_SIGN}|(?!(?:the|a|an|my|our|your|all|it|this|that)\\b)[a-z.~/][\\w./~-]*(?: [^\\n]*)?)`,
   sought: `(?<sought>${OWN_SIGN}|(?!\\s|出?最|out\\b|the\\b|all\\b)${FEW_WORDS})`,
+  /** What a reminder is about, however it begins. */
+  errand: `(?<sought>${OWN_SIGN}|(?!\\s)${FEW_WORDS})`,
   /** Whose models people know by name. */
   model: String.raw`(?:gpt|chatgpt|openai|claude|gemini|deepseek|kimi|qwen|glm|通义|豆包)[\w.-]*`,
   when: `(?<when>${WHEN_SOURCE})`,
