@@ -88,6 +88,12 @@ function StepForm({ step, onChange }: StepFormProps) {
   );
 }
 
+/** What a closed step says below its name: what is done, and what the user is asked. */
+function summaryOf({ title, instruction, inputPolicy, runtimeQuestion }: WorkflowRecorderAnalysisStep) {
+  const texts = new Set([instruction, inputPolicy === "ask" ? (runtimeQuestion ?? "") : ""]);
+  return [...texts].filter((text) => text !== "" && text !== title);
+}
+
 interface StepEditorProps {
   readonly step: WorkflowRecorderAnalysisStep;
   readonly index: number;
@@ -128,7 +134,12 @@ export const StepEditor = memo(function StepEditor({
             {step.origin === "inferred" && <Badge>{t("workflowRecorder.review.inferred")}</Badge>}
             {step.confidence < UNSURE && <Badge tone="warning">{t("workflowRecorder.review.unsure")}</Badge>}
           </span>
-          {!isOpen && <span className="line-clamp-2 text-sm text-muted">{step.instruction}</span>}
+          {!isOpen &&
+            summaryOf(step).map((text) => (
+              <span key={text} className="line-clamp-2 text-sm text-muted">
+                {text}
+              </span>
+            ))}
         </span>
         <ChevronRight
           aria-hidden="true"
