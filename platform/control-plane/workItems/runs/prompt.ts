@@ -1,8 +1,7 @@
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
-import type { ControlPlane } from "../../module.ts";
+import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
-import { isWorker } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
 import { parseRecord, projectOf } from "../store.ts";
 
@@ -15,55 +14,70 @@ const section = (heading: string, lines: readonly string[]) =>
 /** Their texts hold what came with the start, or what earlier steps have brought. */
 const MADE_BY_RUNS: readonly unknown[] = ["AUTOMATION", "ORCHESTRATION_RUN"];
 
+/** Whether the item's own texts are the caller's: made by them, and changed by nobody else since. */
+function isWrittenBy({ sql }: ControlPlane, { actorId }: WorkspaceCaller, item: WorkItem): boolean {
+  if (item.createdBy !== actorId || MADE_BY_RUNS.includes(item.originType)) return false;
+  return !sql.get`SELECT 1 FROM work_timeline WHERE work_item_id = ${item.id}
+    AND type IN ('TITLE_CHANGED', 'DESCRIPTION_CHANGED', 'ACCEPTANCE_CRITERIA_CHANGED')
+    AND record -> '$.actor' ->> 'id' <> ${actorId}`;
+}
+
+export interface WorkRequest {
+  /** What the caller has written to start the work. */
+  readonly instruction?: string | undefined;
+  /** What else the agent is told first, such as its part in a squad. */
+  readonly briefing?: string | undefined;
+}
+
 /**
  * The request comes first, then what an agent needs to know about the item, since every run starts afresh.
- * `userText` leaves out what no person has written.
+ * Colleagues write into the item, too: `userText` has only the caller's own words.
  */
-export function workPrompt(plane: ControlPlane, item: WorkItem, instruction?: string) {
-  const { identifier, title, description, dueDate } = item;
+export function workPrompt(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  { instruction, briefing }: WorkRequest,
+) {
+  const { identifier, title, description, dueDate, acceptanceCriteria } = item;
+  const request = briefing ? [instruction ?? title, briefing].join("\n\n") : instruction;
   const project = projectOf(plane, item);
   const resources = project ? listProjectResources(plane, project) : [];
   const comments = plane.sql.all`SELECT record FROM work_comments
     WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' ORDER BY position DESC LIMIT ${RECENT_COMMENTS}`.map(
     (row) => parseRecord<StoredComment>(row),
   );
-  const promptWith = (discussion: readonly StoredComment[]) =>
-    [
-      instruction || description || title,
-      ...section(`Work item ${identifier}`, [
-        title,
-        ...(instruction && description ? [description] : []),
-        ...(dueDate ? [`Due: ${dueDate}`] : []),
-      ]),
-      ...section(
-        "Acceptance criteria",
-        item.acceptanceCriteria.map((criterion) => `- ${criterion}`),
-      ),
-      ...section(
-        "Project",
-        project
-          ? [
-              `${project.name}: ${project.description}`,
-              ...resources.map(({ label, reference }) => `- ${label}: ${reference}`),
-            ]
-          : [],
-      ),
-      ...section(
-        "Discussion so far",
-        discussion
-          .toReversed()
-          .map(
-            ({ author, blocks }) => `${author.name}: ${commentPlainText(blocks).slice(0, COMMENT_LENGTH)}`,
-          ),
-      ),
-    ]
-      .join("\n\n")
-      .toWellFormed();
-  const written = comments.filter(({ author }) => !isWorker(author));
-  return {
-    prompt: promptWith(comments),
-    userText: MADE_BY_RUNS.includes(item.originType)
-      ? [instruction ?? "", ...written.map(({ blocks }) => commentPlainText(blocks))].join("\n")
-      : promptWith(written),
-  };
+  const prompt = [
+    request || description || title,
+    ...section(`Work item ${identifier}`, [
+      title,
+      ...(request && description ? [description] : []),
+      ...(dueDate ? [`Due: ${dueDate}`] : []),
+    ]),
+    ...section(
+      "Acceptance criteria",
+      acceptanceCriteria.map((criterion) => `- ${criterion}`),
+    ),
+    ...section(
+      "Project",
+      project
+        ? [
+            `${project.name}: ${project.description}`,
+            ...resources.map(({ label, reference }) => `- ${label}: ${reference}`),
+          ]
+        : [],
+    ),
+    ...section(
+      "Discussion so far",
+      comments
+        .toReversed()
+        .map(({ author, blocks }) => `${author.name}: ${commentPlainText(blocks).slice(0, COMMENT_LENGTH)}`),
+    ),
+  ]
+    .join("\n\n")
+    .toWellFormed();
+  const own = comments.filter(({ author }) => author.id === caller.actorId);
+  const ownItem = isWrittenBy(plane, caller, item) ? [title, description, ...acceptanceCriteria] : [];
+  const ownWords = [instruction, ...ownItem, ...own.map(({ blocks }) => commentPlainText(blocks))];
+  return { prompt, userText: ownWords.filter(Boolean).join("\n") };
 }

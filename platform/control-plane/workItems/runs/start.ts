@@ -15,7 +15,7 @@ import type { WorkItem, WorkItemStart } from "../services.ts";
 import { findItem, urgencyOf } from "../store.ts";
 import { followExecution, requireSquad, unfinishedExecutions } from "../writes.ts";
 import { delegationTable, type Delegation } from "./delegationStore.ts";
-import { workPrompt } from "./prompt.ts";
+import { workPrompt, type WorkRequest } from "./prompt.ts";
 
 const MAX_INPUT_FILES = 50;
 
@@ -42,7 +42,7 @@ export function enqueueWork(
   item: WorkItem,
   { id, viaSquad, after }: WorkerReference,
   source: ExecutionRecord["source"],
-  { runtimeId, instruction, inputFileIds = [], adapt = (task) => task }: WorkItemStart,
+  { runtimeId, inputFileIds = [], adapt = (task) => task, ...request }: WorkItemStart & WorkRequest,
 ): ExecutionRecord {
   const directory = plane.service(agentDirectory);
   // Earlier results are among them, so that the agent can go on from there.
@@ -51,7 +51,7 @@ export function enqueueWork(
   );
   const task: ExecutionTask = {
     worker: viaSquad ? directory.delegatedProfile(caller, id) : directory.profile(caller, id),
-    ...workPrompt(plane, item, instruction),
+    ...workPrompt(plane, caller, item, request),
     isReadByOthers: false,
     source,
     workItemId: item.id,
@@ -111,7 +111,7 @@ export function startItem(
       Delegation,
       "workItemId" | "childWorkItemId" | "planId" | "squadId" | "squadName" | "task"
     >,
-    instruction = options.instruction,
+    briefing = "",
   ) {
     if (isAtWork(plane, item, worker.id)) return;
     const id = newId();
@@ -119,7 +119,7 @@ export function startItem(
     const execution = enqueueWork(plane, caller, item, worker, source, {
       ...options,
       runtimeId: sandboxRuntimeFor(item, options.location) ?? options.runtimeId,
-      ...(instruction && { instruction }),
+      briefing,
     });
     started.push(execution);
     if (!delegation) return;
@@ -163,7 +163,7 @@ export function startItem(
       start(
         { id: workerId, viaSquad: true, after: inSequence ? started.slice(first).at(-1)?.id : undefined },
         { ...plan, task: role || item.title },
-        briefing.length > 0 ? [request, ...briefing].join("\n\n") : options.instruction,
+        briefing.join("\n\n"),
       );
     }
   }

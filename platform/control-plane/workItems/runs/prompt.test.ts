@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { startTeam } from "../../../../src/main/workItems/testing/team.ts";
+import { workItemRecords } from "../services.ts";
+import { workPrompt } from "./prompt.ts";
+
+test("an agent takes for its requester's words what they have written, and nothing of their colleagues'", async () => {
+  const { plane, owner, join, workspaceId } = await startTeam();
+  const records = plane.service(workItemRecords);
+  const bob = join("MEMBER");
+  const { id } = owner.create("Ann's title", { description: "Ann's plan" });
+  for (const [member, text] of [
+    [owner, "Ann's remark"],
+    [bob, "Bob's remark"],
+  ] as const)
+    await member.items.collaborate(workspaceId, id, {
+      command: "create",
+      blocks: [{ kind: "PARAGRAPH", text }],
+    });
+  const wordsOf = (member: typeof owner) => {
+    const item = records.get(member.caller(), id);
+    const asked = { instruction: "Go", briefing: "The squad's rules" };
+    return workPrompt(plane, member.caller(), item, asked).userText.split("\n");
+  };
+  expect(wordsOf(owner)).toEqual(["Go", "Ann's title", "Ann's plan", "Ann's remark"]);
+  expect(wordsOf(bob)).toEqual(["Go", "Bob's remark"]);
+
+  const item = records.get(bob.caller(), id);
+  records.update(bob.caller(), item, { description: "Bob's plan" });
+  expect(wordsOf(owner)).toEqual(["Go", "Ann's remark"]);
+});
