@@ -82,6 +82,7 @@ export function AssistantLauncher({
     <Button
       icon={WandSparkles}
       autoFocus={takesFocus}
+      data-launcher={position.side}
       className={cn(
         "absolute z-10 -translate-y-1/2 touch-none rounded-full bg-surface text-accent-ink shadow-raised",
         position.side === "left" ? "left-3" : "right-3",

@@ -239,7 +239,7 @@ export function EditorWorkspace({
 
   return (
     <div className="flex min-h-0 min-w-0 grow">
-      <div className="relative flex min-w-0 grow flex-col">
+      <div className="group/canvas relative flex min-w-0 grow flex-col">
         <Notices memberName={memberName} onShow={showNodes} problemText={problemText} />
         <div
           ref={root}

@@ -152,7 +152,10 @@ export function Notices({ memberName, onShow, problemText }: NoticesProps) {
   const archived = useStore(session.store, (state) => state.archived);
   const disabled = useStore(session.store, (state) => state.isHistoryPending);
   return (
-    <div className="absolute bottom-16 left-3 z-20 mr-3 grid max-w-160 gap-2">
+    <div
+      // Beside the assistant's button, which may stand at either edge.
+      className="absolute inset-x-3 bottom-16 z-20 grid w-fit max-w-160 gap-2 group-has-data-[launcher=left]/canvas:left-44 group-has-data-[launcher=right]/canvas:right-44"
+    >
       {status === "blocked" && (
         <UnsavedNotice
           actions={
