@@ -106,6 +106,33 @@ test("formulas see other sheets, with conditions as Excel takes them", async () 
   expect(openParts(bytes)("xl/worksheets/sheet2.xml")).toContain("<f>_xlfn.IFS(");
 });
 
+test("slips in formulas are mended, and what is none stays a text, as Excel refuses the whole file otherwise", async () => {
+  const formulas = [
+    "=SUM（A1，2）",
+    "=IF(A1>2,“多”,“少”)",
+    "=SUM(1月 华东!A1;Sales!A1)",
+    "='1月/华东'!A1",
+    "=SUM(A1",
+    "=A1 元",
+    "=Lost!A1",
+  ];
+  const lines = ["# Sales", "| 3 |", ...formulas.map((formula) => `| ${formula} |`), "# 1月/华东", "| 4 |"];
+  const bytes = await workbookFromMarkdown(lines.join("\n"));
+  const text = await documentText(bytes, ".xlsx");
+  expect(text.match(/(?<=^A\d: ).*/gm)).toEqual([
+    "3",
+    "5 (=SUM(A1,2))",
+    '多 (=IF(A1>2,"多","少"))',
+    "7 (=SUM('1月 华东'!A1,Sales!A1))",
+    "4 (='1月 华东'!A1)",
+    "=SUM(A1",
+    "=A1 元",
+    "=Lost!A1",
+    "4",
+  ]);
+  expect(openParts(bytes)("xl/worksheets/sheet1.xml").match(/<f>/g)).toHaveLength(4);
+});
+
 test("each of thousands of rows can sum up and look up all others", async () => {
   const formulas = (row: number) => `=SUMIF(A:A,A${row},B:B) | =VLOOKUP(A${row},A:B,2,0)`;
   const rows = Array.from({ length: 5000 }, (_, at) => `K${at} | 1 | ${formulas(at + 1)}`);

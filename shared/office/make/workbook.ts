@@ -8,6 +8,7 @@ import { format } from "numfmt";
 import { parseCsv } from "../csv.ts";
 import { readCell } from "./cellValues.ts";
 import { calculateFormulas, type SourceSheet } from "./formulas/calculate.ts";
+import { formulaChecker } from "./formulas/syntax.ts";
 import { storedFormula } from "../formulaNames.ts";
 
 const MAX_NAME_LENGTH = 31;
@@ -99,7 +100,25 @@ function toSheet({ name, rows }: SourceSheet): WorkbookSheet {
   return { name, columns, rows, merges };
 }
 
-function writeSheets(sheets: readonly SourceSheet[]): Promise<Uint8Array> {
+/** Excel refuses some characters, and long names. */
+const sheetNameOf = (heading: string): string =>
+  heading
+    .replace(/[[\]:*?/\\]/g, " ")
+    .replace(/^'+|'+$/g, "")
+    .trim()
+    .slice(0, MAX_NAME_LENGTH);
+
+function writeSheets(given: readonly SourceSheet[]): Promise<Uint8Array> {
+  const check = formulaChecker(
+    given.map(({ name }) => name),
+    sheetNameOf,
+  );
+  const checked = ({ formula, ...cell }: WorkbookCell): WorkbookCell => {
+    if (formula === undefined || cell.value !== undefined) return { formula, ...cell };
+    const mended = check(formula);
+    return mended === undefined ? { ...cell, value: `=${formula}` } : { ...cell, formula: mended };
+  };
+  const sheets = given.map(({ name, rows }) => ({ name, rows: rows.map((cells) => cells.map(checked)) }));
   const calculated = calculateFormulas(sheets).map((rows, at) => ({
     name: sheets[at]?.name ?? "",
     rows: rows.map((cells) =>
@@ -118,7 +137,7 @@ export const workbookFromRows = (rows: readonly (readonly string[])[]): Promise<
 export function workbookFromMarkdown(markdown: string): Promise<Uint8Array> {
   const sheets: { readonly name: string; readonly lines: string[] }[] = [];
   const add = (wanted: string) => {
-    let name = wanted.slice(0, MAX_NAME_LENGTH);
+    let name = wanted;
     for (let copy = 2; sheets.some((sheet) => sheet.name.toLowerCase() === name.toLowerCase()); copy += 1)
       name = `${wanted.slice(0, MAX_NAME_LENGTH - 5)} ${copy}`;
     const lines: string[] = [];
@@ -129,11 +148,7 @@ export function workbookFromMarkdown(markdown: string): Promise<Uint8Array> {
   for (const line of markdown.split(/\r?\n/)) {
     const [, heading] = /^#{1,6}\s+(.+?)\s*#*$/.exec(line) ?? [];
     if (heading !== undefined) {
-      const name = heading
-        .replace(/[[\]:*?/\\]/g, " ")
-        .replace(/^'+|'+$/g, "")
-        .trim();
-      lines = add(name || "Sheet");
+      lines = add(sheetNameOf(heading) || "Sheet");
       // Formulas count rows, so a line is one, and what only parts them is none.
     } else if (line.trim() !== "") (lines ??= add("Sheet1")).push(line);
   }
