@@ -12,6 +12,7 @@ import {
   type MiniMapProps,
   type Node,
   type ReactFlowProps,
+  type Rect,
   type Viewport,
 } from "@xyflow/react";
 import "@xyflow/react/dist/base.css";
@@ -66,16 +67,23 @@ interface Place {
   viewport?: Viewport;
 }
 
+/** Where the nodes stand between the edges of a canvas: from 0 at its left to 1 at its right. */
+function placeOf({ x, width }: Pick<Rect, "x" | "width">, viewport: Viewport, canvasWidth: number): number {
+  const room = canvasWidth - width * viewport.zoom;
+  const place = room === 0 ? 0.5 : (x * viewport.zoom + viewport.x) / room;
+  return Math.min(1, Math.max(0, place));
+}
+
 /** Begins to hold the place, once the canvas itself has begun; the result ends it. */
 type HoldPlace = () => () => void;
 
 /**
  * The graph stays where it was left, also when another tab was shown: React Flow then begins anew where it first stood.
- * Another window size leaves it in the middle. A panel beside the canvas moves nothing under the pointer.
+ * In another window size it keeps its place between the edges, or what is selected does. A panel beside the canvas moves nothing under the pointer.
  */
 function KeepPlace({ ref }: { readonly ref: Ref<HoldPlace> }) {
   const { viewportStore } = useReactFlowStoreApi();
-  const { getViewport, setViewport } = useReactFlow();
+  const { getNodes, getNodesBounds, getViewport, setViewport } = useReactFlow();
   const place = useRef<Place>(undefined);
   useImperativeHandle(
     ref,
@@ -90,13 +98,18 @@ function KeepPlace({ ref }: { readonly ref: Ref<HoldPlace> }) {
         last.viewport = getViewport();
         // A hidden tab has none.
         if (!width || width === canvasWidth) return;
-        const by = canvasWidth && innerWidth !== windowWidth ? (width - canvasWidth) / 2 : 0;
+        const isResized = canvasWidth > 0 && innerWidth !== windowWidth;
         [last.canvasWidth, last.windowWidth] = [width, innerWidth];
+        if (!isResized) return;
+        const nodes = getNodes();
+        const selected = nodes.filter((node) => node.selected);
+        const bounds = getNodesBounds(selected.length > 0 ? selected : nodes);
         const { x, ...rest } = last.viewport;
-        if (by) void setViewport({ x: x + by, ...rest });
+        const by = placeOf(bounds, last.viewport, canvasWidth) * (width - canvasWidth);
+        void setViewport({ x: x + by, ...rest });
       });
     },
-    [viewportStore, getViewport, setViewport],
+    [viewportStore, getNodes, getNodesBounds, getViewport, setViewport],
   );
   return undefined;
 }

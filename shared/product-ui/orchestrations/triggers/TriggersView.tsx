@@ -76,7 +76,7 @@ function useColumns(canEdit: boolean): Column<OrchestrationTrigger>[] {
     {
       id: "starts",
       header: t("orchestration.triggers.starts"),
-      width: 200,
+      width: 184,
       cell: (trigger) => (
         <span className="flex items-center gap-2">
           {decorativeIcon(trigger.type === "CRON" ? CalendarClock : Webhook, "text-muted")}
