@@ -14,7 +14,7 @@ from xml.etree import ElementTree
 from .errors import EngineError
 from .layout import WIDEST_SPACE, in_reading_order, join_rows
 from .lines import CELL_END
-from .ruled_tables import Cell, find_cells, sheets_of, without_rules
+from .ruled_tables import Cell, find_cells, find_forms, sheets_of, without_rules
 
 _TIMEOUT_SECONDS = 180
 _LOW_CONFIDENCE = 60
@@ -209,6 +209,17 @@ class _Line:
         for part in (before, own, behind):
             if part:
                 self.add(part)
+
+    def leave(self, cell, view):
+        """Gives up what stands in a row of boxes, and keeps what is before it, or else what is behind it."""
+        left, top, right, bottom = self.frame()
+        first, last = cell.boxes[0], cell.boxes[-1]
+        if self.view is view and first[1] < (top + bottom) / 2 < first[3] and left < last[2] and right > first[0]:
+            end = next((index for index, box in enumerate(self.boxes) if box[0] > first[0] - 4), len(self.boxes))
+            start = next((index for index, box in enumerate(self.boxes) if box[0] > last[2]), len(self.boxes)) if end == 0 else 0
+            end = end or len(self.boxes)
+            self.doubtful = self.doubtful * (end - start) // len(self.boxes)
+            self.text, self.boxes = self.text[start:end], self.boxes[start:end]
 
     def doubt(self):
         return self.doubtful / len(self.text), -self.confidence // 10
@@ -413,7 +424,11 @@ class Reading:
 
     def take_cells(self, read):
         """Takes the lines of each cell, in place of what was read there before."""
-        others = [line for line in self._lines if not any(cell.holds(*line.middle(self.view)) for cell in read)]
+        for cell in read:
+            # In forms, a label stands in the same line.
+            for line in self._lines if len(cell.boxes) > 1 else ():
+                line.leave(cell, self.view)
+        others = [line for line in self._lines if line.text and not any(cell.holds(*line.middle(self.view)) for cell in read)]
         self._set([*others, *(line for lines in read.values() for line in lines)])
 
     def _lines_in(self, document):
@@ -668,7 +683,9 @@ class TextReader:
         from PIL import ImageFilter
 
         page, rules = self._page(picture, reading.view)
-        cells = find_cells(page, rules, reading.letters())
+        forms = find_forms(page, rules, reading.letters())
+        cells = [cell for cell in find_cells(page, rules, reading.letters()) if not any(form.touches(cell) for form in forms)]
+        cells = sorted([*forms, *cells], key=lambda cell: cell.boxes[0][1])
         read = self._read_cells(page, cells, reading, _CHINESE)
         for softness in _SOFTNESS:
             # Some words that are perfectly clear are only seen when they are less so.

@@ -14,6 +14,8 @@ _FEWEST_CELLS = 4
 _LINES = 7
 # Phone numbers have 11, and most names no more than four.
 _CHARACTERS = 6
+# In heights of letters.
+_BOX_HEIGHT = 1.15
 # Paper with squares has more.
 _MOST_CELLS = 1500
 # Between text and paper.
@@ -36,19 +38,30 @@ def _runs(ink, length):
     return marks
 
 
+def _find_rules(gray, length):
+    """Gives those that run down and those that run across."""
+    import numpy
+    from PIL import ImageFilter
+
+    ink = numpy.array(gray.filter(ImageFilter.BoxBlur(12))).astype(numpy.int16) - numpy.array(gray) > 24
+    found = []
+    for marks in (ink, ink.T):
+        rules = _runs(marks, length)
+        # The strokes of large letters are thicker.
+        rules &= ~_runs(rules.T, _RULE_WIDTH).T
+        found.append(rules)
+    return found[0], found[1].T
+
+
 def without_rules(gray):
     """A table's lines look like letters, or join its cells. Gives the picture without them, and where they were."""
     import numpy
-    from PIL import Image, ImageFilter
+    from PIL import Image
 
     picture = numpy.array(gray)
-    ink = numpy.array(gray.filter(ImageFilter.BoxBlur(12))).astype(numpy.int16) - picture > 24
-    found = numpy.zeros_like(ink)
-    for pixels, marks, all_rules in ((picture, ink, found), (picture.T, ink.T, found.T)):
-        rules = _runs(marks, _RULE_LENGTH)
-        # The strokes of large letters are thicker.
-        rules &= ~_runs(rules.T, _RULE_WIDTH).T
-        all_rules |= rules
+    down, across = _find_rules(gray, _RULE_LENGTH)
+    found = down | across
+    for pixels, rules in ((picture, down), (picture.T, across.T)):
         for side in (-1, 1):
             rules |= numpy.roll(rules, side, axis=1)
         beside = numpy.maximum(numpy.roll(pixels, _RULE_WIDTH, axis=1), numpy.roll(pixels, -_RULE_WIDTH, axis=1))
@@ -106,6 +119,10 @@ class Cell:
     def holds(self, x, y):
         return any(left <= x < right and top <= y < bottom for left, top, right, bottom in self.boxes)
 
+    def touches(self, other):
+        """Whether either has the middle of the other's first box."""
+        return any(one.holds(*((near + far) / 2 for near, far in zip(two.boxes[0][:2], two.boxes[0][2:]))) for one, two in ((self, other), (other, self)))
+
 
 def find_cells(gray, rules, letters):
     """Gives the cells with text, row by row. `letters` tells how high its lines are."""
@@ -137,6 +154,12 @@ def find_cells(gray, rules, letters):
     return cells
 
 
+def find_forms(gray, rules, letters):
+    """Gives the cells of forms with a box for each character, whose lines are as short as that."""
+    down, across = _find_rules(gray, max(_SMALLEST_SIDE, round(_BOX_HEIGHT * letters)))
+    return [cell for cell in find_cells(gray, rules | down | across, letters) if len(cell.boxes) > 1]
+
+
 def _has_text(picture):
     darkest, lightest = picture.getextrema()
     return lightest - darkest > _CONTRAST
@@ -153,7 +176,9 @@ def _join_characters(gray, members, letters):
     for row, box in members:
         is_narrow = box[2] - box[0] < 1.3 * (box[3] - box[1]) or has_digit(box)
         last = groups[-1] if groups else None
-        if last and is_narrow and last[2] and last[0] == row and box[0] - last[1][-1][2] < _SMALLEST_SIDE:
+        # Some are drawn apart.
+        is_near = last and box[0] - last[1][-1][2] < max(_SMALLEST_SIDE, (box[2] - box[0]) / 2)
+        if last and is_narrow and last[2] and last[0] == row and is_near:
             last[1].append(box)
         else:
             groups.append((row, [box], is_narrow))
