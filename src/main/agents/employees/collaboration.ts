@@ -4,6 +4,7 @@ import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
 import { MAX_EMPLOYEE_BRIEF_LENGTH, MAX_EMPLOYEE_CONTEXT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { AgentEditorOptions, AgentSurface } from "@corvane/client-sdk/agents/pageData.ts";
 import type { InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { EmployeeOrchestrationResult } from "@corvane/client-sdk/orchestrations/launches.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
@@ -23,6 +24,9 @@ import { desktopRequestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { requireUuid, type AgentsContext } from "../context.ts";
 
 const FOLLOW_INTERVAL_MS = 1000;
+
+/** An older control plane can't tell what is open to everybody. */
+const NOTHING_RECALLED = "What you remember and know isn't available here.";
 
 export type EmployeeJob = Readonly<
   Record<"name" | "roleTitle" | "responsibilities" | "instructions", string>
@@ -91,9 +95,14 @@ export const employeeCollaboration = (
     const { path, bearer } = await target(workspaceId, employeeId);
     if (brief.trim() === "") throw new Error("DESKTOP_EMPLOYEE_CONTEXT_REQUEST_INVALID");
     const request = { runId: randomUUID(), taskBrief: brief.slice(0, MAX_EMPLOYEE_BRIEF_LENGTH), invocation };
-    const response = isReadByOthers
-      ? await client.prepareOpenDigitalEmployeeContextV1(...path, request, bearer)
-      : await client.prepareWorkbenchDigitalEmployeeContextV1(...path, request, bearer);
+    const prepare = isReadByOthers
+      ? client.prepareOpenDigitalEmployeeContextV1
+      : client.prepareWorkbenchDigitalEmployeeContextV1;
+    const response = await prepare(...path, request, bearer).catch((failure: unknown) => {
+      if (failureCode(failure) !== "ROUTE_NOT_FOUND") throw failure;
+      return undefined;
+    });
+    if (!response) return NOTHING_RECALLED;
     requireUuid(response.snapshotId);
     const expected = z.object({
       runId: z.literal(request.runId),

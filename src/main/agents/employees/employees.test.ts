@@ -1,5 +1,6 @@
 import type { KnowledgeFileInput } from "@corvane/client-sdk/agents/inputs.ts";
 import { setImmediate } from "node:timers/promises";
+import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { attachmentEvidenceLocatorFromCitation } from "@corvane/client-sdk/files/evidence.ts";
 import { expect, test, vi } from "vitest";
 import { knowledgeProcessor } from "../../../../platform/control-plane/agents/knowledge/processor.ts";
@@ -128,6 +129,15 @@ test("a source is recalled only for those whom its access names, and a broken on
     status: "FAILED",
     failureCode: "KNOWLEDGE_SOURCE_UNREADABLE",
   });
+});
+
+test("with a control plane that can't tell what is open to everybody, an employee works in rooms without it", async () => {
+  const { agents, id, employee, upload, client } = await startEmployee();
+  await upload(HANDBOOK);
+  const unknown = new ControlPlaneFailure("ROUTE_NOT_FOUND", { status: 404 });
+  vi.spyOn(client, "prepareOpenDigitalEmployeeContextV1").mockRejectedValue(unknown);
+  const context = await agents.prepareDigitalEmployeeContext(id, employee, "住宿标准", undefined, true);
+  expect(context).toMatch(/isn't available/);
 });
 
 test("a turn yields its candidates once, and only promoted ones are remembered", async () => {
