@@ -174,8 +174,9 @@ const RARE_LETTERS =
 /** A few Chinese words, such as "状态" in GB18030, are valid UTF-8 by chance. Nobody uses the letters that they show. */
 export function isUtf8ByChance(bytes: Uint8Array): boolean {
   const sample = sampleOf(bytes);
-  if (sample.length === MAX_SAMPLE_BYTES || !RARE_LETTERS.test(new TextDecoder().decode(sample)))
-    return false;
+  const shown = new TextDecoder().decode(sample);
+  const isOdd = sample.length < MAX_SAMPLE_BYTES && RARE_LETTERS.test(shown) && !shown.includes("\uFFFD");
+  if (!isOdd) return false;
   const text = new TextDecoder(GB.encoding).decode(sample);
   return Array.from(text).every(
     (character) => isAscii(character) || isInDailyUse(character, GB) || PUNCTUATION.has(character),

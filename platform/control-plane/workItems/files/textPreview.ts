@@ -2,7 +2,7 @@ import { isAscii } from "node:buffer";
 import { open, type FileHandle } from "node:fs/promises";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { TEXT_PREVIEW_CHUNK_BYTES, type TextPreviewChunk } from "@corvane/client-sdk/files/textPreview.ts";
-import { guessEncoding, markedEncoding } from "@corvane/client-sdk/text/encoding.ts";
+import { guessEncoding, isUtf8ByChance, markedEncoding } from "@corvane/client-sdk/text/encoding.ts";
 import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import { contentPath } from "../../files/contentStore.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
@@ -45,7 +45,8 @@ export async function readTextChunk(
     return undefined;
   };
   const marked = markedEncoding(mark);
-  const known = read(marked ?? "utf-8");
+  const isByChance = !marked && isUtf8ByChance(buffer);
+  const known = read(marked ?? (isByChance ? "gb18030" : "utf-8"));
   if (known) return known;
   if (marked || buffer.includes(0)) throw new ApiError(422, "FILE_TEXT_ENCODING_INVALID");
   const encoding = await guessFrom(handle, buffer);
