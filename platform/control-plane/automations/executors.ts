@@ -4,6 +4,7 @@ import type { AutomationExecutorKind } from "@corvane/client-sdk/automations/def
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { agentDirectory, squadAccess } from "../agents/services.ts";
 import type { WorkerProfile } from "../executions/services.ts";
+import { modelLabels } from "../models/labels.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireLauncher } from "../orchestrations/services.ts";
 import { workSquads } from "../workItems/services.ts";
@@ -42,8 +43,10 @@ export function presentExecutor(
 ): AutomationExecutor {
   const { kind, id, source } = executor;
   const nameOf = () => {
-    if (source === "AUTOMATION" && createdBy === caller.actorId)
-      return extractAutomationProfile(description)?.modelId;
+    if (source === "AUTOMATION" && createdBy === caller.actorId) {
+      const { modelProvider = "", modelId } = extractAutomationProfile(description) ?? {};
+      return modelId && modelLabels(plane, caller)(modelProvider, modelId).name;
+    }
     if (source === "SQUAD")
       return plane
         .services(squadAccess)[0]
