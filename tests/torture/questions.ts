@@ -6,8 +6,10 @@
 import "../support/build.ts";
 import assert from "node:assert/strict";
 import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type {
   AssistantChannelProvider,
@@ -59,11 +61,18 @@ using provider = await startScriptedProvider((chat) => async (response) => {
   response.end(words(answer.slice(9)) + END_OF_ANSWER);
 });
 
+// In this order, the desktops end first.
+await using servers = new AsyncDisposableStack();
 const phone = await startMessengers();
+servers.defer(() => phone.close());
 const addresses = createServer((_request, response) =>
   response.end(JSON.stringify({ origin: phone.origin })),
 );
 await once(addresses.listen(0, "127.0.0.1"), "listening");
+servers.defer(() => {
+  addresses.closeAllConnections();
+  addresses.close();
+});
 const { port } = addresses.address() as AddressInfo;
 const options = {
   locale: "en-US",
@@ -217,6 +226,12 @@ await until("everything is answered", async () => {
   await delay(2000);
   return inRoom >= asked.size && onPhones >= askedByPhone.size;
 }).catch((failure: unknown) => console.log(String(failure)));
+for (const app of [ann, ben]) {
+  const log = path.join(app.instance.userData, "diagnostics", "application.jsonl");
+  for (const line of readFileSync(log, "utf8").split("\n"))
+    if (line.includes("MESSAGE_WORKBENCH_"))
+      console.log(app === ann ? "Ann's" : "Ben's", line.slice(0, 1000));
+}
 await delay(5000);
 const answeredIds = new Set((await roomAnswers()).map(({ replyTo }) => replyTo));
 const sourceIds = new Set([...asked.values()].map(({ sourceId }) => sourceId));
@@ -254,6 +269,4 @@ for (const [question, botId] of askedByPhone)
     [botId],
     `${question}: ${JSON.stringify(phone.store.state.messages.filter((each) => each.botId === botId))}`,
   );
-await phone.close();
 console.log(`${asked.size} questions in the room and ${askedByPhone.size} from phones have one answer each`);
-process.exit(0);

@@ -361,6 +361,18 @@ test("an agent that may not be used says so, and the next message is answered", 
   await vi.waitFor(async () => expect(await answers()).toEqual([["Answer"]]));
 });
 
+test("on a busy computer, messages wait for the agent runtime to start", async () => {
+  const { ada, answers, say } = await start();
+  const message = "WORKBENCH_RUNTIME_HOST_START_TIMEOUT";
+  vi.spyOn(ada.cli, "detect").mockResolvedValueOnce({ kind: "unverified", message });
+  await say("one");
+  const prompt = await ada.prompts.next();
+  prompt.agent.emit({ kind: "agent-message", messageId: "m1", text: "Answer" });
+  prompt.end();
+  await vi.waitFor(async () => expect(await answers()).toEqual([["Answer"]]));
+  expect(ada.reported).toEqual([]);
+});
+
 test("a run ends with its room, where nobody could stop it any more", async () => {
   const { ada, workspaceId, roomId, say, delivered } = await start();
   await say("one");

@@ -7,13 +7,6 @@ export const names = (failure: unknown, codes: RegExp) =>
 export const isWorkspaceSessionCreationRace = (failure: unknown): boolean =>
   names(failure, /^(?:WORKBENCH_SESSION_RUNNING|WORKBENCH_SESSION_ID_CONFLICT)$/);
 
-/** The agent runtime is still starting. */
-export const isRetryableWorkspaceSessionStartup = (failure: unknown): boolean =>
-  names(
-    failure,
-    /\b(?:WORKBENCH_CLI_NOT_FOUND|WORKBENCH_CLI_UNVERIFIED|WORKBENCH_CLI_VERIFICATION_TIMEOUT|WORKBENCH_ACP_STARTUP_TIMEOUT|WORKBENCH_RUNTIME_HOST_UNAVAILABLE)\b/,
-  );
-
 /** Another attempt would fail in the same way, so the run has failed. */
 export const isLasting = (failure: unknown): boolean =>
   names(

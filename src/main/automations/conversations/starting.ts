@@ -2,7 +2,8 @@ import { setTimeout } from "node:timers/promises";
 import type { AutomationWorkspaceConversation } from "@corvane/client-sdk/automations/commands.ts";
 import type { WorkbenchRequest } from "../../workbench/ports.ts";
 import type { ConversationWorkbench } from "../scope.ts";
-import { isRetryableWorkspaceSessionStartup, isWorkspaceSessionCreationRace } from "./failures.ts";
+import { isRetryableWorkspaceSessionStartup } from "../../agentRuntime/startupFailures.ts";
+import { isWorkspaceSessionCreationRace } from "./failures.ts";
 import { findSession } from "./runSessions.ts";
 
 const ATTEMPT_DELAYS_MS = [0, 250, 750];

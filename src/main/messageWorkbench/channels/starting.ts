@@ -11,7 +11,7 @@ import { createTranslator } from "@corvane/localization";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
 import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { runWithWorkbenchUsageSource } from "../../workbench/usageSource.ts";
-import { onceConnected } from "../connection.ts";
+import { onceConnected, onceRuntimeStarts } from "../connection.ts";
 import { codeOf } from "../failures.ts";
 import { executionState, isSettledSession, type MessageSessions } from "../sessions.ts";
 import type { ChannelAnswers } from "./answering.ts";
@@ -230,12 +230,14 @@ export class ChannelStarts {
       );
       turn.reruns += 1;
       await this.#journal.save(name, turn);
-      await runWithWorkbenchUsageSource("ASSISTANT", () =>
+      const recover = () =>
         host.recover(
           { sessionId, directory, directoryBookmark: bookmark, assistantConversation: true },
           model,
           provider === "WEIXIN" ? { assistantChannel: provider } : {},
-        ),
+        );
+      await runWithWorkbenchUsageSource("ASSISTANT", () =>
+        onceRuntimeStarts(recover, () => this.#isCurrent(owner)),
       );
     } catch (failure) {
       if (isShuttingDown(failure) || !(await this.#isCurrent(owner))) throw failure;
@@ -351,7 +353,10 @@ export class ChannelStarts {
     if (!place) return;
     const { workspaceId } = owner;
     const at = { workspaceId, directory: place.directory, directoryBookmark: place.bookmark };
-    const model = await resolveModel(workspaceId, session?.model);
+    const model = await onceConnected(
+      () => resolveModel(workspaceId, session?.model),
+      () => this.#isCurrent(owner),
+    );
     const attachmentIds = await this.#sessions.stage(at, attachments);
     const missing =
       missingFiles === 0
@@ -360,7 +365,7 @@ export class ChannelStarts {
     const answer = weixinAnswerPrompt(questions, turn.text);
     const text = answer === turn.text ? withQuotation(turn.text, turn.quoted) : answer;
     const [question] = questions;
-    await runWithWorkbenchUsageSource("ASSISTANT", () =>
+    const begin = () =>
       host.createSession({
         ...at,
         ...(session ? { resumeSessionId: session.id } : { sessionId: place.sessionId }),
@@ -379,7 +384,9 @@ export class ChannelStarts {
           ...(question && { expectedClarificationId: question.batchId }),
         }),
         trustedContext: CONTEXT,
-      }),
+      });
+    await runWithWorkbenchUsageSource("ASSISTANT", () =>
+      onceRuntimeStarts(begin, () => this.#isCurrent(owner)),
     );
   }
 }

@@ -14,7 +14,7 @@ import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
 import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { runWithWorkbenchUsageSource } from "../../workbench/usageSource.ts";
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
-import { onceConnected } from "../connection.ts";
+import { onceConnected, onceRuntimeStarts } from "../connection.ts";
 import { codeOf } from "../failures.ts";
 import type { JournalKind } from "../ports.ts";
 import { executionState, isSettledSession, SESSION_NOT_FOUND, type MessageSessions } from "../sessions.ts";
@@ -298,7 +298,7 @@ export class RoomStarts {
       ...(await this.#attachShared(job, place, files, session)),
     ];
     await this.#journal.save(binding);
-    await runWithWorkbenchUsageSource("MESSAGE", () =>
+    const begin = () =>
       host.createSession({
         ...place,
         ...(session ? { resumeSessionId: session.id } : { sessionId: binding.sessionId }),
@@ -310,7 +310,9 @@ export class RoomStarts {
         attachmentIds,
         assistantSourceMessageId: binding.sourceMessageId,
         trustedContext: PUBLIC_CONTEXT,
-      }),
+      });
+    await runWithWorkbenchUsageSource("MESSAGE", () =>
+      onceRuntimeStarts(begin, () => this.#journal.queued.has(binding.sourceMessageId)),
     );
   }
 
@@ -403,10 +405,12 @@ export class RoomStarts {
     try {
       await this.#journal.save(binding);
       this.#journal.approve(binding);
-      await runWithWorkbenchUsageSource("MESSAGE", () =>
+      const recover = () =>
         this.#setup.host.recover({ sessionId, directory, directoryBookmark }, model, {
           routedTargets: teamOf(binding),
-        }),
+        });
+      await runWithWorkbenchUsageSource("MESSAGE", () =>
+        onceRuntimeStarts(recover, () => this.#setup.isCurrent(binding.owner)),
       );
     } finally {
       initializing.delete(sourceMessageId);
