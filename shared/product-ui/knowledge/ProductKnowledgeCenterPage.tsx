@@ -5,35 +5,34 @@ import {
   type KnowledgeTab,
 } from "@corvane/client-sdk/knowledge/places.ts";
 import BookOpen from "lucide-react/icons/book-open";
-import { lazy, Suspense, useEffect, useRef, type FunctionComponent } from "react";
+import { useEffect, useRef, type FunctionComponent } from "react";
 import { LoadingState } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { Page, PageHeader } from "../components/layout/Page.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { lazyScreen } from "../start/lazyScreen.tsx";
 import { useKnowledge, useKnowledgeBootstrap } from "./context.ts";
 import { KnowledgeActions } from "./KnowledgeActions.tsx";
+import { SearchTab } from "./search/SearchTab.tsx";
 
-const DocumentPage = lazy(async () => ({
-  default: (await import("./document/DocumentPage.tsx")).DocumentPage,
-}));
+const later = <Props extends object>(load: () => Promise<FunctionComponent<Props>>) =>
+  lazyScreen(load, <LoadingState />);
 
-/** The content of each tab. Its code loads when it is first shown. */
+const DocumentPage = later(async () => (await import("./document/DocumentPage.tsx")).DocumentPage);
+
+/** The content of each tab. But for the first, its code loads when it is first shown. */
 const tabs: Readonly<Record<KnowledgeTab, FunctionComponent>> = {
-  search: lazy(async () => ({ default: (await import("./search/SearchTab.tsx")).SearchTab })),
-  libraries: lazy(async () => ({ default: (await import("./libraries/LibrariesTab.tsx")).LibrariesTab })),
-  personal: lazy(async () => ({ default: (await import("./personal/PersonalTab.tsx")).PersonalTab })),
-  collaborations: lazy(async () => ({ default: (await import("./sharing/SharedTab.tsx")).SharedTab })),
-  reviews: lazy(async () => ({ default: (await import("./reviews/ReviewsTab.tsx")).ReviewsTab })),
+  search: SearchTab,
+  libraries: later(async () => (await import("./libraries/LibrariesTab.tsx")).LibrariesTab),
+  personal: later(async () => (await import("./personal/PersonalTab.tsx")).PersonalTab),
+  collaborations: later(async () => (await import("./sharing/SharedTab.tsx")).SharedTab),
+  reviews: later(async () => (await import("./reviews/ReviewsTab.tsx")).ReviewsTab),
 };
 
 const pages = {
-  "recycle-bin": lazy(async () => ({
-    default: (await import("./recycleBin/RecycleBinPage.tsx")).RecycleBinPage,
-  })),
-  settings: lazy(async () => ({
-    default: (await import("./settings/KnowledgeSettingsPage.tsx")).KnowledgeSettingsPage,
-  })),
+  "recycle-bin": later(async () => (await import("./recycleBin/RecycleBinPage.tsx")).RecycleBinPage),
+  settings: later(async () => (await import("./settings/KnowledgeSettingsPage.tsx")).KnowledgeSettingsPage),
 };
 
 function TabbedPage({ tab }: { readonly tab: KnowledgeTab }) {
@@ -73,9 +72,7 @@ function TabbedPage({ tab }: { readonly tab: KnowledgeTab }) {
           count: value === "reviews" && reviews > 0 ? reviews : undefined,
         }))}
       >
-        <Suspense fallback={<LoadingState />}>
-          <Content />
-        </Suspense>
+        <Content />
       </Tabs>
     </Page>
   );
@@ -86,17 +83,8 @@ export function ProductKnowledgeCenterPage() {
   const { route } = useKnowledge();
   const place = knowledgePlace(route);
   if (place.view === "document")
-    return (
-      <Suspense fallback={<LoadingState />}>
-        <DocumentPage key={place.id} id={place.id} isEditing={place.isEditing} />
-      </Suspense>
-    );
+    return <DocumentPage key={place.id} id={place.id} isEditing={place.isEditing} />;
   const Whole = place.view === "settings" || place.view === "recycle-bin" ? pages[place.view] : undefined;
-  if (Whole)
-    return (
-      <Suspense fallback={<LoadingState />}>
-        <Whole />
-      </Suspense>
-    );
+  if (Whole) return <Whole />;
   return <TabbedPage tab={KNOWLEDGE_TABS.find((tab) => tab === place.view) ?? "search"} />;
 }

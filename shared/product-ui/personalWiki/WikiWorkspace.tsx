@@ -5,7 +5,7 @@ import Link from "lucide-react/icons/link-2";
 import Network from "lucide-react/icons/waypoints";
 import PanelLeft from "lucide-react/icons/panel-left";
 import Plus from "lucide-react/icons/plus";
-import { lazy, Suspense, useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from "react";
+import { useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from "react";
 import { isMarkdownPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
@@ -17,6 +17,7 @@ import { shortcutName } from "../components/text/shortcutName.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useStableCallback, useStableCallbacks } from "../data/useStableCallback.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { lazyScreen } from "../start/lazyScreen.tsx";
 import { OpenWikiContext, type OpenWiki } from "./context.ts";
 import { foldersAbove } from "./entries.ts";
 import { LinksPanel } from "./graph/LinksPanel.tsx";
@@ -34,7 +35,7 @@ import { isExternalDocument, type PersonalWikiIndexStatus } from "./types.ts";
 import { useShortcuts } from "./useShortcuts.ts";
 import { NoteModeControl } from "./WikiDocumentWindow.tsx";
 
-const WikiGraph = lazy(async () => ({ default: (await import("./graph/WikiGraph.tsx")).WikiGraph }));
+const WikiGraph = lazyScreen(async () => (await import("./graph/WikiGraph.tsx")).WikiGraph, <LoadingState />);
 
 const LINKS_BESIDE_FROM = 900;
 const TREE_BESIDE_FROM = 640;
@@ -139,12 +140,7 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
   });
 
   function content(): ReactNode {
-    if (view === "graph")
-      return (
-        <Suspense fallback={<LoadingState />}>
-          <WikiGraph wiki={wiki} path={activeTab?.path} onOpen={documents.openPath} />
-        </Suspense>
-      );
+    if (view === "graph") return <WikiGraph wiki={wiki} path={activeTab?.path} onOpen={documents.openPath} />;
     if (shown)
       return (
         <>

@@ -2,7 +2,7 @@ import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import { resourceDisplayName } from "@corvane/client-sdk/toolCalls/labels.ts";
 import PenLine from "lucide-react/icons/pen-line";
 import RotateCw from "lucide-react/icons/rotate-cw";
-import { Suspense, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
 import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
@@ -72,9 +72,7 @@ function FilePane({
     const Viewer = viewerFor(preview, name) ?? NoPreview;
     return (
       <RenderBoundary fallback={<NoPreview file={file} />}>
-        <Suspense fallback={<LoadingState />}>
-          <Viewer file={file} name={name} preview={preview} />
-        </Suspense>
+        <Viewer file={file} name={name} preview={preview} />
       </RenderBoundary>
     );
   }

@@ -120,7 +120,7 @@ function Timeline({ chart }: { readonly chart: Visualization }) {
   ));
 }
 
-export default function ChartView({ code }: { readonly code: string }) {
+export function ChartView({ code }: { readonly code: string }) {
   const t = useTranslate();
   const chart = useMemo(
     () =>

@@ -22,13 +22,7 @@ function readSpec(code: string): JsonRenderSpec | undefined {
   return isJsonRenderSnapshot(snapshot) ? tryParse(jsonRenderSpecSchema, snapshot.spec) : undefined;
 }
 
-export default function SnapshotView({
-  code,
-  readOnly,
-}: {
-  readonly code: string;
-  readonly readOnly: boolean;
-}) {
+export function SnapshotView({ code, readOnly }: { readonly code: string; readonly readOnly: boolean }) {
   const t = useTranslate();
   const spec = useMemo(() => readSpec(code), [code]);
   const heading = useMemo(() => readJsonRenderBlockHeading(code, JSON_RENDER_SNAPSHOT_LANGUAGE), [code]);

@@ -4,12 +4,26 @@ import {
   VISUALIZATION_LANGUAGE,
 } from "@corvane/client-sdk/structuredViews/blocks.ts";
 import type { Translate } from "@corvane/localization";
-import { lazy, Suspense, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
+import { lazyScreen } from "../start/lazyScreen.tsx";
 import { Unavailable, ViewFrame } from "./ViewFrame.tsx";
 
-const SnapshotView = lazy(() => import("./SnapshotView.tsx"));
-const ChartView = lazy(() => import("./ChartView.tsx"));
+interface ViewProps {
+  readonly code: string;
+  readonly readOnly: boolean;
+  readonly placeholder: ReactNode;
+}
+
+const placeholderOf = ({ placeholder }: ViewProps) => placeholder;
+const SnapshotView = lazyScreen<ViewProps>(
+  async () => (await import("./SnapshotView.tsx")).SnapshotView,
+  placeholderOf,
+);
+const ChartView = lazyScreen<ViewProps>(
+  async () => (await import("./ChartView.tsx")).ChartView,
+  placeholderOf,
+);
 
 interface Block {
   readonly code: string;
@@ -30,14 +44,13 @@ export function renderJsonRenderCodeBlock(
   const heading = kind || isOpen ? readJsonRenderBlockHeading(code, language) : undefined;
   if (!isChart && !heading) return undefined;
   const placeholder = <ViewFrame title={heading?.title} />;
+  const View = isChart ? ChartView : SnapshotView;
   if (isOpen) return placeholder;
   return (
     <RenderBoundary
       fallback={<Unavailable>{t(isChart ? "chart.unavailable" : "jsonRender.unavailable")}</Unavailable>}
     >
-      <Suspense fallback={placeholder}>
-        {isChart ? <ChartView code={code} /> : <SnapshotView code={code} readOnly={readOnly} />}
-      </Suspense>
+      <View code={code} readOnly={readOnly} placeholder={placeholder} />
     </RenderBoundary>
   );
 }

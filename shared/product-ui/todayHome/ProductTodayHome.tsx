@@ -2,7 +2,6 @@ import { TODAY_HOME_SECTIONS, type TodayHomeSection } from "@corvane/client-sdk/
 import Columns2 from "lucide-react/icons/columns-2";
 import {
   Activity,
-  Suspense,
   useCallback,
   useEffect,
   useLayoutEffect,
@@ -277,9 +276,7 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
                 className="mt-1.5"
                 listClassName="-mx-7 px-5"
               >
-                <Suspense fallback={<SkeletonRows />}>
-                  {isReady ? Content && <Content /> : <SkeletonRows />}
-                </Suspense>
+                {isReady ? Content && <Content /> : <SkeletonRows />}
               </Tabs>
             </div>
           </div>

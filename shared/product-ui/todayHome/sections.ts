@@ -7,8 +7,10 @@ import ListChecks from "lucide-react/icons/list-checks";
 import Newspaper from "lucide-react/icons/newspaper";
 import SlidersHorizontal from "lucide-react/icons/sliders-horizontal";
 import Smile from "lucide-react/icons/smile";
-import { lazy, type ComponentType } from "react";
+import { createElement, type ComponentType, type FunctionComponent } from "react";
+import { SkeletonRows } from "../components/feedback/Skeleton.tsx";
 import type { Icon } from "../components/icon.tsx";
+import { lazyScreen } from "../start/lazyScreen.tsx";
 import { TodaySection } from "./sections/TodaySection.tsx";
 import type { ProductTodayHomeProps } from "./types.ts";
 
@@ -31,6 +33,8 @@ export interface HomeSection {
   readonly hasNoTab?: true;
 }
 
+const section = (load: () => Promise<FunctionComponent>) => lazyScreen(load, createElement(SkeletonRows));
+
 export const homeSections: { readonly [Name in TodayHomeSection]?: HomeSection } = {
   today: {
     label: "todayHome.briefsTab",
@@ -41,7 +45,7 @@ export const homeSections: { readonly [Name in TodayHomeSection]?: HomeSection }
   unified: {
     label: "settings.notifications.unifiedTodoCategory",
     icon: ListChecks,
-    Content: lazy(async () => ({ default: (await import("./sections/TodosSection.tsx")).TodosSection })),
+    Content: section(async () => (await import("./sections/TodosSection.tsx")).TodosSection),
     count: ({ unifiedTodoSource }) => unifiedTodoSource?.waiting.pendingCount || undefined,
     isOffered: ({ unifiedTodoSource }) => Boolean(unifiedTodoSource),
     isLoading: ({ unifiedTodoSource }) => unifiedTodoSource === undefined,
@@ -49,36 +53,32 @@ export const homeSections: { readonly [Name in TodayHomeSection]?: HomeSection }
   moments: {
     label: "todayMoments.tab",
     icon: ImageIcon,
-    Content: lazy(async () => ({ default: (await import("./sections/MomentsSection.tsx")).MomentsSection })),
+    Content: section(async () => (await import("./sections/MomentsSection.tsx")).MomentsSection),
     count: ({ momentsSource }) => momentsSource?.unreadCount || undefined,
     isOffered: ({ momentsSource }) => momentsSource !== undefined,
   },
   reminders: {
     label: "todayHome.remindersTab",
     icon: AlarmClock,
-    Content: lazy(async () => ({
-      default: (await import("./sections/RemindersSection.tsx")).RemindersSection,
-    })),
+    Content: section(async () => (await import("./sections/RemindersSection.tsx")).RemindersSection),
     isOffered: ({ reminderSource }) => reminderSource !== undefined,
   },
   memory: {
     label: "todayHome.memory",
     icon: Brain,
-    Content: lazy(async () => ({ default: (await import("./sections/MemorySection.tsx")).MemorySection })),
+    Content: section(async () => (await import("./sections/MemorySection.tsx")).MemorySection),
     isOffered: ({ memorySource }) => memorySource !== undefined,
   },
   settings: {
     label: "todayHome.settings",
     icon: SlidersHorizontal,
-    Content: lazy(async () => ({
-      default: (await import("./sections/SettingsSection.tsx")).SettingsSection,
-    })),
+    Content: section(async () => (await import("./sections/SettingsSection.tsx")).SettingsSection),
     hasNoTab: true,
   },
   partner: {
     label: "todayHome.partner",
     icon: Smile,
-    Content: lazy(async () => ({ default: (await import("./sections/PartnerSection.tsx")).PartnerSection })),
+    Content: section(async () => (await import("./sections/PartnerSection.tsx")).PartnerSection),
     isOffered: ({ partnerSettings }) => partnerSettings !== undefined,
     hasNoTab: true,
   },

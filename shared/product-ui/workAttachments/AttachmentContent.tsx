@@ -1,7 +1,7 @@
 import { webPreviewSource } from "@corvane/client-sdk/documents/officeUrls.ts";
 import type { AttachmentEvidenceTarget } from "@corvane/client-sdk/files/evidence.ts";
 import FileQuestion from "lucide-react/icons/file-question-mark";
-import { createElement, Suspense, type ReactNode } from "react";
+import { createElement, type ReactNode } from "react";
 import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -57,14 +57,10 @@ export function AttachmentContent({
       <EmptyState icon={FileQuestion} title={t("desktop.workbench.preview.unsupported")} action={download} />
     );
   const isStreamed = inlineUrl !== undefined && (shown.kind === "VIDEO" || shown.kind === "AUDIO");
-  return (
-    <Suspense fallback={<LoadingState />}>
-      {createElement(viewer, {
-        file: { path: name },
-        name,
-        evidence,
-        preview: isStreamed ? { ...shown, content: inlineUrl } : shown,
-      })}
-    </Suspense>
-  );
+  return createElement(viewer, {
+    file: { path: name },
+    name,
+    evidence,
+    preview: isStreamed ? { ...shown, content: inlineUrl } : shown,
+  });
 }

@@ -27,7 +27,8 @@ import {
   hasModelReferenceReturn,
   takeModelReferenceReturn,
 } from "@corvane/product-ui/models/usage/referenceReturn.ts";
-import { lazy, Suspense, useState } from "react";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
+import { useState } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useRouteState, withRouteState } from "../routes/useRouteState.ts";
 import { useRoute, useTabTitle } from "../shell/context.ts";
@@ -35,10 +36,17 @@ import { readAgentsRoute } from "./routes.ts";
 import { useAgentsScreenValue } from "./useAgentsScreenValue.tsx";
 import { createWorkerLoader } from "./workerLoader.ts";
 
-const ProductAgentOwnedSkillDetailPage = lazy(async () => ({
-  default: (await import("@corvane/product-ui/agents/skills/ProductAgentOwnedSkillDetailPage.tsx"))
-    .ProductAgentOwnedSkillDetailPage,
-}));
+function PendingSkill() {
+  const { kind, navigate } = useAgentsScreen();
+  return <PendingPage error={undefined} onRetry={undefined} onBack={() => navigate(directoryRoute(kind))} />;
+}
+
+const ProductAgentOwnedSkillDetailPage = lazyScreen(
+  async () =>
+    (await import("@corvane/product-ui/agents/skills/ProductAgentOwnedSkillDetailPage.tsx"))
+      .ProductAgentOwnedSkillDetailPage,
+  <PendingSkill />,
+);
 
 const GONE = [
   "WORKER_NOT_FOUND",
@@ -96,11 +104,7 @@ function WorkerPage({
     return <PendingPage error={message} onRetry={isGone ? undefined : refetch} onBack={toDirectory} />;
   }
   if (skillId)
-    return (
-      <Suspense fallback={<PendingPage error={undefined} onRetry={undefined} onBack={toDirectory} />}>
-        <ProductAgentOwnedSkillDetailPage key={skillId} worker={data.selectedAgent} skillId={skillId} />
-      </Suspense>
-    );
+    return <ProductAgentOwnedSkillDetailPage key={skillId} worker={data.selectedAgent} skillId={skillId} />;
   const reference = routeParameter(route, "reference");
   function returnToModels() {
     const target = takeModelReferenceReturn(workspace.id, reference);

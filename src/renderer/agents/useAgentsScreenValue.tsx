@@ -11,18 +11,19 @@ import type { AgentsScreen } from "@corvane/product-ui/agents/context.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { loadPublishedOrchestrations } from "@corvane/product-ui/orchestrations/publishedOrchestrations.ts";
-import { lazy, Suspense } from "react";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import { attachmentDownloadFailureMessage } from "../attachments/downloads.ts";
 import { connectorActions } from "../connectors/actions.ts";
 import { useAccount, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onScopeEvents, onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 
-const EmployeeAutomation = lazy(async () => ({
-  default: (await import("./EmployeeAutomation.tsx")).EmployeeAutomation,
-}));
-const PendingInput = lazy(async () => ({ default: (await import("./PendingInput.tsx")).PendingInput }));
-const SourceFile = lazy(async () => ({ default: (await import("./SourceFile.tsx")).SourceFile }));
+const EmployeeAutomation = lazyScreen(
+  async () => (await import("./EmployeeAutomation.tsx")).EmployeeAutomation,
+  null,
+);
+const PendingInput = lazyScreen(async () => (await import("./PendingInput.tsx")).PendingInput, null);
+const SourceFile = lazyScreen(async () => (await import("./SourceFile.tsx")).SourceFile, null);
 
 /** Binds the agents screens to the bridge, the window and realtime events. */
 export function useAgentsScreenValue(kind: WorkerKind): AgentsScreen {
@@ -70,19 +71,11 @@ export function useAgentsScreenValue(kind: WorkerKind): AgentsScreen {
       };
     },
     renderAutomation: (automationId, onLeave) => (
-      <Suspense>
-        <EmployeeAutomation automationId={automationId} onLeave={onLeave} />
-      </Suspense>
+      <EmployeeAutomation automationId={automationId} onLeave={onLeave} />
     ),
-    renderSourceFile: (source) => (
-      <Suspense>
-        <SourceFile source={source} />
-      </Suspense>
-    ),
+    renderSourceFile: (source) => <SourceFile source={source} />,
     renderPendingInput: (messages, workItemId) => (
-      <Suspense>
-        <PendingInput messages={messages} workItemId={workItemId} />
-      </Suspense>
+      <PendingInput messages={messages} workItemId={workItemId} />
     ),
   };
 }

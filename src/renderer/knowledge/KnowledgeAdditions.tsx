@@ -2,11 +2,13 @@ import {
   subscribeKnowledgeAddition,
   type KnowledgeAddition,
 } from "@corvane/product-ui/knowledge/adding/requests.ts";
-import { lazy, Suspense, useEffect, useState } from "react";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
+import { useEffect, useState } from "react";
 
-const Dialog = lazy(async () => ({
-  default: (await import("./DesktopKnowledgeAddition.tsx")).DesktopKnowledgeAddition,
-}));
+const Dialog = lazyScreen(
+  async () => (await import("./DesktopKnowledgeAddition.tsx")).DesktopKnowledgeAddition,
+  null,
+);
 
 /** Opens the dialog that adds to the knowledge centre, for every page that offers it. */
 export function KnowledgeAdditions() {
@@ -22,9 +24,5 @@ export function KnowledgeAdditions() {
     [],
   );
   if (!wasRequested) return undefined;
-  return (
-    <Suspense>
-      <Dialog request={request} onClose={() => setRequest(undefined)} />
-    </Suspense>
-  );
+  return <Dialog request={request} onClose={() => setRequest(undefined)} />;
 }

@@ -1,29 +1,28 @@
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import type { KnowledgePickerProps } from "@corvane/product-ui/workItems/detail/ports.ts";
-import { lazy, Suspense } from "react";
 import { KnowledgeCenterProvider } from "./KnowledgeCenterProvider.tsx";
 
-const Picker = lazy(async () => ({
-  default: (await import("@corvane/product-ui/knowledge/references/KnowledgePicker.tsx"))
-    .KnowledgePickerDialog,
-}));
-const Link = lazy(async () => ({
-  default: (await import("@corvane/product-ui/knowledge/references/KnowledgeReferenceLink.tsx"))
-    .KnowledgeReferenceLink,
-}));
+const Picker = lazyScreen(
+  async () =>
+    (await import("@corvane/product-ui/knowledge/references/KnowledgePicker.tsx")).KnowledgePickerDialog,
+  null,
+);
+const Link = lazyScreen(
+  async () =>
+    (await import("@corvane/product-ui/knowledge/references/KnowledgeReferenceLink.tsx"))
+      .KnowledgeReferenceLink,
+  null,
+);
 
 /** For comments, which refer to documents of the knowledge centre. */
 export const DesktopKnowledgePicker = (props: KnowledgePickerProps) => (
   <KnowledgeCenterProvider>
-    <Suspense>
-      <Picker {...props} />
-    </Suspense>
+    <Picker {...props} />
   </KnowledgeCenterProvider>
 );
 
 export const DesktopKnowledgeReference = (props: { readonly reference: string }) => (
   <KnowledgeCenterProvider>
-    <Suspense>
-      <Link {...props} />
-    </Suspense>
+    <Link {...props} />
   </KnowledgeCenterProvider>
 );

@@ -11,7 +11,7 @@ import {
   ProductOrchestrationsPage,
   type OrchestrationsView,
 } from "@corvane/product-ui/orchestrations/pages/ProductOrchestrationsPage.tsx";
-import { lazy, Suspense } from "react";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useRouteState, withRouteState } from "../routes/useRouteState.ts";
 import { pageRoute, useRoute, useTabTitle } from "../shell/context.ts";
@@ -80,10 +80,11 @@ function TemplateOrBuilder({
   );
 }
 
-const OrchestrationSettings = lazy(async () => ({
-  default: (await import("@corvane/product-ui/orchestrations/pages/ComponentSettings.tsx"))
-    .OrchestrationSettings,
-}));
+const OrchestrationSettings = lazyScreen(
+  async () =>
+    (await import("@corvane/product-ui/orchestrations/pages/ComponentSettings.tsx")).OrchestrationSettings,
+  null,
+);
 
 /** Older links lead to the settings by these. */
 const SETTINGS_VIEWS = ["settings", "components"];
@@ -123,12 +124,7 @@ export function OrchestrationsPage() {
       <Builder orchestrationId={orchestrationId} runId={runId} />
     );
   const view = query.get("view") ?? "list";
-  if (SETTINGS_VIEWS.includes(view) && canManageWorkspace(role))
-    return (
-      <Suspense>
-        <OrchestrationSettings />
-      </Suspense>
-    );
+  if (SETTINGS_VIEWS.includes(view) && canManageWorkspace(role)) return <OrchestrationSettings />;
   return (
     <ProductOrchestrationsPage
       view={VIEWS.includes(view) ? (view as OrchestrationsView) : "list"}

@@ -2,13 +2,16 @@ import {
   subscribeProductQuickCreate,
   type QuickCreatePreset,
 } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
-import { lazy, Suspense, useEffect, useState } from "react";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
+import { useEffect, useState } from "react";
 import { useWorkspace } from "../data/pageContext.ts";
 import { useShellState } from "../shell/context.ts";
 import { quickCreateReadiness } from "./readiness.ts";
 
-const loadDialog = () => import("./DesktopQuickCreateDialog.tsx");
-const Dialog = lazy(loadDialog);
+const Dialog = lazyScreen(
+  async () => (await import("./DesktopQuickCreateDialog.tsx")).DesktopQuickCreateDialog,
+  null,
+);
 
 /** The steps of the first-run guide that explain the dialog. */
 const GUIDE_STEPS = [11, 12];
@@ -28,7 +31,7 @@ export function DesktopQuickCreate() {
   useEffect(() => {
     if (!canCreate) return;
     // What is typed right after "c" must reach the dialog, so its code is there beforehand.
-    const timer = setTimeout(() => void loadDialog().catch(() => undefined), 2000);
+    const timer = setTimeout(() => void Dialog.preload().catch(() => undefined), 2000);
     const unsubscribe = subscribeProductQuickCreate((requested) =>
       setPreset((open) => open ?? requested ?? {}),
     );
@@ -43,9 +46,5 @@ export function DesktopQuickCreate() {
   }, []);
 
   if (!canCreate || !preset) return null;
-  return (
-    <Suspense>
-      <Dialog preset={preset} onClose={() => setPreset(undefined)} />
-    </Suspense>
-  );
+  return <Dialog preset={preset} onClose={() => setPreset(undefined)} />;
 }

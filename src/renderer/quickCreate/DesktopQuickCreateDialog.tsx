@@ -18,7 +18,8 @@ import {
 } from "@corvane/product-ui/quickCreate/draft.ts";
 import { ProductQuickCreateDialog } from "@corvane/product-ui/quickCreate/ProductQuickCreateDialog.tsx";
 import type { CreatedItem, QuickCreatePort } from "@corvane/product-ui/quickCreate/useSubmission.ts";
-import { lazy, Suspense, useEffect, useMemo, useRef, useState } from "react";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { DesktopEntryAttachmentPreviewProvider } from "../attachments/DesktopEntryAttachmentPreviewProvider.tsx";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
@@ -42,9 +43,10 @@ import { useDraftAttachments } from "./useDraftAttachments.ts";
 import { useLocalExecution } from "./useLocalExecution.ts";
 import { useQuickCreateCandidates } from "./useQuickCreateCandidates.ts";
 
-const WorkerCreation = lazy(async () => ({
-  default: (await import("../agents/WorkerCreation.tsx")).WorkerCreation,
-}));
+const WorkerCreation = lazyScreen(
+  async () => (await import("../agents/WorkerCreation.tsx")).WorkerCreation,
+  null,
+);
 
 interface DesktopQuickCreateDialogProps {
   readonly preset: QuickCreatePreset;
@@ -66,7 +68,7 @@ function draftOf(preset: QuickCreatePreset, remembered: RememberedSelection): Qu
   return { ...draft, title, text: prompt ?? description, status, projectId, dueDate };
 }
 
-export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQuickCreateDialogProps) {
+export function DesktopQuickCreateDialog({ preset, onClose }: DesktopQuickCreateDialogProps) {
   const t = useTranslate();
   const { quickCreate, workItems, workbench, productSettings } = useBridge();
   const { id: workspaceId, slug } = useWorkspace();
@@ -213,15 +215,13 @@ export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQui
         onClose={onClose}
       />
       {isCreatingAgent && (
-        <Suspense>
-          <RouteContext value={pageRoute("/agents", "", true)}>
-            <WorkerCreation
-              kind="AGENT"
-              onCreated={(id) => void assignNewAgent(id)}
-              onClose={() => setIsCreatingAgent(false)}
-            />
-          </RouteContext>
-        </Suspense>
+        <RouteContext value={pageRoute("/agents", "", true)}>
+          <WorkerCreation
+            kind="AGENT"
+            onCreated={(id) => void assignNewAgent(id)}
+            onClose={() => setIsCreatingAgent(false)}
+          />
+        </RouteContext>
       )}
     </DesktopEntryAttachmentPreviewProvider>
   );

@@ -4,7 +4,7 @@ import ArchiveRestore from "lucide-react/icons/archive-restore";
 import Play from "lucide-react/icons/play";
 import SquarePen from "lucide-react/icons/square-pen";
 import Undo2 from "lucide-react/icons/undo-2";
-import { lazy, Suspense, useState, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
@@ -16,6 +16,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { PermissionsSection } from "../../permissions/PermissionsSection.tsx";
 import { requestProductQuickCreate } from "../../quickActions/quickCreateRequests.ts";
 import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
+import { lazyScreen } from "../../start/lazyScreen.tsx";
 import { AgentAvatar } from "../AgentAvatar.tsx";
 import { AGENTS, directoryRoute, may, useAgentsScreen, type WorkerData } from "../context.ts";
 import { useLifecycle } from "../lifecycle/useLifecycle.tsx";
@@ -28,12 +29,18 @@ import { McpTab } from "./McpTab.tsx";
 import { ReleasesTab } from "./ReleasesTab.tsx";
 import { SettingsTab, useSettingsDraft } from "./SettingsTab.tsx";
 
-const OverviewTab = lazy(async () => ({ default: (await import("./OverviewTab.tsx")).OverviewTab }));
-const KnowledgeTab = lazy(async () => ({
-  default: (await import("../knowledge/KnowledgeTab.tsx")).KnowledgeTab,
-}));
-const ActivityTab = lazy(async () => ({ default: (await import("../runs/ActivityTab.tsx")).ActivityTab }));
-const TestSheet = lazy(async () => ({ default: (await import("../runs/TestSheet.tsx")).TestSheet }));
+const loading = (
+  <PageBody>
+    <LoadingState />
+  </PageBody>
+);
+const OverviewTab = lazyScreen(async () => (await import("./OverviewTab.tsx")).OverviewTab, loading);
+const KnowledgeTab = lazyScreen(
+  async () => (await import("../knowledge/KnowledgeTab.tsx")).KnowledgeTab,
+  loading,
+);
+const ActivityTab = lazyScreen(async () => (await import("../runs/ActivityTab.tsx")).ActivityTab, loading);
+const TestSheet = lazyScreen(async () => (await import("../runs/TestSheet.tsx")).TestSheet, null);
 
 function tabsOf(worker: Agent) {
   const isEmployee = worker.workerKind === "DIGITAL_EMPLOYEE";
@@ -204,34 +211,24 @@ export function ProductWorkerDetailPage({
           count: counts[value] || undefined,
         }))}
       >
-        <Suspense
-          fallback={
-            <PageBody>
-              <LoadingState />
-            </PageBody>
-          }
+        <div
+          id={`agent-section-${tab}`}
+          data-agent-section={tab}
+          className="flex min-h-0 grow scroll-mt-16 flex-col"
         >
-          <div
-            id={`agent-section-${tab}`}
-            data-agent-section={tab}
-            className="flex min-h-0 grow scroll-mt-16 flex-col"
-          >
-            {panels[tab]()}
-          </div>
-        </Suspense>
+          {panels[tab]()}
+        </div>
       </Tabs>
       {lifecycle.dialog}
-      <Suspense>
-        {isTesting && (
-          <TestSheet
-            worker={worker}
-            hasUnsavedChanges={settings.isDirty}
-            state={test}
-            onChange={setTest}
-            onClose={() => setTesting(false)}
-          />
-        )}
-      </Suspense>
+      {isTesting && (
+        <TestSheet
+          worker={worker}
+          hasUnsavedChanges={settings.isDirty}
+          state={test}
+          onChange={setTest}
+          onClose={() => setTesting(false)}
+        />
+      )}
     </Page>
   );
 }

@@ -1,7 +1,7 @@
 import { isSettledExecution } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
-import { lazy, Suspense, useCallback, useMemo, useState, useSyncExternalStore } from "react";
+import { useCallback, useMemo, useState, useSyncExternalStore } from "react";
 import type { MessageExecutionView } from "../../../../src/shared/groupChats/executions.ts";
 import type { WorkbenchResourcePreview } from "../../../../src/shared/workbench/files.ts";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -16,6 +16,7 @@ import { useQuery, type Query } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ResourceScope } from "../../preview/resourceScope.tsx";
 import type { PreviewTarget, ResourceActions } from "../../preview/types.ts";
+import { lazyScreen } from "../../start/lazyScreen.tsx";
 import { WorkingNotice } from "../../transcript/notices.tsx";
 import { Segment } from "../../transcript/Segment.tsx";
 import { openQuestion } from "../../workbench/conversation/openQuestion.ts";
@@ -25,10 +26,10 @@ import { CHATS, useRoomsScreen } from "../rooms/screen.ts";
 import { useChatScope } from "../types.ts";
 import { stepsOf, type RoomRuns, type RunCommand } from "./roomRuns.ts";
 
-const PreviewPane = lazy(async () => {
-  const pane = await import("../../preview/PreviewPane.tsx");
-  return { default: pane.PreviewPane };
-});
+const PreviewPane = lazyScreen(
+  async () => (await import("../../preview/PreviewPane.tsx")).PreviewPane,
+  <LoadingState />,
+);
 
 interface MessageRunProps {
   readonly runs: RoomRuns;
@@ -121,9 +122,7 @@ function Steps({ runs, view }: { readonly runs: RoomRuns; readonly view: Message
             <DialogTitle className="sr-only">
               {"url" in previewed ? previewed.url : previewed.path}
             </DialogTitle>
-            <Suspense fallback={<LoadingState />}>
-              <PreviewPane target={previewed} {...resources} onClose={() => setPreviewed(undefined)} />
-            </Suspense>
+            <PreviewPane target={previewed} {...resources} onClose={() => setPreviewed(undefined)} />
           </DialogContent>
         </Dialog>
       )}

@@ -3,7 +3,7 @@ import type { ResultFileSummary } from "@corvane/client-sdk/desensitization/resu
 import FileLock from "lucide-react/icons/file-lock";
 import Settings from "lucide-react/icons/settings";
 import X from "lucide-react/icons/x";
-import { lazy, Suspense, useId, useState } from "react";
+import { useId, useState } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../components/overlays/Popover.tsx";
@@ -11,12 +11,13 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { RailButton } from "../../shell/RailButton.tsx";
+import { lazyScreen } from "../../start/lazyScreen.tsx";
 import { useFileJobs, type DesensitizationPort } from "../port.ts";
 import { OriginalQuestion, RunningJob } from "./ActiveJob.tsx";
 import { FileResult, type FinishedFile } from "./FileResult.tsx";
 
 /** With the viewers of all formats, which no window needs before it shows its workspace. */
-const CopyPreview = lazy(async () => ({ default: (await import("./CopyPreview.tsx")).CopyPreview }));
+const CopyPreview = lazyScreen(async () => (await import("./CopyPreview.tsx")).CopyPreview, null);
 
 /** Every request that carries files is a job, also where nothing is redacted. */
 const isRedacting = ({ stage, completedFiles, resultsAvailable, acknowledged }: DesensitizationFileJob) =>
@@ -167,11 +168,7 @@ export function ProductFileDesensitizationProgress({ port, resultScope }: Progre
           </PopoverContent>
         </Popover>
       )}
-      {preview && (
-        <Suspense>
-          <CopyPreview {...preview} api={api} onClose={() => setPreview(undefined)} />
-        </Suspense>
-      )}
+      {preview && <CopyPreview {...preview} api={api} onClose={() => setPreview(undefined)} />}
     </>
   );
 }

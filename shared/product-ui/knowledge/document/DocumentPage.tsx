@@ -9,6 +9,7 @@ import { Alert } from "../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Page, PageHeader } from "../../components/layout/Page.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { lazyScreen } from "../../start/lazyScreen.tsx";
 import { useKnowledge, useNoticeMark } from "../context.ts";
 import { useDocumentPlace } from "../documents/DocumentTable.tsx";
 import { KnowledgeFileTypeIcon } from "../documents/KnowledgeFileTypeIcon.tsx";
@@ -20,9 +21,10 @@ import { DocumentMenu } from "./DocumentMenu.tsx";
 import { FavoriteButton } from "./FavoriteButton.tsx";
 import { NextStep } from "./NextStep.tsx";
 import { SharingSheet } from "./SharingSheet.tsx";
-import { TextEditor } from "./TextEditor.tsx";
 import { TextSkeleton } from "./PassageText.tsx";
 import { earlierRevision, useDocument } from "./useDocument.ts";
+
+const TextEditor = lazyScreen(async () => (await import("./TextEditor.tsx")).TextEditor, <TextSkeleton />);
 
 export function ShareButton({ document }: { readonly document: KnowledgeDocument }) {
   const t = useTranslate();

@@ -107,7 +107,7 @@ async function showEvidence(pdf: PDFDocumentProxy, target: AttachmentEvidenceTar
     pages.parentElement?.scrollBy(0, page.clientHeight * (1 - y / height) - EVIDENCE_MARGIN);
 }
 
-export default function PdfViewer({ file, evidence, preview: { content } }: ViewerProps) {
+export function PdfViewer({ file, evidence, preview: { content } }: ViewerProps) {
   const [t, format] = [useTranslate(), useFormat()];
   const [loaded, setLoaded] = useState<{ readonly content: unknown; readonly pdf?: PDFDocumentProxy }>();
   const [zoom, setZoom] = useState(1);

@@ -1,14 +1,19 @@
-import { lazy, type ComponentType } from "react";
+import { createElement, type ComponentType } from "react";
+import { LoadingState } from "../../components/feedback/AsyncView.tsx";
+import { lazyScreen } from "../../start/lazyScreen.tsx";
 import type { ReadyResourcePreview } from "../types.ts";
 import { MediaViewer } from "./MediaViewer.tsx";
 import { TextViewer } from "./TextViewer.tsx";
 import type { ViewerProps } from "./types.ts";
 
 const office = (name: "MarkupViewer" | "OfficeViewer" | "SlidesViewer") =>
-  lazy(async () => ({ default: (await import("./OfficeViewers.tsx"))[name] }));
+  lazyScreen(async () => (await import("./OfficeViewers.tsx"))[name], createElement(LoadingState));
 
 const [OfficeViewer, SlidesViewer] = [office("OfficeViewer"), office("SlidesViewer")];
-const PdfViewer = lazy(() => import("./PdfViewer.tsx"));
+export const PdfViewer = lazyScreen(
+  async () => (await import("./PdfViewer.tsx")).PdfViewer,
+  createElement(LoadingState),
+);
 
 /** Web pages are the pane's own: they run in the guest view. */
 const viewers: Partial<Record<ReadyResourcePreview["kind"], ComponentType<ViewerProps>>> = {

@@ -2,7 +2,7 @@ import { isTextSkillFile, skillFileExtension } from "@corvane/client-sdk/skills/
 import { splitSkillFrontMatter } from "@corvane/client-sdk/skills/manifest.ts";
 import type { SkillPageFile } from "@corvane/client-sdk/skills/pageModels.ts";
 import FileIcon from "lucide-react/icons/file";
-import { lazy, Suspense, useId } from "react";
+import { useId } from "react";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
@@ -11,8 +11,7 @@ import { Markdown } from "../../components/text/Markdown.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { OfficeFrame } from "../../preview/documents/OfficeFrame.tsx";
-
-const PdfViewer = lazy(() => import("../../preview/viewers/PdfViewer.tsx"));
+import { PdfViewer } from "../../preview/viewers/viewers.ts";
 
 /** Longer Markdown is shown as source: parsing it would hold up the page. */
 const MAX_RENDERED_MARKDOWN_LENGTH = 200_000;
@@ -41,13 +40,11 @@ function BinaryPreview({ file, loadPreview }: FileContentProps) {
     return (
       // It has a bar and margins of its own.
       <div className="-my-4 -mr-6 -ml-5 flex min-h-0 grow flex-col">
-        <Suspense fallback={<LoadingState />}>
-          <PdfViewer
-            file={file}
-            name={file.path}
-            preview={{ status: "ready", kind: "PDF", content: data.content }}
-          />
-        </Suspense>
+        <PdfViewer
+          file={file}
+          name={file.path}
+          preview={{ status: "ready", kind: "PDF", content: data.content }}
+        />
       </div>
     );
   return data.kind === "office" ? (

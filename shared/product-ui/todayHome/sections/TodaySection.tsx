@@ -1,6 +1,6 @@
-import { lazy, Suspense } from "react";
 import { cn } from "../../components/cn.ts";
 import { SkeletonRows } from "../../components/feedback/Skeleton.tsx";
+import { lazyScreen } from "../../start/lazyScreen.tsx";
 import { useTodayHome } from "../context.ts";
 import { FirstSteps, useIsFirstDay } from "../today/FirstSteps.tsx";
 import { SideColumn } from "../today/SideColumn.tsx";
@@ -8,9 +8,10 @@ import { useExpiredLogins, useWaiting } from "../today/useWaiting.ts";
 import { WaitingList } from "../today/WaitingList.tsx";
 import { useReminders } from "../useReminders.ts";
 
-const BriefSection = lazy(async () => ({
-  default: (await import("../brief/BriefSection.tsx")).BriefSection,
-}));
+const BriefSection = lazyScreen(
+  async () => (await import("../brief/BriefSection.tsx")).BriefSection,
+  <SkeletonRows count={3} />,
+);
 
 /** The front page: what waits for the member, the stories of the day, and beside them what is new. */
 export function TodaySection() {
@@ -20,9 +21,7 @@ export function TodaySection() {
   const hasNews = useReminders().data?.items.length !== 0;
   const brief = briefSource && (
     <div className="border-t-2 border-ink pt-4 first:border-t-0 first:pt-0">
-      <Suspense fallback={<SkeletonRows count={3} />}>
-        <BriefSection source={briefSource} />
-      </Suspense>
+      <BriefSection source={briefSource} />
     </div>
   );
   if (isFirstDay && !hasNews && !brief)

@@ -1,7 +1,7 @@
 import { notificationDisplayText } from "@corvane/client-sdk/inbox/notificationText.ts";
 import { nextTodayBriefEditions } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
-import { lazy, Suspense, useState, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { cn } from "../../components/cn.ts";
@@ -15,6 +15,7 @@ import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { describeActivity } from "../../myWork/activityText.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
+import { lazyScreen } from "../../start/lazyScreen.tsx";
 import { useBriefSchedule } from "../brief/useBrief.ts";
 import { useTodayHome } from "../context.ts";
 import { MOMENTS_KEY } from "../keys.ts";
@@ -68,9 +69,10 @@ function UpNext() {
   );
 }
 
-const MomentPictures = lazy(async () => ({
-  default: (await import("../moments/MomentPictures.tsx")).MomentPictures,
-}));
+const MomentPictures = lazyScreen(
+  async () => (await import("../moments/MomentPictures.tsx")).MomentPictures,
+  null,
+);
 
 /** The newest moment, with its first picture. */
 function NewestMoment() {
@@ -100,9 +102,7 @@ function NewestMoment() {
       </PanelHeading>
       {(post.artwork || images.length > 0) && (
         <div className="mb-2 *:mt-0 [&_figcaption]:hidden">
-          <Suspense>
-            <MomentPictures key={post.id} post={{ ...post, images }} source={momentsSource} wanted />
-          </Suspense>
+          <MomentPictures key={post.id} post={{ ...post, images }} source={momentsSource} wanted />
         </div>
       )}
       <button

@@ -1,15 +1,17 @@
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
+import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import { workItemDetailPath } from "@corvane/product-ui/workItems/lists/context.ts";
 import { WORK_LISTS } from "@corvane/product-ui/workItems/lists/workSource.ts";
-import { lazy, Suspense, useDeferredValue, type ReactNode } from "react";
+import { useDeferredValue, type ReactNode } from "react";
 import { PageLoading } from "../../routes/registry.tsx";
 import { withRouteState } from "../../routes/useRouteState.ts";
 import { WORK_INBOX } from "./useInboxActions.ts";
 
 // "My work" is the first page of a tab, and its list need not wait for this.
-const DetailPage = lazy(async () => ({
-  default: (await import("../detail/DesktopWorkItemDetailPage.tsx")).DesktopWorkItemDetailPage,
-}));
+const DetailPage = lazyScreen(
+  async () => (await import("../detail/DesktopWorkItemDetailPage.tsx")).DesktopWorkItemDetailPage,
+  ({ preview }) => preview ?? <PageLoading />,
+);
 
 interface WorkItemPaneProps {
   readonly workItemId: string;
@@ -36,15 +38,13 @@ export function WorkItemPane({
   const invalidate = useInvalidate();
   const reloadLists = () => invalidate([WORK_LISTS], [WORK_INBOX]);
   return (
-    <Suspense fallback={rest.preview ?? <PageLoading />}>
-      <DetailPage
-        {...rest}
-        embedded
-        route={route}
-        onOpenWorkItemDetail={onOpenRelated}
-        onWorkItemsChanged={reloadLists}
-        onExecutionAttentionChange={reloadLists}
-      />
-    </Suspense>
+    <DetailPage
+      {...rest}
+      embedded
+      route={route}
+      onOpenWorkItemDetail={onOpenRelated}
+      onWorkItemsChanged={reloadLists}
+      onExecutionAttentionChange={reloadLists}
+    />
   );
 }

@@ -5,13 +5,14 @@ import Bot from "lucide-react/icons/bot";
 import Network from "lucide-react/icons/network";
 import Plus from "lucide-react/icons/plus";
 import X from "lucide-react/icons/x";
-import { lazy, Suspense, useState } from "react";
+import { useState } from "react";
 import { Button } from "../../../components/buttons/Button.tsx";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
 import { Input } from "../../../components/forms/Input.tsx";
 import { useMutation } from "../../../data/useMutation.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { requestProductQuickCreate } from "../../../quickActions/quickCreateRequests.ts";
+import { lazyScreen } from "../../../start/lazyScreen.tsx";
 import { WorkAssignees, WorkItemDueDateChip } from "../../fields/chips.tsx";
 import { WorkStatusIcon } from "../../fields/glyphs.tsx";
 import { workStatusLabel } from "../../fields/labels.ts";
@@ -20,7 +21,7 @@ import { useWorkItemPorts, type FormFields } from "../ports.ts";
 import type { ItemCommand } from "../useItemCommand.ts";
 import { RelationshipLinkButton } from "./RelationshipLinkButton.tsx";
 
-const StructureDialog = lazy(() => import("./StructureDialog.tsx"));
+const StructureDialog = lazyScreen(async () => (await import("./StructureDialog.tsx")).StructureDialog, null);
 
 type Related = WorkItemParentRelation & Partial<Pick<WorkItemDetail, "assignees" | "dueDate">>;
 
@@ -192,9 +193,7 @@ export function Relations({ item, resources, loading, command }: RelationsProps)
           ),
       )}
       {showsStructure && (
-        <Suspense>
-          <StructureDialog item={item} resources={resources} onClose={() => setShowsStructure(false)} />
-        </Suspense>
+        <StructureDialog item={item} resources={resources} onClose={() => setShowsStructure(false)} />
       )}
     </>
   );

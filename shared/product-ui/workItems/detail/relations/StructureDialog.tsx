@@ -80,7 +80,7 @@ interface StructureDialogProps {
   readonly onClose: () => void;
 }
 
-export default function StructureDialog({
+export function StructureDialog({
   item,
   resources: { ancestors, descendants },
   onClose,
