@@ -5,7 +5,7 @@ import { emojiImages } from "./scripts/emojiImages.ts";
 import { firstPicture } from "./scripts/firstPicture.ts";
 import { pageMessageTables } from "./scripts/messageTables.ts";
 import { pdfAssets } from "./scripts/pdfAssets.ts";
-import { slotModules } from "./scripts/slotModules.ts";
+import { slotModules, slotsTogether } from "./scripts/slotModules.ts";
 import { startupChunks } from "./scripts/startupChunks.ts";
 
 const groups = [
@@ -17,6 +17,8 @@ const groups = [
     slots: slotModules(import.meta.dirname),
     // Not a stage: the many pages that show answers and files share it.
     content: ["shared/product-ui/workAttachments/AttachmentContent.tsx"],
+    // Every workspace has it, behind the tabs if not before them.
+    home: ["src/renderer/todayHome/DesktopWorkbenchHomePage.tsx"],
   }),
   // An icon is smaller than the request for it.
   { name: "icons", test: /lucide-react/, minShareCount: 2 },
@@ -28,6 +30,7 @@ export default defineConfig({
   plugins: [
     tailwindcss(),
     pageMessageTables,
+    slotsTogether(import.meta.dirname),
     emojiImages,
     pdfAssets,
     firstPicture("./src/renderer/firstPicture.tsx"),
