@@ -7,7 +7,9 @@ import os
 import re
 import shutil
 import subprocess
+import threading
 import time
+from concurrent.futures import ThreadPoolExecutor
 from itertools import accumulate
 from xml.etree import ElementTree
 
@@ -17,6 +19,7 @@ from .lines import CELL_END
 from .ruled_tables import Cell, find_cells, find_forms, sheets_of, without_rules
 
 _TIMEOUT_SECONDS = 180
+_MOST_THREADS = 4
 _LOW_CONFIDENCE = 60
 _DOUBTFUL_SHARE = 0.03
 _CERTAIN = 80
@@ -420,7 +423,8 @@ class Reading:
             self._add(line)
 
     def arrange(self):
-        self._set(in_reading_order(join_rows(self._lines)))
+        lines = [line for line in self._lines if not line.cell]
+        self._set([*in_reading_order(join_rows(lines)), *(line for line in self._lines if line.cell)])
 
     def take_cells(self, read):
         """Takes the lines of each cell, in place of what was read there before."""
@@ -474,7 +478,7 @@ class Reading:
 
     def find_gaps(self, page):
         """Gives lines in which something was not read, with the whole of what stands there."""
-        lines = [line for line in self._lines if line.view is self.view]
+        lines = [line for line in self._lines if line.view is self.view and not line.cell]
         frames = [line.frame() for line in lines]
         for line, (left, top, right, bottom) in zip(lines, frames):
             height = bottom - top
@@ -602,9 +606,15 @@ class TextReader:
         self._performance = performance
         # The same logo stands on each page.
         self._known = {}
-        self._last = None
+        # Each thread reads another picture.
+        self._last = threading.local()
+        self._threads = ThreadPoolExecutor(min(_MOST_THREADS, max(1, (os.cpu_count() or 1) // 2)))
         if not self._program:
             raise EngineError("OCR_MISSING")
+
+    def start(self, picture, degrees=0):
+        """Reads one picture beside others. Gives what will hold its reading."""
+        return self._threads.submit(self.read, picture, degrees)
 
     def read(self, picture, degrees=0):
         """`degrees` tells how far its text is turned, as far as that is known."""
@@ -612,7 +622,7 @@ class TextReader:
         key = picture.size, degrees, hashlib.blake2b(picture.tobytes()).digest()
         if key not in self._known:
             self._known[key] = self._read(picture, degrees)
-            self._last = None
+            self._last.page = None
         else:
             self._performance.count("ocrCacheHits")
         return self._known[key]
@@ -649,8 +659,8 @@ class TextReader:
         if reading.latin_share() > _LATIN_SHARE:
             chinese, reading = reading, self._read_turned(picture, reading.view, language=_ENGLISH)
             reading.improve(chinese)
-        self._read_gaps(picture, reading)
         self._read_tables(picture, reading)
+        self._read_gaps(picture, reading)
         if reading.seen and reading.certain < _FEW_CHARACTERS:
             # Too few to tell how they run.
             for turn in (0, 90, 180, 270):
@@ -665,9 +675,10 @@ class TextReader:
 
     def _page(self, picture, view):
         """The picture without a table's lines, and where they were. One is read several times in a row."""
-        if self._last is None or self._last[0] is not picture or self._last[1] is not view:
-            self._last = picture, view, without_rules(_prepare(picture, view)[0])
-        return self._last[2]
+        last = getattr(self._last, "page", None)
+        if last is None or last[0] is not picture or last[1] is not view:
+            last = self._last.page = picture, view, without_rules(_prepare(picture, view)[0])
+        return last[2]
 
     def _read_gaps(self, picture, reading):
         """On a whole page, Tesseract loses some characters at a line's beginning, or a few words."""

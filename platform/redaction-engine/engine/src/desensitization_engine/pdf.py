@@ -3,6 +3,7 @@
 import contextlib
 import io
 import re
+from collections import deque
 
 from . import mupdf
 from .documents import Fragment
@@ -14,6 +15,8 @@ from .pdf_text import read_cells, replace_text, unseen_origins, with_own_places,
 
 _MAX_PAGES = 500
 _MAX_VERSIONS = 10
+# Whose pictures are held while those of earlier ones are read.
+_PAGES_AHEAD = 4
 # More than any page has.
 _ROWS = 100_000
 _DOCUMENT = {"part": "document", "index": 1}
@@ -111,12 +114,15 @@ class PdfDocument:
         self._sheet = Sheet(file)
         self._pictures = PagePictures(file, fitz, context, self._sheet)
         self._pages = [_Page(file, number) for number in range(file.page_count)]
+        started = deque()
         for page in self._pages:
             self._read_page(page)
             if seen is None or not self._pictures.digests(page.load()) <= seen:
-                self._read_pictures(page)
+                started.append((page, self._start_pictures(page)))
+            while len(started) > _PAGES_AHEAD or (started and page is self._pages[-1]):
+                self._take_pictures(*started.popleft())
             if seen is None:
-                context.progress("extract", completedPages=page.number + 1, totalPages=len(self._pages))
+                context.progress("extract", completedPages=page.number + 1 - len(started), totalPages=len(self._pages))
         if seen is None:
             self._read_earlier_versions(content)
 
@@ -169,23 +175,27 @@ class PdfDocument:
         with page.with_notes_only(xrefs) as sheet:
             return "\n".join(text for text, _ in read_cells(self._fitz, sheet))
 
-    def _read_pictures(self, page):
+    def _start_pictures(self, page):
+        """Reads them beside those of the next pages. Gives what will hold the readings, with their areas."""
         sheet = page.load()
         is_drawn = self._pictures.is_drawn(sheet, page.text_length)
         if not self._context.reads_pictures:
             if is_drawn or sheet.get_image_info():
                 self._context.skip_picture()
-            return
+            return []
         page.areas, has_others = self._pictures.find(sheet)
         if page.notes:
             with page.with_notes_only(page.notes) as sheet:
                 page.noted_areas = self._pictures.find(sheet)[0]
             page.areas += page.noted_areas
-        readings = [(self._pictures.read(area, page.degrees), area) for area in page.areas]
+        started = [(self._pictures.start(area, page.degrees), area) for area in page.areas]
         if has_others or is_drawn:
-            page.reading = self._pictures.read_page(page.load(), page.degrees)
-            readings.append((page.reading, None))
-        for reading, area in readings:
+            started.append((self._pictures.start_page(page.load(), page.degrees), None))
+        return started
+
+    def _take_pictures(self, page, started):
+        for future, area in started:
+            reading = (area or page).reading = future.result()
             parts = reading.parts
             tables = self._tables_of(page, parts)
             for start, text, cells in parts:

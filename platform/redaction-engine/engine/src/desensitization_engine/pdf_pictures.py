@@ -137,9 +137,8 @@ class PagePictures:
         resources = "/XObject<<" + "".join(f"/P{xref} {xref} 0 R" for xref in names) + ">>"
         return self._look_at(self._sheet.clear(right - left, bottom - top, resources, "\n".join(drawing).encode()), area.scale)
 
-    def read(self, area, degrees):
-        area.reading = self._context.text_reader().read(self._compose(area), degrees)
-        return area.reading
+    def start(self, area, degrees):
+        return self._context.text_reader().start(self._compose(area), degrees)
 
     def cover(self, area, spans, places):
         """Paints over parts of what was read, and over other places on the page. Tells whether nothing is left."""
@@ -207,8 +206,8 @@ class PagePictures:
         shapes = sum(kind == "fill-path" for kind, _ in page.get_bboxlog())
         return shapes >= max(_DRAWN_TEXT, 4 * text_length)
 
-    def read_page(self, page, degrees):
-        return self._context.text_reader().read(self._look_at(page, _SHEET_SCALE), degrees)
+    def start_page(self, page, degrees):
+        return self._context.text_reader().start(self._look_at(page, _SHEET_SCALE), degrees)
 
     def flatten(self, page, degrees, reading, spans):
         """

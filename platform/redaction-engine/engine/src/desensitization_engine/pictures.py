@@ -111,10 +111,9 @@ class PictureDocument:
 
     def _read_frames(self, location):
         context = self._context
-        for index, frame in enumerate(self._frames, 1):
+        self._readings = [started.result() for started in [context.text_reader().start(frame) for frame in self._frames]]
+        for index, reading in enumerate(self._readings, 1):
             place = {**location, "index": index} if len(self._frames) > 1 else location
-            reading = context.text_reader().read(frame.convert("RGB"))
-            self._readings.append(reading)
             for start, text, cells in reading.parts:
                 self.fragments.append(Fragment(text, place, cells=cells))
                 self._places.append((index - 1, start))
