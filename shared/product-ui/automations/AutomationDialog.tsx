@@ -287,7 +287,7 @@ function AutomationForm({ automation, creation, stored, onChange, save, onClose 
       <AsyncView query={creation} errors={{ fallback: "automation.page.loadFailed" }}>
         {({ creationOptions: options }) => (
           <>
-            {draft.runbook === "" && templates.length > 0 && (
+            {draft.runbook === "" && !startsFlow(draft) && templates.length > 0 && (
               <div className="mb-4 flex flex-wrap items-center gap-2">
                 <span className="text-sm text-muted">{t("automation.form.startFrom")}</span>
                 {templates.map((each) => (
