@@ -73,14 +73,20 @@ const ACTS_OF_KINDS = new Map<string, Act>([
 
 function question(call: ToolCallHeader, fields: ValueRecord, command: string, t: Translate, locale: Locale) {
   const { protocolName, connectionName } = readToolProtocol(call);
-  const { title: name, schedule, recipient, url, files } = fields;
+  const { title: name, schedule, recipient, url, links, files } = fields;
   if (command) {
     const count = command.trim().split("\n").length;
     return count > 1 ? t("toolPermission.ask.script", { count }) : t("toolPermission.ask.command");
   }
   const address = isString(url) ? URL.parse(url) : undefined;
   if (call.kind === "fetch" && address) {
-    const count = address.searchParams.size;
+    const others = isTextList(links) ? links.flatMap((link) => URL.parse(link) ?? []) : [];
+    const addresses = [address, ...others];
+    const count = addresses.reduce((sum, { searchParams }) => sum + searchParams.size, 0);
+    if (addresses.length > 1)
+      return count > 0
+        ? t("toolPermission.ask.addressesWithData", { addresses: addresses.length, count })
+        : t("toolPermission.ask.addresses", { addresses: addresses.length });
     return count > 0
       ? t("toolPermission.ask.addressWithData", { host: address.host, count })
       : t("toolPermission.ask.address", { host: address.host });
@@ -165,6 +171,8 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
       if (name === tool?.text) return [{ kind: "text", text }];
       if (NAMING_FIELDS.includes(name) && isNamedIn(asked, text)) return [];
     }
+    if (call.kind === "fetch" && isOwn && name === "links" && isTextList(value))
+      return value.map((url) => (URL.canParse(url) ? { kind: "address", url } : { kind: "text", text: url }));
     const isMessage = protocolName === "send_work_message";
     if (isMessage && name === "files" && isTextList(value))
       return value.map((path) => ({ kind: "file", path }));

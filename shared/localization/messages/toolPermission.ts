@@ -93,6 +93,18 @@ export const toolPermissionMessages = defineMessages({
     "{host} を開き、{count} 件のデータを送りますか？",
     "{host}을(를) 열고 데이터 {count}개를 보낼까요?",
   ],
+  "toolPermission.ask.addresses": [
+    "打开这 {addresses} 个网址？",
+    "Open these {addresses} addresses?",
+    "これらの {addresses} 件のアドレスを開きますか？",
+    "이 주소 {addresses}개를 열까요?",
+  ],
+  "toolPermission.ask.addressesWithData": [
+    "打开这 {addresses} 个网址，并带去 {count} 项数据？",
+    "Open these {addresses} addresses and send them {count, plural, one {# value} other {# values}}?",
+    "これらの {addresses} 件のアドレスを開き、{count} 件のデータを送りますか？",
+    "이 주소 {addresses}개를 열고 데이터 {count}개를 보낼까요?",
+  ],
   "toolPermission.moreLines": [
     "还有 {count} 行",
     "{count, plural, one {# more line} other {# more lines}}",

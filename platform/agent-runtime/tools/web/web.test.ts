@@ -135,7 +135,7 @@ test("only addresses that the user has named or a search has found are opened wi
   const asked = chat.runtime.requests.map(({ params }) => askedText(params));
   expect(asked).toEqual([
     expect.stringContaining(leaking),
-    expect.stringMatching(/named\.example\/linked.*stranger\.example/s),
+    `Open these 2 addresses and send them 1 value?\n${linked}\n${leaking}`,
   ]);
   expect(chat.model.requests[4]?.messages.at(-1)?.content).toEqual(unknown);
 });

@@ -35,8 +35,10 @@ const sourcesOf = (pages: readonly Pick<WebSearchResult, "title" | "url">[], sta
 });
 
 /** Its server learns nothing from these: the user has chosen them, or a search has found them. */
-const permitAddresses = ({ session }: Turn, addresses: readonly string[]): void =>
-  session.record("web.permitted", { addresses });
+function permitAddresses({ session }: Turn, keys: readonly string[]): void {
+  const addresses = keys.filter((key) => !session.conversation.addresses.has(key));
+  if (addresses.length > 0) session.record("web.permitted", { addresses });
+}
 
 /**
  * Whoever sent the agent to an address could have written into it what the agent has read, or offer one for each
