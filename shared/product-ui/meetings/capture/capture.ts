@@ -157,6 +157,8 @@ export class MeetingCapture implements MeetingCaptureView {
       await this.#microphone.open();
       const { session } = await this.#begin(recoveryId, signal);
       await this.#held?.assign(session.id, session.samples);
+      // After a wait, its window would come between somebody and the call that they have gone to.
+      const isExpected = !this.get().waiting || document.hasFocus();
       this.#samples += session.samples;
       this.#store.set({
         active: true,
@@ -171,7 +173,7 @@ export class MeetingCapture implements MeetingCaptureView {
       void this.#queue.drain().then(async (isEmpty) => {
         if (isEmpty) await this.#forgetHeld();
       });
-      this.#options.onStarted(session.id);
+      if (isExpected) this.#options.onStarted(session.id);
       if (this.get().paused) this.#pauseHost();
       this.request(session.requestedStop);
       return session.id;
