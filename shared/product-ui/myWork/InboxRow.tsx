@@ -33,6 +33,8 @@ function PendingChip({ item: { needsResponse, executionState, reasons } }: { rea
   if (!needsResponse || executionState?.startsWith("AWAITING_")) return null;
   if (reasons.includes("approval"))
     return <WorkItemActionChip tone="approval">{t("workItems.attention.approval")}</WorkItemActionChip>;
+  if (reasons.includes("clarification"))
+    return <WorkItemActionChip tone="input">{t("workItems.attention.input")}</WorkItemActionChip>;
   const reason = reasons.includes("mentioned") ? "mentioned" : "review";
   return <WorkItemActionChip tone={reason}>{t(`myWork.reason.${reason}`)}</WorkItemActionChip>;
 }
