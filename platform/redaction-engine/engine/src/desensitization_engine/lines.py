@@ -63,7 +63,7 @@ def _goes_on(text, end_of_line):
     before = text[text.rfind("\n", max(0, first - _LONGEST_LINE), max(0, first - 1)) + 1 : max(0, first - 1)]
     widest = max(next_width, _width(before) if len(before) < _LONGEST_LINE else 0)
     # Letters and digits are of different widths.
-    slack = width // (6 if has_digits else 12)
+    slack = width // (4 if has_digits else 12)
     return width + _width(_FIRST_WORD.match(following)[0]) + slack >= widest
 
 
