@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { isRetryableWorkspaceSessionStartup } from "../agentRuntime/startupFailures.ts";
 
 const FIRST_PAUSE_MS = 1000;
@@ -29,13 +30,14 @@ async function repeat<Result>(
 export const onceConnected = <Result>(action: () => Promise<Result>, isAwaited: IsAwaited): Promise<Result> =>
   repeat(action, isAwaited, isNetworkConnectionFailure);
 
-/** Begins a turn. Right after a start, the agent runtime may not be there yet. */
+/** Begins a turn. Right after a start, neither the connection nor the agent runtime may be there yet. */
 export const onceRuntimeStarts = <Result>(
   action: () => Promise<Result>,
   isAwaited: IsAwaited,
 ): Promise<Result> =>
-  repeat(
-    action,
-    isAwaited,
-    (failure, attempt) => attempt < MAX_STARTS && isRetryableWorkspaceSessionStartup(failure),
-  );
+  repeat(action, isAwaited, (failure, attempt) => {
+    // Then the conversation has the message already.
+    if (failureText(failure).startsWith("WORKBENCH_LAUNCH_FAILED")) return false;
+    const isStarting = attempt < MAX_STARTS && isRetryableWorkspaceSessionStartup(failure);
+    return isStarting || isNetworkConnectionFailure(failure);
+  });

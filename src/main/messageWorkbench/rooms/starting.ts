@@ -160,6 +160,7 @@ export class RoomStarts {
   /** Throws if not the work has failed: its sender is elsewhere or the application ends, and it is for their return. */
   async #fail(binding: MessageExecutionBinding, failure: unknown): Promise<void> {
     if (isShuttingDown(failure) || !(await this.#setup.isCurrent(binding.owner))) throw failure;
+    this.#setup.report("MESSAGE_WORKBENCH_START_FAILED", failure);
     binding.failure = codeOf(failure);
     binding.ended = { state: "failed", throughSequence: await this.#lastSequence(binding) };
     await this.#journal.save(binding);
