@@ -1,8 +1,8 @@
 import { lookup as systemLookup } from "node:dns";
 import * as http from "node:http";
 import type { LookupFunction } from "node:net";
-import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
 import { WebFailure } from "./failure.ts";
+import { environmentProxy, NO_PROXY, proxyFor } from "./proxyRules.ts";
 
 const TIMEOUT_MS = 45_000;
 const MAX_BYTES = 3 * 1024 * 1024;
@@ -32,10 +32,9 @@ export interface WebResponse {
   readonly isCut: boolean;
 }
 
-export function usesProxy(url: URL): boolean {
-  const name = `${url.protocol.slice(0, -1)}_proxy`;
-  return Boolean(process.env[name] || process.env[name.toUpperCase()]) && !isLoopback(url);
-}
+/** Whether the variables for it send requests to this URL through a proxy. */
+export const usesProxy = (url: URL): boolean =>
+  proxyFor(url, environmentProxy(process.env) ?? NO_PROXY) !== undefined;
 
 /** The proxy has an address of its own, and the system may name hosts that are reached without it. */
 const besideProxy =

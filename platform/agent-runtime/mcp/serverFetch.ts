@@ -1,5 +1,5 @@
-import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
 import type { Fetch } from "@corvane/mcp/httpChannel.ts";
+import { usesProxy } from "@corvane/web/http.ts";
 import { Agent, EnvHttpProxyAgent, fetch, type RequestInit } from "undici";
 
 /** Each request has its own deadline, and an event stream may be silent for long. */
@@ -10,6 +10,6 @@ let proxied: EnvHttpProxyAgent | undefined;
 
 /** Follows the proxy variables, which Node's own `fetch` ignores. */
 export const serverFetch: Fetch = async (url, init) => {
-  const dispatcher = isLoopback(new URL(url)) ? direct : (proxied ??= new EnvHttpProxyAgent(NO_TIMEOUTS));
+  const dispatcher = usesProxy(new URL(url)) ? (proxied ??= new EnvHttpProxyAgent(NO_TIMEOUTS)) : direct;
   return (await fetch(url, { ...(init as RequestInit), dispatcher })) as unknown as Response;
 };

@@ -18,7 +18,7 @@ import {
   installShellMainProcessFetch,
 } from "./mainProcessFetch.ts";
 import { verifyLoopbackCertificates } from "./proxiedFetch.ts";
-import type { ProxySettings } from "./proxyRules.ts";
+import type { ProxySettings } from "@corvane/web/proxyRules.ts";
 
 function install(settings: Partial<ProxySettings>) {
   const { fetch } = globalThis;

@@ -4,7 +4,7 @@ import { recordDesktopError } from "../diagnostics/log.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";
 import { diagnosticsPage } from "./diagnostics/start.ts";
 import { createProxiedFetch, verifyLoopbackCertificates, type Fetch } from "./proxiedFetch.ts";
-import type { ProxySettings } from "./proxyRules.ts";
+import type { ProxySettings } from "@corvane/web/proxyRules.ts";
 import { installResponseHeaderGuard } from "./responseHeaderGuard.ts";
 import { readProxySettings } from "./systemProxy.ts";
 

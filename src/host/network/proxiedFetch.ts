@@ -2,7 +2,7 @@ import { failureChain, failureField } from "@corvane/client-sdk/errors/failures.
 import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
 import type { CertificateVerifier } from "../../main/shell/loopbackCertificate.ts";
 import type { BytesRequest } from "./dispatchers.ts";
-import { NO_PROXY, type ProxySettings } from "./proxyRules.ts";
+import { NO_PROXY, type ProxySettings } from "@corvane/web/proxyRules.ts";
 import { findProxy } from "./proxyScript.ts";
 
 export type Fetch = typeof fetch;

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { serve } from "../testing/httpServer.ts";
 import { findProxy, firstProxy } from "./proxyScript.ts";
+import { systemProxyVariables } from "./proxyVariables.ts";
 
 test.each([
   ["PROXY gate:8080; DIRECT", "http://gate:8080/"],
@@ -38,4 +39,17 @@ test("a script that can't be had or is broken leaves requests their direct way",
     expect(await findProxy(url, { direct: [], script })).toBeUndefined();
   }
   expect(await findProxy(url, { direct: [], script: "http://127.0.0.1:1/proxy.pac" })).toBeUndefined();
+});
+
+test("programs that read variables only learn the system's proxy, unless they have one", async () => {
+  const auto_proxy = await serve((_request, response) =>
+    response.end(
+      'function FindProxyForURL(url) { return url.startsWith("https") ? "PROXY gate:80" : "DIRECT"; }',
+    ),
+  );
+  expect(await systemProxyVariables({ auto_proxy }, "linux")).toEqual({
+    https_proxy: "http://gate:80",
+    no_proxy: expect.stringMatching(/^localhost,127\.0\.0\.1,.*192\.168/),
+  });
+  expect(await systemProxyVariables({ http_proxy: "gate:80" }, "linux")).toEqual({});
 });

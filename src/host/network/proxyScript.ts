@@ -1,6 +1,6 @@
 import { HostThread } from "../threads/hostThread.ts";
 import type { ProxyScriptOperations } from "./proxyScript.thread.ts";
-import { proxyFor, type ProxySettings } from "./proxyRules.ts";
+import { proxyFor, type ProxySettings } from "@corvane/web/proxyRules.ts";
 
 const TIME_OUT_MS = 10_000;
 /** How long a script that came to no end isn't asked again. */

@@ -1,14 +1,15 @@
 import { windowsProgram } from "@corvane/node/systemPrograms.ts";
 import { executeFile } from "../processes/programs.ts";
-import { NO_PROXY, type ProxySettings } from "./proxyRules.ts";
+import {
+  environmentProxy,
+  NO_PROXY,
+  proxyAddress,
+  withScript,
+  type Environment,
+  type ProxySettings,
+} from "@corvane/web/proxyRules.ts";
 
 /** Where the settings stand that browsers follow. A script that chooses the proxy goes before the others. */
-
-const withScript = (script: string | undefined): ProxySettings | undefined =>
-  script && /^(?:https?|file):$/.test(URL.parse(script)?.protocol ?? "") ? { direct: [], script } : undefined;
-
-const proxyAddress = (text: string | undefined) =>
-  text ? URL.parse(text.includes("://") ? text : `http://${text}`)?.href : undefined;
 
 /** The value of each name, from lines that the pattern takes apart. */
 const fieldsOf = (text: string, line: RegExp) =>
@@ -64,21 +65,6 @@ export function parseGnomeProxy(text: string): ProxySettings {
   };
   const hosts = (fields.get("ignore-hosts") ?? "").matchAll(/'([^']+)'/g);
   return { http: proxy("http"), https: proxy("https"), direct: [...hosts].map(([, host = ""]) => host) };
-}
-
-type Environment = Readonly<Record<string, string | undefined>>;
-
-function environmentProxy(environment: Environment): ProxySettings | undefined {
-  const value = (name: string) => environment[name] || environment[name.toUpperCase()];
-  const automatic = withScript(value("auto_proxy"));
-  if (automatic) return automatic;
-  const http = proxyAddress(value("http_proxy"));
-  const https = proxyAddress(value("https_proxy"));
-  if (!http && !https) return undefined;
-  const names = (value("no_proxy") ?? "").split(/[\s,]+/).filter(Boolean);
-  // A name stands for all that is below it, too.
-  const direct = names.map((name) => name.replace(/^\*?\./, "")).flatMap((name) => [name, `*.${name}`]);
-  return { http, https, direct };
 }
 
 const TIME_OUT_MS = 3000;

@@ -24,7 +24,7 @@ import { DesktopRealtimeHubService } from "../../main/realtime/hubService.ts";
 import { desktopRealtimeWebSocketUrl } from "../../main/realtime/validation.ts";
 import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
 import { createProxyRouter } from "../network/proxiedFetch.ts";
-import { NO_PROXY } from "../network/proxyRules.ts";
+import { NO_PROXY } from "@corvane/web/proxyRules.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { JsonDesktopRealtimeCursorStore } from "./cursorStore.ts";
 import { createHostWebSocketFactory } from "./socketRelay.ts";

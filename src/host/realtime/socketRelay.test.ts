@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage } from "node:http";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocketServer, type WebSocket } from "ws";
 import { createProxyRouter } from "../network/proxiedFetch.ts";
-import { NO_PROXY } from "../network/proxyRules.ts";
+import { NO_PROXY } from "@corvane/web/proxyRules.ts";
 import { listen } from "../testing/httpServer.ts";
 import { createHostWebSocketFactory } from "./socketRelay.ts";
 

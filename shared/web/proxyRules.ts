@@ -45,3 +45,25 @@ export function proxyFor(url: URL, { http, https, direct }: ProxySettings): stri
   const port = url.port || (isSecure ? "443" : "80");
   return direct.some((entry) => matches(entry, host, port)) ? undefined : proxy;
 }
+
+export const withScript = (script: string | undefined): ProxySettings | undefined =>
+  script && /^(?:https?|file):$/.test(URL.parse(script)?.protocol ?? "") ? { direct: [], script } : undefined;
+
+export const proxyAddress = (text: string | undefined) =>
+  text ? URL.parse(text.includes("://") ? text : `http://${text}`)?.href : undefined;
+
+export type Environment = Readonly<Record<string, string | undefined>>;
+
+/** What the variables say that most programs know; nothing where there are none. */
+export function environmentProxy(environment: Environment): ProxySettings | undefined {
+  const value = (name: string) => environment[name] || environment[name.toUpperCase()];
+  const automatic = withScript(value("auto_proxy"));
+  if (automatic) return automatic;
+  const http = proxyAddress(value("http_proxy"));
+  const https = proxyAddress(value("https_proxy"));
+  if (!http && !https) return undefined;
+  const names = (value("no_proxy") ?? "").split(/[\s,]+/).filter(Boolean);
+  // A name stands for all that is below it, too.
+  const direct = names.map((name) => name.replace(/^\*?\./, "")).flatMap((name) => [name, `*.${name}`]);
+  return { http, https, direct };
+}
