@@ -274,7 +274,7 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
                 onValueChange={openSection}
                 tabs={tabs}
                 className="mt-1.5"
-                listClassName="-mx-7 px-5"
+                listClassName="-mx-7 px-5 @max-2xl/paper:[&_svg]:hidden"
               >
                 {isReady ? Content && <Content /> : <SkeletonRows />}
               </Tabs>

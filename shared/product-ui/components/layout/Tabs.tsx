@@ -1,5 +1,5 @@
 import * as TabsPrimitive from "radix-ui/tabs";
-import type { ReactNode } from "react";
+import { useEffect, useRef, type ReactNode } from "react";
 import { cn } from "../cn.ts";
 import { decorativeIcon, type Icon } from "../icon.tsx";
 
@@ -24,6 +24,21 @@ interface TabsProps<Value extends string> {
   readonly children: ReactNode;
 }
 
+/** Also shows that there are more, and covers a scroll bar that comes with the content. */
+const ROOM = 16;
+
+/** Brings the current tab into a row that is too narrow for all. */
+function useCurrentTabInView(value: string) {
+  const row = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const tab = row.current?.querySelector("[aria-selected=true]")?.getBoundingClientRect();
+    if (!row.current || !tab) return;
+    const { left, right } = row.current.getBoundingClientRect();
+    row.current.scrollLeft += Math.max(0, tab.right + ROOM - right) + Math.min(0, tab.left - ROOM - left);
+  }, [value]);
+  return row;
+}
+
 export function Tabs<Value extends string>({
   "aria-label": label,
   value,
@@ -33,6 +48,7 @@ export function Tabs<Value extends string>({
   listClassName,
   children,
 }: TabsProps<Value>) {
+  const row = useCurrentTabInView(value);
   return (
     <TabsPrimitive.Root
       data-slot="tabs"
@@ -42,6 +58,7 @@ export function Tabs<Value extends string>({
     >
       {tabs.length > 0 && (
         <TabsPrimitive.List
+          ref={row}
           aria-label={label}
           className={cn(
             "flex shrink-0 gap-0.5 overflow-x-auto px-4 [scrollbar-width:none] [box-shadow:inset_0_-1px_var(--color-line)]",
