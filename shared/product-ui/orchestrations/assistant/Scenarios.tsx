@@ -95,7 +95,7 @@ function ScenarioDialog({
 export function Scenarios({ onChoose }: { readonly onChoose: (prompt: string) => void }) {
   const t = useTranslate();
   const locale = useLocale();
-  const { role, api } = useOrchestrationsScreen();
+  const { role, api, onChanges } = useOrchestrationsScreen();
   const canManage = canManageWorkspace(role);
   const confirmDeletion = useConfirmDeletion();
   const [edited, setEdited] = useState<AssistantScenario | "new">();
@@ -104,6 +104,7 @@ export function Scenarios({ onChoose }: { readonly onChoose: (prompt: string) =>
     key: [...SCENARIOS, pageSize],
     load: () => api.loadScenarioPage({ page: 1, pageSize }, locale),
     keepPrevious: true,
+    invalidateOn: [onChanges(["orchestration_scenario"])],
   });
   const deletion = useMutation(
     ({ id, version }: AssistantScenario) => api.deleteScenario(id, version, locale),

@@ -83,7 +83,7 @@ interface Filters extends DateRangeValue {
 export function PolicyAudit() {
   const t = useTranslate();
   const locale = useLocale();
-  const { api } = useOrchestrationsScreen();
+  const { api, onChanges } = useOrchestrationsScreen();
   const [view, change] = usePagedView<Filters>({
     query: "",
     category: "ALL",
@@ -102,6 +102,7 @@ export function PolicyAudit() {
         locale,
       ),
     keepPrevious: true,
+    invalidateOn: [onChanges(["orchestration_policy_change"])],
   });
   return (
     <Section title={t("orchestration.audit.title")}>

@@ -62,10 +62,11 @@ function ComponentRow({ component }: { readonly component: OrchestrationCatalogC
 export function OrchestrationSettings() {
   const t = useTranslate();
   const locale = useLocale();
-  const { api } = useOrchestrationsScreen();
+  const { api, onChanges } = useOrchestrationsScreen();
   const settings = useQuery({
     key: [ORCHESTRATIONS, "policy", locale],
     load: () => api.loadProductList(locale),
+    invalidateOn: [onChanges(["orchestration_policy", "orchestration_component_policy"])],
   });
   return (
     <ProductSettingsPanel

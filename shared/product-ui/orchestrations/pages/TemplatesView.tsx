@@ -153,13 +153,14 @@ interface TemplatesViewProps {
 export function TemplatesView({ canEdit, onUse, onOpen }: TemplatesViewProps) {
   const t = useTranslate();
   const locale = useLocale();
-  const { navigate, api } = useOrchestrationsScreen();
+  const { navigate, api, onChanges } = useOrchestrationsScreen();
   const [view, change] = usePagedView({ query: "" });
   const { query, page, pageSize } = view;
   const list = useQuery({
     key: [ORCHESTRATIONS, "templates", view, locale],
     load: () => api.loadTemplatePage({ page, pageSize, ...(query && { query }) }, locale),
     keepPrevious: true,
+    invalidateOn: [onChanges(["orchestration_template"])],
   });
   const columns: Column<OrchestrationTemplate>[] = [
     {
