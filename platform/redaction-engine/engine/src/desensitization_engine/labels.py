@@ -33,8 +33,8 @@ _MAX_LINE = 2_000
 _IS_LABEL = re.compile(rf"\s*{_LABEL}\s*[:*]?\s*")
 # Other things have names, too: "File name: …".
 _BESIDE = re.compile(rf"(?<!\w)(?<![A-Za-z] ){_LABEL} ?: ?")
-# In sentences.
-_SAID = re.compile(rf"(?:{_LABEL}[是为]?|[甲乙丙丁]方)({_H}{{2,3}})(?=[,;。、()与和及]|$)", re.MULTILINE)
+# In sentences, where much begins with what one party ought to do.
+_SAID = re.compile(rf"(?:{_LABEL}[是为]?|[甲乙丙丁]方)(?!应)({_H}{{2,3}})(?=[,;。、()与和及])")
 _SEPARATORS = "\t,;|"
 _HEAD = re.compile(rf"(?:^|(?<=[{_SEPARATORS}]))[ \"*]*{_LABEL}[ \"*:]*(?=[{_SEPARATORS}\r]|$)", re.MULTILINE)
 _CELL_END = re.compile(rf"[{_SEPARATORS}\n]|\Z")

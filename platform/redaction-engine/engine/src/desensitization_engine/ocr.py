@@ -232,7 +232,9 @@ class _Line:
         wide = [box for sign, box in zip(self.text, self.boxes) if _is_wide(sign)]
         if len(wide) == len(self.boxes):
             return (max(box[2] for box in wide) - min(box[0] for box in wide)) / len(wide)
-        return _median(after[0] - before[0] for before, after in zip(wide, wide[1:])) if len(wide) > 4 else None
+        pairs = zip(self.text, self.text[1:], self.boxes, self.boxes[1:])
+        steps = [after[0] - before[0] for one, other, before, after in pairs if _is_wide(one) and _is_wide(other)]
+        return _median(steps) if len(steps) > 3 else None
 
     def band(self):
         """The line's upper end and its height. Some boxes reach into the next line."""
@@ -252,7 +254,10 @@ class _Line:
         pitch = self.pitch() or 1.08 * height
         digits = [one and other for one, other in zip(map(str.isdigit, self.text), map(str.isdigit, self.text[1:]))]
         digit = _median([after[0] - before[0] for before, after, are_digits in zip(self.boxes, self.boxes[1:], digits) if are_digits] or [0])
-        widths = [pitch if _is_wide(sign) and sign.isalnum() else digit if sign.isdigit() else None for sign in self.text]
+        widths = [
+            None if not sign.isalnum() else pitch if _is_wide(sign) else digit if sign.isdigit() else box[2] - box[0] + 2
+            for sign, box in zip(self.text, self.boxes)
+        ]
         lags = [_LAG * pitch if _is_wide(sign) else 0 for sign in self.text]
         near = [self.boxes[0][0], *(box[0] - lag for box, lag in zip(self.boxes[1:], lags[1:])), self.boxes[-1][2]]
         if all(map(_is_wide, self.text)):
@@ -297,6 +302,21 @@ class _Line:
                 top, bottom = min(top, max(upper, top - reach)), max(bottom, min(lower, bottom + reach))
         margin = max(2, height // 6)
         return borders[start] - 1, top - margin, borders[end] + 1, bottom + margin
+
+
+def _spread(characters):
+    """The first boxes of a number may all lie where the last of them belongs."""
+    lefts = [box[0] for _, box in characters]
+    steps = [after - before for before, after in zip(lefts, lefts[1:])]
+    usual = _median(steps) if steps else 0
+    first = next((index for index, step in enumerate(steps) if step > usual / 2), 0)
+    if first == 0 or not all(sign.isdigit() for sign, _ in characters[: first + 1]):
+        return characters
+    moved = [
+        (sign, (lefts[first] - (first - index) * usual, top, lefts[first] - (first - index - 1) * usual - 1, bottom))
+        for index, (sign, (_, top, _, bottom)) in enumerate(characters[:first])
+    ]
+    return [*moved, *characters[first:]]
 
 
 def _is_same_place(one, other):
@@ -528,6 +548,7 @@ class Reading:
         self.seen += len(characters)
         if confidence >= _CERTAIN:
             self.certain += len(characters)
+        characters = _spread(characters)
         if confidence >= _LOW_CONFIDENCE:
             line.chinese += sum(_is_wide(sign) and sign.isalnum() for sign, _ in characters)
         line.add(characters)
