@@ -19,9 +19,34 @@ const groups = [
     content: ["shared/product-ui/workAttachments/AttachmentContent.tsx"],
     // Every workspace has it, behind the tabs if not before them.
     home: ["src/renderer/todayHome/DesktopWorkbenchHomePage.tsx"],
+    // Most pages are made of these.
+    lists: [
+      "shared/product-ui/attachments/takeFiles.ts",
+      "shared/product-ui/components/feedback/RemovableChip.tsx",
+      "shared/product-ui/components/files/downloadBlob.ts",
+      "shared/product-ui/components/forms/SearchField.tsx",
+      "shared/product-ui/components/forms/WordsInput.tsx",
+      "shared/product-ui/components/layout/DescriptionList.tsx",
+      "shared/product-ui/components/layout/Page.tsx",
+      "shared/product-ui/components/layout/Section.tsx",
+      "shared/product-ui/components/layout/SplitView.tsx",
+      "shared/product-ui/components/layout/useOwnWidth.ts",
+      "shared/product-ui/components/lists/DataTable.tsx",
+      "shared/product-ui/components/lists/KeyHints.tsx",
+      "shared/product-ui/components/lists/LoadMore.tsx",
+      "shared/product-ui/components/lists/VirtualList.tsx",
+      "shared/product-ui/components/overlays/Sheet.tsx",
+      "shared/product-ui/components/media/Player.tsx",
+      "shared/product-ui/data/useWriteForm.ts",
+      "shared/product-ui/permissions/ReadingMark.tsx",
+      "shared/product-ui/preview/documents/frameMessages.ts",
+      "src/renderer/routes/useRouteState.ts",
+    ],
   }),
   // An icon is smaller than the request for it.
   { name: "icons", test: /lucide-react/, minShareCount: 2 },
+  // With what its tabs share.
+  { name: "knowledge", test: /DesktopKnowledgeCenterPage\.tsx$/ },
 ];
 
 export default defineConfig({
