@@ -25,7 +25,6 @@ const EXCEPTIONS = {
   "is refused if somebody else has changed the same since it was opened": [
     "agents/knowledge/useSourceCommands.tsx",
     "desensitization/settings/RuleDialog.tsx",
-    "digitalCompanion/memory/MemoryFact.tsx",
     "knowledge/folders/FolderNameDialog.tsx",
     "models/usage/ModelUsagePermission.tsx",
   ],

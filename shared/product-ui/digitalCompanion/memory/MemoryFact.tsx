@@ -14,8 +14,9 @@ import { takeLostFocus } from "../../components/overlays/useReturnFocus.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { SourceQuotes } from "../../components/text/SourceQuotes.tsx";
 import { useTextDraft } from "../../data/drafts.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { isWaitingEdit, useMemorySave, useMemorySource } from "./memoryPort.ts";
+import { isWaitingEdit, MEMORY_KEY, useMemorySave, useMemorySource } from "./memoryPort.ts";
 
 const MAX_CONTENT = 1000;
 const MAX_SUMMARY = 100;
@@ -52,29 +53,37 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
   const isCorrecting = draft !== undefined;
   const correctButton = useRef<HTMLButtonElement>(null);
   useEffect(() => (isCorrecting ? () => takeLostFocus(correctButton.current) : undefined), [isCorrecting]);
-  const send = (
-    change: { readonly edits?: CompanionMemoryEdit["edits"]; readonly forgetIds?: string[] },
-    message: string,
-  ) =>
-    save.run({
-      message,
-      async perform() {
-        const result = await request({
-          operation: "edit",
-          version: memoryVersion,
-          edits: [],
-          forgetIds: [],
-          ...change,
-        });
-        const text = change.edits?.[0]?.content;
-        if (text !== undefined && isWaitingEdit(result)) setWaiting({ text, instead: content });
-        return result;
-      },
-    });
+  const write = useSharedEdit(
+    { content, version: memoryVersion },
+    { content: draft ?? content },
+    {
+      fieldsOf: (shown) => ({ content: shown.content }),
+      reloads: [MEMORY_KEY],
+      labels: { content: t("memoryHub.correctLabel") },
+    },
+  );
+  async function edit(change: Partial<Pick<CompanionMemoryEdit, "edits" | "forgetIds">>, version: number) {
+    const result = await request({ operation: "edit", version, edits: [], forgetIds: [], ...change });
+    const text = change.edits?.[0]?.content;
+    if (text !== undefined && isWaitingEdit(result)) setWaiting({ text, instead: content });
+    return result;
+  }
+  const send = (change: Parameters<typeof edit>[0], message: string) =>
+    save.run({ message, perform: () => edit(change, memoryVersion) });
 
   async function correct(text: string): Promise<void> {
-    const edit = { id, content: text.trim(), summary: summaryOf(text) };
-    if (text.trim() === latest || (await send({ edits: [edit] }, t("memoryHub.saved")))) setDraft(undefined);
+    const isSaved =
+      text.trim() === latest ||
+      (await save.run({
+        message: t("memoryHub.saved"),
+        perform: () =>
+          write(
+            (next, { version }) =>
+              edit({ edits: [{ id, content: next.content, summary: summaryOf(next.content) }] }, version),
+            { content: text.trim() },
+          ),
+      }));
+    if (isSaved) setDraft(undefined);
   }
 
   async function forget(): Promise<void> {
