@@ -7,7 +7,8 @@ const PROGRAM = `
 import json, sys
 from xml.etree import ElementTree
 sys.path.insert(0, sys.argv[1])
-from desensitization_engine.ocr import Reading, _View
+from desensitization_engine.readings import Reading
+from desensitization_engine.views import View
 
 SIZE, LEADING = 20, 32
 
@@ -29,7 +30,7 @@ def piece(column, row, text):
     ) + "</span>"
 
 def read(pieces):
-    reading = Reading(_View(0, 1))
+    reading = Reading(View(0, 1))
     page = "".join(piece(*each) for each in pieces)
     reading.take(ElementTree.fromstring(f'<html xmlns="http://www.w3.org/1999/xhtml">{page}</html>'))
     return reading.text

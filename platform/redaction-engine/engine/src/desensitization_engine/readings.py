@@ -1,0 +1,228 @@
+"""What was read in a picture, in the order in which a reader would go."""
+
+import re
+
+from .layout import in_reading_order, join_rows
+from .lines import CELL_END
+from .picture_lines import FEW_CHINESE, Line, is_below, is_same_place, is_wide, spread
+from .ruled_tables import Cell, without_rules
+from .views import apply, box_of_all, has_ink, median, turn
+
+_LOW_CONFIDENCE = 60
+_DOUBTFUL_SHARE = 0.03
+_CERTAIN = 80
+_GUESSED = 40
+_TELLING = re.compile(r"\d{6}|@|\d\.\d\d\b")
+# What Tesseract takes a ¥ for.
+_YEN = re.compile(r"(?<![^\s])[\u4e00-\u9fffY](?=\d[\d,]*\.\d\d(?![\d.]))")
+_SMALLEST_LETTERS = 8
+# What a sign is taken for that stands before an amount, and a rule between the cells of a table.
+_MISREAD = ((re.compile(r"[半羊Yf#:;!](?=\d{1,3}(?:,\d{3})*\.\d\d(?!\d))"), "¥"), (re.compile(r"(?<=\d{10})[^\w\s-](?=\d{10})"), "\t"))
+# An amount is all that its cell holds.
+_MISREAD_IN_CELL = re.compile(r"[^\d\s(-]{1,2}(?=\d{1,3}(?:,\d{3})+(?:\.\d*)?\s*\Z)")
+# How much is read on both sides of a place where nothing was, in its heights.
+_AROUND = 10
+_MISREAD_COMMA = re.compile(r"(?<=\d)[);:'’](?=\d{3}\.\d*\s*\Z)")
+_HTML = "{http://www.w3.org/1999/xhtml}"
+
+
+class Reading:
+    """What was read in a picture."""
+
+    def __init__(self, view):
+        self.view = view
+        self.text = ""
+        # How many characters there seem to be, how many were surely read, and how their text runs.
+        self.seen = 0
+        self.certain = 0
+        self.turned = 0
+        self._doubtful = 0
+        self._lines = []
+
+    @property
+    def is_uncertain(self):
+        # A stain looks like a letter on every other scan.
+        return self._doubtful > _DOUBTFUL_SHARE * len(self.text)
+
+    @property
+    def parts(self):
+        """What stands outside of tables, and each of their cells: where it begins, its text and its place in a table."""
+        parts = []
+        for line in self._lines:
+            if not parts or line.cell is not parts[-1][1]:
+                parts.append((line.start, line.cell))
+        ends = [start for start, _ in parts[1:]] + [len(self.text)]
+        return [(start, self.text[start:end].rstrip(), [cell.place] if cell else []) for (start, cell), end in zip(parts, ends)]
+
+    def take(self, document):
+        angles, lines = [], []
+        for line, angle in self._lines_in(document):
+            angles += [angle] * len(line.text)
+            lines.append(line)
+        self._lines = lines
+        self.arrange()
+        self.turned = -median(angles) % 360 if angles else 0
+
+    def lines_of_cells(self, document, sheet):
+        """Gives what was read on a sheet with cells, where it stands in this reading's view."""
+        for line, _ in self._lines_in(document):
+            line.cell, line.boxes = sheet.origin(line.boxes)
+            text = _MISREAD_COMMA.sub(",", line.text.replace(CELL_END, " "))
+            line.text = _MISREAD_IN_CELL.sub(lambda match: "¥".ljust(len(match[0])), text)
+            yield line
+
+    def is_alike(self):
+        """Whether all of it was read in the same view."""
+        return all(line.view is self.view for line in self._lines)
+
+    def has_chinese(self):
+        return any(line.chinese for line in self._lines)
+
+    def cells_at(self, boxes):
+        """The cells of tables, and other lines as such, that hold these places in its view."""
+        lines, others = {}, []
+        for box in boxes:
+            x, y = (box[0] + box[2]) / 2, (box[1] + box[3]) / 2
+            for line in self._lines:
+                left, top, right, bottom = line.frame()
+                if left <= x <= right and top <= y <= bottom:
+                    lines.setdefault(line, []).append(box)
+                    break
+            else:
+                height = box[3] - box[1]
+                others.append(Cell([(max(0, box[0] - _AROUND * height), box[1], box[2] + _AROUND * height, box[3])], None))
+        cells = {line.cell: None for line in lines if line.cell}
+        return [*cells, *(Cell([box_of_all([line.frame(), *held])], None) for line, held in lines.items() if not line.cell), *others]
+
+    def take_lines(self, lines):
+        for line in lines:
+            line.cell = line.cell if line.cell.place else None
+            self._add(line)
+
+    def arrange(self):
+        lines = [line for line in self._lines if not line.cell]
+        self._set([*in_reading_order(join_rows(lines)), *(line for line in self._lines if line.cell)])
+
+    def take_cells(self, read):
+        """Takes the lines of each cell, in place of what was read there before."""
+        for cell in read:
+            # In forms, a label stands in the same line.
+            for line in self._lines if len(cell.boxes) > 1 else ():
+                line.leave(cell, self.view)
+        others = [line for line in self._lines if line.text and not any(cell.holds(*line.middle(self.view)) for cell in read)]
+        self._set([*others, *(line for lines in read.values() for line in lines)])
+
+    def _lines_in(self, document):
+        for element in document.iter(f"{_HTML}span"):
+            if element.get("class") != "ocr_line":
+                continue
+            line = Line(self.view)
+            for word in element.iter(f"{_HTML}span"):
+                if word.get("class") == "ocrx_word":
+                    self._take_word(line, word)
+            for signs, meant in _MISREAD:
+                line.text = signs.sub(meant, line.text)
+            line.part_groups()
+            if line.text.strip():
+                angle = re.search(r"textangle (\d+)", element.get("title"))
+                yield line, int(angle[1]) if angle else 0
+
+    def _set(self, lines):
+        self._lines, self.text, self._doubtful = [], "", 0
+        for line in lines:
+            self._add(line)
+
+    def _add(self, line):
+        line.text = _YEN.sub("¥", line.text)
+        # Rules between the rows of a table look like a very small 一, and leaves like signs that nobody has written.
+        is_sure = line.band()[1] >= _SMALLEST_LETTERS and (line.confidence >= _GUESSED or _TELLING.search(line.text))
+        if is_sure or line.cell:
+            if self._lines:
+                # What stands elsewhere doesn't go on in it.
+                last = self._lines[-1]
+                goes_on = line.cell is last.cell and (line.cell or is_below(line, last))
+                self.text += "\n" if goes_on else f"\n{CELL_END}"
+            line.start = len(self.text)
+            self._doubtful += line.doubtful
+            self.text += line.text
+            self._lines.append(line)
+
+    def join(self, other):
+        known = {line.text for line in self._lines}
+        for line in other._lines:
+            if line.text not in known:
+                self._add(line)
+
+    def find_gaps(self, page):
+        """Gives lines in which something was not read, with the whole of what stands there."""
+        lines = [line for line in self._lines if line.view is self.view and not line.cell]
+        frames = [line.frame() for line in lines]
+        for line, (left, top, right, bottom) in zip(lines, frames):
+            height = bottom - top
+            start, end = max(0, left - 1.4 * height), min(page.width, right + 1.4 * height)
+            for other, upper, last, lower in frames:
+                if upper < bottom and lower > top:
+                    start = max(start, last) if other < left else start
+                    end = min(end, other) if last > right else end
+            if line.has_gap() or has_ink(page, (start, top, left - 2, bottom)) or has_ink(page, (right + 2, top, end, bottom)):
+                # Latin letters are higher than most of them.
+                margin = height // (4 if line.chinese else 2)
+                yield line, (min(round(start), left), max(0, top - margin), max(round(end), right), min(page.height, bottom + margin))
+
+    def letters(self):
+        """How high most of them are in its view."""
+        return median([line.band()[1] for line in self._lines for _ in line.text] or [0])
+
+    def latin_share(self):
+        return len(re.findall("[A-Za-z]", self.text)) / max(len(self.text), 1)
+
+    def improve(self, other):
+        """Takes from another reading, in which the text runs alike, the lines that it has read more surely."""
+        lines = []
+        for line in self._lines:
+            same = [each for each in other._lines if is_same_place(each, line)]
+            chinese = sum(each.chinese for each in same) - line.chinese
+            is_surer = same and max(each.doubt() for each in same) < line.doubt()
+            if chinese >= FEW_CHINESE or (is_surer and chinese > -FEW_CHINESE):
+                lines += [each for each in same if each not in lines]
+            else:
+                lines.append(line)
+        lines += [each for each in other._lines if not any(is_same_place(each, line) for line in lines)]
+        self._set(in_reading_order(lines))
+
+    def _take_word(self, line, word):
+        characters = []
+        for character in word.iter(f"{_HTML}span"):
+            box = re.match(r"x_bboxes (\d+) (\d+) (\d+) (\d+)", character.get("title"))
+            if box and character.text:
+                characters += [(sign, tuple(map(int, box.groups()))) for sign in character.text]
+        if not characters:
+            return
+        confidence = int(re.search(r"x_wconf (\d+)", word.get("title"))[1])
+        line.confidence = max(line.confidence, confidence)
+        if confidence < _LOW_CONFIDENCE:
+            line.doubtful += len(characters)
+        self.seen += len(characters)
+        if confidence >= _CERTAIN:
+            self.certain += len(characters)
+        characters = spread(characters)
+        if confidence >= _LOW_CONFIDENCE:
+            line.chinese += sum(is_wide(sign) and sign.isalnum() for sign, _ in characters)
+        line.add(characters)
+
+    def places(self, picture, spans):
+        """The corners of what covers each span, one for each line that it goes over."""
+        turned, places = {}, []
+        for start, end in spans:
+            for line in self._lines:
+                first, last = max(start - line.start, 0), min(end - line.start, len(line.text))
+                if first >= last:
+                    continue
+                if line.view not in turned:
+                    upright, matrix = turn(picture.convert("L"), line.view.degrees, line.view.scale)
+                    turned[line.view] = without_rules(upright)[0], matrix
+                upright, matrix = turned[line.view]
+                left, top, right, bottom = line.box(upright, first, last)
+                corners = ((left, top), (right, top), (right, bottom), (left, bottom))
+                places.append([apply(matrix, corner) for corner in corners])
+        return places
