@@ -7,6 +7,7 @@
  *     await app.screenshot("settings.png", { colorScheme: "dark" });
  */
 import { once } from "node:events";
+import { cpSync } from "node:fs";
 import {
   createControlPlaneClient,
   type ControlPlaneClient,
@@ -39,6 +40,8 @@ interface Options {
   readonly modules?: readonly ControlPlaneModule[];
   /** Keeps the control plane's data on disk, in this folder. */
   readonly dataRoot?: string;
+  /** The application's data of an earlier run, which it goes on with. */
+  readonly userData?: string;
   /** The address at which the application reaches the control plane, such as a connection that a test cuts. */
   readonly connectThrough?: (baseUrl: string) => string;
   /** Instead of one that ends with the application. */
@@ -88,6 +91,7 @@ export async function startSignedInApplication({
   hasBriefs = false,
   modules = [],
   dataRoot,
+  userData,
   connectThrough,
   controlPlane,
   sameAccountAs,
@@ -140,6 +144,7 @@ export async function startSignedInApplication({
     browserSwitches,
   );
   resources.defer(() => instance.dispose());
+  if (userData !== undefined) cpSync(userData, instance.userData, { recursive: true });
   const workspace = joined?.workspace ?? (await createWorkspace(workspaceName));
   if (colleagueOf) await skipIntroductions(client, workspace.id, accessToken(), { firstRunGuide, hasBriefs });
   await createDesktopAuthSessionStore(instance.userData).save(openLoginSession(plane, actorId));
