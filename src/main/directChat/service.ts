@@ -99,17 +99,18 @@ export class DesktopDirectChatService {
     await api.deleteConversationV1(conversationId, strongTag(expectedVersion));
   }
 
+  /** A message sent again under the same id is stored once. */
   async send(
     workspaceId: string,
     conversationId: string,
     { message, contextKind, contextId }: DirectChatMessage,
+    clientMessageId = (this.#options.createMessageId ?? (() => crypto.randomUUID()))(),
   ): Promise<void> {
     const { api } = await this.#conversation(workspaceId, conversationId);
     const text = requireText(message, MAX_CONVERSATION_MESSAGE_LENGTH, "MESSAGE_INVALID");
     if ((contextKind === undefined) !== (contextId === undefined)) throw new Error(code("CONTEXT_INVALID"));
     if (contextId !== undefined) requireId(contextId, "CONTEXT_INVALID");
     const context = contextKind && contextId ? [{ kind: contextKind, id: contextId }] : [];
-    const clientMessageId = (this.#options.createMessageId ?? (() => crypto.randomUUID()))();
     const body = { clientMessageId, text, context, fileIds: [] };
     await this.#options.executionOrigin.withOriginAssertion(
       workspaceId,

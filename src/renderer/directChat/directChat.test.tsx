@@ -32,7 +32,7 @@ const answer = {
 } as const;
 const rooms = { rooms: [], directory: [], foundMessages: [], participants: [], messages: [] };
 
-test("a message shows at once, stays when it isn't accepted, and is sent again only when told", async () => {
+test("a message shows at once, waits for what a crash has left, and is sent again under the same id", async () => {
   const data: DirectChatPageData = {
     agents: [{ id: "w1", name: "Scout", workerKind: "AGENT" }],
     contexts: [],
@@ -45,7 +45,8 @@ test("a message shows at once, stays when it isn't accepted, and is sent again o
   const sent = { ...answer, id: "m2", role: "USER", text: "And then?", sequence: 5 } as const;
   const send = vi
     .fn(async () => void load.mockResolvedValue({ ...data, messages: [answer, sent], latestSequence: 5 }))
-    .mockRejectedValueOnce(new Error("CONTROL_PLANE_UNREACHABLE"));
+    .mockRejectedValueOnce(new Error("RUNTIME_REGISTRATION_PREVIOUS_BOOT_ACTIVE_LEASES"))
+    .mockRejectedValueOnce(new Error("DESKTOP_HOST_STOPPED"));
   const { bridge } = fakeBridge({
     directChat: { load, send, markRead: async () => {} },
     groupChats: { load: () => rooms },
@@ -55,15 +56,18 @@ test("a message shows at once, stays when it isn't accepted, and is sent again o
 
   await user.type(screen.getByRole("textbox", { name: "Message Scout" }), "And then?");
   await user.click(screen.getByRole("button", { name: "Send" }));
+  await screen.findByText("Goes out once the application is ready");
   const again = await screen.findByRole("button", { name: "Try again" });
   expect(screen.getByRole("log").textContent).toContain("And then?");
-  expect(send).toHaveBeenCalledOnce();
+  expect(send).toHaveBeenCalledTimes(2);
 
   await user.click(again);
   await waitFor(() => expect(screen.queryByText(/^Not sent/)).toBeNull());
   expect(screen.getAllByText("And then?")).toHaveLength(1);
   const message = { message: "And then?", contextKind: undefined, contextId: undefined };
-  expect(send).toHaveBeenLastCalledWith(expect.any(String), "c1", message);
+  const ids = new Set(send.mock.calls.map((call: readonly unknown[]) => call[3]));
+  expect(ids.size).toBe(1);
+  expect(send).toHaveBeenLastCalledWith(expect.any(String), "c1", message, expect.any(String));
 });
 
 test("an answer grows as it is written, and is read again after a gap", async () => {

@@ -20,8 +20,12 @@ export function UnreadMessages(): undefined {
     setBadge("groupChat", unread);
   }, [setBadge, unread]);
   useEffect(() => {
-    const { rooms } = outboxesOf(bridge, actorId, workspaceId);
-    rooms.resume();
-    return onWindowEvent("online")(() => rooms.resume());
+    const { rooms, workers } = outboxesOf(bridge, actorId, workspaceId);
+    const resume = () => {
+      rooms.resume();
+      workers.resume();
+    };
+    resume();
+    return onWindowEvent("online")(resume);
   }, [bridge, actorId, workspaceId]);
 }

@@ -19,7 +19,6 @@ export function outboxesOf(bridge: DesktopBridgeApi, actorId: string, workspaceI
   const { groupChats, directChat } = bridge;
   const created = {
     rooms: new Outbox(`${key}:outbox`, {
-      isRepeatable: true,
       async send({ conversationId, content, replyTo, clientMessageId, orchestrationInputs }, files) {
         const attachments = await Promise.all(
           files.map(async (file) => ({
@@ -42,13 +41,9 @@ export function outboxesOf(bridge: DesktopBridgeApi, actorId: string, workspaceI
       },
     }),
     workers: new Outbox(`${key}:workers-outbox`, {
-      isRepeatable: false,
-      async send({ conversationId, content, context }) {
-        await directChat.send(workspaceId, conversationId, {
-          message: content,
-          contextKind: context?.kind,
-          contextId: context?.id,
-        });
+      async send({ conversationId, content, context, clientMessageId }) {
+        const message = { message: content, contextKind: context?.kind, contextId: context?.id };
+        await directChat.send(workspaceId, conversationId, message, clientMessageId);
         return undefined;
       },
     }),

@@ -3,7 +3,19 @@ import {
   type ConversationPreference,
   type DirectChatPageData,
 } from "@corvane/client-sdk/conversations/records.ts";
-import { integer, oneOf, orNull, parsed, request, requestGroup, spread, text } from "../ipc/contract.ts";
+import { readClientMessageId } from "../groupChats/payloads.ts";
+import {
+  argument,
+  integer,
+  oneOf,
+  optional,
+  orNull,
+  parsed,
+  request,
+  requestGroup,
+  spread,
+  text,
+} from "../ipc/contract.ts";
 import { assertRequiredAndOptionalKeys, readBoolean, readRecord } from "../ipc/payload.ts";
 
 const workspaceId = text("workspaceId");
@@ -33,6 +45,7 @@ export const directChatRequests = requestGroup("directChat", {
       orNull(oneOf("contextKind", CONVERSATION_CONTEXT_KINDS)),
       orNull(text("contextId")),
     ),
+    optional(argument("clientMessageId", readClientMessageId)),
   ),
   cancel: request(workspaceId, text("streamId")),
   markRead: request(workspaceId, conversationId, integer("sequence")),

@@ -15,7 +15,7 @@ test("messages wait for the connection and go in order, also after a restart and
     // The application is closing, or being updated.
     .mockRejectedValueOnce(new Error("DESKTOP_RUNTIME_IDENTITY_SCOPE_REQUIRED"))
     .mockRejectedValueOnce(new Error("HOST_GONE"));
-  const first = new Outbox("test:order", { send, isRepeatable: true });
+  const first = new Outbox("test:order", { send });
   write(first, "one");
   write(first, "two");
   await vi.waitFor(() => expect(states(first)).toEqual(["one WAITING", "two SENDING"]));
@@ -29,7 +29,7 @@ test("messages wait for the connection and go in order, also after a restart and
     sent.push(message.content);
     return stored(message);
   });
-  const second = new Outbox("test:order", { send: accept, isRepeatable: true });
+  const second = new Outbox("test:order", { send: accept });
   const received: (string | undefined)[] = [];
   second.receive(async ({ message }) => void received.push(message?.content));
   second.resume();
@@ -49,7 +49,7 @@ test.each([
 ])("what waits says for what, and goes out soon after the start: %s", async (code, waitsFor, attempts) => {
   vi.useFakeTimers();
   const send = vi.fn<OutboxPort["send"]>().mockRejectedValue(new Error(code));
-  const outbox = new Outbox(`test:${code}`, { send, isRepeatable: true });
+  const outbox = new Outbox(`test:${code}`, { send });
   write(outbox, "early");
   await vi.advanceTimersByTimeAsync(19_500);
   expect(outbox.getSnapshot()).toMatchObject([{ state: "WAITING", waitsFor }]);
@@ -62,7 +62,7 @@ test.each([
 test("a refused message stays with its reason and holds up nothing", async () => {
   const send = vi.fn<OutboxPort["send"]>(async (message) => stored(message));
   send.mockRejectedValueOnce(new Error("GROUPCHAT_ACCESS_DENIED"));
-  const outbox = new Outbox("test:refused", { send, isRepeatable: true });
+  const outbox = new Outbox("test:refused", { send });
   write(outbox, "refused");
   write(outbox, "accepted");
   await vi.waitFor(() => expect(states(outbox)).toEqual(["refused FAILED"]));

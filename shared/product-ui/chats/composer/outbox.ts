@@ -52,9 +52,9 @@ type WaitsFor = NonNullable<OutgoingMessage["waitsFor"]>;
 /** The application may be starting, closing or being updated, or its user be in another workspace. */
 const TEMPORARY: Readonly<Record<WaitsFor, RegExp>> = {
   CONNECTION: /^(?:DESKTOP_)?RUNTIME_IDENTITY_NETWORK_FAILED\b/,
-  SERVER: /^CONTROL_PLANE_HTTP_5\d\d\b/,
+  SERVER: /^(?:CONTROL_PLANE|RUNTIME_IDENTITY)_HTTP_5\d\d\b/,
   START:
-    /^(?:HOST_GONE|DESKTOP_(?:HOST|RUNTIME)_\w*NOT_READY|(?:DESKTOP_)?RUNTIME_IDENTITY_SCOPE_REQUIRED|DESKTOP_GROUP_CHAT_WORKSPACE_SCOPE_DENIED|EXECUTION_LOCATION_POLICY_UNAVAILABLE|RUNTIME_REGISTRATION_PREVIOUS_BOOT_\w+)\b/,
+    /^(?:HOST_GONE|DESKTOP_(?:HOST|RUNTIME)_\w*NOT_READY|(?:DESKTOP_)?RUNTIME_IDENTITY_SCOPE_REQUIRED|DESKTOP_(?:GROUP|DIRECT)_CHAT_WORKSPACE_SCOPE_DENIED|EXECUTION_LOCATION_POLICY_UNAVAILABLE|RUNTIME_REGISTRATION_PREVIOUS_BOOT_\w+)\b/,
 };
 
 /** Undefined when waiting doesn't help. */
@@ -67,10 +67,11 @@ function temporaryReason(error: unknown): WaitsFor | undefined {
 }
 
 export interface OutboxPort {
-  /** Resolves to the stored message when the response has it. */
+  /**
+   * Resolves to the stored message when the response has it. What is sent twice under one `clientMessageId` must be
+   * stored once, since a lost response is answered by sending again.
+   */
   readonly send: (message: OutgoingMessage, files: readonly File[]) => Promise<ChatMessage | undefined>;
-  /** The same message sent twice is stored once, so that a lost response can be answered by sending again. */
-  readonly isRepeatable: boolean;
 }
 
 interface Delivery {
@@ -93,9 +94,8 @@ export class Outbox {
   constructor(key: string, port: OutboxPort) {
     this.#key = key;
     this.#port = port;
-    const state = port.isRepeatable ? "WAITING" : "FAILED";
     this.#messages = (readDraft(key, storedSchema) ?? []).map((message) =>
-      message.state === "FAILED" ? message : { ...message, state, waitsFor: undefined },
+      message.state === "FAILED" ? message : { ...message, state: "WAITING", waitsFor: undefined },
     );
   }
 
@@ -161,7 +161,7 @@ export class Outbox {
       this.discard(clientMessageId);
       return true;
     } catch (error) {
-      const waitsFor = this.#port.isRepeatable ? temporaryReason(error) : undefined;
+      const waitsFor = temporaryReason(error);
       const state = waitsFor ? "WAITING" : "FAILED";
       this.#change(clientMessageId, { state, waitsFor, problem: failureText(error) });
       if (waitsFor) this.#retryLater(waitsFor);
