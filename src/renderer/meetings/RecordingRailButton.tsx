@@ -14,7 +14,7 @@ export function RecordingRailButton() {
   const { meetings } = useMeetingsHolder();
   const state = useLiveState(meetings?.capture);
   const time = useRecordedTime(meetings?.capture);
-  const { openNewTab } = useNavigation();
+  const { navigateWorkspaceMenu } = useNavigation();
   if (!meetings || !state) return undefined;
   const label = t(`meetingClient.captureState.${state}`);
   return (
@@ -26,7 +26,7 @@ export function RecordingRailButton() {
         onClick={() => {
           const { meetingId } = meetings.capture?.get() ?? {};
           if (meetingId !== undefined) meetings.openLive?.(meetingId);
-          else void openNewTab("/meetings");
+          else void navigateWorkspaceMenu("/meetings");
         }}
       >
         <RecordingDot state={state} />
