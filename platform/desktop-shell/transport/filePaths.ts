@@ -1,7 +1,7 @@
 import type { DevToolsRecord, DevToolsSession } from "../browser/devtools.ts";
 
 /**
- * Provides native file paths to the shell's script in the page (`page/filePaths.ts`). The debugger is enabled
+ * Provides native file paths to the shell's script in the page (`page/bridge/filePaths.ts`). The debugger is enabled
  * only while the page expects files, because it slows some of the page's code.
  */
 export function provideFilePaths(session: DevToolsSession, ready: () => void): (expected: boolean) => void {

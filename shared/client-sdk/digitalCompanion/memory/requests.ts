@@ -142,7 +142,7 @@ export interface PersonalMemoryCandidate {
   readonly supersedesMemoryIds: readonly string[];
 }
 
-/** Bound by `companionMemoryRequestBody` in the operation table. */
+/** For the operation table. */
 export { requestSchema as companionMemoryRequestSchema };
 
 /** A document from which the companion learns about the member. */
