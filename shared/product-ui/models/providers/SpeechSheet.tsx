@@ -3,6 +3,7 @@ import type {
   SpeechMode,
   SpeechModeConfiguration,
 } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
+import { isSame } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { useId, useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
 import { FormError } from "../../components/forms/FormError.tsx";
@@ -159,7 +160,8 @@ export function SpeechSheet({ target, onClose, onConnected }: ProviderSheetProps
   );
   return (
     <Sheet
-      isForm
+      // It stays open after a save.
+      isForm={!isSame(speechFields(form), speechFields(speechFormOf(target)))}
       size="large"
       title={useProviderName(target)}
       description={t("models.capabilityHint.SPEECH")}
