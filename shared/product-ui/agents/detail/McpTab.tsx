@@ -144,8 +144,7 @@ export function McpTab({ worker, data }: WorkerTabProps) {
   const t = useTranslate();
   const { api, mcpConnectors, employeeMcp, onChanges } = useAgentsScreen();
   const changes = [onChanges(["mcp_server", "agent"])];
-  /** The empty string stands for a new server. */
-  const [editedId, setEditedId] = useState<string>();
+  const [edited, setEdited] = useState<McpServerRecord | "new">();
   const mayUpdate = may(worker, "UPDATE");
   const bound = worker.toolServerReferences;
   // The connectors panel lists the bound ones.
@@ -182,7 +181,7 @@ export function McpTab({ worker, data }: WorkerTabProps) {
         description={t("agents.mcp.hint")}
         actions={
           mayUpdate && (
-            <Button icon={Plus} onClick={() => setEditedId("")}>
+            <Button icon={Plus} onClick={() => setEdited("new")}>
               {t("agents.mcp.register")}
             </Button>
           )
@@ -192,39 +191,45 @@ export function McpTab({ worker, data }: WorkerTabProps) {
           <EmptyState icon={Plug} title={t("agents.mcp.empty")} />
         ) : (
           <ul className="divide-y divide-line rounded-lg border border-line">
-            {servers.map(({ id, name, catalogId, transport, command, canManage }) => (
-              <li key={id} className="flex items-center gap-3 px-4 py-2.5">
-                <div className="min-w-0 grow">
-                  <p className="flex items-center gap-2">
-                    <span className="truncate font-medium">{connectorName({ name, catalogId }, t)}</span>
-                    <Badge>{connectorKind({ command, transport }, t)}</Badge>
-                  </p>
-                  {!catalogId && <p className="truncate text-sm text-muted">{command}</p>}
-                </div>
-                {canManage && !catalogId && (
-                  <IconButton
+            {servers.map((server) => {
+              const { id, name, catalogId, transport, command, canManage } = server;
+              return (
+                <li key={id} className="flex items-center gap-3 px-4 py-2.5">
+                  <div className="min-w-0 grow">
+                    <p className="flex items-center gap-2">
+                      <span className="truncate font-medium">{connectorName({ name, catalogId }, t)}</span>
+                      <Badge>{connectorKind({ command, transport }, t)}</Badge>
+                    </p>
+                    {!catalogId && <p className="truncate text-sm text-muted">{command}</p>}
+                  </div>
+                  {canManage && !catalogId && (
+                    <IconButton
+                      size="compact"
+                      icon={Pencil}
+                      label={t("agents.mcp.edit")}
+                      onClick={() => setEdited(server)}
+                    />
+                  )}
+                  <Button
                     size="compact"
-                    icon={Pencil}
-                    label={t("agents.mcp.edit")}
-                    onClick={() => setEditedId(id)}
-                  />
-                )}
-                <Button
-                  size="compact"
-                  disabled={!mayUpdate || bind.isPending}
-                  onClick={() => bind.mutate(id)}
-                >
-                  {t("common.add")}
-                </Button>
-              </li>
-            ))}
+                    disabled={!mayUpdate || bind.isPending}
+                    onClick={() => bind.mutate(id)}
+                  >
+                    {t("common.add")}
+                  </Button>
+                </li>
+              );
+            })}
           </ul>
         )}
       </Section>
-      {editedId !== undefined && (
+      {edited && (
         <McpServerDialog
-          server={servers.find(({ id }) => id === editedId)}
-          onClose={() => setEditedId(undefined)}
+          // Somebody else may have added it to this agent meanwhile, or removed it.
+          server={
+            edited === "new" ? undefined : (data.mcpServers.find(({ id }) => id === edited.id) ?? edited)
+          }
+          onClose={() => setEdited(undefined)}
         />
       )}
     </PageBody>

@@ -112,8 +112,7 @@ export function CategoriesDialog({
   const { api } = useAgentsScreen();
   const options = useEditorOptions();
   const categories = options.data?.categories ?? [];
-  /** The empty string stands for a new category. */
-  const [editedId, setEditedId] = useState<string>();
+  const [edited, setEdited] = useState<AgentCategory | "new">();
   const archive = useWrite(({ id, version }: AgentCategory) => api.archiveCategory(id, version), {
     errors: { ...CATEGORY_ERRORS, fallback: "agents.category.archiveFailed" },
     successMessage: t("agents.category.archived"),
@@ -144,7 +143,7 @@ export function CategoriesDialog({
                 size="compact"
                 icon={Pencil}
                 label={t("common.edit")}
-                onClick={() => setEditedId(value)}
+                onClick={() => setEdited(category)}
               />
             )}
             <IconButton
@@ -176,15 +175,17 @@ export function CategoriesDialog({
           </AsyncView>
         </DialogBody>
         <DialogFooter>
-          <Button icon={Plus} onClick={() => setEditedId("")}>
+          <Button icon={Plus} onClick={() => setEdited("new")}>
             {t("agents.category.create")}
           </Button>
         </DialogFooter>
-        {editedId !== undefined && (
+        {edited && (
           <CategoryDialog
-            category={categories.find(({ id }) => id === editedId)}
+            category={
+              edited === "new" ? undefined : (categories.find(({ id }) => id === edited.id) ?? edited)
+            }
             categories={categories}
-            onClose={() => setEditedId(undefined)}
+            onClose={() => setEdited(undefined)}
           />
         )}
       </DialogContent>
