@@ -373,7 +373,10 @@ function EditAutomationDialog({ automation, onClose }: DialogProps & { readonly 
       onChange={(change) => setDraft((known) => ({ ...known, ...change }))}
       // The model that stands there while an agent is chosen is nobody's choice.
       save={(send, complete) =>
-        write((merged, newest) => send(updateForm(merged, newest)), { ...complete, model: draft.model })
+        write(
+          (merged, newest) => send(updateForm(merged, newest)),
+          complete.usesModel ? complete : { ...complete, model: draft.model },
+        )
       }
       onClose={onClose}
     />

@@ -1,11 +1,10 @@
 import type { Automation, AutomationCreationOptions } from "@corvane/client-sdk/automations/records.ts";
 import type { AutomationRunStatus } from "@corvane/client-sdk/automations/runs.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
-import type { Formatter, Translate } from "@corvane/localization";
-import { timeZoneLabel, type Locale } from "@corvane/localization";
+import type { Formatter, Locale, Translate } from "@corvane/localization";
 import type { BadgeTone } from "../components/feedback/Badge.tsx";
 import { localTimeZone } from "../components/schedules/ScheduleField.tsx";
-import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
+import { zonedScheduleText } from "../components/schedules/zonedScheduleText.ts";
 import { CLOUD, OWN_COMPUTER } from "./draft.ts";
 
 export const RUN_TONES: Readonly<Record<AutomationRunStatus, BadgeTone>> = {
@@ -44,8 +43,7 @@ export function startsText(
     .filter(({ enabled }) => enabled)
     .map(({ kind, schedule = "", timezone = here }) => {
       if (kind !== "SCHEDULE") return t(`automation.start.${kind}`);
-      const text = scheduleText(schedule, t, format);
-      return timezone === here ? text : `${text} (${timeZoneLabel(locale, timezone)})`;
+      return zonedScheduleText({ schedule, timezone }, t, format, locale);
     });
   return format.list(new Set(texts.length > 0 ? texts : [t("automation.start.MANUAL")]));
 }

@@ -16,7 +16,10 @@ export function lazyScreen<Props extends object>(
 ): LazyScreen<Props> {
   let Screen: FunctionComponent<Props> | undefined;
   const preload = async () => {
-    Screen ??= await load();
+    if (Screen) return;
+    const loaded = await load();
+    // Another one would begin anew in the place of what is shown already.
+    Screen ??= loaded;
   };
   function LazyScreen(props: Props): ReactNode {
     const [loaded, setLoaded] = useState(Screen !== undefined);

@@ -16,8 +16,14 @@ export const ProposalMarks = ({ addedIds, changedIds, removedIds }: ProposalPrev
         ":is(.step-node,.container-node)::after",
         "content:'';position:absolute;top:-5px;right:-5px;width:10px;height:10px;border-radius:50%;background:var(--color-accent-ink)",
       ),
-      rule(removedIds, ":is(.step-node,.container-node)", "opacity:.55"),
-      rule(removedIds, ":is(.step-node-name,.container-node-header)", "text-decoration:line-through"),
+      // Its words can still be read, which a card that is faded as a whole makes hard.
+      rule(removedIds, ":is(.step-node,.container-node)", "background:var(--color-fill);box-shadow:none"),
+      rule(removedIds, ".step-node-icon", "opacity:.55"),
+      rule(
+        removedIds,
+        ":is(.step-node-name,.container-node-header)",
+        "color:var(--color-muted);text-decoration:line-through",
+      ),
     ].join("")}
   </style>
 );

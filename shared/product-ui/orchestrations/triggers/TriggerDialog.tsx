@@ -5,7 +5,6 @@ import {
   type OrchestrationTrigger,
   type TriggerMisfirePolicy,
 } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
-import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
 import { useState } from "react";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
@@ -20,6 +19,7 @@ import {
   ScheduleField,
   type Schedule,
 } from "../../components/schedules/ScheduleField.tsx";
+import { zonedScheduleText } from "../../components/schedules/zonedScheduleText.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -91,8 +91,7 @@ interface TriggerDialogProps {
 }
 
 export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: TriggerDialogProps) {
-  const t = useTranslate();
-  const format = useFormat();
+  const [t, format, locale] = [useTranslate(), useFormat(), useLocale()];
   const [definitionId, setDefinitionId] = useState(trigger?.definitionId ?? orchestrationId);
   const [type, setType] = useState(trigger?.type ?? "CRON");
   const [fields, setFields] = useState(() => fieldsOf(trigger));
@@ -102,7 +101,7 @@ export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: T
     fieldsOf,
     reloads: [[ORCHESTRATIONS, "triggers"]],
     labels: {
-      schedule: [t("orchestration.triggers.times"), (times) => scheduleText(times.schedule, t, format)],
+      schedule: [t("orchestration.triggers.times"), (times) => zonedScheduleText(times, t, format, locale)],
       misfirePolicy: [
         t("orchestration.triggers.misfire"),
         (policy) => t(`orchestration.triggers.misfire.${policy}`),

@@ -52,7 +52,8 @@ interface EditorProps {
   readonly date: string;
   /** The day's page, if it has one. */
   readonly entry: TodayDiaryEntry | undefined;
-  readonly initial: TodayDiaryContent;
+  /** What a new page begins with. */
+  readonly draft?: TodayDiaryContent;
   readonly onClose: () => void;
 }
 
@@ -61,12 +62,15 @@ const contentOf = (entry: TodayDiaryEntry | undefined): TodayDiaryContent => ({
   text: entry?.text ?? "",
 });
 
-function Editor({ source, date, entry, initial, onClose }: EditorProps) {
+function Editor({ source, date, entry, draft, onClose }: EditorProps) {
   const t = useTranslate();
+  const [initial] = useState(draft ?? contentOf(entry));
   const [content, setContent] = useState(initial);
   useLeaveGuard(content !== initial);
   const write = useSharedEdit<TodayDiaryEntry | undefined, TodayDiaryContent>(entry, content, {
     fieldsOf: contentOf,
+    // Another desktop may have written the day's page while this one was being composed.
+    seen: draft && contentOf(undefined),
     reloads: [DIARY_KEY],
     labels: { title: t("todayDiary.title"), text: t("todayDiary.text") },
   });
@@ -155,13 +159,7 @@ function Entry({ source, entry }: { readonly source: TodayDiarySource; readonly 
         )}
       </div>
       {isEditing ? (
-        <Editor
-          source={source}
-          date={date}
-          entry={entry}
-          initial={{ title, text }}
-          onClose={() => setEditing(false)}
-        />
+        <Editor source={source} date={date} entry={entry} onClose={() => setEditing(false)} />
       ) : (
         <>
           {title && <p className="font-semibold wrap-anywhere">{title}</p>}
@@ -205,7 +203,7 @@ export function Diary({ source }: { readonly source: TodayDiarySource }) {
               source={source}
               date={draft.date}
               entry={entries.find(({ date }) => date === draft.date)}
-              initial={{ title: draft.title, text: draft.text }}
+              draft={{ title: draft.title, text: draft.text }}
               onClose={() => setDraft(undefined)}
             />
           ) : (

@@ -1,0 +1,14 @@
+import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
+import { timeZoneLabel, type Formatter, type Locale, type Translate } from "@corvane/localization";
+import { localTimeZone, type Schedule } from "./ScheduleField.tsx";
+
+/** "Weekdays at 9:00 AM", with the time zone where it isn't this computer's. */
+export function zonedScheduleText(
+  { schedule, timezone }: Schedule,
+  t: Translate,
+  format: Formatter,
+  locale: Locale,
+): string {
+  const text = scheduleText(schedule, t, format);
+  return timezone === localTimeZone() ? text : `${text} (${timeZoneLabel(locale, timezone)})`;
+}
