@@ -28,6 +28,8 @@ export interface QuickCreateInput {
   readonly title: string;
   readonly description: string;
   readonly acceptanceCriteria?: readonly string[] | undefined;
+  /** The texts are not only the user's own words. */
+  readonly isQuoted?: boolean | undefined;
   readonly status: string;
   readonly priority: string;
   readonly startDate: string;

@@ -79,6 +79,7 @@ export function createQuickWorkItemRequest(input: QuickCreateInput): WorkItemCre
     startDate: normalizeWorkItemSchedule(input.startDate),
     dueDate: normalizeWorkItemSchedule(input.dueDate, true),
     acceptanceCriteria: criteria.length > 0 ? criteria : undefined,
+    originType: input.isQuoted ? "QUOTATION" : undefined,
     desensitizationEnabled: input.desensitizationEnabled || undefined,
     conversationExecution: (isConversation && !deferred) || undefined,
     executionLocationPreference: input.executionLocationPreference,

@@ -4,6 +4,7 @@ import { createSignal } from "../data/signal.ts";
 /** What an entry point fills in beforehand. */
 export interface QuickCreatePreset {
   readonly mode?: QuickCreateMode | undefined;
+  /** This and the description hold what others have said or written; the prompt is the user's own. */
   readonly title?: string | undefined;
   readonly description?: string | undefined;
   readonly prompt?: string | undefined;

@@ -21,6 +21,8 @@ export interface QuickCreateDraft {
   readonly title: string;
   /** The prompt, or in manual mode the description. */
   readonly text: string;
+  /** It began with what others have said or written. */
+  readonly isQuoted?: boolean | undefined;
   /** Absent until the user has chosen; the default applies so long. */
   readonly assignees?: readonly ActorOption[] | undefined;
   readonly status: string;
@@ -57,6 +59,7 @@ export const quickCreateDraftSchema = z.lazy(() =>
     mode: z.enum(QUICK_CREATE_MODES),
     title: z.string(),
     text: z.string(),
+    isQuoted: z.optional(z.boolean()),
     assignees: z.optional(actors()),
     status: z.string(),
     priority: z.string(),
@@ -153,6 +156,7 @@ export function planCreation(
     dueDate,
     acceptanceCriteria: draft.acceptanceCriteria.split(/\r?\n/).filter((line) => line.trim() !== ""),
     idempotencyKey: draft.creationKey,
+    ...(draft.isQuoted && { isQuoted: true }),
     ...(draft.redactionId !== undefined && { desensitizationEnabled: true }),
     ...(worker && deferred && { deferAssignee: true }),
     ...(isConversation && {

@@ -65,7 +65,8 @@ function draftOf(preset: QuickCreatePreset, remembered: RememberedSelection): Qu
     projectId = "",
     dueDate = "",
   } = preset;
-  return { ...draft, title, text: prompt ?? description, status, projectId, dueDate };
+  const isQuoted = title !== "" || description !== "";
+  return { ...draft, title, text: prompt ?? description, isQuoted, status, projectId, dueDate };
 }
 
 export function DesktopQuickCreateDialog({ preset, onClose }: DesktopQuickCreateDialogProps) {

@@ -115,6 +115,7 @@ const createInput = spread(
   optional(flag("deferConversationExecution")),
   optional(flag("deferAssignee")),
   optional(flag("desensitizationEnabled")),
+  optional(flag("isQuoted")),
   optional(text("idempotencyKey")),
   entryInput,
   optional(parsed("executionLocationPreference", parseWorkExecutionLocation)),

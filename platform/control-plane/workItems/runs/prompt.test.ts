@@ -27,4 +27,7 @@ test("an agent takes for its requester's words what they have written, and nothi
   const item = records.get(bob.caller(), id);
   records.update(bob.caller(), item, { description: "Bob's plan" });
   expect(wordsOf(owner)).toEqual(["Go", "Ann's remark"]);
+
+  const quoted = records.create(owner.caller(), { title: "Bob's message", originType: "QUOTATION" });
+  expect(workPrompt(plane, owner.caller(), quoted, {}).userText).toBe("");
 });

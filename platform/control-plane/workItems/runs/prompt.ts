@@ -11,12 +11,12 @@ const COMMENT_LENGTH = 4000;
 const section = (heading: string, lines: readonly string[]) =>
   lines.length === 0 ? [] : [`## ${heading}\n${lines.join("\n")}`];
 
-/** Their texts hold what came with the start, or what earlier steps have brought. */
-const MADE_BY_RUNS: readonly unknown[] = ["AUTOMATION", "ORCHESTRATION_RUN"];
-
-/** Whether the item's own texts are the caller's: made by them, and changed by nobody else since. */
+/**
+ * Whether the item's own texts are the caller's: written by them, and changed by nobody else since. One with an origin
+ * holds what a run has brought, or what others have said or written.
+ */
 function isWrittenBy({ sql }: ControlPlane, { actorId }: WorkspaceCaller, item: WorkItem): boolean {
-  if (item.createdBy !== actorId || MADE_BY_RUNS.includes(item.originType)) return false;
+  if (item.createdBy !== actorId || item.originType) return false;
   return !sql.get`SELECT 1 FROM work_timeline WHERE work_item_id = ${item.id}
     AND type IN ('TITLE_CHANGED', 'DESCRIPTION_CHANGED', 'ACCEPTANCE_CRITERIA_CHANGED')
     AND record -> '$.actor' ->> 'id' <> ${actorId}`;
