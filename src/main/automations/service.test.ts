@@ -156,6 +156,7 @@ test("a manual start opens the run's conversation in the chosen folder, and the 
   const command = { type: "CREATE", definition: definition(), workspaceSlug: "team" } as const;
   expect(await execute(command)).toEqual({
     kind: "error",
+    code: "AUTOMATION_WORKSPACE_DIRECTORY_AUTHORIZATION_REQUIRED",
     message: "Choose the folder that it works in on this computer.",
   });
 });
