@@ -2,7 +2,7 @@ import { lookup as systemLookup } from "node:dns";
 import * as http from "node:http";
 import type { LookupFunction } from "node:net";
 import { WebFailure } from "./failure.ts";
-import { environmentProxy, NO_PROXY, proxyFor } from "./proxyRules.ts";
+import { namedProxy, NO_PROXY, proxyFor } from "./proxyRules.ts";
 
 const TIMEOUT_MS = 45_000;
 const MAX_BYTES = 3 * 1024 * 1024;
@@ -32,9 +32,10 @@ export interface WebResponse {
   readonly isCut: boolean;
 }
 
-/** Whether the variables for it send requests to this URL through a proxy. */
-export const usesProxy = (url: URL): boolean =>
-  proxyFor(url, environmentProxy(process.env) ?? NO_PROXY) !== undefined;
+/** The proxy through which the variables for it send requests to this URL. */
+export const proxyOf = (url: URL): string | undefined => proxyFor(url, namedProxy(process.env) ?? NO_PROXY);
+
+export const usesProxy = (url: URL): boolean => proxyOf(url) !== undefined;
 
 /** The proxy has an address of its own, and the system may name hosts that are reached without it. */
 const besideProxy =

@@ -54,11 +54,19 @@ export const proxyAddress = (text: string | undefined) =>
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
-/** What the variables say that most programs know; nothing where there are none. */
-export function environmentProxy(environment: Environment): ProxySettings | undefined {
-  const value = (name: string) => environment[name] || environment[name.toUpperCase()];
-  const automatic = withScript(value("auto_proxy"));
-  if (automatic) return automatic;
+/** Those that most programs know. */
+export const PROXY_VARIABLES = ["http_proxy", "https_proxy", "no_proxy"] as const;
+
+const valueIn = (environment: Environment) => (name: string) =>
+  environment[name] || environment[name.toUpperCase()];
+
+/** What the variables say, also the one that names a script; nothing where there are none. */
+export const environmentProxy = (environment: Environment): ProxySettings | undefined =>
+  withScript(valueIn(environment)("auto_proxy")) ?? namedProxy(environment);
+
+/** For programs that run no scripts. */
+export function namedProxy(environment: Environment): ProxySettings | undefined {
+  const value = valueIn(environment);
   const http = proxyAddress(value("http_proxy"));
   const https = proxyAddress(value("https_proxy"));
   if (!http && !https) return undefined;

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { stat } from "node:fs/promises";
 import path from "node:path";
 import { isOneOf, isRecord, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { PROXY_VARIABLES } from "@corvane/web/proxyRules.ts";
 import { listCommands } from "../loop/commands.ts";
 import { readMcpServers } from "../mcp/configs.ts";
 import { KeptServers } from "../mcp/keptServers.ts";
@@ -19,6 +20,7 @@ import { METHOD_UNKNOWN, PARAMS_INVALID, RequestFailure, type Connection, type P
 /** Sent by the client, with or without a session. */
 const END_CONNECTORS_METHOD = "corvane/connectors/end";
 const MEMORY_FORGOTTEN_METHOD = "corvane/memory/forgotten";
+const PROXY_CHANGED_METHOD = "corvane/proxy/changed";
 const APPROVAL_OPTION = "_corvane_approval";
 const SESSION_ID = /^[A-Za-z0-9_-]{1,128}$/;
 
@@ -48,6 +50,15 @@ async function readFolder({ cwd }: ValueRecord): Promise<string> {
     if (found?.isDirectory()) return cwd;
   }
   throw new RequestFailure(PARAMS_INVALID, "AGENTIC_FOLDER_UNAVAILABLE");
+}
+
+/** Whatever connects or starts from now on goes by it. */
+function setProxy(variables: ValueRecord): void {
+  for (const name of PROXY_VARIABLES) {
+    const value = variables[name];
+    if (typeof value === "string") process.env[name] = value;
+    else delete process.env[name];
+  }
 }
 
 /** Serves the methods of the protocol for all sessions of one connection. */
@@ -97,11 +108,12 @@ export class Agent implements Peer {
     }
   }
 
-  notify(method: string, { sessionId, factIds }: ValueRecord): void {
+  notify(method: string, { sessionId, factIds, variables }: ValueRecord): void {
     if (method === "session/cancel") this.#sessions.get(String(sessionId))?.cancel();
     if (method === END_CONNECTORS_METHOD) this.#endConnectors(sessionId);
     if (method === MEMORY_FORGOTTEN_METHOD)
       for (const session of this.#sessions.values()) session.record("memory.forgotten", { factIds });
+    if (method === PROXY_CHANGED_METHOD && isRecord(variables)) setProxy(variables);
   }
 
   /** The commands that go on for a conversation, open or not, after one of them was stopped if that is wanted. */

@@ -21,6 +21,7 @@ export const CORVANE_KEPT_COMMANDS_METHOD = "corvane/commands/kept";
 export const CORVANE_STEER_METHOD = "corvane/session/steer";
 export const CORVANE_END_CONNECTORS_METHOD = "corvane/connectors/end";
 export const CORVANE_MEMORY_FORGOTTEN_METHOD = "corvane/memory/forgotten";
+export const CORVANE_PROXY_CHANGED_METHOD = "corvane/proxy/changed";
 export const ACP_CANCEL_REQUEST_METHOD = "$/cancel_request";
 
 export const APPROVAL_CONFIG_ID = "_corvane_approval";

@@ -8,9 +8,10 @@ import { ShellAgentRuntimeHost } from "./runtimeHost/agentRuntimeHost.ts";
 /** The host of the one agent runtime process; it starts nothing yet. */
 export async function createAgentRuntimeHost(host: DesktopHost): Promise<ShellAgentRuntimeHost> {
   const { platform, paths } = host.shell.application;
+  const readProxy = () => systemProxyVariables(host.environment, platform);
   const [resources, proxy] = await Promise.all([
     host.use(hostProgramResources).load(),
-    systemProxyVariables(host.environment, platform),
+    readProxy(),
     host.searchPath,
   ]);
   const { agenticNodePath: nodePath, requesterV2AgenticNode: node } = resources;
@@ -19,8 +20,9 @@ export async function createAgentRuntimeHost(host: DesktopHost): Promise<ShellAg
     nodePath,
     runtimePath,
     cwd: paths.userData,
+    proxy,
+    readProxy,
     environment: {
-      ...proxy,
       ...createAgenticChildEnvironment(host.environment, nodePath, platform),
       ...(node && { CORVANE_AGENTIC_NODE_VERSION: node.version }),
       CORVANE_AGENTIC_CLI_PATH: runtimePath,

@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from "node:async_hooks";
 import { once } from "node:events";
 import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { ShellAgentRuntimeHost, type AgentRuntimeHostOptions } from "./agentRuntimeHost.ts";
 import type { VirtualAcpProcess } from "./virtualAcpProcess.ts";
 
@@ -55,6 +55,24 @@ const vanished = (...pids: unknown[]) => expect.poll(() => pids.filter(isAlive))
 const KILLED = process.platform === "win32" ? [undefined, 1, null] : [undefined, null, "SIGKILL"];
 /** On Windows it may end by itself before it is killed. */
 const ENDED = process.platform === "win32" ? [expect.any(Number), null] : [null, "SIGTERM"];
+
+test("the runtime follows the system's proxy into another network, unless the user has named one", async () => {
+  const now = vi.spyOn(performance, "now").mockReturnValue(0);
+  const host = createHost({
+    environment: { no_proxy: "own.example" },
+    proxy: { http_proxy: "http://office:80" },
+    readProxy: async () => ({ https_proxy: "http://home:80", no_proxy: "localhost" }),
+  });
+  const channel = await host.openChannel();
+  expect(await sendRequest(channel, "environment")).toMatchObject({ http_proxy: "http://office:80" });
+  now.mockReturnValue(60_000);
+  const next = await host.openChannel();
+  now.mockRestore();
+  expect(await sendRequest(next, "told")).toEqual({
+    https_proxy: "http://home:80",
+    no_proxy: "own.example",
+  });
+});
 
 test("channels share one runtime, which knows its owner and nothing else of the host's environment", async () => {
   const host = createHost();

@@ -1,19 +1,32 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { spawn, type ChildProcess, type SpawnOptions } from "node:child_process";
-import { CORVANE_END_CONNECTORS_METHOD, CORVANE_MEMORY_FORGOTTEN_METHOD } from "../../acp/protocol.ts";
+import { isDeepStrictEqual } from "node:util";
+import { PROXY_VARIABLES } from "@corvane/web/proxyRules.ts";
+import {
+  CORVANE_END_CONNECTORS_METHOD,
+  CORVANE_MEMORY_FORGOTTEN_METHOD,
+  CORVANE_PROXY_CHANGED_METHOD,
+} from "../../acp/protocol.ts";
 import { ChannelRouting } from "./channelRouting.ts";
 import { AgentRuntimeProcess, processFailure } from "./runtimeProcess.ts";
 import { VirtualAcpProcess, type ChannelHost } from "./virtualAcpProcess.ts";
 
 const DEFAULT_STARTUP_TIMEOUT_MS = 30_000;
 const MAXIMUM_DIAGNOSTIC_BYTES = 65_536;
+const PROXY_AGE_MS = 10_000;
+
+type Variables = Readonly<Record<string, string | undefined>>;
 
 export interface AgentRuntimeHostOptions {
   /** Runs the runtime's entry script. */
   readonly nodePath: string;
   readonly runtimePath: string;
   readonly cwd: string;
-  readonly environment: Readonly<Record<string, string | undefined>>;
+  readonly environment: Variables;
+  /** The system's proxy, which `environment` goes before. */
+  readonly proxy?: Variables;
+  /** People change networks, and their proxy with them, while the runtime goes on. */
+  readonly readProxy?: () => Promise<Variables>;
   readonly startupTimeoutMs?: number;
   readonly processFactory?: (
     command: string,
@@ -35,6 +48,8 @@ export class ShellAgentRuntimeHost implements ChannelHost {
     return this.#runtime;
   });
   #runtime: AgentRuntimeProcess | undefined;
+  #proxy: Variables;
+  #proxyReadAt = performance.now();
   #generation = 0;
   #nextChannelId = 1;
   #starting: Promise<void> | undefined;
@@ -42,6 +57,7 @@ export class ShellAgentRuntimeHost implements ChannelHost {
 
   constructor(options: AgentRuntimeHostOptions) {
     this.#options = { ...options, environment: { ...options.environment } };
+    this.#proxy = options.proxy ?? {};
   }
 
   start(): Promise<void> {
@@ -69,6 +85,7 @@ export class ShellAgentRuntimeHost implements ChannelHost {
         windowsHide: true,
         stdio: "pipe",
         env: {
+          ...this.#proxy,
           ...environment,
           CORVANE_DESKTOP_OWNER_PID: String(process.pid),
           CORVANE_EMBEDDED_AGENT_RUNTIME: "1",
@@ -109,7 +126,19 @@ export class ShellAgentRuntimeHost implements ChannelHost {
     if (this.#stopping || !this.#runtime?.isUsable) throw new Error("WORKBENCH_RUNTIME_HOST_UNAVAILABLE");
     const channel = new VirtualAcpProcess(this, this.#nextChannelId++);
     this.#routing.channels.set(channel.channelId, channel);
+    void this.#followProxy();
     return channel;
+  }
+
+  async #followProxy(): Promise<void> {
+    const { environment, readProxy } = this.#options;
+    if (!readProxy || performance.now() - this.#proxyReadAt < PROXY_AGE_MS) return;
+    this.#proxyReadAt = performance.now();
+    const proxy = await readProxy();
+    if (isDeepStrictEqual(proxy, this.#proxy)) return;
+    this.#proxy = proxy;
+    const variables = PROXY_VARIABLES.map((name) => [name, environment[name] ?? proxy[name]]);
+    this.#notify(CORVANE_PROXY_CHANGED_METHOD, { variables: Object.fromEntries(variables) });
   }
 
   /** Ends the connectors that conversations hold between their turns: those of one session, or all. */

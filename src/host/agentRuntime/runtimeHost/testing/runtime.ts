@@ -5,8 +5,10 @@ import { createInterface } from "node:readline";
 interface Command {
   readonly id: unknown;
   readonly method: string;
-  readonly params: { readonly text?: string; readonly code?: number };
+  readonly params: { readonly text?: string; readonly code?: number; readonly variables?: object };
 }
+
+let told: object | undefined;
 
 const respond = (id: unknown, result: unknown) =>
   process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", id, result })}\n`);
@@ -14,6 +16,8 @@ const respond = (id: unknown, result: unknown) =>
 const commands: Record<string, (command: Command) => void> = {
   environment: ({ id }) =>
     respond(id, { ...process.env, arguments: process.argv.slice(2), cwd: process.cwd() }),
+  "corvane/proxy/changed": ({ params }) => (told = params.variables),
+  told: ({ id }) => respond(id, told),
   write: ({ params }) => process.stdout.write(params.text ?? ""),
   complain: ({ params }) => process.stderr.write(params.text ?? ""),
   exit: ({ params }) => process.stdout.write("", () => process.exit(params.code)),
