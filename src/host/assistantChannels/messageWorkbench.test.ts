@@ -1,4 +1,4 @@
-import { readdir, writeFile } from "node:fs/promises";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ChannelMessage } from "@corvane/assistant-runtime/channels/contract.ts";
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
@@ -36,7 +36,7 @@ const message = (id: string, text: string, files: readonly string[] = []): Chann
 async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>) {
   const folder = root ?? (await temporaryFolder());
   const engine = createWorkbench(saved);
-  const desktop = { isAway: false, isOffline: false, hasModel: true };
+  const desktop = { isAway: false, isOffline: false, hasModel: true, isKilled: false };
   const identity = async () =>
     ({
       authenticated: true,
@@ -51,6 +51,7 @@ async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>)
     files: messageWorkbenchFiles(path.join(folder, "journals")),
     isCurrent: async () => !desktop.isAway,
     async resolveModel() {
+      if (desktop.isKilled) await new Promise(() => {});
       if (!desktop.hasModel) throw new Error("WORKBENCH_MODEL_CONFIGURATION_REQUIRED");
       return { provider: "OPENAI", model: "gpt" };
     },
@@ -210,6 +211,34 @@ test.each(["quit", "crash"])(
     expect([...ended.reported, ...reported]).toEqual([]);
   },
 );
+
+test("a message that was just to begin in a crash is answered, though a newer one goes first", async () => {
+  const killed = await start();
+  const answer = async ({ prompts }: Pick<typeof killed, "prompts">, text: string) => {
+    const prompt = await prompts.next();
+    expect(prompt.text).toContain(text);
+    prompt.agent.emit({ kind: "agent-message", messageId: text, text: `Answer ${text}` });
+    prompt.end();
+  };
+  await killed.wecom.start(message("m1", "one"));
+  await answer(killed, "one");
+  await killed.settled();
+  killed.desktop.isKilled = true;
+  await killed.wecom.start(message("m2", "two"));
+  const active = path.join(killed.folder, "journals/active");
+  await vi.waitFor(async () => {
+    const [name = ""] = await readdir(active);
+    expect(await readFile(path.join(active, name), "utf8")).toContain("fromSequence");
+  });
+
+  const restarted = await start(killed.folder, new Map(killed.saved));
+  await restarted.weixin.start(message("m3", "three"));
+  await restarted.wecom.resume();
+  await answer(restarted, "three");
+  await answer(restarted, "two");
+  await restarted.settled();
+  expect(restarted.said.toSorted()).toEqual(["WECOM m2 Answer two", "WEIXIN m3 Answer three"]);
+});
 
 test("a quotation reaches the agent as one, and what waited while another host answered isn't done", async () => {
   const { wecom, prompts, said, settled } = await start();

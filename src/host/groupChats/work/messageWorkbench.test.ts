@@ -47,7 +47,7 @@ async function start() {
     );
     engine.workbench.setPersonalWikiSearchRootResolver({ resolve: async () => "/home/ada/wiki" });
     const status = await desktop.core.identity.status();
-    const identity = { ...status, loginSessionId: "login", isAway: false };
+    const identity = { ...status, loginSessionId: "login", isAway: false, isKilled: false };
     const load = async () =>
       ({
         ...identity,
@@ -67,7 +67,10 @@ async function start() {
       files: messageWorkbenchFiles(root),
       transport: createMessageTransport(core),
       isCurrent: async () => !identity.isAway,
-      resolveModel: async () => ({ provider: "OPENAI", model: "gpt" }),
+      async resolveModel() {
+        if (identity.isKilled) await new Promise(() => {});
+        return { provider: "OPENAI", model: "gpt" };
+      },
       report: (code) => reported.push(code),
     });
     onTestFinished(() => workbench.dispose());
@@ -235,6 +238,31 @@ test.each(["quit", "crash"])(
     );
   },
 );
+
+test("a message that was just to begin in a crash is answered, whoever looks at it first", async () => {
+  const { root, ada, owner, run, answers, list, say, delivered } = await start();
+  const answer = async ({ prompts }: Pick<typeof ada, "prompts">, text: string) => {
+    const prompt = await prompts.next();
+    expect(prompt.text.split("\n").at(-1)).toContain(text);
+    prompt.agent.emit({ kind: "agent-message", messageId: text, text: `Answer ${text}` });
+    prompt.end();
+  };
+  await say("one");
+  await answer(ada, "one");
+  await delivered();
+  ada.identity.isKilled = true;
+  await say("two");
+  await vi.waitFor(async () => expect(await readdir(path.join(root, "active"))).toHaveLength(1));
+  await vi.waitFor(async () => expect(await readdir(path.join(root, "bindings"))).toHaveLength(2));
+
+  const restarted = await run(owner, new Map(ada.saved));
+  expect((await list(restarted))[0]).toMatchObject({ state: "starting" });
+  await restarted.settle();
+  await restarted.resume();
+  await answer(restarted, "two");
+  await delivered();
+  expect(await answers()).toEqual([["Answer one"], ["Answer two"]]);
+});
 
 test("only those whom a message asks work on it, with what it refers to, however old", async () => {
   const { ada, ben, agentId, owner, run, roomId, workspaceId, scope, say, list } = await start();

@@ -168,8 +168,9 @@ export class ChannelStarts {
   async #closePrior(session: StoredWorkbenchSession | undefined, throughSequence: number): Promise<void> {
     if (!session) return;
     const state = executionState(session.state);
-    for (const [name, { turn }] of this.#journal.open) {
-      if (turn.place?.sessionId !== session.id || turn.ended) continue;
+    for (const [name, { turn, isQueued }] of this.#journal.open) {
+      // One that waits may have a place from before a crash, where it has not begun.
+      if (isQueued || turn.place?.sessionId !== session.id || turn.ended) continue;
       turn.ended = { state: state === "waiting_input" ? "continued" : state, throughSequence };
       await this.#journal.save(name, turn);
       this.#answers.schedule(name);

@@ -3,6 +3,7 @@ import {
   sameWorkbenchOwner,
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { bindingDigest, isActiveBinding, type MessageExecutionBinding, type MessageJob } from "./binding.ts";
 import type { RoomWorkbenchSetup } from "./ports.ts";
 
@@ -50,6 +51,18 @@ export class RoomJournal {
     this.bindings.set(stored.sourceMessageId, stored);
     this.approve(stored);
     return stored;
+  }
+
+  /** A crash may have come between its note and its turn. The queue begins it, and until then nothing is said of it. */
+  async isWaiting(
+    binding: MessageExecutionBinding,
+    history: readonly StructuredHistoryEntry[],
+  ): Promise<boolean> {
+    if (history.length > 0 || binding.ended || binding.failure !== undefined) return false;
+    return (
+      this.queued.has(binding.sourceMessageId) ||
+      (await this.#setup.files.read("queued", bindingDigest(binding))) !== undefined
+    );
   }
 
   approve({ owner, directory: path, bookmark }: MessageExecutionBinding): void {

@@ -110,7 +110,7 @@ export class TurnPublisher {
     if (!isActiveBinding(binding)) return;
     const turn = await this.readTurn(binding);
     const { session, history } = turn;
-    if (turn.isCutOff) return;
+    if (turn.isCutOff || (await this.#journal.isWaiting(binding, history))) return;
     const drafts = turn.state === "completed" ? messageExecutionReplies(history, binding) : [];
     const isQuiet = binding.unasked && drafts.every(({ content }) => content.includes(NO_ANSWER));
     const state = await this.#shownState(binding, turn, drafts.length === 0 && !isQuiet);

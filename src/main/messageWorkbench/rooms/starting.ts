@@ -219,7 +219,6 @@ export class RoomStarts {
       await this.#finishBegun(sessionId);
       return this.#publisher.schedule(earlier);
     }
-    bindings.delete(sourceMessageId);
     while (
       (session && !isSettledSession(session) && session.state !== LOST_MODEL) ||
       (await this.#finishBegun(sessionId))
@@ -231,7 +230,8 @@ export class RoomStarts {
     if (!queued.has(sourceMessageId)) return;
     const fromSequence = session?.history.at(-1)?.sequence ?? 0;
     if (session) await this.#closePrior(session, fromSequence);
-    const binding: MessageExecutionBinding = {
+    // One object for each message, as its publisher may hold the one from before a crash.
+    const binding: MessageExecutionBinding = Object.assign(earlier ?? {}, {
       ...conversation,
       owner: ownerScope(owner),
       roomId,
@@ -242,9 +242,11 @@ export class RoomStarts {
       targetIds: [],
       replyActors: {},
       revision: 0,
-      state: "starting",
+      state: "starting" as const,
       delivered: {},
-    };
+      ended: undefined,
+      snapshotHash: undefined,
+    });
     initializing.add(sourceMessageId);
     bindings.set(sourceMessageId, binding);
     try {
@@ -269,6 +271,7 @@ export class RoomStarts {
   /** What the earlier message has got so far is its answer, however long its delivery takes. */
   async #closePrior(session: StoredWorkbenchSession, throughSequence: number): Promise<void> {
     for (const binding of this.#journal.activeIn(session.id)) {
+      if (await this.#journal.isWaiting(binding, turnHistory(session.history, binding))) continue;
       const state = session.state === LOST_MODEL ? "failed" : executionState(session.state);
       binding.ended ??= { state, throughSequence };
       await this.#journal.save(binding);
@@ -376,6 +379,11 @@ export class RoomStarts {
     });
     this.#journal.queued.delete(sourceMessageId);
     this.#sessions.wake(roomConversationId(roomDigest(owner, roomId)));
+    const binding = await this.#journal.find(owner, roomId, sourceMessageId);
+    if (binding && !this.#journal.initializing.has(sourceMessageId)) {
+      binding.state = "cancelled";
+      await this.#journal.save(binding);
+    }
     await this.#setup.files.remove("queued", bindingDigest({ owner, roomId, sourceMessageId }));
   }
 
