@@ -37,6 +37,8 @@ async function load(address: string): Promise<FindProxyForURL> {
 }
 
 const operations = {
+  /** Answers once the thread is there. */
+  start: (): void => undefined,
   /** What the script at this address answers for a URL, such as "PROXY gate:8080; DIRECT". */
   async ask(address: string, url: string): Promise<string> {
     let loaded = scripts.get(address);

@@ -31,6 +31,8 @@ export function firstProxy(answer: string): string | undefined {
 }
 
 async function ask(script: string, url: URL): Promise<string> {
+  // On a busy computer the thread may take its time, which is no fault of the script.
+  await thread.call("start");
   const timer = setTimeout(() => {
     pausedUntil.set(script, performance.now() + PAUSE_MS);
     thread.end();
