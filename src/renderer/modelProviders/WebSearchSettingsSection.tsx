@@ -20,6 +20,7 @@ import type {
   ModelProviderRecord,
 } from "../../shared/modelProviders/types.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { NoModelPermission } from "./NoModelPermission.tsx";
 
 /** None for a provider that is no search service. */
@@ -71,6 +72,7 @@ export function WebSearchSettingsSection() {
   const { data, isPending, updateData } = useQuery({
     key: ["modelProviders", "webSearch"],
     enabled: canManage,
+    invalidateOn: [onWorkspaceEvents(workspaceId, ["model_provider"])],
     load,
   });
   if (!canManage) return <NoModelPermission />;

@@ -18,7 +18,14 @@ test("a position keeps what another administrator has changed, and is saved agai
     if (call.action !== "update" || call.version !== stored.version) throw new Error("VERSION_CONFLICT");
     return change(call.input);
   }) as PersonnelTransport;
-  await show(<WorkspacePersonnelPage kind="positions" transport={transport} loadMembers={async () => []} />);
+  await show(
+    <WorkspacePersonnelPage
+      kind="positions"
+      transport={transport}
+      loadMembers={async () => []}
+      invalidateOn={[]}
+    />,
+  );
   await user.click(await screen.findByText("Buyer"));
   change({ description: "Buys paper" });
   await type("Code", "buyer");

@@ -19,6 +19,7 @@ import { DataTable, type Column } from "../../components/lists/DataTable.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
+import type { InvalidationSource } from "../../data/invalidation.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -34,9 +35,15 @@ interface WorkspacePersonnelPageProps {
   readonly kind: PersonnelKind;
   readonly transport: PersonnelTransport;
   readonly loadMembers: () => Promise<readonly Choice[]>;
+  readonly invalidateOn: readonly InvalidationSource[];
 }
 
-export function WorkspacePersonnelPage({ kind, transport, loadMembers }: WorkspacePersonnelPageProps) {
+export function WorkspacePersonnelPage({
+  kind,
+  transport,
+  loadMembers,
+  invalidateOn,
+}: WorkspacePersonnelPageProps) {
   const t = useTranslate();
   const confirmDeletion = useConfirmDeletion();
   const [view, setView] = useState({ query: "", page: 1, pageSize: 20 });
@@ -45,6 +52,7 @@ export function WorkspacePersonnelPage({ kind, transport, loadMembers }: Workspa
   const list = useQuery({
     key: ["personnel", kind, view],
     load: () => transport({ action: "list", kind, ...view }),
+    invalidateOn,
     keepPrevious: true,
   });
   const members = useQuery({

@@ -3,10 +3,12 @@ import {
   WorkspacePersonnelPage,
   type PersonnelTransport,
 } from "@corvane/product-ui/productSettings/workspace/WorkspacePersonnelPage.tsx";
-import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { onWorkspaceEvents } from "../../realtime/invalidation.ts";
 
 function PersonnelSection({ kind }: { readonly kind: PersonnelKind }) {
   const { productSettings, memberships } = useWorkspaceBridge();
+  const { id } = useWorkspace();
   async function loadMembers() {
     const { members } = await memberships.load();
     return members.map(({ actorId, displayName, email }) => ({
@@ -16,7 +18,14 @@ function PersonnelSection({ kind }: { readonly kind: PersonnelKind }) {
     }));
   }
   const transport = productSettings.workspacePersonnel as PersonnelTransport;
-  return <WorkspacePersonnelPage kind={kind} transport={transport} loadMembers={loadMembers} />;
+  return (
+    <WorkspacePersonnelPage
+      kind={kind}
+      transport={transport}
+      loadMembers={loadMembers}
+      invalidateOn={[onWorkspaceEvents(id, ["position", "member_group"])]}
+    />
+  );
 }
 
 export const PositionsSection = () => <PersonnelSection kind="positions" />;
