@@ -145,6 +145,28 @@ test("a statement shows its words, and a correction waits for the connection", a
   );
 });
 
+test("a correction that was begun earlier replaces no newer text unseen", async () => {
+  const request = vi.fn<(...values: unknown[]) => unknown>();
+  const { bridge, change } = openCompanion(request);
+  const begin = async (name: string) => {
+    await show(<CompanionSettingsSection />, { bridge, toasts: true });
+    await user.click(await screen.findByRole("button", { name }));
+  };
+  await begin(fact.content);
+  await press("Correct");
+  await user.type(screen.getByLabelText("What it should say"), " and lists");
+  await show(undefined, { bridge });
+  const newer = "I write weekly reports as one page";
+  await change({ memories: [{ ...fact, content: newer }] } as never);
+  await begin(fact.content);
+  await press("Save");
+  await screen.findByText(new RegExp(`is now: ${newer}`));
+  expect(request).not.toHaveBeenCalledWith(expect.objectContaining({ operation: "edit" }));
+  await press("Save");
+  const edits = [expect.objectContaining({ content: `${fact.content} and lists` })];
+  await waitFor(() => expect(request).toHaveBeenCalledWith(expect.objectContaining({ edits })));
+});
+
 test("a first message in the chat waits for the models in its field, and is sent once", async () => {
   const models = Promise.withResolvers<object>();
   const send = vi.fn<(...values: unknown[]) => object>(() => ({ sessionId: "s1", history: [] }));

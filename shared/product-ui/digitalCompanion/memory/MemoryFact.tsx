@@ -44,11 +44,15 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
   const { id, content, pinned, source, learnedAt, expiresAt, profileEvidence = [] } = fact;
   const latest = waiting?.instead === content ? waiting.text : content;
   const [kept, keep] = useTextDraft(`companionMemory:${key}:${id}`);
+  /** What stood there when the correction was begun, maybe before a restart. */
+  const [seen, keepSeen] = useTextDraft(`companionMemory:${key}:${id}:seen`);
   const [isOpened, setOpened] = useState(false);
   const draft = kept ?? (isOpened ? latest : undefined);
   function setDraft(text: string | undefined): void {
     setOpened(text !== undefined);
-    keep(text === latest ? undefined : text);
+    const isKept = text !== undefined && text !== latest;
+    keep(isKept ? text : undefined);
+    keepSeen(isKept ? (seen ?? latest) : undefined);
   }
   const isCorrecting = draft !== undefined;
   const correctButton = useRef<HTMLButtonElement>(null);
@@ -58,6 +62,7 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
     { content: draft ?? content },
     {
       fieldsOf: (shown) => ({ content: shown.content }),
+      seen: seen === undefined ? undefined : { content: seen },
       reloads: [MEMORY_KEY],
       labels: { content: t("memoryHub.correctLabel") },
     },
