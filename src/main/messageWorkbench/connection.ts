@@ -7,6 +7,8 @@ const FIRST_PAUSE_MS = 1000;
 const MAX_PAUSE_MS = 60_000;
 /** Of starting the agent runtime; a minute in all. */
 const MAX_STARTS = 7;
+/** The message is in the conversation, and would get there twice. */
+const BEGUN = /^WORKBENCH_(?:LAUNCH_FAILED|MODEL_CONFIGURATION_REQUIRED|CONTEXT_RECOVERY_REQUIRED)\b/;
 
 type IsAwaited = () => boolean | Promise<boolean>;
 
@@ -36,8 +38,7 @@ export const onceRuntimeStarts = <Result>(
   isAwaited: IsAwaited,
 ): Promise<Result> =>
   repeat(action, isAwaited, (failure, attempt) => {
-    // Then the conversation has the message already.
-    if (failureText(failure).startsWith("WORKBENCH_LAUNCH_FAILED")) return false;
+    if (BEGUN.test(failureText(failure))) return false;
     const isStarting = attempt < MAX_STARTS && isRetryableWorkspaceSessionStartup(failure);
     return isStarting || isNetworkConnectionFailure(failure);
   });
