@@ -55,6 +55,9 @@ function linesOf(page: string): readonly Lines[] {
   return parts;
 }
 
+/** The types whose text isn't Markdown. */
+const LITERAL_TYPES = ["application/pdf", "application/json", "text/csv", "text/plain"];
+
 /** Text that stands as it was set, and that no sign in it makes anything else of. */
 const PageText = ({ headings, text }: { readonly headings: readonly string[]; readonly text: string }) =>
   linesOf([...headings, text].join("\n")).map((part, index) => (
@@ -145,7 +148,7 @@ export function PassageText({
         className={cn("scroll-mt-4 border-l-2 border-transparent pl-4", isFound && "border-accent-ink")}
       >
         {playback && startMs !== undefined && <PlayFromHere {...{ startMs, endMs, playback }} />}
-        {document.mediaType === "application/pdf" ? (
+        {LITERAL_TYPES.includes(document.mediaType) ? (
           <PageText headings={headings.map(({ heading }) => heading)} text={content} />
         ) : (
           <AgentMarkdown text={markdownHeadings(headings) + content} />

@@ -2,7 +2,7 @@ import { isVersionConflict } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import { MAX_TEXT_BYTES } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
 import type { KnowledgeDocument, KnowledgeText } from "@corvane/client-sdk/knowledge/records.ts";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import * as z from "zod/mini";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
@@ -20,6 +20,7 @@ import { MarkdownEditor } from "../../components/text/editor/MarkdownEditor.tsx"
 import { markdownExtensions } from "../../components/text/editor/markdownExtensions.ts";
 import { TextCompare } from "../../components/text/TextCompare.tsx";
 import { readDraft, writeDraft } from "../../data/drafts.ts";
+import { onWindowEvent } from "../../data/signal.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -94,17 +95,30 @@ function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly 
   );
   const isChanged = kept !== undefined || changes > 0;
 
+  const isUnkept = useRef(false);
   const keepDraft = useEffectEvent(() => {
+    if (!isUnkept.current) return;
+    isUnkept.current = false;
     const { rowVersion, revision } = base;
     writeDraft(draftKey, { text: editor.text, rowVersion, revision });
   });
   useEffect(() => {
     if (changes === 0) return;
+    isUnkept.current = true;
     const timer = setTimeout(keepDraft, DRAFT_INTERVAL_MS);
     return () => clearTimeout(timer);
   }, [changes]);
+  // Whoever closes the tab or the window right after the last key has typed that one, too.
+  useEffect(() => {
+    const unsubscribe = onWindowEvent("pagehide")(keepDraft);
+    return () => {
+      unsubscribe();
+      keepDraft();
+    };
+  }, []);
 
   const close = () => {
+    isUnkept.current = false;
     writeDraft(draftKey, undefined);
     onClose();
   };

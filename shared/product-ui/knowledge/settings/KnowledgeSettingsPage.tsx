@@ -1,10 +1,11 @@
 import { knowledgePlace } from "@corvane/client-sdk/knowledge/places.ts";
 import { routeParameter, withRouteParameters } from "@corvane/client-sdk/navigation/routes.ts";
 import { useEffect, useRef } from "react";
+import { ErrorState } from "../../components/feedback/AsyncView.tsx";
 import { Page, PageBody, PageHeader } from "../../components/layout/Page.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useKnowledge } from "../context.ts";
+import { useKnowledge, useKnowledgeBootstrap } from "../context.ts";
 import { DocumentPage } from "../document/DocumentPage.tsx";
 import { ContributionList, SearchFeedbackList } from "./GovernanceLists.tsx";
 import { LibraryList } from "./LibraryList.tsx";
@@ -61,10 +62,20 @@ function Overview() {
 
 /** Everything below "/settings/knowledge": the administration of libraries. */
 export function KnowledgeSettingsPage() {
+  const t = useTranslate();
   const place = knowledgePlace(useKnowledge().route);
+  const capabilities = useKnowledgeBootstrap().data?.capabilities;
   const [collection, libraryId, part, documentId] = place.view === "settings" ? place.path : [];
-  if (collection !== "libraries" || libraryId === undefined) return <Overview />;
   if (part === "documents" && documentId !== undefined)
     return <DocumentPage key={documentId} id={documentId} isEditing={false} />;
+  // Whoever has lost the right may still have the page in a tab.
+  if (capabilities?.manageLibraries === false)
+    return (
+      <Page>
+        <PageHeader title={t("knowledgeCenter.title")} className="max-w-212" />
+        <ErrorState message={t("knowledgeCenter.accessDenied")} />
+      </Page>
+    );
+  if (collection !== "libraries" || libraryId === undefined) return <Overview />;
   return <LibrarySettings key={libraryId} id={libraryId} />;
 }
