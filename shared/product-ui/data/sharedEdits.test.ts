@@ -10,26 +10,17 @@ const EXCEPTIONS = {
     "digitalCompanion/memory/MemoryLibrary.tsx",
     "feedback/FeedbackForm.tsx",
     "governance/guardrails/Freezes.tsx",
-    "knowledge/documents/useDocumentCommands.tsx",
     "knowledge/references/KnowledgePicker.tsx",
     "memberships/members/RemovalDialog.tsx",
     "orchestrations/tests/SuiteEditor.tsx",
     "orchestrations/triggers/DeliveriesSheet.tsx",
-    "orchestrations/triggers/RunAsDialog.tsx",
     "quickCreate/ProductQuickCreateDialog.tsx",
     "squads/detail/NewAgentDialog.tsx",
     "valueFlows/CreateFlowDialog.tsx",
     "valueFlows/InstanceView.tsx",
     "workItems/detail/Delegations.tsx",
   ],
-  "is refused if somebody else has changed the same since it was opened": [
-    "agents/knowledge/useSourceCommands.tsx",
-    "desensitization/settings/RuleDialog.tsx",
-    "knowledge/folders/FolderNameDialog.tsx",
-    "models/usage/ModelUsagePermission.tsx",
-  ],
-  "writes secrets, which nobody is shown": ["connectors/EmployeeConnectorKeys.tsx"],
-  "changes a file's name only": ["workAttachments/WorkItemAttachmentList.tsx"],
+  "writes what only its user has": ["connectors/EmployeeConnectorKeys.tsx"],
 };
 
 const FORM = /FormDialog|<form\b|SaveBar|useWriteForm/;

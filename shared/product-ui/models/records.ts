@@ -54,6 +54,7 @@ export interface ModelProviderActionResult {
   readonly latencyMs?: number;
   readonly models?: readonly string[];
   readonly visionModels?: readonly string[];
+  /** As it is stored now, or with a `conflict` the one that was refused. */
   readonly permission?: ModelUsagePermission;
   readonly updatedCount?: number;
 }

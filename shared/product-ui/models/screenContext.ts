@@ -45,7 +45,6 @@ export function useModelScreen(): ModelScreen {
 interface RunOptions {
   readonly onSuccess?: (result: ModelProviderActionResult) => void;
   readonly successMessage?: string;
-  readonly permission?: ModelUsagePermission;
   /** The caller shows `failure` itself, as forms do. Otherwise it is also a toast. */
   readonly inlineError?: boolean;
 }
@@ -74,13 +73,13 @@ export function useModelAction(unavailableKey: UnavailableKey = "models.notice.o
     }));
     running.current = false;
     setBusy(false);
-    const { kind, message, detail, conflict } = result;
+    const { kind, message, detail, conflict, permission } = result;
     if (conflict) {
       const retry: PendingConflict["retry"] = (changes = {}) => {
         for (const [name, value] of Object.entries(changes)) form.set(name, value);
         void perform(action, form, options);
       };
-      showConflict({ conflict, permission: options.permission, retry });
+      showConflict({ conflict, permission, retry });
     } else if (kind === "error") {
       setFailure(result);
       if (!options.inlineError) productToast.error(message, { description: detail });

@@ -25,6 +25,7 @@ import { FileDropZone } from "../composer/FileDropZone.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { jobProgress } from "../desensitization/panel/texts.ts";
 import { useFileJobs } from "../desensitization/port.ts";
+import { useSharedEdit } from "../data/useSharedEdit.ts";
 import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { addableStoredFile, requestKnowledgeAddition } from "../knowledge/adding/requests.ts";
@@ -49,17 +50,27 @@ interface Props extends WorkItemAttachmentListProps {
 }
 
 function RenameDialog({
-  name: current,
+  file,
+  load,
   rename,
   onClose,
 }: {
-  readonly name: string;
-  readonly rename: (name: string) => Promise<void>;
+  readonly file: WorkItemFile;
+  readonly load: () => Promise<WorkItemFile>;
+  readonly rename: (newest: WorkItemFile, name: string) => Promise<void>;
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
-  const [name, setName] = useState(current);
-  const form = useWriteForm(() => rename(name.trim()), { errors: ATTACHMENT_ERRORS, onClose });
+  const [name, setName] = useState(file.fileName);
+  const write = useSharedEdit(
+    file,
+    { name: name.trim() },
+    { fieldsOf: ({ fileName }) => ({ name: fileName }), load, labels: { name: t("common.name") } },
+  );
+  const form = useWriteForm(() => write((fields, newest) => rename(newest, fields.name)), {
+    errors: ATTACHMENT_ERRORS,
+    onClose,
+  });
   return (
     <FormDialog {...form} size="small" title={t("common.rename")} submitDisabled={name.trim() === ""}>
       <Field label={t("common.name")}>
@@ -254,11 +265,11 @@ export function WorkItemAttachmentList({
       </DetailSection>
       {renaming && (
         <RenameDialog
-          name={renaming.fileName}
-          rename={(name) => {
-            const { id, version, commentIds } = files.find((each) => each.id === renaming.id) ?? renaming;
-            return port.rename(workItemId, id, version, name, commentIds?.[0]).finally(onChanged);
-          }}
+          file={renaming}
+          load={async () => (await port.refresh(workItemId)).find(({ id }) => id === renaming.id) ?? renaming}
+          rename={({ id, version, commentIds }, name) =>
+            port.rename(workItemId, id, version, name, commentIds?.[0]).finally(onChanged)
+          }
           onClose={() => setRenaming(undefined)}
         />
       )}

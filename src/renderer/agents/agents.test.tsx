@@ -1,4 +1,4 @@
-import type { KnowledgeUploadPolicy } from "@corvane/client-sdk/agents/knowledge.ts";
+import type { KnowledgeSource, KnowledgeUploadPolicy } from "@corvane/client-sdk/agents/knowledge.ts";
 import type { AgentsData } from "@corvane/client-sdk/agents/pageData.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { runtimeChoices, selectRuntimeChoice } from "@corvane/product-ui/agents/runtime/choices.ts";
@@ -391,4 +391,41 @@ test("all files that a search in a folder finds are linked, but for those left o
   await waitFor(() => expect(associate).toHaveBeenCalled());
   const found = { libraryId: "Handbook", folderId: "Contracts", query: "e", excluded: ["West"] };
   expect(associate.mock.lastCall?.slice(2)).toEqual([[], [], [], [], [], found, []]);
+});
+
+test("who may use several sources is shown before it replaces what somebody else has set", async () => {
+  const source = (id: string) =>
+    ({
+      id,
+      displayName: id,
+      status: "READY",
+      version: 1,
+      access: { visibility: "WORKSPACE", actorIds: [] },
+    }) as never;
+  let items: readonly KnowledgeSource[] = [source("Prices"), source("Terms")];
+  const set = (id: string, visibility: "WORKSPACE" | "OWNER" | "CUSTOM", actorIds: readonly string[] = []) =>
+    (items = items.map((each) =>
+      each.id === id ? { ...each, version: each.version + 1, access: { visibility, actorIds } } : each,
+    ));
+  await open("/digital-employees/ming?tab=knowledge", {
+    load: () => pageOf(employee()),
+    digitalEmployeeKnowledgeSources: () => ({ items, total: 2 }),
+    updateKnowledgeSourceAccess(_workspace, id, version, visibility, actorIds) {
+      if (items.find((each) => each.id === id)?.version !== version)
+        throw new Error("KNOWLEDGE_SOURCE_VERSION_CONFLICT");
+      set(id, visibility, actorIds);
+    },
+  });
+  await screen.findByText("Terms");
+  await user.click(await screen.findByRole("checkbox", { name: "Select all" }));
+  await user.click(await screen.findByRole("button", { name: "Actions" }));
+  await user.click(await screen.findByRole("menuitem", { name: "Change who it is used for" }));
+  set("Terms", "CUSTOM", ["ann"]);
+  await user.click(await screen.findByRole("combobox"));
+  await user.click(await screen.findByRole("option", { name: /uploader/i }));
+  await press("Save");
+  await screen.findByText(/Terms is now:/);
+  expect(items.map(({ access }) => access.visibility)).toEqual(["WORKSPACE", "CUSTOM"]);
+  await user.click(await screen.findByRole("button", { name: "Save", busy: false }));
+  await waitFor(() => expect(items.map(({ access }) => access.visibility)).toEqual(["OWNER", "OWNER"]));
 });

@@ -11,7 +11,7 @@ import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { press, show, user } from "../testing/page.tsx";
+import { press, show, type, user } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
 import { DesktopAttachmentPreviewPage } from "./DesktopAttachmentPreviewPage.tsx";
 import { DesktopWorkItemAttachments } from "./DesktopWorkItemAttachments.tsx";
@@ -166,4 +166,44 @@ test("a failed upload keeps the remaining files for a retry, and a new version r
     expect(mutateAttachmentReference.mock.calls).toMatchObject([{ 2: id, 3: 3, 6: "new" }]),
   );
   expect(upload).toHaveBeenLastCalledWith("plan.md", "COMMENT");
+});
+
+test("a file's new name doesn't replace a colleague's unseen", async () => {
+  let file = {
+    id,
+    fileName: "plan.md",
+    ownerType: "WORK_ITEM",
+    version: 3,
+    length: 1,
+    canManage: true,
+  } as WorkItemFile;
+  const { bridge } = fakeBridge({
+    workItems: {
+      loadResources: () => ({ files: [file] }),
+      mutateAttachmentReference(_workspaceId, _itemId, _fileId, version, fileName = "") {
+        if (version !== file.version) throw new Error("VERSION_CONFLICT");
+        file = { ...file, fileName, version: version + 1 };
+      },
+    },
+  });
+  const page = () =>
+    show(
+      fakeShell().at(
+        "/issues/1",
+        <DesktopWorkItemAttachments workItemId="item" files={[file]} editable onChanged={() => {}} />,
+      ),
+      { bridge },
+    );
+  await page();
+  await user.click(screen.getByRole("button", { name: "Actions for plan.md" }));
+  await user.click(await screen.findByRole("menuitem", { name: "Rename" }));
+  file = { ...file, fileName: "plan 2027.md", version: 4 };
+  // The list behind the form has the newer name already.
+  await page();
+  await type("Name", "offer.md");
+  await press("Save");
+  await screen.findByText(/Name is now: plan 2027.md/);
+  expect(file.fileName).toBe("plan 2027.md");
+  await press("Save");
+  await waitFor(() => expect(file.fileName).toBe("offer.md"));
 });

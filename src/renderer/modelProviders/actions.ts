@@ -106,7 +106,10 @@ export function createModelProviderActions({
     const refusal = reasonOf(failure).detail === undefined ? refusalText(failure, t) : undefined;
     return { message: key ? t(key) : (refusal ?? t("models.notice.operationFailed")) };
   };
-  const usageFailed = (failure: unknown) => ({ message: t(modelUsagePermissionErrorKey(failure)) });
+  const usageFailed = (failure: unknown): Omit<Result, "kind"> => ({
+    message: t(modelUsagePermissionErrorKey(failure)),
+    ...(isVersionConflict(failure) && { isVersionConflict: true }),
+  });
 
   function merge(saved: ModelProviderRecord): ProductModelProviderRecord {
     const record = toProductRecord(saved);
@@ -300,8 +303,7 @@ export function createModelProviderActions({
               version: Number(form.get("version")),
             });
       const [page, limit] = [Number(form.get("page") ?? 1), Number(form.get("limit") ?? 10)];
-      // Also after a version conflict: the next attempt must start from the stored permission.
-      return controller
+      const outcome = await controller
         .usagePermission(
           workspaceId,
           provider,
@@ -314,6 +316,7 @@ export function createModelProviderActions({
           locale,
         )
         .finally(() => intent === "save" && onChanged());
+      return { permission, ...outcome };
     }, usageFailed),
 
     replaceReferencesAction: guarded(async (form) => {

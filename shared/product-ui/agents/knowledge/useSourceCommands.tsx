@@ -1,5 +1,6 @@
 import type { KnowledgeSource } from "@corvane/client-sdk/agents/knowledge.ts";
 import type { KnowledgeSourceAccess } from "@corvane/client-sdk/knowledge/sourceAccess.ts";
+import { isSame, isVersionConflict } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import Archive from "lucide-react/icons/archive";
 import ArchiveRestore from "lucide-react/icons/archive-restore";
 import CircleStop from "lucide-react/icons/circle-stop";
@@ -8,13 +9,16 @@ import RotateCw from "lucide-react/icons/rotate-cw";
 import Trash from "lucide-react/icons/trash";
 import Users from "lucide-react/icons/users";
 import { useState } from "react";
+import { labelsOf } from "../../components/forms/choice.tsx";
 import type { Icon } from "../../components/icon.tsx";
+import { useMemberChoices } from "../../components/identity/useMemberChoices.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useBatch } from "../../data/useBatch.ts";
-import { useMutation } from "../../data/useMutation.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useAgentsScreen } from "../context.ts";
 import { KNOWLEDGE_ERRORS } from "../errors.ts";
 import { agentsWrite } from "../writes.ts";
@@ -40,28 +44,67 @@ interface SourceCommand {
   readonly run: (sources: Sources) => void;
 }
 
+const accessOf = (sources: Sources): Readonly<Record<string, KnowledgeSourceAccess>> =>
+  Object.fromEntries(sources.map(({ id, access }) => [id, access]));
+
 function AccessDialog({
   sources,
-  onSave,
+  successMessage,
+  onSaved,
   onClose,
 }: {
   readonly sources: Sources;
-  readonly onSave: (access: KnowledgeSourceAccess) => Promise<boolean>;
+  readonly successMessage: string;
+  readonly onSaved: () => void;
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
+  const format = useFormat();
+  const { api } = useAgentsScreen();
+  const members = useMemberChoices();
   const [access, setAccess] = useState<KnowledgeSourceAccess>(
     sources[0]?.access ?? { visibility: "WORKSPACE", actorIds: [] },
   );
-  const save = useMutation(() => onSave(access), { onSuccess: (isSaved) => isSaved && onClose() });
+  const textOf = ({ visibility, actorIds }: KnowledgeSourceAccess) =>
+    [t(`agents.knowledge.access.${visibility}`), format.list(labelsOf(members, actorIds))]
+      .filter(Boolean)
+      .join(" · ");
+  const write = useSharedEdit(sources, accessOf(sources.map((source) => ({ ...source, access }))), {
+    fieldsOf: accessOf,
+    reloads: agentsWrite.invalidates,
+    labels: Object.fromEntries(sources.map(({ id, displayName }) => [id, [displayName, textOf] as const])),
+  });
+  const form = useWriteForm(
+    () =>
+      write(async (fields, newest) => {
+        const failures: unknown[] = [];
+        for (const { id, version, access: standing } of newest) {
+          const { visibility, actorIds } = fields[id] ?? standing;
+          // Each attempt goes on with those that are left.
+          if (!isSame(fields[id], standing))
+            await api
+              .updateKnowledgeSourceAccess(id, version, visibility, actorIds)
+              .catch((error: unknown) => failures.push(error));
+        }
+        if (failures.length > 0) throw failures.find(isVersionConflict) ?? failures[0];
+      }),
+    {
+      ...agentsWrite,
+      errors: KNOWLEDGE_ERRORS,
+      successMessage,
+      onSuccess() {
+        onSaved();
+        onClose();
+      },
+      onClose,
+    },
+  );
   return (
     <FormDialog
+      {...form}
       size="small"
       title={t("agents.knowledge.access.edit")}
-      busy={save.isPending}
       submitDisabled={!isCompleteAccess(access)}
-      onSubmit={save.mutate}
-      onClose={onClose}
     >
       <AccessFields access={access} onChange={setAccess} />
     </FormDialog>
@@ -80,6 +123,10 @@ export function useSourceCommands(listed: Sources) {
   });
   const [restricted, setRestricted] = useState<Sources>();
 
+  const noticeOf = (notice: keyof typeof NOTICES, count: number) =>
+    count === 1
+      ? t(`agents.knowledge.notice.${notice}`)
+      : t(`agents.knowledge.notice.${NOTICES[notice]}`, { count });
   const apply = (
     items: Sources,
     write: (id: string, version: number) => Promise<unknown>,
@@ -88,11 +135,7 @@ export function useSourceCommands(listed: Sources) {
     batch.run({
       items,
       apply: (item) => write(item.id, (listed.find(({ id }) => id === item.id) ?? item).version),
-      successMessage:
-        notice &&
-        (items.length === 1
-          ? t(`agents.knowledge.notice.${notice}`)
-          : t(`agents.knowledge.notice.${NOTICES[notice]}`, { count: items.length })),
+      successMessage: notice && noticeOf(notice, items.length),
     });
   const afterConfirming =
     (
@@ -178,18 +221,12 @@ export function useSourceCommands(listed: Sources) {
         )),
     dialog: restricted && (
       <AccessDialog
-        sources={restricted}
-        onSave={({ visibility, actorIds }) =>
-          apply(
-            restricted,
-            // What somebody else has set meanwhile isn't overwritten unseen.
-            (id, newest) => {
-              const version = restricted.find((each) => each.id === id)?.version ?? newest;
-              return api.updateKnowledgeSourceAccess(id, version, visibility, actorIds);
-            },
-            "accessSaved",
-          )
-        }
+        sources={restricted.map((source) => listed.find(({ id }) => id === source.id) ?? source)}
+        successMessage={noticeOf("accessSaved", restricted.length)}
+        onSaved={() => {
+          const { keys, onChange } = batch.selection;
+          onChange(new Set([...keys].filter((key) => restricted.every(({ id }) => id !== key))));
+        }}
         onClose={() => setRestricted(undefined)}
       />
     ),

@@ -12,6 +12,9 @@ export interface Choice<Value extends string = string> {
   readonly disabled?: boolean;
 }
 
+export const labelsOf = (choices: readonly Choice[], values: readonly string[]): string[] =>
+  choices.filter(({ value }) => values.includes(value)).map(({ label }) => label);
+
 /** A choice as a row of a list. */
 export function ChoiceRow({ choice }: { readonly choice: Choice }) {
   return (

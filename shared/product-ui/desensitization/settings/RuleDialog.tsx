@@ -6,12 +6,13 @@ import { Input } from "../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { DesensitizationApi } from "./api.ts";
 import { redactionErrors } from "./errors.ts";
 import type { RuleScope } from "./ruleJob.ts";
-import { ruleStrategies, ruleTypes, typeLabel } from "./ruleWorkbook.ts";
+import { handlingLabel, ruleStrategies, ruleTypes, typeLabel } from "./ruleWorkbook.ts";
 
 const newRule: DesensitizationRule = {
   id: "new",
@@ -23,35 +24,65 @@ const newRule: DesensitizationRule = {
   enabled: true,
 };
 
+export interface ShownRule {
+  /** Nothing for a new one. */
+  readonly rule?: DesensitizationRule;
+  /** Of all rules together. */
+  readonly version: number;
+}
+
+/** What only makes sense together is one field. */
+const fieldsOf = ({ name, kind, pattern, type, strategy, replacement }: DesensitizationRule) => ({
+  name: name.trim() || pattern.slice(0, 100).toWellFormed(),
+  match: { kind, pattern },
+  type,
+  handling: { strategy, ...(strategy === "replace" && replacement && { replacement }) },
+});
+
 export function RuleDialog({
   api,
   scope,
-  expectedVersion,
-  rule: stored,
+  shown,
   onClose,
 }: {
   readonly api: DesensitizationApi;
   readonly scope: RuleScope;
-  readonly expectedVersion: number;
-  /** Nothing for a new one. */
-  readonly rule: DesensitizationRule | undefined;
+  readonly shown: ShownRule;
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
+  const stored = shown.rule;
   const [rule, setRule] = useState(stored ?? newRule);
   const change = (fields: Partial<DesensitizationRule>) => setRule((known) => ({ ...known, ...fields }));
-  const { replacement = "", ...rest } = rule;
+  const { replacement = "" } = rule;
+  const write = useSharedEdit(shown, fieldsOf(rule), {
+    fieldsOf: (newest) => fieldsOf(newest.rule ?? newRule),
+    async load() {
+      const { version, rules } = await api.mutateRule({ scope, action: "export" });
+      const newest = (rules as readonly DesensitizationRule[]).find(({ id }) => id === stored?.id);
+      if (stored && !newest) throw new Error("DESENSITIZATION_VERSION_CONFLICT");
+      return newest ? { version, rule: newest } : { version };
+    },
+    labels: {
+      name: t("desensitization.rule.name"),
+      match: [
+        t("desensitization.rule.pattern"),
+        ({ kind, pattern }) => `${pattern} (${t(`desensitization.rule.kind.${kind}`)})`,
+      ],
+      type: [t("desensitization.rule.type"), (type) => typeLabel(type, t)],
+      handling: [t("desensitization.rule.strategy"), (handling) => handlingLabel(handling, t)],
+    },
+  });
   const form = useWriteForm(
     () =>
-      api.mutateRule({
-        scope,
-        action: stored ? "update" : "create",
-        expectedVersion,
-        rule: {
-          ...rest,
-          name: rule.name.trim() || rule.pattern.slice(0, 100).toWellFormed(),
-          ...(rule.strategy === "replace" && replacement !== "" && { replacement }),
-        },
+      write(({ name, match, type, handling }, { version: expectedVersion, rule: newest = newRule }) => {
+        const { id, enabled } = newest;
+        return api.mutateRule({
+          scope,
+          action: stored ? "update" : "create",
+          expectedVersion,
+          rule: { id, enabled, name, type, ...match, ...handling },
+        });
       }),
     { invalidates: [["desensitization"]], errors: redactionErrors, onClose },
   );

@@ -17,9 +17,9 @@ import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
 import type { DesensitizationApi } from "./api.ts";
 import { redactionErrors } from "./errors.ts";
 import { ImportRulesDialog } from "./ImportRulesDialog.tsx";
-import { RuleDialog } from "./RuleDialog.tsx";
+import { RuleDialog, type ShownRule } from "./RuleDialog.tsx";
 import type { RuleScope } from "./ruleJob.ts";
-import { ruleSheet, typeLabel } from "./ruleWorkbook.ts";
+import { handlingLabel, ruleSheet, typeLabel } from "./ruleWorkbook.ts";
 
 type Change =
   | { readonly action: "setEnabled"; readonly ids: readonly string[]; readonly enabled: boolean }
@@ -42,7 +42,7 @@ export function RulesSection({
   const confirmDeletion = useConfirmDeletion();
   const [view, setView] = usePagedView({ search: "" });
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
-  const [editing, setEditing] = useState<{ readonly rule?: DesensitizationRule; readonly version: number }>();
+  const [editing, setEditing] = useState<ShownRule>();
   const [importing, setImporting] = useState(false);
   const query = useQuery({
     key: ["desensitization", "rules", scope, view],
@@ -75,11 +75,6 @@ export function RulesSection({
       change.mutate({ action: "delete", ids });
     }
   };
-
-  /** Other rules may change while one is edited, but nobody's change to the same one is overwritten. */
-  const isUntouched = (rule: DesensitizationRule | undefined) =>
-    rule === undefined ||
-    query.data?.items.some((item) => item.id === rule.id && JSON.stringify(item) === JSON.stringify(rule));
 
   const isEmpty = query.data?.total === 0 && view.search === "";
   const add = (
@@ -179,10 +174,7 @@ export function RulesSection({
                 id: "strategy",
                 header: t("desensitization.rule.strategy"),
                 width: 150,
-                cell: ({ strategy, replacement }) =>
-                  strategy === "replace" && replacement
-                    ? replacement
-                    : t(`desensitization.strategy.${strategy}`),
+                cell: (rule) => handlingLabel(rule, t),
               },
               {
                 id: "enabled",
@@ -220,14 +212,7 @@ export function RulesSection({
           />
         </>
       )}
-      {editing && (
-        <RuleDialog
-          {...{ api, scope }}
-          rule={editing.rule}
-          expectedVersion={isUntouched(editing.rule) ? version : editing.version}
-          onClose={() => setEditing(undefined)}
-        />
-      )}
+      {editing && <RuleDialog {...{ api, scope }} shown={editing} onClose={() => setEditing(undefined)} />}
       {importing && <ImportRulesDialog {...{ api, scope, version }} onClose={() => setImporting(false)} />}
     </Section>
   );

@@ -14,6 +14,12 @@ export const ruleStrategies = ["inherit", ...desensitizationStrategies] as const
 export const typeLabel = (type: DesensitizationRule["type"], t: Translate): string =>
   type === "custom" ? t("desensitization.rule.type.custom") : t(`desensitization.type.${type}`);
 
+export const handlingLabel = (
+  { strategy, replacement }: Pick<DesensitizationRule, "strategy" | "replacement">,
+  t: Translate,
+): string =>
+  strategy === "replace" && replacement ? replacement : t(`desensitization.strategy.${strategy}`);
+
 /** A value by the name that the workbook shows for it, or as it stands: the service says what it can't take. */
 function valueOf<Value extends string>(
   text: string | undefined,

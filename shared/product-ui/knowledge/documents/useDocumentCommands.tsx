@@ -3,18 +3,20 @@ import FolderInput from "lucide-react/icons/folder-input";
 import Send from "lucide-react/icons/send";
 import Tags from "lucide-react/icons/tags";
 import Trash2 from "lucide-react/icons/trash-2";
-import { useState, type ReactNode } from "react";
+import { useRef, useState, type ReactNode } from "react";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { TargetFields, type KnowledgePlaceChoice } from "../adding/TargetFields.tsx";
 import { KNOWLEDGE, useKnowledge } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
+import { useDocumentPlace } from "./DocumentTable.tsx";
 import { TagsInput } from "./TagsInput.tsx";
 
 type Documents = readonly KnowledgeDocument[];
@@ -31,6 +33,32 @@ interface DialogProps {
 
 const write = { invalidates: [[KNOWLEDGE]], errors: knowledgeErrors } as const;
 
+/** One document keeps what somebody else has changed in it unseen; several all get what is chosen. */
+function useDocumentsEdit<Value>(
+  documents: Documents,
+  chosen: Value,
+  valueOf: (document: KnowledgeDocument) => Value,
+  label: readonly [string, (document: KnowledgeDocument) => string],
+) {
+  const { api } = useKnowledge().client;
+  const loaded = useRef(documents);
+  return useSharedEdit<Documents, { readonly value?: Value }>(
+    documents,
+    { value: chosen },
+    {
+      fieldsOf: ([first, ...others]) => (first && others.length === 0 ? { value: valueOf(first) } : {}),
+      load: async () =>
+        (loaded.current = await Promise.all(documents.map(({ id }) => api.getKnowledgeDocument(id)))),
+      labels: { value: [label[0], () => loaded.current.map(label[1]).join("\n")] },
+    },
+  );
+}
+
+const placeIn = ({ libraryId, folderId }: KnowledgePlaceChoice): KnowledgePlaceChoice => ({
+  libraryId,
+  folderId,
+});
+
 function MoveDialog({ documents, apply, onClose }: DialogProps) {
   const t = useTranslate();
   const [first] = documents;
@@ -38,7 +66,14 @@ function MoveDialog({ documents, apply, onClose }: DialogProps) {
     libraryId: first?.libraryId ?? "",
     folderId: first?.folderId ?? null,
   });
-  const form = useWriteForm(() => apply(documents, { action: "move", ...place }), { ...write, onClose });
+  const edit = useDocumentsEdit(documents, placeIn(place), placeIn, [
+    t("knowledgeCenter.location"),
+    useDocumentPlace(),
+  ]);
+  const form = useWriteForm(
+    () => edit(({ value = place }, newest) => apply(newest, { action: "move", ...value })),
+    { ...write, onClose },
+  );
   return (
     <FormDialog
       {...form}
@@ -53,8 +88,16 @@ function MoveDialog({ documents, apply, onClose }: DialogProps) {
 
 function TagsDialog({ documents, apply, onClose }: DialogProps) {
   const t = useTranslate();
+  const format = useFormat();
   const [tags, setTags] = useState<readonly string[]>((documents.length === 1 && documents[0]?.tags) || []);
-  const form = useWriteForm(() => apply(documents, { action: "tag", tags }), { ...write, onClose });
+  const edit = useDocumentsEdit(documents, tags, (document) => document.tags, [
+    t("knowledgeCenter.tags"),
+    (document) => format.list(document.tags),
+  ]);
+  const form = useWriteForm(
+    () => edit(({ value = tags }, newest) => apply(newest, { action: "tag", tags: value })),
+    { ...write, onClose },
+  );
   return (
     <FormDialog {...form} title={t("knowledgeCenter.tagsTitle", { count: documents.length })}>
       <Field

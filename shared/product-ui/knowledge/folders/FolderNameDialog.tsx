@@ -3,8 +3,11 @@ import { useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useFolderChanges } from "./useFolderChanges.ts";
+import { useKnowledge } from "../context.ts";
+import { foldersWrite, useFolderWrite } from "./useFolderChanges.ts";
 
 interface FolderNameDialogProps {
   readonly libraryId: string;
@@ -16,27 +19,37 @@ interface FolderNameDialogProps {
 
 export function FolderNameDialog({ libraryId, folder, parentId = null, onClose }: FolderNameDialogProps) {
   const t = useTranslate();
+  const { api } = useKnowledge().client;
   const [name, setName] = useState(folder?.name ?? "");
-  const changes = useFolderChanges(libraryId, { inlineError: true });
-  async function save() {
-    const trimmed = name.trim();
-    const isSaved = await changes.run(
-      folder
-        ? { action: "rename", id: folder.id, version: folder.version, name: trimmed }
-        : { action: "create", name: trimmed, parentId },
-    );
-    if (isSaved) onClose();
-  }
+  const send = useFolderWrite(libraryId);
+  const write = useSharedEdit(
+    folder,
+    { name: name.trim() },
+    {
+      fieldsOf: (shown) => ({ name: shown?.name ?? "" }),
+      load: async () =>
+        (await api.listKnowledgeFolders(libraryId)).items.find(({ id }) => id === folder?.id) ?? folder,
+      labels: { name: t("common.name") },
+    },
+  );
+  const form = useWriteForm(
+    () =>
+      write((fields, newest) =>
+        send(
+          newest
+            ? { action: "rename", id: newest.id, version: newest.version, ...fields }
+            : { action: "create", parentId, ...fields },
+        ),
+      ),
+    { ...foldersWrite, onClose },
+  );
   return (
     <FormDialog
+      {...form}
       size="small"
       title={t(folder ? "knowledgeCenter.renameFolder" : "knowledgeCenter.newFolder")}
       submitLabel={t(folder ? "common.save" : "common.create")}
       submitDisabled={name.trim() === ""}
-      busy={changes.isPending}
-      error={changes.errorText}
-      onSubmit={() => void save()}
-      onClose={onClose}
     >
       <Field label={t("common.name")}>
         <Input autoFocus maxLength={100} value={name} onValueChange={setName} />

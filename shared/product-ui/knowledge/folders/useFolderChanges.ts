@@ -8,26 +8,28 @@ import { knowledgeErrors } from "../errors.ts";
 interface FolderChangesOptions {
   /** Somebody else has changed the folders; they are being read again. */
   readonly onConflict?: () => void;
-  /** The caller shows `errorText` itself. */
-  readonly inlineError?: boolean;
+}
+
+/** What every write of folders has in common. */
+export const foldersWrite = {
+  invalidates: [
+    [KNOWLEDGE, "folders"],
+    [KNOWLEDGE, "documents"],
+  ],
+  errors: knowledgeErrors,
+} as const;
+
+export function useFolderWrite(libraryId: string) {
+  const { api } = useKnowledge().client;
+  return (mutation: KnowledgeFolderMutation) =>
+    libraryId === PERSONAL_LIBRARY
+      ? api.changePersonalKnowledgeFolders(mutation)
+      : api.changeKnowledgeLibraryFolders(libraryId, mutation);
 }
 
 /** One change of a library's folders at a time; another one meanwhile is refused. */
-export function useFolderChanges(libraryId: string, { onConflict, ...options }: FolderChangesOptions = {}) {
-  const { api } = useKnowledge().client;
-  return useMutation(
-    (mutation: KnowledgeFolderMutation) =>
-      libraryId === PERSONAL_LIBRARY
-        ? api.changePersonalKnowledgeFolders(mutation)
-        : api.changeKnowledgeLibraryFolders(libraryId, mutation),
-    {
-      ...options,
-      invalidates: [
-        [KNOWLEDGE, "folders"],
-        [KNOWLEDGE, "documents"],
-      ],
-      errors: knowledgeErrors,
-      onError: (error) => failureText(error).startsWith("conflict") && onConflict?.(),
-    },
-  );
-}
+export const useFolderChanges = (libraryId: string, { onConflict }: FolderChangesOptions = {}) =>
+  useMutation(useFolderWrite(libraryId), {
+    ...foldersWrite,
+    onError: (error) => failureText(error).startsWith("conflict") && onConflict?.(),
+  });

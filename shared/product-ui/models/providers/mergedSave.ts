@@ -1,17 +1,16 @@
 import type { Translate } from "@corvane/localization";
 import { errorMessage } from "../../data/errorMessage.ts";
 import type { useSharedEdit } from "../../data/useSharedEdit.ts";
-import type { ProviderTarget } from "../forms.ts";
 import type { ModelProviderAction } from "../records.ts";
 
-type Write<Fields extends object> = ReturnType<typeof useSharedEdit<ProviderTarget, Fields>>;
+type Write<Shown, Fields extends object> = ReturnType<typeof useSharedEdit<Shown, Fields>>;
 
 /** Sends what its user has changed, on top of the newest configuration, for a form that `describe` turns into data. */
 export const mergedSave =
-  <Fields extends object>(
-    write: Write<Fields>,
+  <Shown, Fields extends object>(
+    write: Write<Shown, Fields>,
     send: ModelProviderAction,
-    describe: (fields: Fields, newest: ProviderTarget) => FormData,
+    describe: (fields: Fields, newest: Shown) => FormData,
     t: Translate,
   ): ModelProviderAction =>
   /** `given` may carry what was decided since about agents that use the models. */

@@ -1,30 +1,40 @@
 import {
   MODEL_USAGE_SCOPES,
   storedModelUsagePermission,
+  type ModelUsagePermission,
 } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
 import Lock from "lucide-react/icons/lock";
 import Users from "lucide-react/icons/users";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
+import { labelsOf } from "../../components/forms/choice.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { RadioGroup } from "../../components/forms/RadioGroup.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useQuery } from "../../data/useQuery.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { modelUsagePermissionForm, type ModelUsageTarget } from "../forms.ts";
+import { mergedSave } from "../providers/mergedSave.ts";
 import type { ProductModelProviderRecord } from "../records.ts";
 import { useModelAction, useModelScreen } from "../screenContext.ts";
 
 interface DialogProps {
-  /** With the permission as it was when the dialog opened, so that a stale save is a conflict. */
+  /** With the permission as it was when the dialog opened. */
   readonly target: ModelUsageTarget;
   readonly description: string;
   readonly onClose: () => void;
 }
 
+/** The members belong to the scope, so both are one field. */
+const fieldsOf = ({ scope, memberIds }: Pick<ModelUsagePermission, "scope" | "memberIds">) => ({
+  access: { scope, memberIds },
+});
+
 function ModelUsagePermissionDialog({ target, description, onClose }: DialogProps) {
   const t = useTranslate();
+  const format = useFormat();
   const { actions, loadMembers } = useModelScreen();
   const { run, busy, error } = useModelAction();
   const [scope, setScope] = useState(target.scope);
@@ -32,15 +42,44 @@ function ModelUsagePermissionDialog({ target, description, onClose }: DialogProp
   const members = useQuery({
     key: ["modelProviders", "members"],
     load: loadMembers,
-    enabled: scope === "MEMBERS",
   });
   // Those who have left the workspace drop out.
   const memberIds =
     scope === "MEMBERS" ? chosen.filter((id) => members.data?.some(({ actorId }) => actorId === id)) : [];
-  const permission = { scope, memberIds, version: target.version };
+  const choices = (members.data ?? []).map(({ actorId, displayName, email }) => ({
+    value: actorId,
+    label: displayName || email,
+    description: email,
+  }));
+  const write = useSharedEdit<ModelUsagePermission, ReturnType<typeof fieldsOf>>(
+    target,
+    fieldsOf({ scope, memberIds }),
+    {
+      fieldsOf,
+      async load() {
+        const stored = await actions.usagePermissionAction(modelUsagePermissionForm(target, "get"));
+        return stored.permission ?? target;
+      },
+      labels: {
+        access: [
+          t("models.usage.action"),
+          (access) =>
+            [t(`models.usage.scope.${access.scope}`), format.list(labelsOf(choices, access.memberIds))]
+              .filter(Boolean)
+              .join(" · "),
+        ],
+      },
+    },
+  );
+  const save = mergedSave(
+    write,
+    actions.usagePermissionAction,
+    ({ access }, { version }) => modelUsagePermissionForm({ ...target, ...access, version }, "save"),
+    t,
+  );
   const submit = () =>
-    run(actions.usagePermissionAction, modelUsagePermissionForm({ ...target, ...permission }, "save"), {
-      permission,
+    run(save, new FormData(), {
+      inlineError: true,
       successMessage: t("models.usage.saved"),
       onSuccess: onClose,
     });
@@ -72,11 +111,7 @@ function ModelUsagePermissionDialog({ target, description, onClose }: DialogProp
             loading={members.isPending}
             value={memberIds}
             onValueChange={setChosen}
-            choices={(members.data ?? []).map(({ actorId, displayName, email }) => ({
-              value: actorId,
-              label: displayName || email,
-              description: email,
-            }))}
+            choices={choices}
           />
         </Field>
       )}

@@ -5,6 +5,7 @@ import {
 import { rejectWithRefusal } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
 import { useState } from "react";
 import { Skeleton } from "../../components/feedback/Skeleton.tsx";
+import { labelsOf } from "../../components/forms/choice.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Select } from "../../components/forms/Select.tsx";
@@ -49,10 +50,7 @@ export function UsageAccessDialog({
     load,
     labels: {
       scope: [t("orchestration.access.title"), (value) => t(`orchestration.access.${value}`)],
-      memberIds: [
-        t("orchestration.access.members"),
-        (ids) => format.list(members.filter(({ value }) => ids.includes(value)).map(({ label }) => label)),
-      ],
+      memberIds: [t("orchestration.access.members"), (ids) => format.list(labelsOf(members, ids))],
     },
   });
   const form = useWriteForm(
