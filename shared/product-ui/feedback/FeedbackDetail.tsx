@@ -17,7 +17,6 @@ import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import { StructuredText } from "../components/text/StructuredText.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
-import { useLeaveGuard } from "../shell/tabs/useLeaveGuard.ts";
 import { AttachmentViewer } from "./AttachmentViewer.tsx";
 import { FeedbackStatusBadge } from "./labels.tsx";
 import { HISTORY_KEY, readFeedbackFiles, SEND_ERRORS } from "./requests.ts";
@@ -27,20 +26,21 @@ import { useFeedbackFiles } from "./useFeedbackFiles.tsx";
 interface FeedbackDetailProps {
   readonly item: ProductFeedbackItem;
   readonly actions: FeedbackActions;
+  /** What is being written, which outlasts a look at other feedback. */
+  readonly comment: string;
+  readonly onCommentChange: (comment: string) => void;
 }
 
-function CommentForm({ item, actions }: FeedbackDetailProps) {
+function CommentForm({ item, actions, comment, onCommentChange }: FeedbackDetailProps) {
   const t = useTranslate();
-  const [content, setContent] = useState("");
-  useLeaveGuard(content.trim() !== "");
   const { files, picker, dropZone, clear } = useFeedbackFiles();
-  const send = useMutation(async () => actions.comment(item.id, content, await readFeedbackFiles(files)), {
+  const send = useMutation(async () => actions.comment(item.id, comment, await readFeedbackFiles(files)), {
     invalidates: [HISTORY_KEY],
     errors: { ...SEND_ERRORS, fallback: "feedback.history.commentFailed" },
     inlineError: true,
     successMessage: t("feedback.history.commentAdded"),
     onSuccess() {
-      setContent("");
+      onCommentChange("");
       clear();
     },
   });
@@ -52,8 +52,8 @@ function CommentForm({ item, actions }: FeedbackDetailProps) {
         placeholder={t("feedback.comment")}
         maxLength={MAX_FEEDBACK_TEXT_LENGTH}
         readOnly={send.isPending}
-        value={content}
-        onValueChange={setContent}
+        value={comment}
+        onValueChange={onCommentChange}
       />
       {send.errorText && <Alert>{send.errorText}</Alert>}
       <div className="flex items-end justify-between gap-4">
@@ -62,7 +62,7 @@ function CommentForm({ item, actions }: FeedbackDetailProps) {
         </fieldset>
         <Button
           tone="primary"
-          disabled={!content.trim() && files.length === 0}
+          disabled={!comment.trim() && files.length === 0}
           busy={send.isPending}
           onClick={() => send.mutate()}
         >
@@ -73,12 +73,16 @@ function CommentForm({ item, actions }: FeedbackDetailProps) {
   );
 }
 
-export function FeedbackDetail({ item, actions }: FeedbackDetailProps) {
+export function FeedbackDetail(props: FeedbackDetailProps) {
+  const { item, actions, onCommentChange } = props;
   const t = useTranslate();
   const format = useFormat();
   const confirm = useConfirm();
   const [viewed, setViewed] = useState<ProductFeedbackAttachment>();
-  const close = useMutation(() => actions.close(item.id), { invalidates: [HISTORY_KEY] });
+  const close = useMutation(() => actions.close(item.id), {
+    invalidates: [HISTORY_KEY],
+    onSuccess: () => onCommentChange(""),
+  });
   // A failure only leaves the reply marked as new.
   const { mutate: markRead } = useMutation(() => actions.markReplyRead(item.id), {
     invalidates: [HISTORY_KEY],
@@ -162,11 +166,7 @@ export function FeedbackDetail({ item, actions }: FeedbackDetailProps) {
           {body(entry.content, entry.attachments)}
         </div>
       ))}
-      {isClosed ? (
-        <p className="text-muted">{t("feedback.closed")}</p>
-      ) : (
-        <CommentForm item={item} actions={actions} />
-      )}
+      {isClosed ? <p className="text-muted">{t("feedback.closed")}</p> : <CommentForm {...props} />}
       {viewed && (
         <AttachmentViewer
           attachment={viewed}

@@ -16,6 +16,7 @@ import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import { onWindowEvent } from "../data/signal.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { useLeaveGuard } from "../shell/tabs/useLeaveGuard.ts";
 import { FeedbackDetail } from "./FeedbackDetail.tsx";
 import { FeedbackForm } from "./FeedbackForm.tsx";
 import { CATEGORY_ICONS, FeedbackStatusBadge } from "./labels.tsx";
@@ -41,6 +42,8 @@ export function ProductFeedback({
   const t = useTranslate();
   const [page, setPage] = useState(1);
   const [openId, setOpenId] = useState<string>();
+  const [comments, setComments] = useState<Readonly<Record<string, string>>>({});
+  useLeaveGuard(Object.values(comments).some((comment) => comment.trim() !== ""));
   const history = useQuery({
     key: [...HISTORY_KEY, page],
     load: () => actions.history(page, PAGE_SIZE),
@@ -118,7 +121,15 @@ export function ProductFeedback({
       <SplitView start={list} startWidth={340}>
         <div className="min-h-0 grow overflow-y-auto">
           <div className="mx-auto max-w-200 px-8 py-6">
-            {openItem && <FeedbackDetail key={openItem.id} item={openItem} actions={actions} />}
+            {openItem && (
+              <FeedbackDetail
+                key={openItem.id}
+                item={openItem}
+                actions={actions}
+                comment={comments[openItem.id] ?? ""}
+                onCommentChange={(comment) => setComments((known) => ({ ...known, [openItem.id]: comment }))}
+              />
+            )}
             {/* Stays mounted, so that a draft survives a look at earlier feedback. */}
             <div ref={form} hidden={openItem !== undefined}>
               <FeedbackForm

@@ -80,4 +80,11 @@ test("a failed submission keeps text and files for the next try; reading the rep
     attachments: [{ fileName: "run.log" }],
   });
   await waitFor(() => expect(shell.setBadge).toHaveBeenLastCalledWith("feedback", 0));
+
+  // A comment outlasts a look at something else.
+  await user.type(screen.getByLabelText("Add a comment"), "Thanks");
+  await press("New feedback");
+  expect(screen.queryByLabelText("Add a comment")).toBeNull();
+  await user.click(screen.getByText("Export stalls"));
+  expect(screen.getByLabelText<HTMLTextAreaElement>("Add a comment").value).toBe("Thanks");
 });
