@@ -27,15 +27,24 @@ interface TabsProps<Value extends string> {
 /** Also shows that there are more, and covers a scroll bar that comes with the content. */
 const ROOM = 16;
 
-/** Brings the current tab into a row that is too narrow for all. */
-function useCurrentTabInView(value: string) {
+function showCurrentTab(row: HTMLElement): void {
+  const tab = row.querySelector("[aria-selected=true]")?.getBoundingClientRect();
+  if (!tab) return;
+  const { left, right } = row.getBoundingClientRect();
+  row.scrollLeft += Math.max(0, tab.right + ROOM - right) + Math.min(0, tab.left - ROOM - left);
+}
+
+/** Brings the current tab into a row that is too narrow for all, or becomes so. */
+function useCurrentTabInView(value: string, count: number) {
   const row = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    const tab = row.current?.querySelector("[aria-selected=true]")?.getBoundingClientRect();
-    if (!row.current || !tab) return;
-    const { left, right } = row.current.getBoundingClientRect();
-    row.current.scrollLeft += Math.max(0, tab.right + ROOM - right) + Math.min(0, tab.left - ROOM - left);
-  }, [value]);
+    const element = row.current;
+    if (!element) return;
+    showCurrentTab(element);
+    const observer = new ResizeObserver(() => showCurrentTab(element));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [value, count]);
   return row;
 }
 
@@ -48,7 +57,7 @@ export function Tabs<Value extends string>({
   listClassName,
   children,
 }: TabsProps<Value>) {
-  const row = useCurrentTabInView(value);
+  const row = useCurrentTabInView(value, tabs.length);
   return (
     <TabsPrimitive.Root
       data-slot="tabs"
