@@ -54,8 +54,11 @@ export const proxyAddress = (text: string | undefined) =>
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
-/** Those that most programs know. */
-export const PROXY_VARIABLES = ["http_proxy", "https_proxy", "no_proxy"] as const;
+/** Some programs know these in small letters only, some in capital ones. */
+export const PROXY_VARIABLES = ["http_proxy", "https_proxy", "no_proxy"].flatMap((name) => [
+  name,
+  name.toUpperCase(),
+]);
 
 const valueIn = (environment: Environment) => (name: string) =>
   environment[name] || environment[name.toUpperCase()];

@@ -8,20 +8,14 @@ import { ShellAgentRuntimeHost } from "./runtimeHost/agentRuntimeHost.ts";
 /** The host of the one agent runtime process; it starts nothing yet. */
 export async function createAgentRuntimeHost(host: DesktopHost): Promise<ShellAgentRuntimeHost> {
   const { platform, paths } = host.shell.application;
-  const readProxy = () => systemProxyVariables(host.environment, platform);
-  const [resources, proxy] = await Promise.all([
-    host.use(hostProgramResources).load(),
-    readProxy(),
-    host.searchPath,
-  ]);
+  const [resources] = await Promise.all([host.use(hostProgramResources).load(), host.searchPath]);
   const { agenticNodePath: nodePath, requesterV2AgenticNode: node } = resources;
   const runtimePath = requireAbsoluteRuntimePath(resources.agenticRuntimePath, platform);
   return new ShellAgentRuntimeHost({
     nodePath,
     runtimePath,
     cwd: paths.userData,
-    proxy,
-    readProxy,
+    readProxy: () => systemProxyVariables(host.environment, platform),
     environment: {
       ...createAgenticChildEnvironment(host.environment, nodePath, platform),
       ...(node && { CORVANE_AGENTIC_NODE_VERSION: node.version }),

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { serve } from "../testing/httpServer.ts";
 import { findProxy, firstProxy } from "./proxyScript.ts";
-import { systemProxyVariables } from "./proxyVariables.ts";
+import { forPrograms, systemProxyVariables } from "./proxyVariables.ts";
 
 test.each([
   ["PROXY gate:8080; DIRECT", "http://gate:8080/"],
@@ -44,12 +44,25 @@ test("a script that can't be had or is broken leaves requests their direct way",
 test("programs that read variables only learn the system's proxy, unless they have one", async () => {
   const auto_proxy = await serve((_request, response) =>
     response.end(
-      'function FindProxyForURL(url) { return url.startsWith("https") ? "PROXY gate:80" : "DIRECT"; }',
+      `function FindProxyForURL(url, host) {
+        return url.startsWith("https") && !dnsDomainIs(host, ".corp.example") ? "PROXY gate:80" : "DIRECT";
+      }`,
     ),
   );
-  expect(await systemProxyVariables({ auto_proxy }, "linux")).toEqual({
+  expect(await systemProxyVariables({ auto_proxy, USERDNSDOMAIN: "CORP.EXAMPLE" }, "linux")).toEqual({
     https_proxy: "http://gate:80",
-    no_proxy: expect.stringMatching(/^localhost,127\.0\.0\.1,.*192\.168/),
+    HTTPS_PROXY: "http://gate:80",
+    NO_PROXY: expect.any(String),
+    no_proxy: expect.stringMatching(/^localhost,127\.0\.0\.1,.*192\.168.*,\.corp\.example$/),
   });
   expect(await systemProxyVariables({ http_proxy: "gate:80" }, "linux")).toEqual({});
+});
+
+test.each([
+  ["10.*", "10.0.0.0/8"],
+  ["192.168.1.*", "192.168.1.0/24"],
+  ["*.corp.example", ".corp.example"],
+  ["wiki", "wiki"],
+])("what Windows reaches without a proxy as %s, programs know as %s", (entry, known) => {
+  expect(forPrograms(entry)).toBe(known);
 });

@@ -60,18 +60,17 @@ test("the runtime follows the system's proxy into another network, unless the us
   const now = vi.spyOn(performance, "now").mockReturnValue(0);
   const host = createHost({
     environment: { no_proxy: "own.example" },
-    proxy: { http_proxy: "http://office:80" },
-    readProxy: async () => ({ https_proxy: "http://home:80", no_proxy: "localhost" }),
+    readProxy: vi
+      .fn(async () => ({ https_proxy: "http://home:80", no_proxy: "localhost" }))
+      .mockResolvedValueOnce({ https_proxy: "http://office:80", no_proxy: "localhost" }),
   });
-  const channel = await host.openChannel();
-  expect(await sendRequest(channel, "environment")).toMatchObject({ http_proxy: "http://office:80" });
+  const first = await host.openChannel();
   now.mockReturnValue(60_000);
   const next = await host.openChannel();
   now.mockRestore();
-  expect(await sendRequest(next, "told")).toEqual({
-    https_proxy: "http://home:80",
-    no_proxy: "own.example",
-  });
+  const variables = { https_proxy: "http://home:80", no_proxy: "own.example" };
+  await expect.poll(() => sendRequest(next, "told")).toEqual(variables);
+  expect(await sendRequest(first, "told")).toEqual(variables);
 });
 
 test("channels share one runtime, which knows its owner and nothing else of the host's environment", async () => {

@@ -23,9 +23,10 @@ export interface AgentRuntimeHostOptions {
   readonly runtimePath: string;
   readonly cwd: string;
   readonly environment: Variables;
-  /** The system's proxy, which `environment` goes before. */
-  readonly proxy?: Variables;
-  /** People change networks, and their proxy with them, while the runtime goes on. */
+  /**
+   * Finds the system's proxy, which `environment` goes before. It may take its time, and people change networks while
+   * the runtime goes on: the runtime hears of it then.
+   */
   readonly readProxy?: () => Promise<Variables>;
   readonly startupTimeoutMs?: number;
   readonly processFactory?: (
@@ -48,8 +49,8 @@ export class ShellAgentRuntimeHost implements ChannelHost {
     return this.#runtime;
   });
   #runtime: AgentRuntimeProcess | undefined;
-  #proxy: Variables;
-  #proxyReadAt = performance.now();
+  #proxy: Variables = {};
+  #proxyReadAt = -Infinity;
   #generation = 0;
   #nextChannelId = 1;
   #starting: Promise<void> | undefined;
@@ -57,7 +58,7 @@ export class ShellAgentRuntimeHost implements ChannelHost {
 
   constructor(options: AgentRuntimeHostOptions) {
     this.#options = { ...options, environment: { ...options.environment } };
-    this.#proxy = options.proxy ?? {};
+    void this.#followProxy();
   }
 
   start(): Promise<void> {
