@@ -177,6 +177,44 @@ test("a PDF's text keeps its lines and columns, and its signs mean nothing", asy
   expect(text.nextElementSibling?.textContent).toBe("Name    Price\nTea        45");
 });
 
+test("a table that is no workbook keeps its lines", async () => {
+  const table = { ...document("d1", "Prices"), kind: "sheet" as const, mediaType: "text/csv" };
+  const { bridge } = knowledge({
+    "documents/d1": () => table,
+    "office/documents/d1/config": () => ({ provider: "none", title: "Prices", downloadUrl: "", revision: 1 }),
+    "documents/d1/passages": passages("Name,Price\nTea,45"),
+  });
+  await show(fakeShell().at("/knowledge/documents/d1", <DesktopKnowledgeCenterPage />), { bridge });
+  const text = await screen.findByText(/Tea/);
+  expect(text.textContent).toBe("Name,Price\nTea,45");
+});
+
+test("what was typed right before the page is left is there when the text is edited again", async () => {
+  const { bridge } = knowledge({
+    "documents/d8": () => document("d8", "Terms"),
+    "documents/d8/content": () => ({ text: "none", mediaType: "text/markdown", revision: 1, rowVersion: 3 }),
+    "office/documents/d8/config": () => new Promise(() => undefined),
+  });
+  const open = (route: string) =>
+    show(fakeShell().at(`/knowledge/documents/d8${route}`, <DesktopKnowledgeCenterPage />), { bridge });
+  await open("/edit");
+  (await screen.findByRole("textbox", { name: "Terms" })).textContent = "mine";
+  await waitFor(() => expect(screen.getByRole("button", { name: "Save" })).toHaveProperty("disabled", false));
+  await open("");
+  await open("/edit");
+  expect((await screen.findByRole("textbox", { name: "Terms" })).textContent).toBe("mine");
+});
+
+test("a member who manages no libraries is told so, and isn't offered to", async () => {
+  const { bridge } = knowledge({
+    bootstrap: () => ({ enabled: true, capabilities: { manageLibraries: false } }),
+    libraries: () => ({ items: [], total: 0, page: 1, pageSize: 20 }),
+  });
+  await show(fakeShell().at("/settings/knowledge", <DesktopKnowledgeCenterPage />), { bridge });
+  await screen.findByText("You don't have permission to do this.");
+  expect(screen.queryByRole("button", { name: "New library" })).toBeNull();
+});
+
 test("what is typed during a save stays, on the version that the save has made", async () => {
   const opened = document("d9", "Terms");
   const sent: unknown[] = [];
