@@ -142,7 +142,7 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
                 <EmptyState
                   icon={Plug}
                   title={t("connectors.empty")}
-                  description={t("connectors.emptyHint")}
+                  description={canCreate && t("connectors.emptyHint")}
                   action={<Button onClick={() => showTab("catalog")}>{t("connectors.browse")}</Button>}
                 />
               }

@@ -143,7 +143,7 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
       <EmptyState
         icon={Puzzle}
         title={t("skills.empty")}
-        description={t("skills.emptyHint")}
+        description={model?.canCreate && t("skills.emptyHint")}
         action={
           !!counts?.workspace && (
             <Button onClick={() => fromFirstPage({ layer: "workspace" })}>
