@@ -207,6 +207,8 @@ export interface OrchestrationVariable {
   readonly bindingName?: string | undefined;
   /** Never of a secret. */
   readonly value?: string | undefined;
+  /** Of a secret: another one after each new value, and says nothing about it. */
+  readonly secretRevision?: string | undefined;
   readonly updatedBy?: string | undefined;
   readonly updatedAt?: string | undefined;
 }

@@ -590,6 +590,12 @@ export const orchestrationGovernanceMessages = defineMessages({
     "空欄のままなら今の値を保ちます。",
     "비워 두면 현재 값을 유지합니다.",
   ],
+  "orchestration.variables.secretReplaced": [
+    "其他人输入的新密钥",
+    "a new secret that somebody else has entered",
+    "ほかの人が入力した新しいシークレット",
+    "다른 사람이 입력한 새 시크릿",
+  ],
   "orchestration.variables.secretHint": [
     "保存后不再显示。",
     "It isn't shown again once saved.",

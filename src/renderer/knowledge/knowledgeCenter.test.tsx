@@ -2,7 +2,7 @@ import { fireEvent } from "@testing-library/react";
 import type { KnowledgeDocument, KnowledgeSearchHit } from "@corvane/client-sdk/knowledge/records.ts";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { decide, screen, show, user, waitFor } from "../testing/page.tsx";
+import { decide, press, screen, show, type, user, waitFor } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
 import { seeEverything } from "../testing/view.ts";
 import { DesktopKnowledgeCenterPage } from "./DesktopKnowledgeCenterPage.tsx";
@@ -291,4 +291,53 @@ test("the next document takes the place of the one that was decided on", async (
   await user.click(screen.getByRole("button", { name: "Return" }));
   await screen.findByText("Nothing is waiting for your review");
   expect(decisions).toEqual([{ rowVersion: 3 }, { rowVersion: 3, note: "Name the source" }]);
+});
+
+test("a folder's new name and a document's tags replace nothing that somebody else has entered unseen", async () => {
+  let folder = { id: "f", version: 1, name: "Contracts", parentId: null, documentCount: 0 };
+  let terms = { ...document("d1", "Terms"), tags: ["draft"] };
+  const { bridge } = knowledge({
+    bootstrap: () => ({ enabled: true, capabilities: {} }),
+    "libraries/rules": () => ({ id: "rules", name: "Rules", canManage: true }),
+    "libraries/rules/folders": () => ({ items: [folder] }),
+    "api/admin/libraries/rules/folders"(body: { version: number; name: string }) {
+      if (body.version !== folder.version) throw new Error("conflict");
+      folder = { ...folder, name: body.name, version: body.version + 1 };
+      return { items: [folder] };
+    },
+    documents: () => ({ items: [terms], total: 1, page: 1, pageSize: 30 }),
+    "documents/d1": () => terms,
+    "lifecycle/batch"(body: { items: readonly { id: string; rowVersion: number }[]; tags: string[] }) {
+      if (body.items[0]?.rowVersion !== terms.rowVersion)
+        return { count: 0, failed: [{ id: "d1", code: "conflict" }] };
+      terms = { ...terms, tags: body.tags, rowVersion: terms.rowVersion + 1 };
+      return { count: 1, failed: [] };
+    },
+  });
+  await show(fakeShell().at("/knowledge/libraries/rules", <DesktopKnowledgeCenterPage />), { bridge });
+  await user.click(await screen.findByRole("button", { name: "Actions for “Contracts”" }));
+  await user.click(await screen.findByRole("menuitem", { name: "Rename" }));
+  folder = { ...folder, name: "Agreements", version: 2 };
+  await type("Name", "Deals");
+  await press("Save");
+  await screen.findByText(/Name is now: Agreements/);
+  expect(folder.name).toBe("Agreements");
+  await press("Save");
+  await screen.findByRole("button", { name: "Actions for “Deals”" });
+
+  const addTag = async (tag: string) => {
+    await user.click(screen.getByRole("button", { name: /More actions.*Terms/i }));
+    await user.click(await screen.findByRole("menuitem", { name: "Edit tags" }));
+    await user.type(await screen.findByRole("textbox", { name: "Tags" }), `${tag}{Enter}`);
+  };
+  await addTag("2027");
+  terms = { ...terms, title: "General terms", rowVersion: 4 };
+  await press("Save");
+  await waitFor(() => expect(terms.tags).toEqual(["draft", "2027"]));
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  await addTag("old");
+  terms = { ...terms, tags: ["final"], rowVersion: terms.rowVersion + 1 };
+  await press("Save");
+  await screen.findByText(/Tags is now: final/);
+  expect(terms.tags).toEqual(["final"]);
 });

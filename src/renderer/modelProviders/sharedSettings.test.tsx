@@ -4,7 +4,7 @@ import type {
   ModelProviderRecord,
 } from "../../shared/modelProviders/types.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { field, press, screen, show, type, user } from "../testing/page.tsx";
+import { field, press, screen, show, type, user, waitFor, within } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
 import { ModelProvidersSection } from "./ModelProvidersSection.tsx";
 import { WebSearchSettingsSection } from "./WebSearchSettingsSection.tsx";
@@ -35,6 +35,16 @@ function shared(
       configure(_workspaceId, _provider, input) {
         if (input.expectedVersion !== stored.record.version) throw new Error("VERSION_CONFLICT");
         return change(saves(input));
+      },
+      usagePermission(_workspaceId, _provider, _capability, modelId, intent, { version, ...proposed }) {
+        const permissions = JSON.parse(stored.record.modelUsagePermissions ?? "{}");
+        if (intent === "save") {
+          if (version !== permissions[modelId].version)
+            throw new Error("MODEL_USAGE_PERMISSION_VERSION_CONFLICT");
+          permissions[modelId] = { ...proposed, version: version + 1 };
+          change({ modelUsagePermissions: JSON.stringify(permissions) });
+        }
+        return { kind: "success", message: "", permission: permissions[modelId] };
       },
     },
   });
@@ -114,4 +124,35 @@ test("a speech provider keeps what another administrator has changed in the same
   await press("Save");
   await screen.findAllByText("Saved");
   expect(standing()).toEqual({ ...streaming, modelId: "whisper", language: "de" });
+});
+
+test("who may use a model is shown before it replaces what another administrator has set", async () => {
+  const permit = (scope: string, version: number, memberIds: readonly string[] = []) =>
+    JSON.stringify({ nova: { scope, memberIds, version } });
+  const { bridge, stored, change } = shared(
+    {
+      capability: "SPEECH",
+      provider: "CUSTOM",
+      models: ["nova"],
+      speechMode: "STREAMING",
+      speechModeConfigurations: JSON.stringify({
+        STREAMING: { enabled: true, modelId: "nova", baseUrl: "wss://a.example", language: "en" },
+      }),
+      modelUsagePermissions: permit("ADMIN_ONLY", 1),
+    },
+    () => ({}),
+  );
+  await show(fakeShell().at("/settings?tab=models", <ModelProvidersSection />), { bridge, toasts: true });
+  await user.click(await screen.findByRole("tab", { name: /Speech/ }));
+  await user.click(await screen.findByText("Custom"));
+  await user.click(await screen.findByRole("button", { name: "Access" }));
+  await user.click(await screen.findByRole("radio", { name: "All members" }));
+  const theirs = permit("MEMBERS", 2, ["0b5a7d1c-9d0e-4a11-8b22-0123456789ab"]);
+  change({ modelUsagePermissions: theirs });
+  const dialog = within(screen.getByRole("dialog", { name: "Access" }));
+  await user.click(dialog.getByRole("button", { name: "Save" }));
+  await dialog.findByText(/Access is now: Selected members/);
+  expect(stored.record.modelUsagePermissions).toBe(theirs);
+  await user.click(dialog.getByRole("button", { name: "Save" }));
+  await waitFor(() => expect(stored.record.modelUsagePermissions).toBe(permit("WORKSPACE", 3)));
 });

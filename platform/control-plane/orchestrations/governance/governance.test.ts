@@ -314,11 +314,14 @@ test("secrets are sealed, never come back, and stay where a page leaves them out
   const read = () => plane.services(orchestrationVariables)[0]?.(scope, id, "API_KEY");
   expect(read()).toMatchObject({ value: "s3cret-value", isSecret: true });
 
-  const [stored] = (await owner.loadOrchestrationDetail(id)).variables;
+  const load = async () => (await owner.loadOrchestrationDetail(id)).variables[0];
+  const stored = await load();
   expect(stored).not.toHaveProperty("value");
   const change = { ...variable, id: stored?.id, version: stored?.version, description: "For the shop" };
   await owner.saveOrchestrationVariable(id, { ...change, storedValue: "***" });
   expect(read()?.value).toBe("s3cret-value");
+  // By this alone, a page can tell that somebody else has entered another one.
+  expect((await load())?.secretRevision).toBe(stored?.secretRevision ?? expect.unreachable());
   await expect(
     owner.saveOrchestrationVariable(id, { ...change, version: 2, kind: "VALUE", storedValue: "***" }),
   ).rejects.toMatchObject({ code: "ORCHESTRATION_VARIABLE_VALUE_REQUIRED" });
@@ -326,6 +329,8 @@ test("secrets are sealed, never come back, and stay where a page leaves them out
     owner.saveOrchestrationVariable(id, { ...variable, storedValue: "other" }),
   ).rejects.toMatchObject({ code: "ORCHESTRATION_VARIABLE_NAME_TAKEN" });
 
+  await owner.saveOrchestrationVariable(id, { ...change, version: 2, storedValue: "s3cret-value" });
+  expect((await load())?.secretRevision).not.toBe(stored?.secretRevision);
   const rows = plane.sql.all`SELECT data FROM orchestration_variables UNION ALL SELECT envelope FROM events`;
   expect(JSON.stringify(rows)).not.toContain("s3cret-value");
   const colleague = desktop(addMember("MEMBER"));

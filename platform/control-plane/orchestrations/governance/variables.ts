@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import {
   DATABASE_MARKER,
   KEPT_SECRET,
@@ -56,7 +57,10 @@ function presentVariable(plane: ControlPlane, variable: StoredVariable): Orchest
     bindingName: bindingName ?? undefined,
     kind,
     description,
-    value: kind === "VALUE" ? valueOf(plane, variable) : undefined,
+    ...(kind === "VALUE"
+      ? { value: valueOf(plane, variable) }
+      : // Each sealing differs, even of the same text.
+        { secretRevision: hash("sha256", variable.sealedValue) }),
     updatedBy,
     updatedAt,
   });

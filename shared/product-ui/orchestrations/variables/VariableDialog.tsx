@@ -58,6 +58,15 @@ const fieldsOf = (variable: OrchestrationVariable | undefined): VariableFields =
   description: variable?.description ?? "",
 });
 
+/** A secret isn't shown, but that somebody else has entered another one is. */
+const sharedFieldsOf = (variable: OrchestrationVariable | undefined, fields = fieldsOf(variable)) => ({
+  ...fields,
+  value: {
+    text: fields.value,
+    ...(fields.value === "" && { secretRevision: variable?.secretRevision }),
+  },
+});
+
 export function VariableDialog(props: VariableFormProps) {
   const { orchestrationId, variable, onClose } = props;
   const t = useTranslate();
@@ -65,8 +74,8 @@ export function VariableDialog(props: VariableFormProps) {
   const [isChecked, setChecked] = useState(false);
   const { name, kind, value, description } = fields;
   const change = (next: Partial<VariableFields>) => setFields({ ...fields, ...next });
-  const write = useSharedEdit<OrchestrationVariable | undefined, VariableFields>(variable, fields, {
-    fieldsOf,
+  const write = useSharedEdit(variable, sharedFieldsOf(variable, fields), {
+    fieldsOf: (shown) => sharedFieldsOf(shown),
     reloads: VARIABLES,
     labels: {
       name: t("common.name"),
@@ -74,7 +83,10 @@ export function VariableDialog(props: VariableFormProps) {
         t("orchestration.variables.value"),
         (each) => t(`orchestration.variables.${each === "VALUE" ? "regularTab" : "secretTab"}`),
       ],
-      value: t("orchestration.variables.value"),
+      value: [
+        t("orchestration.variables.value"),
+        ({ text, secretRevision }) => (secretRevision ? t("orchestration.variables.secretReplaced") : text),
+      ],
       description: t("common.description"),
     },
   });
@@ -87,7 +99,7 @@ export function VariableDialog(props: VariableFormProps) {
           ...(newest && { variableId: newest.id, version: newest.version }),
           variableName: merged.name.trim(),
           variableKind: merged.kind,
-          storedValue: merged.value,
+          storedValue: merged.value.text,
           variableDescription: merged.description,
         }),
       ),
