@@ -25,6 +25,9 @@ const theme = EditorView.theme({
   },
 });
 
+/** By then both sides have found out how high their lines are at a new width. */
+const REALIGN_AFTER_MS = 150;
+
 /** Two versions of a text side by side; long stretches without a difference are folded. */
 export function TextCompare({ before, after }: TextCompareProps) {
   const t = useTranslate();
@@ -53,7 +56,18 @@ export function TextCompare({ before, after }: TextCompareProps) {
       // Texts that have little in common are compared roughly rather than for seconds.
       diffConfig: { scanLimit: 2000, timeout: 500 },
     });
-    return () => view.destroy();
+    let timer: ReturnType<typeof setTimeout>;
+    const observer = new ResizeObserver(() => {
+      clearTimeout(timer);
+      // Changes nothing, but aligns equal lines again.
+      timer = setTimeout(() => view.reconfigure({}), REALIGN_AFTER_MS);
+    });
+    observer.observe(host.current);
+    return () => {
+      observer.disconnect();
+      clearTimeout(timer);
+      view.destroy();
+    };
   }, [beforeText, afterText, beforeLabel, afterLabel, t]);
   return (
     <div className="flex min-h-0 grow flex-col overflow-hidden rounded-lg border border-line">

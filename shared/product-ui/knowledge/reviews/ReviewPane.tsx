@@ -21,6 +21,7 @@ import { TextSkeleton } from "../document/PassageText.tsx";
 import { documentLocation } from "../documents/DocumentTable.tsx";
 import { knowledgeErrors } from "../errors.ts";
 import { KnowledgeFileTypeIcon } from "../documents/KnowledgeFileTypeIcon.tsx";
+import { KnowledgeStatusBadge } from "../documents/KnowledgeStatusBadge.tsx";
 
 interface RejectDialogProps {
   readonly document: KnowledgeDocument;
@@ -90,7 +91,7 @@ function Review({
         {actions.includes("reject") && (
           <Button onClick={() => setRejecting(true)}>{t("knowledgeCenter.reject")}</Button>
         )}
-        {actions.includes("approve") && (
+        {actions.includes("approve") ? (
           <DecisionButton
             reading={reading}
             tone="primary"
@@ -99,6 +100,9 @@ function Review({
           >
             {t("knowledgeCenter.approve")}
           </DecisionButton>
+        ) : (
+          // Its author has withdrawn it, or another reviewer was faster.
+          <KnowledgeStatusBadge always document={document} />
         )}
         {onClose && <IconButton icon={X} label={t("common.close")} onClick={onClose} />}
       </div>
