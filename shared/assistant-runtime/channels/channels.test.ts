@@ -38,6 +38,8 @@ function startChannel(
   stored = new Map<string, unknown>(),
 ) {
   const taken: ChannelMessage[] = [];
+  /** How many new messages went before what the last run had left. */
+  const takenBeforeRest: number[] = [];
   const kept = new Set<string>();
   const desktop = { isHosted: true, canStore: true, delaysMs: [] as number[] };
   let transport: ChannelTransport | undefined;
@@ -48,7 +50,10 @@ function startChannel(
       if (!taken.some(({ sourceMessageId }) => sourceMessageId === message.sourceMessageId))
         taken.push(message);
     },
-    resume: async () => undefined,
+    async resume() {
+      await sleep(100);
+      takenBeforeRest.push(taken.length);
+    },
     passedOver: () => undefined,
     keep: async (_owner, { text }) => void kept.add(text),
   };
@@ -76,6 +81,7 @@ function startChannel(
     service,
     stored,
     taken,
+    takenBeforeRest,
     kept,
     desktop,
     get transport() {
@@ -174,6 +180,7 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     messengers.write(botId, "Good morning");
     await vi.waitFor(async () => expect(await restarted.state()).toBe("CONNECTED"));
     await vi.waitFor(() => expect(restarted.taken.map(({ text }) => text)).toEqual(["Good morning"]));
+    expect(restarted.takenBeforeRest).toEqual([0]);
 
     // Somebody has removed the bot from the phone.
     await restarted.service.disconnect("w1");

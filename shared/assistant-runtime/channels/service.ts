@@ -308,7 +308,6 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
   }
 
   async #connect(owner: WorkbenchOwnerScope, scope: string, credential: Credential): Promise<void> {
-    const { findMessengers, workbench, credentials } = this.#ports;
     await this.#closeReceiver();
     const isBound = this.#protocol.boundSender(credential) !== undefined;
     const receiver: Receiver<Credential> = {
@@ -322,6 +321,15 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
       bindingCode: isBound ? undefined : newBindingCode(),
     };
     this.#receiver = receiver;
+    const opening = this.#open(receiver);
+    // What the last run has left goes before what comes now.
+    receiver.handedOn = opening.catch(() => undefined);
+    await opening;
+  }
+
+  async #open(receiver: Receiver<Credential>): Promise<void> {
+    const { findMessengers, workbench, credentials } = this.#ports;
+    const { owner, scope, credential } = receiver;
     const change = (state: AssistantChannelState, errorCode?: string) => {
       receiver.state = state;
       if (errorCode === undefined) delete receiver.errorCode;
