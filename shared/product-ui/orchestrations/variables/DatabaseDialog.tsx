@@ -55,6 +55,8 @@ interface DatabaseAddress extends Pick<DatabaseDescriptor, "engine" | "host" | "
   /** Never comes back, so it only stays with the address that it was given for. */
   readonly password: string;
   readonly url: string;
+  /** By it alone shows that somebody else has entered another password. */
+  readonly secretRevision?: string | undefined;
 }
 
 interface DatabaseFields {
@@ -69,12 +71,25 @@ function fieldsOf(variable: OrchestrationVariable | undefined): DatabaseFields {
   return {
     name: variable?.name ?? "",
     description,
-    address: { engine, host, port: String(port), database, username, password: "", url: "" },
+    address: {
+      engine,
+      host,
+      port: String(port),
+      database,
+      username,
+      password: "",
+      url: "",
+      secretRevision: variable?.secretRevision,
+    },
   };
 }
 
+const isStored = (address: DatabaseAddress, variable: OrchestrationVariable | undefined): boolean =>
+  variable !== undefined &&
+  isSame({ ...address, secretRevision: variable.secretRevision }, fieldsOf(variable).address);
+
 function storedValueOf(address: DatabaseAddress, variable: OrchestrationVariable | undefined): string {
-  if (variable && isSame(address, fieldsOf(variable).address)) return KEPT_SECRET;
+  if (isStored(address, variable)) return KEPT_SECRET;
   const { engine, host, port, database, username, password, url } = address;
   return buildDatabaseConnectionUrl(
     engine,
@@ -91,10 +106,15 @@ function storedValueOf(address: DatabaseAddress, variable: OrchestrationVariable
 export function DatabaseDialog(props: VariableFormProps) {
   const { orchestrationId, variable, onClose } = props;
   const t = useTranslate();
-  const [fields, setFields] = useState(() => fieldsOf(variable));
-  const { name, description, address } = fields;
+  const [{ name, description }, setFields] = useState(() => fieldsOf(variable));
+  const [edit, setEdit] = useState<Readonly<Record<"from" | "to", DatabaseAddress>>>();
+  // Once a typed password is emptied again, the stored address stays, also one that somebody else has entered meanwhile.
+  const ownEdit = edit && !isSame(edit.from, edit.to) ? edit : undefined;
+  const stored = fieldsOf(variable).address;
+  const address = ownEdit?.to ?? stored;
   const { engine, host, port, database, username, password, url } = address;
   const [isChecked, setChecked] = useState(false);
+  const fields = { name, description, address };
   const write = useSharedEdit<OrchestrationVariable | undefined, DatabaseFields>(variable, fields, {
     fieldsOf,
     reloads: VARIABLES,
@@ -103,14 +123,17 @@ export function DatabaseDialog(props: VariableFormProps) {
       description: t("common.description"),
       address: [
         t("orchestration.variables.url"),
-        (each) => (each.engine === "jdbc" ? "JDBC" : `${each.host}:${each.port}/${each.database}`),
+        (each) => {
+          const place = each.engine === "jdbc" ? "JDBC" : `${each.host}:${each.port}/${each.database}`;
+          return `${place} (${t("orchestration.variables.secretReplaced")})`;
+        },
       ],
     },
   });
   const saving = useOrchestrationCommand({
     save: (send) =>
       write((merged, newest) => {
-        const { password: _password, url: _url, ...place } = merged.address;
+        const { password: _password, url: _url, secretRevision: _revision, ...place } = merged.address;
         return send({
           command: "save-variable",
           orchestrationId,
@@ -130,14 +153,14 @@ export function DatabaseDialog(props: VariableFormProps) {
     onSuccess: onClose,
   });
   const testing = useOrchestrationCommand({ inlineError: true });
-  const change = (part: Partial<DatabaseFields>) => setFields((known) => ({ ...known, ...part }));
+  const change = (part: Partial<Omit<DatabaseFields, "address">>) =>
+    setFields((known) => ({ ...known, ...part }));
   const changeAddress = (part: Partial<DatabaseAddress>) => {
     testing.reset();
-    setFields((known) => ({ ...known, address: { ...known.address, ...part } }));
+    setEdit({ from: ownEdit?.from ?? stored, to: { ...address, ...part } });
   };
   const isJdbc = engine === "jdbc";
-  const isSameAddress =
-    variable !== undefined && isSame({ ...address, password: "", url: "" }, fieldsOf(variable).address);
+  const isSameAddress = isStored({ ...address, password: "", url: "" }, variable);
   const storedValue = storedValueOf(address, variable);
   const keepsAddress = storedValue === KEPT_SECRET;
   const portError = numberError(port, { min: 1, max: 65_535 }, t);
