@@ -382,10 +382,10 @@ export const workbenchTranscriptMessages = defineMessages({
     "작업이 거부되어 에이전트가 중지되었습니다",
   ],
   "desktop.workbench.transcript.status.interrupted": [
-    "回答尚未完成时 Corvane 已关闭或你已退出登录，可以重试。",
-    "Corvane was closed, or you signed out, before this answer was finished. You can try again.",
-    "この回答の途中で Corvane の終了またはサインアウトが行われました。もう一度お試しください。",
-    "답변이 끝나기 전에 Corvane이 종료되었거나 로그아웃했습니다. 다시 시도할 수 있습니다.",
+    "回答尚未完成时 Corvane 已关闭或你已退出登录。",
+    "Corvane was closed, or you signed out, before this answer was finished.",
+    "この回答の途中で Corvane の終了またはサインアウトが行われました。",
+    "답변이 끝나기 전에 Corvane이 종료되었거나 로그아웃했습니다.",
   ],
   "desktop.workbench.transcript.masked": ["[已脱敏]", "[hidden]", "[非表示]", "[숨김]"],
   "desktop.workbench.transcript.error.launch": [
