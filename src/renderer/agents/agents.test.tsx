@@ -144,6 +144,21 @@ test("instructions that were being written outlive a crash, and are gone once th
   await waitFor(() => expect(field("Instructions").value).toBe("Be brief."));
 });
 
+test("what was being written about an employee that somebody else archives can still be taken elsewhere", async () => {
+  let stored = employee();
+  await open("/digital-employees/ming?tab=settings", {
+    load: () => pageOf(stored),
+    update: () => Promise.reject(new Error("RUDUZOROR_VERSION_CONFLICT")),
+  });
+  await user.type(await screen.findByLabelText("Instructions"), " Cite.");
+  stored = employee({ version: 2, lifecycle: "ARCHIVED", allowedActions: ["VIEW", "RESTORE"] });
+  await press("Save");
+  await screen.findByText("Be brief. Cite.");
+  expect(screen.queryByRole("tab", { name: "Settings" })).toBeNull();
+  await user.click(screen.getByRole("button", { name: "Delete" }));
+  await waitFor(() => expect(screen.queryByText("Be brief. Cite.")).toBeNull());
+});
+
 test("a taken name keeps the form, and a skill that fails does not undo the new agent", async () => {
   const navigate = await open("/agents?create=1", {
     loadDirectoryPage: () => ({ items: [], total: 0 }),

@@ -12,6 +12,7 @@ import { Badge } from "../../components/feedback/Badge.tsx";
 import { Page, PageBody, PageHeader } from "../../components/layout/Page.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
+import { UnsentTexts } from "../../components/text/UnsentTexts.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { PermissionsSection } from "../../permissions/PermissionsSection.tsx";
 import { requestProductQuickCreate } from "../../quickActions/quickCreateRequests.ts";
@@ -200,6 +201,11 @@ export function ProductWorkerDetailPage({
         >
           {t("agents.notice.serviceUnavailable")}
         </Alert>
+      )}
+      {!tabs.includes("settings") && settings.editedTexts.length > 0 && (
+        <div className="px-6 pb-2">
+          <UnsentTexts title={t("agents.form.unsaved")} texts={settings.editedTexts} />
+        </div>
       )}
       <Tabs
         aria-label={worker.name}

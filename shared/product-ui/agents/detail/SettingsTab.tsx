@@ -42,10 +42,11 @@ const textsIn = ({ name, description, instructions, responsibilities }: WorkerDr
   responsibilities,
 });
 
+const editedTextsOf = (edit: SettingsEdit | undefined) =>
+  TEXTS.flatMap((name) => (edit?.change[name] === undefined ? [] : [[name, edit.change[name]] as const]));
+
 function textsOf(edit: SettingsEdit | undefined) {
-  const texts = TEXTS.flatMap((name) =>
-    edit?.change[name] === undefined ? [] : [[name, edit.change[name]] as const],
-  );
+  const texts = editedTextsOf(edit);
   return texts.length > 0 ? { seen: edit?.seen, change: Object.fromEntries(texts) } : undefined;
 }
 
@@ -66,6 +67,7 @@ export function useSettingsDraft(worker: Agent, options: RuntimeOptions) {
   const draftOn = (shown: Agent, texts?: Texts) =>
     withChosenRuntime({ ...draftOf(shown), ...edit?.change, ...texts }, options);
   const draft = draftOn(worker);
+  const editedTexts = editedTextsOf(edit);
   const write = useSharedEdit(worker, textsIn(draft), {
     fieldsOf: (shown) => textsIn(draftOf(shown)),
     seen: { ...textsIn(draftOf(worker)), ...edit?.seen },
@@ -108,6 +110,16 @@ export function useSettingsDraft(worker: Agent, options: RuntimeOptions) {
       setEdit(undefined);
       save.reset();
     },
+    /** For as long as the form can't be shown, as when somebody else has archived the worker. */
+    editedTexts: editedTexts.map(([name, written]) => ({
+      id: name,
+      text: written,
+      discard: () =>
+        setEdit((current) => {
+          const { [name]: _discarded, ...change } = current?.change ?? {};
+          return editedTexts.length > 1 ? { seen: current?.seen, change } : undefined;
+        }),
+    })),
   };
 }
 

@@ -12,12 +12,19 @@ export interface UnsentText {
 }
 
 /** What was typed where its writer can't send it any more, so that they can take it elsewhere. */
-export function UnsentTexts({ texts }: { readonly texts: readonly UnsentText[] }) {
+export function UnsentTexts({
+  texts,
+  title,
+}: {
+  readonly texts: readonly UnsentText[];
+  /** Instead of saying that they were not sent. */
+  readonly title?: string;
+}) {
   const t = useTranslate();
   if (texts.length === 0) return null;
   return (
-    <Alert tone="info" title={t("common.unsentTexts")} className="mx-auto w-full max-w-150">
-      <ul className="max-h-80 overflow-y-auto">
+    <Alert tone="info" title={title ?? t("common.unsentTexts")} className="mx-auto w-full max-w-150">
+      <ul className="-m-1 max-h-80 overflow-y-auto p-1">
         {texts.map(({ id, text, discard }) => {
           const readable = text.replaceAll(MENTION_TOKEN, "@$1");
           return (
