@@ -5,6 +5,7 @@ import type { Plugin } from "vite";
 const SLOT =
   /(\b(?:assistant|pinnedActions|railTools|services|sidebarSections): async \(\) => \(await import\()"([^"]+)"(\)\)\.(\w+))/g;
 const DOMAIN = /[\\/]src[\\/]renderer[\\/].*domain\.ts$/;
+const SURFACES = "src/renderer/surfaces.ts";
 const ALL_SLOTS = "all-slots";
 
 const slotsOf = (domain: string) =>
@@ -19,6 +20,12 @@ const allSlots = (root: string) =>
 /** The modules with which domains fill the main window's slots: every workspace loads all of them at once. */
 export const slotModules = (root: string): string[] =>
   allSlots(root).map(({ file }) => path.relative(root, file));
+
+/** The pages of the windows beside the main one. */
+export const surfaceModules = (root: string): string[] =>
+  [...readFileSync(path.join(root, SURFACES), "utf8").matchAll(/import\("([^"]+)"\)/g)].map(
+    ([, module = ""]) => path.join(path.dirname(SURFACES), module),
+  );
 
 /** Has a page request them as one module, rather than each by itself. */
 export const slotsTogether = (root: string): Plugin => ({
