@@ -1,5 +1,8 @@
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { deserializeOrchestrationApiError } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
+import type { Translate } from "@corvane/localization";
 import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
+import { errorMessage } from "@corvane/product-ui/data/errorMessage.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ORCHESTRATIONS } from "@corvane/product-ui/orchestrations/commands/useOrchestrationCommand.ts";
@@ -13,6 +16,7 @@ import {
 } from "@corvane/product-ui/orchestrations/pages/ProductOrchestrationsPage.tsx";
 import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useRouteState, withRouteState } from "../routes/useRouteState.ts";
 import { pageRoute, useRoute, useTabTitle } from "../shell/context.ts";
 
@@ -24,10 +28,17 @@ const VIEWS: readonly string[] = [
   "trash",
 ] satisfies OrchestrationsView[];
 
-const loadErrors = {
-  ORCHESTRATION_DEFINITION_NOT_FOUND: "orchestration.builder.notFound",
-  fallback: "orchestration.server.loadFailed",
-} as const;
+const NOT_FOUND = "ORCHESTRATION_DEFINITION_NOT_FOUND";
+
+/** What the service refuses crosses the bridge with its details. */
+const loadErrors = (error: unknown, t: Translate) =>
+  deserializeOrchestrationApiError(error)?.code === NOT_FOUND
+    ? t("orchestration.builder.notFound")
+    : errorMessage(
+        error,
+        { [NOT_FOUND]: "orchestration.builder.notFound", fallback: "orchestration.server.loadFailed" },
+        t,
+      );
 
 function Builder({
   orchestrationId,
@@ -37,16 +48,31 @@ function Builder({
   readonly runId?: string | undefined;
 }) {
   const locale = useLocale();
+  const { id: workspaceId } = useWorkspace();
   const { orchestrations: api } = useWorkspaceBridge();
   const detail = useQuery({
     key: [ORCHESTRATIONS, "detail", orchestrationId],
     load: () => api.loadProductDetail(orchestrationId, locale, undefined, true),
+    invalidateOn: [
+      // Such as its deletion or publication. The editor itself follows the graph.
+      onWorkspaceEvents(
+        workspaceId,
+        ({ aggregateType, aggregateId, eventType }) =>
+          aggregateType === "orchestration_definition" &&
+          aggregateId === orchestrationId &&
+          eventType !== "OrchestrationGraphChanged",
+      ),
+    ],
   });
   useTabTitle(detail.data?.definition.name);
   return (
-    <AsyncView query={detail} errors={loadErrors}>
-      {(data) => <ProductOrchestrationBuilderPage key={orchestrationId} detail={data} initialRunId={runId} />}
-    </AsyncView>
+    <div className="flex h-full min-h-0 flex-col">
+      <AsyncView query={detail} errors={loadErrors}>
+        {(data) => (
+          <ProductOrchestrationBuilderPage key={orchestrationId} detail={data} initialRunId={runId} />
+        )}
+      </AsyncView>
+    </div>
   );
 }
 
@@ -97,7 +123,7 @@ function RunOpener({ runId }: { readonly runId: string }) {
     key: [ORCHESTRATIONS, "run", runId],
     load: async () => {
       const { items } = await api.loadProductWorkspaceRunPage({ limit: 1, query: runId }, locale);
-      if (!items[0]) throw new Error("ORCHESTRATION_DEFINITION_NOT_FOUND");
+      if (!items[0]) throw new Error(NOT_FOUND);
       return items[0].orchestrationId;
     },
   });
