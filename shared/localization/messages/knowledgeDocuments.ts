@@ -364,7 +364,12 @@ export const knowledgeDocumentMessages = defineMessages({
     "의견 감사합니다",
   ],
   "knowledgeCenter.fromStart": ["从头开始显示", "Show from the beginning", "最初から表示", "처음부터 보기"],
-  "knowledgeCenter.playFrom": ["从 {time} 播放", "Play from {time}", "{time} から再生", "{time}부터 재생"],
+  "knowledgeCenter.playFrom": [
+    "从 {time} 播放",
+    "Play from {time}",
+    "{time} から再生",
+    "{time} 지점부터 재생",
+  ],
   "knowledgeCenter.keys.move": ["切换", "Move", "移動", "이동"],
   "knowledgeCenter.openInTab": ["在标签页中打开", "Open in a tab", "タブで開く", "탭에서 열기"],
   "knowledgeCenter.kind": ["类型", "Type", "種類", "종류"],

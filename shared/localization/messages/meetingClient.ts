@@ -26,7 +26,7 @@ export const meetingClientMessages = defineMessages({
     "「{title}」を録音と議事録ごと削除しますか？",
     "“{title}” 회의를 녹음 및 회의록과 함께 삭제할까요?",
   ],
-  "meetingClient.playFrom": ["从 {time} 播放", "Play from {time}", "{time} から再生", "{time}부터 재생"],
+  "meetingClient.playFrom": ["从 {time} 播放", "Play from {time}", "{time} から再生", "{time} 지점부터 재생"],
   "meetingClient.operationFailed": [
     "无法打开会议窗口。",
     "The meeting's window could not be opened.",
