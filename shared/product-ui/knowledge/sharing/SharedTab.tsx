@@ -104,7 +104,7 @@ function SharedDocuments() {
     {
       id: "person",
       header: t(direction === "sent" ? "knowledgeCenter.sharedWith" : "knowledgeCenter.sharedBy"),
-      width: 170,
+      width: 156,
       cell({ sharedBy, sharedWith }) {
         const { id, displayName } = direction === "sent" ? sharedWith : sharedBy;
         return (
@@ -125,7 +125,7 @@ function SharedDocuments() {
     {
       id: "since",
       header: t("knowledgeCenter.sharedAt"),
-      width: 140,
+      width: 130,
       className: "text-muted",
       cell: ({ createdAt }) => <RelativeTime value={createdAt} />,
     },

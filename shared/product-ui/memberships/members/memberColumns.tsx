@@ -47,7 +47,7 @@ export function useMemberColumns(): Record<"name" | "email" | OptionalColumn, Co
     name: column(
       "name",
       t("members.field.displayName"),
-      190,
+      176,
       ({ actorId, displayName, avatarPreset, gender }) => (
         <span className="flex items-center gap-2">
           <ProductMemberAvatar size="small" label={displayName} {...{ actorId, avatarPreset, gender }} />
@@ -61,7 +61,7 @@ export function useMemberColumns(): Record<"name" | "email" | OptionalColumn, Co
       className: "text-muted",
     },
     role: column("role", t("members.field.role"), 100, ({ role }) => <RoleBadge role={role} />),
-    organization: column("organization", t("members.field.organizationName"), 130, (member) =>
+    organization: column("organization", t("members.field.organizationName"), 120, (member) =>
       organizationName(member.organizationId),
     ),
     position: {
