@@ -3,7 +3,7 @@ import { matchLocale } from "@corvane/localization/locales.ts";
 import { Application } from "./application/application.ts";
 import { findBrowser } from "./browser/find.mjs";
 import type { SeparateBrowsers } from "./browser/separate.ts";
-import { utf8Locale } from "./browser/utf8Locale.ts";
+import { withUtf8Locale } from "./browser/utf8Locale.ts";
 import { Clipboard, pageImages } from "./os/clipboard.ts";
 import { Dialogs } from "./os/dialogs/dialogs.ts";
 import { Menus } from "./os/input/menus.ts";
@@ -47,13 +47,12 @@ export function openDesktopShell({
     },
   });
   const menus = new Menus(platform, () => application.quit());
-  // Asked at once: the answer is there when the first window opens.
-  const browserLocale = platform === "linux" ? utf8Locale(environment) : undefined;
-  const browser = async () => ({
+  let browserEnvironment: NodeJS.ProcessEnv | undefined;
+  const browser = () => ({
     executable: requireBrowser(environment, headless),
     profile: path.join(application.paths.userData, "browser"),
     hardwareAcceleration: application.hardwareAcceleration,
-    environment: { ...environment, ...(await browserLocale) },
+    environment: (browserEnvironment ??= platform === "linux" ? withUtf8Locale(environment) : environment),
     applicationId: application.id,
     languages: application.preferredLanguages(),
   });
@@ -75,7 +74,7 @@ export function openDesktopShell({
   const openBrowser: DesktopShell["openBrowser"] = async (options) => {
     const { SeparateBrowsers } = await import("./browser/separate.ts");
     const folder = path.join(application.paths.userData, "browsers");
-    separate ??= new SeparateBrowsers(async () => ({ ...(await browser()), headless }), folder);
+    separate ??= new SeparateBrowsers(() => ({ ...browser(), headless }), folder);
     return separate.open(options);
   };
   return {
@@ -93,7 +92,7 @@ export function openDesktopShell({
       locale: () => matchLocale(application.preferredLanguages()),
       async fatalError(box) {
         const { showFatalError } = await import("./os/dialogs/fatalError.ts");
-        await showFatalError(await browser(), box);
+        await showFatalError(browser(), box);
       },
     }),
     notifications: new Notifications(!headless, (path) => windows.openHidden(path)),

@@ -56,7 +56,7 @@ export async function openTestWindow({ html = "", prepare }: TestPage = {}): Pro
     transport,
     menus: new Menus(process.platform, () => undefined),
     headless: true,
-    browser: async () => ({
+    browser: () => ({
       executable: findBrowser() as string,
       profile: path.join(folder, "browser"),
       hardwareAcceleration: false,

@@ -24,17 +24,17 @@ async function answer(browser: DevToolsSession, respond: Respond, paused: DevToo
 
 /** Browsers whose pages, however hostile or endless, never touch the application's and end with them. */
 export class SeparateBrowsers {
-  readonly #options: () => Promise<Omit<BrowserOptions, "profile" | "hostRules">>;
+  readonly #options: () => Omit<BrowserOptions, "profile" | "hostRules">;
   readonly #temporary: TemporaryProfiles;
   readonly #open = new Set<SeparateBrowser>();
 
-  constructor(options: () => Promise<Omit<BrowserOptions, "profile" | "hostRules">>, folder: string) {
+  constructor(options: () => Omit<BrowserOptions, "profile" | "hostRules">, folder: string) {
     this.#options = options;
     this.#temporary = new TemporaryProfiles(folder);
   }
 
   async open({ visible, profile: lasting, respond }: SeparateBrowserOptions): Promise<SeparateBrowser> {
-    const options = await this.#options();
+    const options = this.#options();
     const profile = lasting ?? (await this.#temporary.create());
     const browser = new Browser(
       {

@@ -1,25 +1,31 @@
-import { execFile } from "node:child_process";
+import { spawnSync } from "node:child_process";
 
-const askLocale = (question: string, env: NodeJS.ProcessEnv) =>
-  new Promise<{ readonly answer: string; readonly isComplete: boolean }>((resolve) => {
-    execFile("locale", [question], { env, timeout: 2000 }, (_failure, stdout, stderr) =>
-      resolve({ answer: stdout, isComplete: !stderr }),
-    );
+/** Asked once, before the first window; it takes a few milliseconds. */
+function askLocale(question: string, environment: NodeJS.ProcessEnv) {
+  const { stdout, stderr } = spawnSync("locale", [question], {
+    env: environment,
+    encoding: "utf8",
+    timeout: 2000,
   });
+  return { answer: stdout ?? "", isComplete: !stderr };
+}
 
 /**
- * What the browser's environment needs besides the user's own: on Linux it ends when a file whose name its locale
- * can't write is dropped on a window, and a locale that isn't installed counts as plain ASCII. The user's own stays
- * wherever it works: input methods go by it.
+ * On Linux the browser ends when a file whose name its locale can't write is dropped on a window, and a locale
+ * that isn't installed counts as plain ASCII. The user's own stays wherever it works: input methods go by it.
  */
-export async function utf8Locale(environment: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv> {
+export function withUtf8Locale(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const { LC_ALL, LC_CTYPE, LC_MESSAGES, LANG, LANGUAGE } = environment;
-  const { answer, isComplete } = await askLocale("charmap", environment);
-  // One missing category, such as the dates', makes the browser drop them all.
-  if (answer.trim() === "UTF-8") return isComplete ? {} : { LC_ALL: LC_ALL || LC_CTYPE || LANG };
-  const { answer: names } = await askLocale("-a", environment);
-  const installed = names.split("\n").filter((name) => /\.utf-?8$/i.test(name));
+  const { answer, isComplete } = askLocale("charmap", environment);
+  if (answer.trim() === "UTF-8") {
+    // One missing category, such as the dates', makes the browser drop them all.
+    return isComplete ? environment : { ...environment, LC_ALL: LC_ALL || LC_CTYPE || LANG };
+  }
+  const installed = askLocale("-a", environment)
+    .answer.split("\n")
+    .filter((name) => /\.utf-?8$/i.test(name));
   return {
+    ...environment,
     LC_ALL: installed.find((name) => name.startsWith("C.")) ?? installed[0] ?? "C.UTF-8",
     // The browser's own texts stay in the user's language.
     LANGUAGE: LANGUAGE || LC_ALL || LC_MESSAGES || LANG,

@@ -23,16 +23,14 @@ interface Expected {
   readonly overlay: Promise<Overlay | undefined>;
 }
 
-type InstalledBrowser = Omit<BrowserOptions, "hostRules" | "headless">;
-
 export interface WindowsOptions {
   readonly transport: PageTransport;
   readonly menus: Menus;
   readonly headless: boolean;
   /** Absent where no window can do without a frame. */
   readonly overlays?: (() => Promise<Overlays>) | undefined;
-  /** The browser's launch options; called before each window. */
-  readonly browser: () => Promise<InstalledBrowser>;
+  /** The browser's launch options; called before each launch. */
+  readonly browser: () => Omit<BrowserOptions, "hostRules" | "headless">;
   /** The browser exited unexpectedly. */
   readonly browserGone: (end: BrowserEnd) => void;
   readonly allClosed: () => void;
@@ -80,14 +78,14 @@ export class Windows {
   async #create(options: ShellWindowOptions): Promise<ShellWindow> {
     const { transport } = this.#options;
     this.#listening ??= transport.listen();
-    const [browser] = await Promise.all([this.#options.browser(), this.#listening]);
+    await this.#listening;
     await this.#ending;
     if (this.#ended) throw new Error("The application is ending");
     const address = transport.address(options);
     const overlay = this.#takeIntoOverlay(address.url, options, await this.#findOverlays(options));
     const expected = { ...address, options, overlay, window: Promise.withResolvers<ShellWindow>() };
     if (this.#browser) void this.#opened.promise.then(() => this.#browser?.openWindow(expected.url));
-    else this.#start(expected, browser, MAX_START_RETRIES);
+    else this.#start(expected, MAX_START_RETRIES);
     this.#expected.add(expected);
     const timer = setTimeout(() => {
       this.#expected.delete(expected);
@@ -113,7 +111,7 @@ export class Windows {
     overlays: Overlays | undefined,
   ): Promise<Overlay | undefined> {
     if (!frameless) return undefined;
-    const { applicationId } = await this.#options.browser();
+    const { applicationId } = this.#options.browser();
     const { hostname: host } = new URL(url);
     return overlays?.takeNext({ applicationId, host, ...frameless }).catch(() => undefined);
   }
@@ -154,10 +152,10 @@ export class Windows {
     await this.#ending;
   }
 
-  #start(first: Expected, installed: InstalledBrowser, retries: number): void {
-    const { transport, headless } = this.#options;
+  #start(first: Expected, retries: number): void {
+    const { transport, headless, browser: browserOptions } = this.#options;
     const { hostRules } = transport;
-    const options = { ...installed, headless, hostRules, keepsCompiledCode: true };
+    const options = { ...browserOptions(), headless, hostRules, keepsCompiledCode: true };
     const { theme } = first.options;
     // On Linux the desktop's toolkit paints the window before the browser does.
     if (theme) options.environment = { GTK_THEME: `Adwaita:${theme}`, ...options.environment };
@@ -179,7 +177,7 @@ export class Windows {
       if (end.code === 0 && this.#expected.has(first) && retries > 0) {
         // The browser of an earlier start was still ending, and this one left its window to it.
         await wait(START_RETRY_MS);
-        if (this.#browser === browser) return this.#start(first, installed, retries - 1);
+        if (this.#browser === browser) return this.#start(first, retries - 1);
       }
       this.#browserEnded(browser, end);
     });
