@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 
-/** Asked once, before the first window; it takes a few milliseconds. */
+/** Asked once, and waited for: a later answer would come only after the modules that load meanwhile. */
 function askLocale(question: string, environment: NodeJS.ProcessEnv) {
   const { stdout, stderr } = spawnSync("locale", [question], {
     env: environment,
