@@ -142,6 +142,31 @@ test("of two desktops one shows the notice, and only what was shown counts as de
   expect(await shown[0]?.isCurrent()).toBe(false);
 });
 
+test("work on a moment is not refused because this computer took long to vouch for it", async () => {
+  const { id, start, postId } = await setUp();
+  const deadlines: AbortController[] = [];
+  const moments = start({
+    executionOrigin: {
+      async withOriginAssertion(_workspaceId, _intent, consume) {
+        for (const deadline of deadlines) deadline.abort();
+        return consume();
+      },
+    },
+  });
+  const draft = { type: "CREATE", title: "Send the report", description: "" };
+  const { previewDigest } = await moments.previewTodayMomentWorkItemAction(id, postId, draft);
+  const timeouts = vi.spyOn(AbortSignal, "timeout").mockImplementation(() => {
+    const deadline = new AbortController();
+    deadlines.push(deadline);
+    return deadline.signal;
+  });
+  onTestFinished(() => timeouts.mockRestore());
+  const submission = { draft, previewDigest, clientRequestId: createUuidV7() };
+  expect(await moments.submitTodayMomentWorkItemAction(id, postId, submission)).toMatchObject({
+    workItem: { title: "Send the report" },
+  });
+});
+
 test("what arrives after the user has left the workspace is dropped", async () => {
   const { id, identity, network, moments, postId } = await setUp();
   const evidence = network.hold(`/v1/workspaces/${id}/today/moments/${postId}/evidence`);

@@ -55,8 +55,9 @@ export const momentWorkItemActions = ({ scopes, executionOrigin }: MomentsCore) 
       submission.clientRequestId,
       submission.previewDigest,
     ]);
-    return scopes.inScope(scope, ({ api, options }) =>
-      executionOrigin.withOriginAssertion(workspaceId, intent, (originAssertion) =>
+    // Until this computer is ready to vouch, which can take a while after a start, no request is under way.
+    return executionOrigin.withOriginAssertion(workspaceId, intent, (originAssertion) =>
+      scopes.inScope(scope, ({ api, options }) =>
         api.submitTodayMomentWorkItemActionV1(
           postId,
           { submission, ...(originAssertion && { originAssertion }) },
