@@ -13,6 +13,8 @@ interface WorkspaceSwitcherProps {
   readonly current: WorkspaceEntry;
   /** Another workspace is being opened. */
   readonly busy: boolean;
+  /** The list is about to be seen. */
+  readonly onOpen: () => unknown;
   readonly onSelect: (workspaceId: string) => void;
   readonly onManage: () => void;
   /** Absent for those who may not. */
@@ -25,6 +27,7 @@ export function WorkspaceSwitcher({
   workspaces,
   current,
   busy,
+  onOpen,
   onSelect,
   onManage,
   onCreate,
@@ -36,7 +39,13 @@ export function WorkspaceSwitcher({
     action();
   };
   return (
-    <Popover open={open} onOpenChange={setOpen}>
+    <Popover
+      open={open}
+      onOpenChange={(isOpen) => {
+        setOpen(isOpen);
+        if (isOpen) onOpen();
+      }}
+    >
       <PopoverTrigger>
         <Button
           tone="ghost"

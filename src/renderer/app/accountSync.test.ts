@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { DESKTOP_REALTIME_MESSAGE_CHANNEL } from "../../shared/ipc/channels.ts";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { createTestHost } from "../testing/host.ts";
-import { startAccountSync } from "./accountSync.ts";
+import { refreshWorkspaces, startAccountSync } from "./accountSync.ts";
 import { DesktopFrame } from "./desktopFrame.ts";
 
 const ann = testSignedInState(["design"]);
@@ -92,3 +92,13 @@ test.each([
     expect(frame.state().lostWorkspace).toBe(currentWorkspaceId ? undefined : "design");
   },
 );
+
+test("whoever opens the list of workspaces sees one that was gained a moment ago", async () => {
+  let known = ann;
+  const { frame, host } = await follow(ann, () => Promise.reject(new Error("OFFLINE")));
+  host.handlers["identity:status"] = () => known;
+  host.handlers["identity:expire-status"] = () => void (known = testSignedInState(["design", "sales"]));
+  refreshWorkspaces();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(frame.state().auth).toEqual(testSignedInState(["design", "sales"]));
+});

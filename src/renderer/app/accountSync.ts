@@ -13,10 +13,16 @@ import { publishDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
 import type { DesktopFrame } from "./desktopFrame.ts";
 import { accountOf } from "./frameState.ts";
 
+const ignore = () => undefined;
 const isVisible = () => document.visibilityState === "visible";
 
 const statusKey = ({ selectionVersion, canCreateFirstWorkspace, workspaces }: SignedInState) =>
   JSON.stringify([selectionVersion, canCreateFirstWorkspace === true, workspaces]);
+
+const WORKSPACES_SHOWN_EVENT = "corvane:workspaces-shown";
+
+/** For whoever opens the list of workspaces: what the poll finds may be half a minute old. */
+export const refreshWorkspaces = (): unknown => dispatchEvent(new Event(WORKSPACES_SHOWN_EVENT));
 
 /** For one account in one workspace; returns the function that stops it. */
 export function startAccountSync(
@@ -85,6 +91,8 @@ export function startAccountSync(
 
   follow(refreshPreferences, true, ACCOUNT_PREFERENCES_UPDATED_EVENT);
   const wakeIdentity = follow(refreshIdentity, false, "focus");
+  const readAgain = () => void identity.expireStatus().then(refreshIdentity).catch(ignore);
+  addEventListener(WORKSPACES_SHOWN_EVENT, readAgain, { signal });
   // A removed member gets no more events, only the refusal of their connection.
   const unsubscribe = realtime.onMessage((message) => {
     if (message.kind === "state" && isRealtimeAccessLost(message.state)) wakeIdentity();

@@ -10,6 +10,7 @@ import { WorkspaceSwitcher } from "@corvane/product-ui/shell/WorkspaceSwitcher.t
 import LayoutGrid from "lucide-react/icons/layout-grid";
 import Smile from "lucide-react/icons/smile";
 import { memo, use } from "react";
+import { refreshWorkspaces } from "../app/accountSync.ts";
 import { desktopProfileAvatarUrl } from "../app/avatarUrls.ts";
 import type { DesktopFrame } from "../app/desktopFrame.ts";
 import { signOut } from "../app/signOut.ts";
@@ -67,6 +68,7 @@ export const Workspaces = memo(function Workspaces({ frame }: FrameProps) {
       workspaces={useAccount().workspaces.map((each) => workspaceEntry(each, t))}
       current={workspaceEntry(workspace, t)}
       busy={select.isPending}
+      onOpen={refreshWorkspaces}
       onSelect={select.mutate}
       onManage={() => frame.change({ workspaceOverlay: "select" })}
       onCreate={

@@ -112,6 +112,8 @@ export const identityRequests = requestGroup("identity", {
   status: request().returns<DesktopAuthState>(),
   /** What this computer knows, also without a connection. */
   localStatus: request().returns<DesktopAuthState>(),
+  /** Lets the next `status` show what has changed elsewhere a moment ago. */
+  expireStatus: request(),
   logout: request().returns<DesktopAuthState>(),
 
   loadLoginPolicy: request().as("login-policy").returns<LoginPolicy>(),

@@ -60,3 +60,14 @@ test("only workspaces that have changed are read again", async () => {
   plane.sql.run`UPDATE memberships SET role = 'ADMIN' WHERE workspace_id = ${idOf("third")}`;
   expect(await readAgain()).toEqual([1, 0, 1]);
 });
+
+test("what another desktop has just gained and renamed is there once the cached state has expired", async () => {
+  const { plane, desktop, signedIn } = await withWorkspaces("first");
+  const names = async () => ((await desktop.status()) as SignedInState).workspaces.map(({ name }) => name);
+  const other = await signedIn("lin.mei@example.com");
+  await other.createWorkspace({ name: "Second", slug: "second", workItemPrefix: "WI" });
+  plane.sql.run`UPDATE workspaces SET name = 'New', version = version + 1 WHERE slug = 'first'`;
+  expect(await names()).toEqual(["first"]);
+  await desktop.expireStatus();
+  expect(await names()).toEqual(["New", "Second"]);
+});

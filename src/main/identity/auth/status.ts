@@ -225,6 +225,11 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
     invalidateStatusCache,
     cachedStatus: (): SignedInState | undefined => cached?.state,
 
+    /** The next `status` asks the control plane; until it has answered, what is known stays valid. */
+    async expireStatus(): Promise<void> {
+      if (cached) cached = { ...cached, checkedAt: -Infinity };
+    },
+
     refreshStatus: (): Promise<DesktopAuthState> => {
       invalidateStatusCache();
       return status();
