@@ -6,6 +6,7 @@ import {
   type ProductFeedbackItem,
 } from "@corvane/client-sdk/feedback/feedback.ts";
 import { useEffect, useRef, useState } from "react";
+import { keepFiles } from "../attachments/keptFiles.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { cn } from "../components/cn.ts";
 import { Alert } from "../components/feedback/Alert.tsx";
@@ -15,6 +16,7 @@ import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { takeLostFocus } from "../components/overlays/useReturnFocus.ts";
 import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import { StructuredText } from "../components/text/StructuredText.tsx";
+import { useTextDraft, writeDraft } from "../data/drafts.ts";
 import { useMutation } from "../data/useMutation.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { AttachmentViewer } from "./AttachmentViewer.tsx";
@@ -26,21 +28,21 @@ import { useFeedbackFiles } from "./useFeedbackFiles.tsx";
 interface FeedbackDetailProps {
   readonly item: ProductFeedbackItem;
   readonly actions: FeedbackActions;
-  /** What is being written, which outlasts a look at other feedback. */
-  readonly comment: string;
-  readonly onCommentChange: (comment: string) => void;
+  /** The unsent comment is kept under it. */
+  readonly draftKey: string;
 }
 
-function CommentForm({ item, actions, comment, onCommentChange }: FeedbackDetailProps) {
+function CommentForm({ item, actions, draftKey }: FeedbackDetailProps) {
   const t = useTranslate();
-  const { files, picker, dropZone, clear } = useFeedbackFiles();
+  const [comment = "", setComment] = useTextDraft(draftKey);
+  const { files, picker, dropZone, clear } = useFeedbackFiles(draftKey);
   const send = useMutation(async () => actions.comment(item.id, comment, await readFeedbackFiles(files)), {
     invalidates: [HISTORY_KEY],
     errors: { ...SEND_ERRORS, fallback: "feedback.history.commentFailed" },
     inlineError: true,
     successMessage: t("feedback.history.commentAdded"),
     onSuccess() {
-      onCommentChange("");
+      setComment(undefined);
       clear();
     },
   });
@@ -53,7 +55,7 @@ function CommentForm({ item, actions, comment, onCommentChange }: FeedbackDetail
         maxLength={MAX_FEEDBACK_TEXT_LENGTH}
         readOnly={send.isPending}
         value={comment}
-        onValueChange={onCommentChange}
+        onValueChange={setComment}
       />
       {send.errorText && <Alert>{send.errorText}</Alert>}
       <div className="flex items-end justify-between gap-4">
@@ -74,14 +76,17 @@ function CommentForm({ item, actions, comment, onCommentChange }: FeedbackDetail
 }
 
 export function FeedbackDetail(props: FeedbackDetailProps) {
-  const { item, actions, onCommentChange } = props;
+  const { item, actions, draftKey } = props;
   const t = useTranslate();
   const format = useFormat();
   const confirm = useConfirm();
   const [viewed, setViewed] = useState<ProductFeedbackAttachment>();
   const close = useMutation(() => actions.close(item.id), {
     invalidates: [HISTORY_KEY],
-    onSuccess: () => onCommentChange(""),
+    onSuccess() {
+      writeDraft(draftKey, undefined);
+      void keepFiles(draftKey, []);
+    },
   });
   // A failure only leaves the reply marked as new.
   const { mutate: markRead } = useMutation(() => actions.markReplyRead(item.id), {

@@ -2,38 +2,45 @@ import {
   FEEDBACK_CATEGORIES,
   MAX_FEEDBACK_TEXT_LENGTH,
   MAX_FEEDBACK_TITLE_LENGTH,
-  type FeedbackCategory,
 } from "@corvane/client-sdk/feedback/feedback.ts";
 import { useState } from "react";
 import { flushSync } from "react-dom";
+import * as z from "zod/mini";
 import { Button } from "../components/buttons/Button.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import { decorativeIcon } from "../components/icon.tsx";
+import { useDraft, writeDraft } from "../data/drafts.ts";
 import { useMutation } from "../data/useMutation.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
-import { useLeaveGuard } from "../shell/tabs/useLeaveGuard.ts";
 import { CATEGORY_ICONS } from "./labels.tsx";
 import { HISTORY_KEY, readFeedbackFiles, SEND_ERRORS } from "./requests.ts";
 import type { FeedbackActions, FeedbackEnvironment } from "./types.ts";
 import { useFeedbackFiles } from "./useFeedbackFiles.tsx";
 
+const draftSchema = z.lazy(() =>
+  z.object({ category: z.enum(FEEDBACK_CATEGORIES), title: z.string(), message: z.string() }),
+);
+
+const EMPTY = { category: "BUG", title: "", message: "" } as const;
+
 interface FeedbackFormProps {
+  /** What is written is kept under it until it is sent. */
+  readonly draftKey: string;
   readonly environment: FeedbackEnvironment;
   readonly submit: FeedbackActions["submit"];
   readonly onSubmitted: (feedbackId: string) => void;
 }
 
-export function FeedbackForm({ environment, submit, onSubmitted }: FeedbackFormProps) {
+export function FeedbackForm({ draftKey, environment, submit, onSubmitted }: FeedbackFormProps) {
   const t = useTranslate();
-  const [category, setCategory] = useState<FeedbackCategory>("BUG");
-  const [title, setTitle] = useState("");
-  const [message, setMessage] = useState("");
-  useLeaveGuard((title + message).trim() !== "");
+  const draft: z.infer<typeof draftSchema> = useDraft(draftKey, draftSchema) ?? EMPTY;
+  const { category, title, message } = draft;
+  const change = (fields: Partial<typeof draft>) => writeDraft(draftKey, { ...draft, ...fields });
   const [checked, setChecked] = useState(false);
-  const { files, picker, dropZone, clear } = useFeedbackFiles();
+  const { files, picker, dropZone, clear } = useFeedbackFiles(draftKey);
   const { submitterName, organizationName, ...client } = environment;
 
   const send = useMutation(
@@ -52,8 +59,7 @@ export function FeedbackForm({ environment, submit, onSubmitted }: FeedbackFormP
       inlineError: true,
       successMessage: t("feedback.submitted"),
       onSuccess({ id }) {
-        setTitle("");
-        setMessage("");
+        writeDraft(draftKey, undefined);
         setChecked(false);
         clear();
         onSubmitted(id);
@@ -79,7 +85,7 @@ export function FeedbackForm({ environment, submit, onSubmitted }: FeedbackFormP
           aria-label={t("feedback.category")}
           className="mb-5"
           value={category}
-          onValueChange={setCategory}
+          onValueChange={(value) => change({ category: value })}
           choices={FEEDBACK_CATEGORIES.map((value) => ({
             value,
             label: t(`feedback.category.${value}`),
@@ -94,7 +100,7 @@ export function FeedbackForm({ environment, submit, onSubmitted }: FeedbackFormP
             readOnly={send.isPending}
             value={title}
             maxLength={MAX_FEEDBACK_TITLE_LENGTH}
-            onValueChange={setTitle}
+            onValueChange={(value) => change({ title: value })}
           />
         </Field>
         <Field
@@ -107,7 +113,7 @@ export function FeedbackForm({ environment, submit, onSubmitted }: FeedbackFormP
             value={message}
             maxLength={MAX_FEEDBACK_TEXT_LENGTH}
             placeholder={t(`feedback.placeholder.${category}`)}
-            onValueChange={setMessage}
+            onValueChange={(value) => change({ message: value })}
           />
         </Field>
         {picker}

@@ -16,7 +16,6 @@ import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import { onWindowEvent } from "../data/signal.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
-import { useLeaveGuard } from "../shell/tabs/useLeaveGuard.ts";
 import { FeedbackDetail } from "./FeedbackDetail.tsx";
 import { FeedbackForm } from "./FeedbackForm.tsx";
 import { CATEGORY_ICONS, FeedbackStatusBadge } from "./labels.tsx";
@@ -26,6 +25,8 @@ import type { FeedbackActions, FeedbackEnvironment } from "./types.ts";
 const PAGE_SIZE = 20;
 
 interface ProductFeedbackProps {
+  /** Names the account and the workspace, to which drafts belong. */
+  readonly draftScope: string;
   readonly environment: FeedbackEnvironment;
   readonly actions: FeedbackActions;
   readonly onUnreadReplyChange: (unread: boolean) => void;
@@ -34,6 +35,7 @@ interface ProductFeedbackProps {
 
 /** The user's feedback beside the form for more, or beside the one that is open. */
 export function ProductFeedback({
+  draftScope,
   environment,
   actions,
   onUnreadReplyChange,
@@ -42,8 +44,6 @@ export function ProductFeedback({
   const t = useTranslate();
   const [page, setPage] = useState(1);
   const [openId, setOpenId] = useState<string>();
-  const [comments, setComments] = useState<Readonly<Record<string, string>>>({});
-  useLeaveGuard(Object.values(comments).some((comment) => comment.trim() !== ""));
   const history = useQuery({
     key: [...HISTORY_KEY, page],
     load: () => actions.history(page, PAGE_SIZE),
@@ -55,7 +55,11 @@ export function ProductFeedback({
   useEffect(() => {
     if (anyUnread !== undefined) onUnreadReplyChange(anyUnread);
   }, [anyUnread, onUnreadReplyChange]);
-  const openItem = items.find(({ id }) => id === openId);
+  // It stays open when the list is turned to another page.
+  const [lastOpen, setLastOpen] = useState<ProductFeedbackItem>();
+  const listed = items.find(({ id }) => id === openId);
+  if (listed && listed !== lastOpen) setLastOpen(listed);
+  const openItem = listed ?? (lastOpen?.id === openId ? lastOpen : undefined);
   const form = useRef<HTMLDivElement>(null);
   function startNew(): void {
     flushSync(() => setOpenId(undefined));
@@ -126,13 +130,13 @@ export function ProductFeedback({
                 key={openItem.id}
                 item={openItem}
                 actions={actions}
-                comment={comments[openItem.id] ?? ""}
-                onCommentChange={(comment) => setComments((known) => ({ ...known, [openItem.id]: comment }))}
+                draftKey={`${draftScope}:${openItem.id}`}
               />
             )}
-            {/* Stays mounted, so that a draft survives a look at earlier feedback. */}
+            {/* Stays mounted, so that it isn't sent twice by somebody who looks at earlier feedback meanwhile. */}
             <div ref={form} hidden={openItem !== undefined}>
               <FeedbackForm
+                draftKey={`${draftScope}:new`}
                 environment={environment}
                 submit={actions.submit}
                 onSubmitted={(id) => {

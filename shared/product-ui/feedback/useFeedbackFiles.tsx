@@ -8,6 +8,7 @@ import {
 import Paperclip from "lucide-react/icons/paperclip";
 import X from "lucide-react/icons/x";
 import { useState, type ClipboardEvent, type DragEvent } from "react";
+import { keepFiles, useKeptFiles } from "../attachments/keptFiles.ts";
 import { pickFiles } from "../attachments/pickFiles.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
@@ -20,11 +21,15 @@ const isAllowed = ({ name, type, size }: File) =>
   size <= PRODUCT_FEEDBACK_MAX_ATTACHMENT_BYTES &&
   PRODUCT_FEEDBACK_ALLOWED_MEDIA_TYPES.includes(productFeedbackAttachmentMediaType(name, type));
 
-/** The files of a form: chosen with `picker`, or pasted and dropped where `dropZone` is spread. */
-export function useFeedbackFiles() {
+/**
+ * The files of a form: chosen with `picker`, or pasted and dropped where `dropZone` is spread. They are kept under the key
+ * of its text, and as long.
+ */
+export function useFeedbackFiles(draftKey: string) {
   const t = useTranslate();
   const format = useFormat();
-  const [files, setFiles] = useState<readonly File[]>([]);
+  const files = useKeptFiles(draftKey);
+  const setFiles = (next: readonly File[]) => void keepFiles(draftKey, next);
   const [rejected, setRejected] = useState<readonly string[]>([]);
 
   function add(offered: readonly File[]): void {

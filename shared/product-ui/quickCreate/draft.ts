@@ -52,7 +52,7 @@ const actors = () =>
     }),
   );
 
-/** As it is kept until it is sent. Files last only as long as the page. */
+/** As it is kept until it is sent. The files are kept apart. */
 export const quickCreateDraftSchema = z.lazy(() =>
   z.object({
     creationKey: z.string(),

@@ -81,10 +81,17 @@ test("a failed submission keeps text and files for the next try; reading the rep
   });
   await waitFor(() => expect(shell.setBadge).toHaveBeenLastCalledWith("feedback", 0));
 
-  // A comment outlasts a look at something else.
+  // A comment with its files outlasts a look at something else.
   await user.type(screen.getByLabelText("Add a comment"), "Thanks");
+  await press("Attach files");
+  await user.upload(
+    document.querySelector("input[type=file]") as HTMLInputElement,
+    new File(["x"], "new.log"),
+  );
   await press("New feedback");
   expect(screen.queryByLabelText("Add a comment")).toBeNull();
+  expect(screen.queryByText("new.log")).toBeNull();
   await user.click(screen.getByText("Export stalls"));
   expect(screen.getByLabelText<HTMLTextAreaElement>("Add a comment").value).toBe("Thanks");
+  await screen.findByText("new.log");
 });

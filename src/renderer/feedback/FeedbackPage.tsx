@@ -7,14 +7,15 @@ import { reportUnreadReply } from "./UnreadReplies.ts";
 
 export function FeedbackPage() {
   const { feedback } = useWorkspaceBridge();
-  const { displayName } = useAccount();
-  const { name, slug } = useWorkspace();
+  const { actorId, displayName } = useAccount();
+  const { id: workspaceId, name, slug } = useWorkspace();
   const { applicationInfo } = useShell();
   const { feedbackOrigin } = useShellState();
   const { navigatePrimaryRoute } = useNavigation();
   if (!applicationInfo) return <PageLoading />;
   return (
     <ProductFeedback
+      draftScope={`feedback:${actorId}:${workspaceId}`}
       environment={{
         submitterName: displayName,
         organizationName: name,

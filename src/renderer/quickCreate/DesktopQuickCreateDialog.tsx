@@ -3,6 +3,7 @@ import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import { areWorkersKnown } from "@corvane/client-sdk/quickCreate/candidates.ts";
 import { createdWorkItemNotice } from "@corvane/client-sdk/workItems/createdNotice.ts";
 import { productMyWorkHref } from "@corvane/client-sdk/workItems/myWorkHref.ts";
+import { keepFiles, readKeptFiles } from "@corvane/product-ui/attachments/keptFiles.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useMemberNames } from "@corvane/product-ui/components/identity/memberDirectory.ts";
 import { readDraft, writeDraft } from "@corvane/product-ui/data/drafts.ts";
@@ -19,7 +20,7 @@ import {
 import { ProductQuickCreateDialog } from "@corvane/product-ui/quickCreate/ProductQuickCreateDialog.tsx";
 import type { CreatedItem, QuickCreatePort } from "@corvane/product-ui/quickCreate/useSubmission.ts";
 import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { DesktopEntryAttachmentPreviewProvider } from "../attachments/DesktopEntryAttachmentPreviewProvider.tsx";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
@@ -84,11 +85,28 @@ export function DesktopQuickCreateDialog({ preset, onClose }: DesktopQuickCreate
   );
   const [opened] = useState(draft);
   const sentKey = useRef<string>(undefined);
+  const areFilesRead = useRef(false);
+  const keep = useCallback(
+    (kept: QuickCreateDraft | undefined) => {
+      writeDraft(draftKey, kept);
+      if (areFilesRead.current) void keepFiles(draftKey, kept?.files ?? []);
+    },
+    [draftKey],
+  );
   useEffect(() => {
     if (draft === opened) return;
     const hasContent = draft.title !== "" || draft.text !== "" || draft.files.length > 0;
-    writeDraft(draftKey, hasContent && sentKey.current !== draft.creationKey ? draft : undefined);
-  }, [draftKey, draft, opened]);
+    keep(hasContent && sentKey.current !== draft.creationKey ? draft : undefined);
+  }, [keep, draft, opened]);
+  // After a restart, they come a moment later than the text.
+  useEffect(() => {
+    void readKeptFiles(draftKey).then((files) => {
+      areFilesRead.current = true;
+      setDraft((current) =>
+        current.files.length > 0 || files.length === 0 ? current : { ...current, files },
+      );
+    });
+  }, [draftKey]);
 
   const { candidates, refresh } = useQuickCreateCandidates();
   const [isCreatingAgent, setIsCreatingAgent] = useState(false);
@@ -163,7 +181,7 @@ export function DesktopQuickCreateDialog({ preset, onClose }: DesktopQuickCreate
       ),
     onCreated({ id }) {
       sentKey.current = draft.creationKey;
-      writeDraft(draftKey, undefined);
+      keep(undefined);
       preset.onCreated?.(id);
       notifyDesktopWorkItemsChanged({
         workspaceSlug: slug,

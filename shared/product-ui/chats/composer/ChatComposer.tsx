@@ -5,6 +5,7 @@ import Paperclip from "lucide-react/icons/paperclip";
 import Plus from "lucide-react/icons/plus";
 import X from "lucide-react/icons/x";
 import { useImperativeHandle, useRef, type ReactNode, type Ref } from "react";
+import { keepFiles, useKeptFiles } from "../../attachments/keptFiles.ts";
 import { pickFiles } from "../../attachments/pickFiles.ts";
 import { takeFiles } from "../../attachments/takeFiles.ts";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
@@ -22,7 +23,6 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { DraftFiles } from "./DraftFiles.tsx";
 import { changeChatDraft, useChatDraft } from "./drafts.ts";
 import { EmojiMenu } from "./EmojiMenu.tsx";
-import { keepFiles, useKeptFiles } from "./keptFiles.ts";
 
 export const MAX_CHAT_FILES = 20;
 

@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
+import { keepFiles } from "../../attachments/keptFiles.ts";
 import { readDraft, useDraft, writeDraft } from "../../data/drafts.ts";
-import { keepFiles } from "./keptFiles.ts";
 
 const draftSchema = z.object({
   text: z.string(),

@@ -3,10 +3,10 @@ import { CONVERSATION_CONTEXT_KINDS } from "@corvane/client-sdk/conversations/re
 import { failureChain, failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { useSyncExternalStore } from "react";
 import * as z from "zod/mini";
+import { keepFiles, readKeptFiles } from "../../attachments/keptFiles.ts";
 import { readDraft, writeDraft } from "../../data/drafts.ts";
 import { createSignal, type Subscribe } from "../../data/signal.ts";
 import type { ChatMessage } from "../types.ts";
-import { keepFiles, readKeptFiles } from "./keptFiles.ts";
 
 const messageSchema = z.object({
   clientMessageId: z.string(),

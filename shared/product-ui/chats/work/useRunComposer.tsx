@@ -15,7 +15,7 @@ import {
   useChatDraft,
   type ChatDraft,
 } from "../composer/drafts.ts";
-import { keepFiles, readKeptFiles } from "../composer/keptFiles.ts";
+import { keepFiles, readKeptFiles } from "../../attachments/keptFiles.ts";
 import { useRoomsScreen } from "../rooms/screen.ts";
 import type { RoomRuns, SteeredRun } from "./roomRuns.ts";
 

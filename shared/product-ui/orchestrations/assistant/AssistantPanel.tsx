@@ -11,7 +11,7 @@ import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import { isMessageKey } from "@corvane/localization/translator.ts";
 import SquarePen from "lucide-react/icons/square-pen";
 import X from "lucide-react/icons/x";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
@@ -21,7 +21,6 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useStore } from "../../data/store.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
-import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { PanelHeader } from "../editor/panel/SidePanel.tsx";
 import type { GraphSession } from "../editor/session/session.ts";
@@ -216,8 +215,6 @@ export function AssistantPanel({ assistant, session, resources }: AssistantPanel
   const { api } = useOrchestrationsScreen();
   const { conversation, setOpen, selectedNodeIds } = assistant;
   const { turns, isLoading, error, storageError } = useConversation(conversation);
-  const [text, setText] = useState("");
-  useLeaveGuard(text.trim() !== "");
   const field = useRef<HTMLTextAreaElement>(null);
   const end = useRef<HTMLDivElement>(null);
   const workspace = useQuery({
@@ -277,7 +274,7 @@ export function AssistantPanel({ assistant, session, resources }: AssistantPanel
             </div>
             <Scenarios
               onChoose={(prompt) => {
-                setText(prompt);
+                conversation.write({ text: prompt });
                 field.current?.focus();
               }}
             />
@@ -319,8 +316,7 @@ export function AssistantPanel({ assistant, session, resources }: AssistantPanel
       </div>
       <Composer
         orchestrationId={definition.id}
-        text={text}
-        onTextChange={setText}
+        conversation={conversation}
         isBusy={last?.status === "generating"}
         isDisabled={hasObstacle}
         field={field}
@@ -331,8 +327,7 @@ export function AssistantPanel({ assistant, session, resources }: AssistantPanel
               ? "orchestration.assistant.describePlaceholder"
               : "orchestration.assistant.askPlaceholder",
         )}
-        onSend={(prompt, sources) => conversation.ask({ prompt, sources, nodeIds: selectedNodeIds() })}
-        onStop={() => conversation.stop()}
+        selectedNodeIds={selectedNodeIds}
       />
     </aside>
   );

@@ -5,6 +5,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { cn } from "../../components/cn.ts";
 import { useStore } from "../../data/store.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { OrchestrationEditor, type OrchestrationEditorProps } from "../editor/OrchestrationEditor.tsx";
 import { AssistantLauncher } from "./AssistantLauncher.tsx";
 import { AssistantPanel } from "./AssistantPanel.tsx";
@@ -29,6 +30,7 @@ function EditorWithAssistant({ resources, ...editor }: AssistedEditorProps) {
   // Only a proposal is looked at in columns, of which one always stays.
   const isPlanHidden = preview !== undefined && columns["plan"] === true;
   const isFlowHidden = preview !== undefined && columns["flow"] === true && !isPlanHidden;
+  useLeaveGuard(useStore(conversation.store, ({ unsent }) => unsent.text.trim() !== ""));
   const hasProposal = useStore(conversation.store, (state) => state.proposal !== undefined);
   const addedNodeIds = useStore(conversation.store, (state) => state.addedNodeIds);
   useEffect(() => {

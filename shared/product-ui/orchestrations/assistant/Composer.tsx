@@ -5,49 +5,43 @@ import {
 } from "@corvane/client-sdk/orchestrations/assistant/build.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import Square from "lucide-react/icons/square";
-import { useState, type Ref } from "react";
+import type { Ref } from "react";
 import { takeFiles } from "../../attachments/takeFiles.ts";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
 import { AttachFilesButton } from "../../components/files/AttachFilesButton.tsx";
 import { fileToBase64 } from "../../components/files/fileToBase64.ts";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { useStore } from "../../data/store.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { useOrchestrationsScreen } from "../context.ts";
+import type { AssistantConversation } from "./conversation.ts";
 
 interface ComposerProps {
   readonly orchestrationId: string;
-  readonly text: string;
-  readonly onTextChange: (text: string) => void;
+  readonly conversation: AssistantConversation;
   readonly isBusy: boolean;
   readonly isDisabled: boolean;
   readonly placeholder: string;
   readonly field: Ref<HTMLTextAreaElement>;
-  /** Resolves to whether the text has been taken. */
-  readonly onSend: (
-    prompt: string,
-    sources: readonly { readonly id: string; readonly name: string }[],
-  ) => Promise<boolean>;
-  readonly onStop: () => void;
+  readonly selectedNodeIds: () => readonly string[];
 }
 
 export function Composer({
   orchestrationId,
-  text,
-  onTextChange,
+  conversation,
   isBusy,
   isDisabled,
   placeholder,
   field,
-  onSend,
-  onStop,
+  selectedNodeIds,
 }: ComposerProps) {
   const t = useTranslate();
   const locale = useLocale();
   const { api, useSendBehavior } = useOrchestrationsScreen();
   const sendBehavior = useSendBehavior();
-  const [sources, setSources] = useState<readonly { readonly id: string; readonly name: string }[]>([]);
+  const { text, sources } = useStore(conversation.store, ({ unsent }) => unsent);
   const upload = useMutation(
     async (files: readonly File[]) => {
       const contents = await Promise.all(
@@ -58,7 +52,7 @@ export function Composer({
         })),
       );
       const uploaded = await api.uploadAssistantAttachments(orchestrationId, contents, locale);
-      setSources((current) => [...current, ...uploaded]);
+      conversation.write({ sources: [...conversation.store.get().unsent.sources, ...uploaded] });
     },
     { errors: () => t("orchestration.assistant.uploadFailed") },
   );
@@ -74,10 +68,8 @@ export function Composer({
   const canSend = text.trim() !== "" && !isBusy && !isDisabled && !upload.isPending;
   const send = async () => {
     if (!canSend) return;
-    if (await onSend(text.trim(), sources)) {
-      onTextChange("");
-      setSources([]);
-    }
+    if (await conversation.ask({ prompt: text.trim(), sources, nodeIds: selectedNodeIds() }))
+      conversation.write({ text: "", sources: [] });
   };
   return (
     <form
@@ -93,7 +85,7 @@ export function Composer({
             <li key={id} className="max-w-full">
               <RemovableChip
                 removeLabel={t("common.remove")}
-                onRemove={() => setSources((current) => current.filter((source) => source.id !== id))}
+                onRemove={() => conversation.write({ sources: sources.filter((source) => source.id !== id) })}
               >
                 <span className="truncate">{name}</span>
               </RemovableChip>
@@ -116,7 +108,7 @@ export function Composer({
         disabled={isDisabled}
         className="max-h-48 resize-none border-0 bg-transparent px-1.5 focus-visible:outline-none"
         value={text}
-        onValueChange={onTextChange}
+        onValueChange={(typed) => conversation.write({ text: typed })}
         onKeyDown={(event) => {
           if (event.key !== "Enter" || event.shiftKey) return;
           if (sendBehavior !== "ENTER" && !event.ctrlKey && !event.metaKey) return;
@@ -137,7 +129,7 @@ export function Composer({
             size="compact"
             icon={Square}
             label={t("orchestration.assistant.stop")}
-            onClick={onStop}
+            onClick={() => conversation.stop()}
           />
         ) : (
           <IconButton

@@ -56,7 +56,15 @@ interface Proposal {
   readonly layout: readonly OrchestrationGraphCommand[];
 }
 
+/** Not sent yet. */
+export interface UnsentQuestion {
+  readonly text: string;
+  /** Already uploaded. */
+  readonly sources: readonly { readonly id: string; readonly name: string }[];
+}
+
 export interface ConversationState {
+  readonly unsent: UnsentQuestion;
   readonly turns: readonly AssistantTurn[];
   readonly isLoading: boolean;
   /** What is known while an answer is being made. */
@@ -101,6 +109,7 @@ const statuses = {
 /** What a member and the build assistant say about one open orchestration. It outlives the panel that shows it. */
 export class AssistantConversation {
   readonly store: Store<ConversationState> = createStore<ConversationState>({
+    unsent: { text: "", sources: [] },
     turns: [],
     isLoading: true,
     draft: undefined,
@@ -127,6 +136,9 @@ export class AssistantConversation {
   get isBusy(): boolean {
     return this.store.get().turns.at(-1)?.status === "generating";
   }
+
+  readonly write = (fields: Partial<UnsentQuestion>): void =>
+    this.store.set({ unsent: { ...this.store.get().unsent, ...fields } });
 
   /** Once, as soon as somebody looks at it. */
   load(): Promise<void> {

@@ -1,9 +1,10 @@
 import { useEffect, useSyncExternalStore } from "react";
-import { settled } from "../../data/settledRequest.ts";
-import { createSignal } from "../../data/signal.ts";
+import { settled } from "../data/settledRequest.ts";
+import { createSignal } from "../data/signal.ts";
 
 /**
- * Files of drafts and of messages that wait to be sent. The browser's database holds them across restarts;
+ * Files of drafts and of messages that wait to be sent, each under the key of its text. The browser's database holds
+ * them across restarts;
  * where it can't, they last until the page is reloaded.
  */
 
@@ -32,6 +33,9 @@ async function withStore<Value>(
 }
 
 export function keepFiles(key: string, files: readonly File[]): Promise<void> {
+  const before = known.get(key);
+  // While only the text changes, nothing is written.
+  if (before === files || (before?.length === 0 && files.length === 0)) return Promise.resolve();
   known.set(key, files);
   emit();
   const written =
