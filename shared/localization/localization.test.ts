@@ -8,7 +8,7 @@ import {
   nameMatchesQuery,
   toNameSearchKey,
 } from "./index.ts";
-import { interpolate } from "./messageFormat.ts";
+import { interpolate, KOREAN_PARTICLE } from "./messageFormat.ts";
 import type { Message } from "./messages/define.ts";
 import * as catalogues from "./messages/index.ts";
 
@@ -48,6 +48,14 @@ test.each([
   ["report.pdf", "“report.pdf”을(를) 2로, report.pdf과(와)"],
 ])("Korean particles fit what stands before them: %s", (name, text) => {
   expect(interpolate("“{name}”을(를) {count}(으)로, {name}과(와)", "ko-KR", { name, count: 2 })).toBe(text);
+});
+
+test("every Korean particle after a value is one that fits itself to it", () => {
+  const texts = Object.values<Readonly<Record<string, Message>>>(catalogues).flatMap((catalogue) =>
+    Object.values(catalogue).map((message) => message[3].replace(KOREAN_PARTICLE, "")),
+  );
+  const isFixed = /\}["'”’]*(?:[을를이가은는과와]|으?로)(?![가-힣])|[}#"'”’][가-힣]?\([를가는와과으이]\)/;
+  expect(texts.filter((text) => isFixed.test(text))).toEqual([]);
 });
 
 test("every catalogue is registered, in order", () => {

@@ -17,7 +17,7 @@ function selectPlural(source: string, count: number, locale: Locale): string {
   return (text ?? "").replaceAll("#", formatNumber(count, locale));
 }
 
-const KOREAN_PARTICLE = /\{(\w+)\}(["'”’)]*)(?:(을|이|은|과)\((를|가|는|와)\)|\((으|이)\))/g;
+export const KOREAN_PARTICLE = /\{(\w+)\}(["'”’)]*)(?:(을|이|은|과)\((를|가|는|와)\)|\((으|이)\))/g;
 
 /**
  * "{name}을(를)" becomes "{name}을" or "{name}를", whichever fits the value's last sound. After Latin letters,

@@ -445,7 +445,7 @@ export const desensitizationSettingsMessages = defineMessages({
     "脱敏引擎 {version} 可以使用了。",
     "Redaction engine {version} is ready.",
     "マスキングエンジン {version} を使用できます。",
-    "비식별 처리 엔진 {version}을 사용할 수 있습니다.",
+    "비식별 처리 엔진 {version}을(를) 사용할 수 있습니다.",
   ],
   "desensitization.notice.update": [
     "脱敏引擎有更新。",

@@ -49,7 +49,7 @@ export const orchestrationEditorMessages = defineMessages({
     "在“{source}”和“{target}”之间插入组件",
     "Insert a component between {source} and {target}",
     "「{source}」と「{target}」の間にコンポーネントを挿入",
-    "“{source}”와(과) “{target}” 사이에 구성 요소 삽입",
+    "“{source}”과(와) “{target}” 사이에 구성 요소 삽입",
   ],
   "orchestration.canvas.undo": ["撤销", "Undo", "元に戻す", "실행 취소"],
   "orchestration.canvas.redo": ["重做", "Redo", "やり直す", "다시 실행"],

@@ -309,7 +309,7 @@ export const orchestrationGovernanceMessages = defineMessages({
     "{version, plural, =0 {目前不会启动任何运行。} other {目前继续使用版本 #。}}",
     "{version, plural, =0 {Until then nothing starts.} other {Until then it keeps to version #.}}",
     "{version, plural, =0 {それまでは何も開始されません。} other {それまではバージョン # が使われます。}}",
-    "{version, plural, =0 {그때까지 아무것도 시작되지 않습니다.} other {그때까지 버전 #을(를) 사용합니다.}}",
+    "{version, plural, =0 {그때까지 아무것도 시작되지 않습니다.} other {그때까지 버전 {version}을(를) 사용합니다.}}",
   ],
   "orchestration.confirmation.look": ["查看", "Look at it", "確認する", "살펴보기"],
   "orchestration.triggers.title": ["触发器", "Triggers", "トリガー", "트리거"],

@@ -72,7 +72,7 @@ export const personalWikiMessages = defineMessages({
     "{find} 按名称查找，{add} 新建",
     "{find} finds one by name, {add} starts a new one",
     "{find} で名前から検索、{add} で新規作成",
-    "{find}로 이름 찾기, {add}으로 새로 만들기",
+    "{find}: 이름으로 찾기, {add}: 새로 만들기",
   ],
   "personalWiki.openExternally": [
     "用其他应用打开",
