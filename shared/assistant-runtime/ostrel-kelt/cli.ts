@@ -8,7 +8,8 @@ import { requireOrigin } from "./sites.ts";
  */
 
 const MAX_OUTPUT_BYTES = 1024 * 1024;
-const TIMEOUT_MS = 15_000;
+/** Only ends what hangs: on a busy computer, programs take long to start. */
+const TIMEOUT_MS = 60_000;
 
 /** Without the tokens and keys that the application's own environment holds. */
 const PASSED_VARIABLES = /^(?:PATH|HOME|USERPROFILE|SYSTEMROOT|WINDIR|TEMP|TMP|TMPDIR|LANG|LC_ALL)$/i;
@@ -27,13 +28,18 @@ export interface OstrelCliResult {
   readonly output: string;
 }
 
-export function executeOstrelCli({ entry, args, purpose, signal }: OstrelCliCall): Promise<OstrelCliResult> {
+export function executeOstrelCli({
+  entry,
+  args,
+  purpose,
+  signal = AbortSignal.timeout(TIMEOUT_MS),
+}: OstrelCliCall): Promise<OstrelCliResult> {
   const environment = Object.entries(process.env).filter(([name]) => PASSED_VARIABLES.test(name));
   const options = {
     env: { ...Object.fromEntries(environment), OSTREL_WORK_CLI_PURPOSE: purpose },
     maxBuffer: MAX_OUTPUT_BYTES,
     windowsHide: true,
-    signal: AbortSignal.any([AbortSignal.timeout(TIMEOUT_MS), ...(signal ? [signal] : [])]),
+    signal,
   };
   return new Promise((resolve, reject) => {
     execFile(process.execPath, [entry, ...args], options, (failure, stdout, stderr) => {

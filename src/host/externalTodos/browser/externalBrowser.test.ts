@@ -5,7 +5,6 @@ import path from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startOfficePlatform } from "../../../../platform/office-platform/site.ts";
-import { WAIT_LIMIT_MS } from "../../../../scripts/testLimits.ts";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
 import { keltIntegration } from "../keltIntegration.ts";
 import { OstrelKeltExternalBrowser, type LaunchProcess } from "./externalBrowser.ts";
@@ -28,7 +27,7 @@ const launch: LaunchProcess = (executable, flags, options) =>
 
 async function openBrowser(isTemporary = false) {
   const root = path.join(await temporaryFolder(), "profiles");
-  const browser = new OstrelKeltExternalBrowser(root, launch, isTemporary, WAIT_LIMIT_MS);
+  const browser = new OstrelKeltExternalBrowser(root, launch, isTemporary);
   onTestFinished(() => browser.dispose());
   return { root, browser };
 }

@@ -8,7 +8,7 @@ import { ostrelKeltSiteOrigin } from "@corvane/assistant-runtime/ostrel-kelt/sit
 import { isString, recordsIn, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { parseOstrelKeltBrowserCookies } from "./cookies.ts";
 import { resolveChromiumExecutable } from "./executable.ts";
-import { BROWSER_CLOSED, ChromiumPipeProtocol, COMMAND_TIMED_OUT } from "./pipeProtocol.ts";
+import { BROWSER_CLOSED, ChromiumPipeProtocol } from "./pipeProtocol.ts";
 import { removeFolder, removeLeftProfiles } from "./profiles.ts";
 import {
   acknowledgeOstrelKeltSourcePageOpen,
@@ -36,8 +36,6 @@ interface BrowserInstance {
 }
 
 const EXIT_TIMEOUT_MS = 3000;
-/** On a busy computer, a browser's start takes longer than its commands may. */
-const START_ATTEMPTS = 6;
 const CLOSED_POLL_MS = 500;
 
 const isPartitionKey = (key: string) => /^[0-9a-f]{64}$/.test(key);
@@ -88,24 +86,17 @@ export class OstrelKeltExternalBrowser {
   readonly #instanceRoot: string;
   readonly #launchProcess: LaunchProcess;
   readonly #temporaryProfile: boolean;
-  readonly #commandTimeoutMs: number | undefined;
   readonly #instances = new Map<string, BrowserInstance>();
   readonly #launches = new Map<string, Promise<BrowserInstance>>();
   /** All that were started, until they have ended. */
   readonly #running = new Map<Promise<unknown>, ChildProcess>();
   #disposed = false;
 
-  constructor(
-    profileRoot: string,
-    launchProcess: LaunchProcess = spawn,
-    temporaryProfile = false,
-    commandTimeoutMs?: number,
-  ) {
+  constructor(profileRoot: string, launchProcess: LaunchProcess = spawn, temporaryProfile = false) {
     this.#profileRoot = profileRoot;
     this.#instanceRoot = path.join(profileRoot, `${process.pid}-${randomUUID()}`);
     this.#launchProcess = launchProcess;
     this.#temporaryProfile = temporaryProfile;
-    this.#commandTimeoutMs = commandTimeoutMs;
   }
 
   async open(
@@ -269,9 +260,9 @@ export class OstrelKeltExternalBrowser {
     );
     const ended = this.#follow(child, profile);
     try {
-      const protocol = new ChromiumPipeProtocol(child, this.#commandTimeoutMs);
+      const protocol = new ChromiumPipeProtocol(child);
       const instance: BrowserInstance = { child, protocol, ended, usedInitialPage: false };
-      await this.#untilStarted(protocol).catch((failure: unknown) => {
+      await protocol.command("Browser.getVersion").catch((failure: unknown) => {
         protocol.close();
         throw failure;
       });
@@ -279,18 +270,6 @@ export class OstrelKeltExternalBrowser {
     } catch (failure) {
       child.kill();
       throw failure;
-    }
-  }
-
-  async #untilStarted(protocol: ChromiumPipeProtocol): Promise<void> {
-    for (let attempt = 1; ; attempt += 1) {
-      try {
-        await protocol.command("Browser.getVersion");
-        return;
-      } catch (failure) {
-        const isSlow = failure instanceof Error && failure.message === COMMAND_TIMED_OUT;
-        if (!isSlow || attempt === START_ATTEMPTS) throw failure;
-      }
     }
   }
 

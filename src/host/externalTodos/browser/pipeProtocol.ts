@@ -2,10 +2,11 @@ import type { ChildProcess } from "node:child_process";
 import { Readable, Writable } from "node:stream";
 import { isRecord, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
-const COMMAND_TIMEOUT_MS = 10_000;
+/** Only ends what hangs: a busy computer takes long to start a browser, and a slow site to answer it. */
+const COMMAND_TIMEOUT_MS = 60_000;
 
 export const BROWSER_CLOSED = "OSTREL_KELT_EXTERNAL_BROWSER_CLOSED";
-export const COMMAND_TIMED_OUT = "OSTREL_KELT_EXTERNAL_BROWSER_TIMEOUT";
+const COMMAND_TIMED_OUT = "OSTREL_KELT_EXTERNAL_BROWSER_TIMEOUT";
 const PIPE_FAILED = "OSTREL_KELT_EXTERNAL_BROWSER_PIPE_FAILED";
 
 interface PendingCommand {
@@ -20,16 +21,14 @@ interface PendingCommand {
  */
 export class ChromiumPipeProtocol {
   readonly #input: Writable;
-  readonly #timeoutMs: number;
   readonly #pending = new Map<number, PendingCommand>();
   #lastId = 0;
   #closed = false;
 
-  constructor(child: ChildProcess, timeoutMs = COMMAND_TIMEOUT_MS) {
+  constructor(child: ChildProcess) {
     const [, , , input, output] = child.stdio;
     if (!(input instanceof Writable) || !(output instanceof Readable)) throw new Error(PIPE_FAILED);
     this.#input = input;
-    this.#timeoutMs = timeoutMs;
     // The command that was being written fails; without a listener, the whole process would.
     input.on("error", () => undefined);
     output.on("error", () => this.close());
@@ -57,7 +56,7 @@ export class ChromiumPipeProtocol {
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
       const fail = (code: string) => this.#take(id)?.reject(new Error(code));
-      const timer = setTimeout(fail, this.#timeoutMs, COMMAND_TIMED_OUT);
+      const timer = setTimeout(fail, COMMAND_TIMEOUT_MS, COMMAND_TIMED_OUT);
       this.#pending.set(id, { resolve, reject, timer });
       this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`, (failure) => {
         if (failure) fail(PIPE_FAILED);

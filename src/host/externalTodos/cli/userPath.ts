@@ -4,10 +4,10 @@ import { ensureMacUserToolPath } from "../../hostProgram/terminal/shellProfile.t
 import { runPowerShell } from "../../processes/powerShell.ts";
 import { mergePathEntries, pathDelimiter, splitPath } from "../../processes/searchPath.ts";
 import { searchPathOf, userHome, type OstrelCliOptions } from "./layout.ts";
+import { PROBE_TIMEOUT_MS } from "./npm.ts";
 
 const DIRECTORY_INVALID = "OSTREL_KELT_NODE_USER_DIRECTORY_INVALID";
 const PROFILE_MARKER = "# Corvane Kelt 用户命令路径";
-const PUBLISH_TIMEOUT_MS = 10_000;
 
 /** Writes the user's own setting, and only when it changes. The directories come as data. */
 const PUBLISH_SCRIPT = `$ErrorActionPreference = 'Stop'
@@ -39,7 +39,7 @@ export async function publishOstrelUserPath(
   const before = searchPathOf(environment);
   if (publishesToTerminals && platform === "win32") {
     const env = { ...environment, CORVANE_OSTREL_USER_PATH: JSON.stringify(paths) };
-    await runPowerShell(PUBLISH_SCRIPT, { timeoutMs: PUBLISH_TIMEOUT_MS, env });
+    await runPowerShell(PUBLISH_SCRIPT, { timeoutMs: PROBE_TIMEOUT_MS, env });
   } else if (publishesToTerminals) {
     const home = userHome(options);
     if (home === undefined) throw new Error(DIRECTORY_INVALID);
