@@ -7,7 +7,8 @@ import { executeFile } from "../processes/programs.ts";
 import { findOnSearchPath } from "../processes/searchPath.ts";
 
 const READY_MARKER = "CORVANE_MARKITDOWN_READY";
-const PROBE_TIMEOUT_MS = 5000;
+/** Only ends what hangs: the package takes seconds to load, on a busy computer many. */
+const PROBE_TIMEOUT_MS = 60_000;
 const CONVERSION_TIMEOUT_MS = 120_000;
 const IMPORT_PINNED = "import sys, markitdown; assert getattr(markitdown, '__version__', '') == '0.1.5'";
 
