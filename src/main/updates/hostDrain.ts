@@ -3,6 +3,9 @@ import { withUpdateDeadline } from "./deadline.ts";
 
 const FAILURE_CODE = "UPDATE_HOST_DRAIN_FAILED";
 
+/** The host's own drain waits half a minute for running executions. */
+const TIMEOUT_MS = 45_000;
+
 interface HostDrainOptions {
   /** On Windows the helper ends every process of the installation, so a host that hangs blocks nothing. */
   readonly allowInstallerProcessCleanupFallback: boolean;
@@ -13,7 +16,7 @@ interface HostDrainOptions {
 /** Stops the local host program before an installation. False when that is left to the installer. */
 export async function prepareDesktopHostForUpdate(
   stop: () => Promise<Pick<DesktopHostSnapshot, "state">>,
-  { allowInstallerProcessCleanupFallback, signal, timeoutMs = 15_000 }: HostDrainOptions,
+  { allowInstallerProcessCleanupFallback, signal, timeoutMs = TIMEOUT_MS }: HostDrainOptions,
 ): Promise<boolean> {
   try {
     const { state } = await withUpdateDeadline(stop, timeoutMs, FAILURE_CODE, signal);

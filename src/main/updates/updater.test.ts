@@ -183,7 +183,7 @@ test("whatever stops an installation, the services return and the reason stays",
     },
   );
   const unrecovered = refused.updater.install();
-  await vi.advanceTimersByTimeAsync(16_000);
+  await vi.advanceTimersByTimeAsync(61_000);
   expect(await unrecovered).toMatchObject({ reason: "UPDATE_RECOVERY_FAILED" });
   expect(events.find(({ stage, status }) => stage === "handoff" && status === "failed")).toMatchObject({
     reason: "UPDATE_INSTALLER_HANDOFF_FAILED",

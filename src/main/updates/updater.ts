@@ -309,9 +309,12 @@ export class DesktopUpdater {
     }
   }
 
-  /** Without its services the desktop is worse off than without the update. */
+  /**
+   * Without its services the desktop is worse off than without the update. The limit only ends what hangs: on a
+   * busy computer they take long to start.
+   */
   async #recover(version: string): Promise<boolean> {
-    const { recoverAfterInstallFailure, installRecoveryTimeoutMs = 15_000 } = this.#options;
+    const { recoverAfterInstallFailure, installRecoveryTimeoutMs = 60_000 } = this.#options;
     const code = "UPDATE_RECOVERY_FAILED";
     const recovery = this.#stage("recovery", version, code, () =>
       withUpdateDeadline(
