@@ -63,6 +63,11 @@ interface ScreenshotOptions {
   readonly height?: number;
 }
 
+/** Of a record that isn't an error, a test would see no more than "Object". */
+const throwReadably = `(failure) => {
+  throw failure instanceof Error ? failure : new Error(JSON.stringify(failure));
+}`;
+
 /** Answers what a member is asked on first entering a workspace. */
 export async function skipIntroductions(
   client: ControlPlaneClient,
@@ -167,7 +172,9 @@ export async function startSignedInApplication({
 
     /** Calls a bridge method as a page would: `app.invoke("memberships.load", app.workspace.id)`. */
     invoke: <Result = unknown>(method: string, ...values: unknown[]): Promise<Result> =>
-      app.page.evaluate(`corvaneDesktop.${method}(...${JSON.stringify(values)})`),
+      app.page.evaluate(
+        `Promise.resolve(corvaneDesktop.${method}(...${JSON.stringify(values)})).catch(${throwReadably})`,
+      ),
 
     /** Shows a route in a tab, as a reloaded window would. */
     async open(route: string): Promise<void> {
