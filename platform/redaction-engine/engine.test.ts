@@ -312,6 +312,27 @@ test("what a reader sees as one piece is found as one, however lines, cells and 
   }
 });
 
+test("a card goes with its security code where both stand in one row of boxes, and no other number does", async () => {
+  const card = "4111********1111";
+  const shown = {
+    "4111111111111111123": card,
+    "1234111111111111111": card,
+    "411111111111111112/27123": card,
+    // Also a card of 19 digits, whose last ones would be the code.
+    "4111111111111111102": "4111***************",
+    "110101199003074514": "110***********4514",
+    "4111111111111112123": "4111111111111112123",
+    "20241228083700123456": "20241228083700123456",
+  };
+  // Web pages may leave out the ends of cells and rows.
+  const rows = Object.keys(shown).map((number) => `<tr><td>No.<td>${Array.from(number).join("<td>")}`);
+  const { text = "" } = await redact("a.html", `<table>${rows.join("")}</table>`, {
+    policy: { types: withoutNames("mask") },
+  });
+  const copied = text.split("<tr><td>No.").slice(1);
+  expect(copied.map((row) => row.replaceAll(/<[^>]*>/g, ""))).toEqual(Object.values(shown));
+});
+
 test("amounts and single digits in cells are found as a workbook shows them, also in its charts and pivot tables", async () => {
   const cells = Array.from(
     PHONE,

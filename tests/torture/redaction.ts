@@ -36,6 +36,7 @@ const SECRETS = [
   "张伟",
   "王小明",
   "13800138000",
+  "4111111111111111",
   "zhangwei@example.com",
   "北京市海淀区中关村大街27号",
   "北京星河科技有限公司",
@@ -89,18 +90,19 @@ for row, cells in enumerate((("姓名", "电话", "金额"), ("张伟", "1380013
         for line, text_of_line in enumerate(cell.split("\\n")):
             page.insert_text((left + 3, top + 14 + 14 * line), text_of_line, fontname="helv" if column and row else "china-s", fontsize=9)
 listed.load_page(0).get_pixmap(dpi=200).save(f"{folder}/list.png")
-# Text that goes on in the next line, and a form with a box for each digit.
+# Text that goes on in the next line, and a form with a box for each digit, also of a card with its security code.
 written = fitz.open()
-page = written.new_page(width=330, height=130)
+page = written.new_page(width=330, height=160)
 for place, text_of_part in (
     ((15, 30), "甲方张伟与乙方签订合同，联系电话"), ((191, 30), "1380013"),
     ((15, 50), "8000"), ((41, 50), "，双方应当另行书面确认付款的日期。"),
 ):
     page.insert_text(place, text_of_part, fontname="helv" if text_of_part.isdigit() else "china-s", fontsize=11)
-for index, digit in enumerate("13800138000"):
-    left = 15 + 14 * index
-    page.draw_rect((left, 90, left + 14, 108), width=0.5)
-    page.insert_text((left + 4, 103), digit, fontname="helv", fontsize=10)
+for top, number in ((90, "13800138000"), (125, "4111111111111111123")):
+    for index, digit in enumerate(number):
+        left = 15 + 14 * index
+        page.draw_rect((left, top, left + 14, top + 18), width=0.5)
+        page.insert_text((left + 4, top + 13), digit, fontname="helv", fontsize=10)
 page.get_pixmap(dpi=200).save(f"{folder}/text.png")
 hidden = fitz.open()
 page = hidden.new_page()
@@ -201,8 +203,8 @@ try {
     console.log(
       `${names[index]}: ${receipt.code ?? `${receipt.matchedCount} findings`} ${receipt.warnings?.join(" ") ?? ""}`,
     );
-    // Two names, the number in both of its cells, and two amounts; a name and the number in a text and in a form.
-    const least = { "list.png": 6, "text.png": 3 }[names[index] ?? ""] ?? 1;
+    // Two names, the number in both of its cells, and two amounts; a name and the number in a text, and that and a card in a form.
+    const least = { "list.png": 6, "text.png": 4 }[names[index] ?? ""] ?? 1;
     assert(receipt.ok && receipt.matchedCount >= least);
   }
   // Seen by other programs: every text of the packages, every object of the PDFs, and what all pictures show.

@@ -8,9 +8,9 @@ MAX_UNPACKED_BYTES = 100 * 1024 * 1024
 class Fragment:
     """A piece of text that belongs together for its reader, however the file splits it."""
 
-    __slots__ = ("text", "location", "kind", "source", "type", "cells")
+    __slots__ = ("text", "location", "kind", "source", "type", "cells", "boxes")
 
-    def __init__(self, text, location, kind="body", source=None, type=None, cells=()):
+    def __init__(self, text, location, kind="body", source=None, type=None, cells=(), boxes=()):
         self.text = text
         self.location = location
         # "comment", "hidden" and "metadata" are counted on their own.
@@ -20,6 +20,8 @@ class Fragment:
         self.type = type
         # Where it stands in tables: the table, the column and the row.
         self.cells = cells
+        # Where each of its characters has a box of its own, as in forms.
+        self.boxes = boxes
 
 
 class Edit:

@@ -77,7 +77,7 @@ def _passages(fragments):
 
 def _say(text, finding):
     """What was found, however it is written there."""
-    return to_half_width(in_one(text[finding.start : finding.end]))
+    return finding.whole or to_half_width(in_one(text[finding.start : finding.end]))
 
 
 def _places_of(names, texts, found, is_apart):
@@ -121,10 +121,13 @@ def _spread(texts, found, by_value, recognizer):
 def _read(fragments):
     """Gives the fragments that each text consists of, and the texts."""
     passages = list(_passages(fragments))
-    return passages, [
-        Joined(fragments[members[0]].text if len(members) == 1 else "".join(fragments[index].text.strip() for index in members))
-        for members in passages
-    ]
+    return passages, [_join([fragments[index] for index in members]) for members in passages]
+
+
+def _join(members):
+    if len(members) == 1:
+        return Joined(members[0].text, members[0].boxes)
+    return Joined("".join(member.text.strip() for member in members), [(0, len(members))])
 
 
 def find_all(fragments, recognizer):

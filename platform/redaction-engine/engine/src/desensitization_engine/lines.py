@@ -29,6 +29,8 @@ _NARROW, _SHORTEST_PART = 24, 7
 _SPACED = re.compile(
     rf"(?<![{_HAN}])[{_HAN}](?P<gap>[^\S\t\n\r\x1f]{{1,4}})[{_HAN}](?:(?P=gap)[{_HAN}])*(?![{_HAN}])(?!(?P=gap)[{_HAN}](?![{_HAN}]))"
 )
+# As forms have them, in cells or elements of their own.
+_BOXES = re.compile(r"(?<!\d)\d(?:[\t\x1f][\d/]){15,}(?![\d/])")
 _CHARACTER_CELLS = re.compile(r"(?<![^\t\n])[^\s\x1f]\t[^\s\x1f](?:\t[^\s\x1f])*(?![^\t\n])")
 
 
@@ -82,8 +84,10 @@ def _between(text, start, end):
 class Joined:
     """A text as it is read, which knows where each part of it stands in the original."""
 
-    def __init__(self, text):
+    def __init__(self, text, boxes=()):
+        """`boxes` are the parts in which each character has a box of its own, as in forms."""
         self.original = text
+        self._boxes = boxes
         cuts = []
         if "\n" in text:
             cuts += [(*match.span(), _between(text, *match.span())) for match in _LINE_END.finditer(text) if _goes_on(text, match)]
@@ -119,6 +123,13 @@ class Joined:
     def apart(self):
         """With each line and cell in a line of its own. As long as the original."""
         return self.original.replace(CELL_END, "\n").replace(MAY_END, "\n")
+
+    def rows_of_boxes(self):
+        """Gives what stands in rows of boxes, and the place of each of its characters."""
+        found = _BOXES.finditer(self.original) if CELL_END in self.original or MAY_END in self.original else ()
+        for start, end in [*self._boxes, *(row.span() for row in found)]:
+            places = [at for at in range(start, end) if not self.original[at].isspace()]
+            yield to_half_width("".join(self.original[at] for at in places)), places
 
     def _place(self, position):
         index = bisect.bisect_right(self._starts, position) - 1

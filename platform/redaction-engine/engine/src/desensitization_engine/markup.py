@@ -230,6 +230,8 @@ class Markup:
                     pass
             return
         self._take_attributes(token, start, name)
+        if is_html and (name in _CELLS or name == "tr"):
+            self._end_cell(stack, name)
         group = stack[-1].group if stack else None
         if name in _OFFICE_BREAKS and not is_html and group is not None:
             group.setdefault("t", []).append(Node(None, None, _OFFICE_BREAKS[name]))
@@ -245,6 +247,13 @@ class Markup:
             stack.append(element)
             if name in _TABLES:
                 self._tables.append(_Table())
+
+    def _end_cell(self, stack, name):
+        """In web pages, the next cell or row ends one that has no tag for it."""
+        table = max((index for index, element in enumerate(stack) if element.name in _TABLES), default=len(stack))
+        ended = [index for index in range(table, len(stack)) if stack[index].name == name or stack[index].name in _CELLS]
+        while ended and len(stack) > ended[0]:
+            self._close(stack)
 
     def _close(self, stack):
         element = stack.pop()

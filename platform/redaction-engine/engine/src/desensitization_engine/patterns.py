@@ -76,7 +76,7 @@ _GROUPS = re.compile(
 _GROUPS_OF_TABLES = 6
 
 
-def _passes_luhn(digits):
+def passes_luhn(digits):
     total = 0
     for position, digit in enumerate(reversed(digits)):
         value = int(digit) << (position & 1)
@@ -90,7 +90,7 @@ def _card_length(groups):
         return 0
     for count in (5, 4):
         digits = "".join(groups[:count])
-        if len(groups) >= count and 13 <= len(digits) <= 19 and _passes_luhn(digits):
+        if len(groups) >= count and 13 <= len(digits) <= 19 and passes_luhn(digits):
             return count
     # Few other numbers look like UnionPay's, and a mistyped one still says too much.
     return 4 if groups[0].startswith("62") and len(groups) > 3 and len(groups[3]) == 4 else 0
@@ -98,7 +98,7 @@ def _card_length(groups):
 
 def find_bank_cards(text):
     for match in _CARD_DIGITS.finditer(text):
-        if (match[0].startswith("62") and len(match[0]) >= 16) or _passes_luhn(match[0]):
+        if (match[0].startswith("62") and len(match[0]) >= 16) or passes_luhn(match[0]):
             yield match.span()
     for row in _GROUPS.finditer(text):
         groups = re.findall(r"\d+", row[1])
@@ -111,6 +111,35 @@ def find_bank_cards(text):
                 start = row.start(1) + 5 * index
                 yield start, start + sum(map(len, groups[index : index + count])) + count - 1
             index += count or 1
+
+
+# What stands in a row of boxes with a card's number, and without a gap: its security code and its last month.
+_CODE, _MONTH = r"\d{3}", r"(?:0[1-9]|1[0-2])/?(?:20)?[1-4]\d"
+_BESIDE_CARD = rf"(?:{_CODE}(?:{_MONTH})?|{_MONTH}(?:{_CODE})?)"
+_USUAL_CARD = r"(?:2[2-7]|35|4\d|5[1-5]|6[0245])\d{14}"
+# Every tenth number passes for a card, so these are only as long as their issuers make them.
+_BOXED_CARDS = [
+    re.compile(form)
+    for form in (
+        rf"((?:4\d|6[02])\d{{17}}){_BESIDE_CARD}",
+        rf"({_USUAL_CARD}){_BESIDE_CARD}",
+        rf"{_BESIDE_CARD}({_USUAL_CARD})",
+        rf"(3[47]\d{{13}})(?:{_BESIDE_CARD}|\d{{4}}(?:{_MONTH})?|{_MONTH}\d{{4}})",
+    )
+]
+_BOXED_DIGITS = re.compile(r"(?<!\d)\d[\d/]{15,}(?!\d)")
+
+
+def find_boxed_cards(row):
+    """Gives where a card stands in a row of boxes, with what belongs to it, and the card's own number."""
+    for match in _BOXED_DIGITS.finditer(row):
+        digits = match[0]
+        if digits[0] in "46" and _CARD_DIGITS.fullmatch(digits) and passes_luhn(digits):
+            continue
+        forms = (form.fullmatch(digits) for form in _BOXED_CARDS)
+        card = next((form[1] for form in forms if form and passes_luhn(form[1])), None)
+        if card:
+            yield *match.span(), card
 
 
 _PHONE = re.compile(

@@ -126,13 +126,16 @@ class PdfDocument:
         if seen is None:
             self._read_earlier_versions(content)
 
-    def _add(self, text, location, place=None, kind="body", type=None, cells=()):
+    def _add(self, text, location, place=None, kind="body", type=None, cells=(), boxes=()):
         if text.strip():
-            fragment = Fragment(text, location, kind, type=type, cells=cells)
+            fragment = Fragment(text, location, kind, type=type, cells=cells, boxes=boxes)
             if place and place[0] == "text" and len(text.strip()) == 1:
                 # Forms have a cell for each character.
                 x, y = next(each.origin for each in place[2] if each and not each.is_blank)
                 fragment.cells = [(place[1], x, round(y))]
+            elif place and place[0] == "text":
+                boxes = "".join("x" if each and each.is_boxed else " " for each in place[2])
+                fragment.boxes = [row.span() for row in re.finditer("x+", boxes)]
             self.fragments.append(fragment)
             self._places.append(place)
 
@@ -198,16 +201,16 @@ class PdfDocument:
             reading = (area or page).reading = future.result()
             parts = reading.parts
             tables = self._tables_of(page, parts)
-            for start, text, cells in parts:
+            for start, text, cells, boxes in parts:
                 cells = [(tables[table], column, page.number * _ROWS + row) for table, column, row in cells]
-                self._add(text, page.location, ("picture", page, (area, start)), cells=cells)
+                self._add(text, page.location, ("picture", page, (area, start)), cells=cells, boxes=boxes)
             if reading.is_uncertain:
                 self._context.report.warnings.add("ocr-low-confidence")
 
     def _tables_of(self, page, parts):
         """Names a picture's tables. The first one goes on from the page before if it has as many columns."""
         columns = {}
-        for table, column, _ in (place for _, _, cells in parts for place in cells):
+        for table, column, _ in (place for _, _, cells, _ in parts for place in cells):
             columns[table] = max(column, columns.get(table, 0))
         names = {}
         for table, count in columns.items():

@@ -9,7 +9,7 @@ _BEGIN_TEXT = re.compile(_PARENTHESES + rb"|<[^<>]*>|%[^\r\n]*|\bBI\s.*?\sEI\b|(
 
 
 class Character:
-    __slots__ = ("box", "origin", "span", "direction", "is_blank")
+    __slots__ = ("box", "origin", "span", "direction", "is_blank", "is_boxed")
 
     def __init__(self, character, span, direction):
         self.box = character["bbox"]
@@ -18,6 +18,8 @@ class Character:
         self.direction = direction
         # Some lie on other characters.
         self.is_blank = character["c"].isspace()
+        # In a row of a form, which has a box for each.
+        self.is_boxed = False
 
     @property
     def middle(self):
@@ -80,7 +82,11 @@ def read_cells(fitz, page):
 def _without_spread_digits(text, characters):
     """Forms give each digit a box of its own."""
     joined = "".join(text)
-    spaces = {at for run in _SPREAD_DIGITS.finditer(joined) for at in range(run.start() + 1, run.end(), 2)}
+    spaces = set()
+    for run in _SPREAD_DIGITS.finditer(joined):
+        spaces.update(range(run.start() + 1, run.end(), 2))
+        for character in characters[run.start() : run.end() : 2]:
+            character.is_boxed = True
     kept = [index for index in range(len(text)) if index not in spaces]
     return "".join(text[index] for index in kept), [characters[index] for index in kept]
 

@@ -111,6 +111,8 @@ class Line:
 
     def leave(self, cell, view):
         """Gives up what stands in a row of boxes, and keeps what is before it, or else what is behind it."""
+        if not self.boxes:
+            return
         left, top, right, bottom = self.frame()
         first, last = cell.boxes[0], cell.boxes[-1]
         if self.view is view and first[1] < (top + bottom) / 2 < first[3] and left < last[2] and right > first[0]:

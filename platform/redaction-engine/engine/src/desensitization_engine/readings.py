@@ -46,13 +46,17 @@ class Reading:
 
     @property
     def parts(self):
-        """What stands outside of tables, and each of their cells: where it begins, its text and its place in a table."""
+        """What stands outside of tables, and each of their cells: where it begins, its text, its place in a table, and its rows of boxes."""
         parts = []
         for line in self._lines:
             if not parts or line.cell is not parts[-1][1]:
                 parts.append((line.start, line.cell))
         ends = [start for start, _ in parts[1:]] + [len(self.text)]
-        return [(start, self.text[start:end].rstrip(), [cell.place] if cell else []) for (start, cell), end in zip(parts, ends)]
+        texts = [self.text[start:end].rstrip() for (start, _), end in zip(parts, ends)]
+        return [
+            (start, text, [cell.place] if cell else [], [(0, len(text))] if cell and len(cell.boxes) > 1 else [])
+            for (start, cell), text in zip(parts, texts)
+        ]
 
     def take(self, document):
         angles, lines = [], []

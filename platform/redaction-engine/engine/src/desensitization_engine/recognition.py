@@ -5,7 +5,7 @@ import time
 from typing import NamedTuple
 
 from .lines import Joined
-from .patterns import PATTERNS, to_half_width
+from .patterns import PATTERNS, find_boxed_cards, to_half_width
 from .rules import RuleSet
 
 NAME_TYPES = ("person", "address", "organization")
@@ -21,7 +21,7 @@ class Finding(NamedTuple):
     replacement: str | None = None
     # Found only because the same text was recognised elsewhere.
     review: bool = False
-    # What it says; nothing in all but the first of the lines or cells over which it goes.
+    # What it says, if that is known; in the end, nothing in all but the first of the lines or cells over which it goes.
     whole: str = ""
 
 
@@ -34,7 +34,7 @@ def merge(findings):
             merged.append(finding)
         elif finding.end > last.end:
             longest = max(last, finding, key=lambda each: each.end - each.start)
-            merged[-1] = longest._replace(start=last.start, end=finding.end)
+            merged[-1] = longest._replace(start=last.start, end=finding.end, whole="")
     return merged
 
 
@@ -95,7 +95,16 @@ class Recognizer:
             for finding in self._find_forms(text.text, text.plain):
                 start, end = text.place(finding.start, finding.end)
                 found.append(finding._replace(start=start, end=end))
-        return found
+        return [*self._find_boxed_cards(text, found), *found]
+
+    def _find_boxed_cards(self, text, found):
+        strategy = self._strategies.get("bankCard")
+        for row, places in text.rows_of_boxes() if strategy else ():
+            for first, last, card in find_boxed_cards(row):
+                start, end = places[first], places[last - 1] + 1
+                if not any(other.start <= start and other.end >= end and other.type != "bankCard" for other in found):
+                    # Its code goes with it, and a mask would show that in place of the last digits.
+                    yield Finding(start, end, "bankCard", strategy, whole=card)
 
     def _find_forms(self, text, plain):
         for start, end, rule in self._rules.find(text):

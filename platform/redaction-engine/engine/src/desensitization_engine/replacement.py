@@ -4,7 +4,10 @@ import hashlib
 import hmac
 import re
 
+from .patterns import passes_luhn
+
 _KEEP = {"phone": (3, 4), "idCard": (3, 4), "bankCard": (4, 4), "address": (3, 0), "organization": (2, 0)}
+_USUAL_CARD = 16
 _SURNAMES = "赵钱孙李周吴郑王冯陈"
 _GIVEN = "安宁明远文博思源佳怡子涵雨桐"
 # All of them are passed from file to file.
@@ -23,6 +26,10 @@ def _mask(value, kind):
     if kind == "amount":
         return re.sub(r"[\d零壹贰叁肆伍陆柒捌玖拾佰仟]", "*", value)
     first, last = _KEEP.get(kind, (1, 0))
+    digits = re.sub(r"\D", "", value) if kind == "bankCard" else ""
+    if len(digits) > _USUAL_CARD and passes_luhn(digits[:_USUAL_CARD]):
+        # These may be the card's security code.
+        last = 0
     if len(value) < first + last + 4:
         first, last = (1 if len(value) > 1 else 0), 0
     return value[:first] + "*" * (len(value) - first - last) + (value[-last:] if last else "")
