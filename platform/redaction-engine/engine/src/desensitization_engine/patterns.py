@@ -116,7 +116,7 @@ def find_bank_cards(text):
 # What stands in a row of boxes with a card's number, and without a gap: its security code and its last month.
 _CODE, _MONTH = r"\d{3}", r"(?:0[1-9]|1[0-2])/?(?:20)?[1-4]\d"
 _BESIDE_CARD = rf"(?:{_CODE}(?:{_MONTH})?|{_MONTH}(?:{_CODE})?)"
-_USUAL_CARD = r"(?:2[2-7]|35|4\d|5[1-5]|6[0245])\d{14}"
+_USUAL_CARD = r"(?:2[2-7]|35|[45]\d|6[0245])\d{14}"
 # Every tenth number passes for a card, so these are only as long as their issuers make them.
 _BOXED_CARDS = [
     re.compile(form)
