@@ -11,6 +11,13 @@ export interface RunsView {
   readonly runs: readonly ExecutionRecord[];
   /** The latest that have finished. */
   readonly executions: readonly ExecutionRecord[];
+  /** Leads to earlier ones. */
+  readonly nextCursor?: string | undefined;
+}
+
+export interface EarlierRuns {
+  readonly items: readonly ExecutionRecord[];
+  readonly nextCursor?: string;
 }
 
 export interface ExecutionDetail {

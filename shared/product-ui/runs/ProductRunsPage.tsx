@@ -1,5 +1,4 @@
-import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
-import type { RunsView } from "@corvane/client-sdk/runs/runs.ts";
+import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { nameMatchesQuery } from "@corvane/localization/nameSearch.ts";
 import Play from "lucide-react/icons/play";
 import { useState } from "react";
@@ -11,8 +10,9 @@ import { useMemberNames } from "../components/identity/memberDirectory.ts";
 import { Page, PageBody, PageHeader, Toolbar } from "../components/layout/Page.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
 import { DataTable, type Column } from "../components/lists/DataTable.tsx";
+import { LoadMore } from "../components/lists/LoadMore.tsx";
 import { RelativeTime } from "../components/text/RelativeTime.tsx";
-import type { AsyncState } from "../data/useQuery.ts";
+import type { CursorQuery } from "../data/useQuery.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { RunCommandButton, type RunControl } from "./RunCommandButton.tsx";
 import { runDuration, RunStateBadge, runTitle } from "./runFacts.tsx";
@@ -20,7 +20,8 @@ import { runDuration, RunStateBadge, runTitle } from "./runFacts.tsx";
 const TABS = ["all", "active", "finished"] as const;
 
 interface ProductRunsPageProps {
-  readonly view: AsyncState<RunsView>;
+  /** Unfinished ones first. */
+  readonly view: CursorQuery<ExecutionRecord>;
   readonly control: RunControl | undefined;
   readonly onOpen: (attemptId: string) => void;
 }
@@ -81,8 +82,13 @@ export function ProductRunsPage({ view, control, onOpen }: ProductRunsPageProps)
   const [tab, setTab] = useState<(typeof TABS)[number]>("all");
   const [query, setQuery] = useState("");
   const columns = useColumns(control);
-  const { runs = [], executions = [] } = view.data ?? {};
-  const lists = { all: [...runs, ...executions], active: runs, finished: executions };
+  // One that has finished between two pages may be in both.
+  const all = [...new Map(view.data?.map((run) => [run.id, run])).values()];
+  const lists = {
+    all,
+    active: all.filter(({ state }) => !isTerminalExecutionState(state)),
+    finished: all.filter(({ state }) => isTerminalExecutionState(state)),
+  };
   const text = query.trim().toLowerCase();
   const rows = lists[tab].filter(({ workerName, taskBrief }) =>
     nameMatchesQuery(`${workerName} ${taskBrief}`.toLowerCase(), text),
@@ -104,7 +110,7 @@ export function ProductRunsPage({ view, control, onOpen }: ProductRunsPageProps)
         tabs={TABS.map((value) => ({
           value,
           label: t(`runs.tab.${value}`),
-          count: value === "active" ? view.data?.runs.length : undefined,
+          count: value === "active" && view.data ? lists.active.length : undefined,
         }))}
       >
         <Toolbar>
@@ -120,7 +126,12 @@ export function ProductRunsPage({ view, control, onOpen }: ProductRunsPageProps)
               <DataTable
                 {...table}
                 rows={rows}
-                footer={rows.length === 0 && empty}
+                footer={
+                  <>
+                    {rows.length === 0 && empty}
+                    {tab !== "active" && <LoadMore query={view} clickOnly={text !== ""} />}
+                  </>
+                }
                 onOpen={({ id }) => onOpen(id)}
               />
             )}

@@ -22,6 +22,7 @@ import { SearchField } from "../components/forms/SearchField.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import { Select } from "../components/forms/Select.tsx";
 import { Page, PageBody, PageHeader, Toolbar } from "../components/layout/Page.tsx";
+import { useNow } from "../components/text/useNow.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { UsageMetrics } from "./UsageMetrics.tsx";
@@ -29,6 +30,7 @@ import { entityName, UsageTable } from "./UsageTable.tsx";
 
 const PERIODS = [7, 30, 90];
 const MAX_NAMED_MODELS = 3;
+const HOUR_MS = 3_600_000;
 
 interface ProductUsagePageProps {
   readonly locale: Locale;
@@ -39,6 +41,11 @@ interface ProductUsagePageProps {
   /** Absent for those who may not. */
   readonly onSetPrices: (() => void) | undefined;
 }
+
+const lastDays = (zone: string, count: number) => ({
+  from: dateIn(zone, new Date(), 1 - count),
+  to: dateIn(zone, new Date(), 1),
+});
 
 type Change = (change: Partial<UsageReportQuery>) => void;
 
@@ -114,8 +121,11 @@ export function ProductUsagePage({
   onSetPrices,
 }: ProductUsagePageProps) {
   const t = useTranslate();
-  const [query, setQuery] = useState(() => defaultUsageReportQuery(locale));
+  const [chosen, setQuery] = useState(() => defaultUsageReportQuery(locale));
   const [period, setPeriod] = useState("30");
+  // "30 days" end today, also on the next morning.
+  useNow(HOUR_MS);
+  const query = { ...chosen, locale, ...(period !== "custom" && lastDays(chosen.zone, Number(period))) };
   const report = useQuery({
     key: ["usage", scopeKey, query],
     load: () => loadReport(query),
@@ -124,13 +134,8 @@ export function ProductUsagePage({
   const change: Change = (next) => setQuery((current) => ({ ...current, ...next }));
   function changePeriod(next: string): void {
     setPeriod(next);
-    if (next !== "custom") {
-      change({
-        from: dateIn(query.zone, new Date(), 1 - Number(next)),
-        to: dateIn(query.zone, new Date(), 1),
-        page: 1,
-      });
-    }
+    // One's own choice begins with what was shown.
+    change({ from: query.from, to: query.to, page: 1 });
   }
   /** Shows what it is made of: a single row of the same kind would say nothing new. */
   function open({ id }: UsageRow): void {

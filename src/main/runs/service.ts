@@ -10,6 +10,7 @@ import { loadAgentExecutionSnapshotWithClient } from "@corvane/client-sdk/execut
 import {
   MAX_CANCEL_REASON_LENGTH,
   RUN_COMMANDS,
+  type EarlierRuns,
   type ExecutionDetail,
   type RunCommand,
   type RunsView,
@@ -36,23 +37,27 @@ export class DesktopRunsService {
   }
 
   async load(workspaceId: string): Promise<RunsView> {
-    const { tenantId, bearer } = await this.#scope(workspaceId);
-    const list = async (states: readonly ExecutionState[], maximum: number) => {
-      const found: ExecutionRecord[] = [];
-      let cursor: string | undefined;
-      do {
-        const query = { states, limit: PAGE_SIZE, ...(cursor && { cursor }) };
-        const page = await this.#client.pageExecutionsV1(tenantId, workspaceId, query, bearer);
-        found.push(...page.items);
-        cursor = page.nextCursor;
-      } while (cursor && found.length < maximum);
-      return found;
-    };
+    const runs: ExecutionRecord[] = [];
+    let cursor: string | undefined;
+    do {
+      const page = await this.#page(workspaceId, UNFINISHED_STATES, cursor);
+      runs.push(...page.items);
+      cursor = page.nextCursor;
+    } while (cursor && runs.length < MAX_RUNS);
     // In this order, a run that finishes in between is in both lists rather than in neither.
-    const runs = await list(UNFINISHED_STATES, MAX_RUNS);
-    const executions = await list(TERMINAL_EXECUTION_STATES, PAGE_SIZE);
+    const { items: executions, nextCursor } = await this.#page(workspaceId, TERMINAL_EXECUTION_STATES);
     const finished = new Set(executions.map(({ id }) => id));
-    return { runs: runs.filter(({ id }) => !finished.has(id)), executions };
+    return { runs: runs.filter(({ id }) => !finished.has(id)), executions, nextCursor };
+  }
+
+  loadEarlier(workspaceId: string, cursor: string): Promise<EarlierRuns> {
+    return this.#page(workspaceId, TERMINAL_EXECUTION_STATES, cursor);
+  }
+
+  async #page(workspaceId: string, states: readonly ExecutionState[], cursor?: string): Promise<EarlierRuns> {
+    const { tenantId, bearer } = await this.#scope(workspaceId);
+    const query = { states, limit: PAGE_SIZE, ...(cursor && { cursor }) };
+    return this.#client.pageExecutionsV1(tenantId, workspaceId, query, bearer);
   }
 
   async detail(workspaceId: string, attemptId: string): Promise<ExecutionDetail> {

@@ -1,7 +1,7 @@
 import { isWaitingExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { downloadContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
-import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useCursorQuery, useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { ProductExecutionDetailPage } from "@corvane/product-ui/runs/ProductExecutionDetailPage.tsx";
 import { ProductRunsPage } from "@corvane/product-ui/runs/ProductRunsPage.tsx";
 import { RUNS, type RunControl } from "@corvane/product-ui/runs/RunCommandButton.tsx";
@@ -29,9 +29,13 @@ function RunList() {
   const { runs } = useBridge();
   const { id } = useWorkspace();
   const { navigate } = useNavigation();
-  const view = useQuery({
+  const view = useCursorQuery({
     key: [RUNS, "list"],
-    load: () => runs.load(id),
+    async load(cursor) {
+      if (cursor !== undefined) return runs.loadEarlier(id, cursor);
+      const { runs: active, executions, nextCursor } = await runs.load(id);
+      return { items: [...active, ...executions], nextCursor };
+    },
     invalidateOn: [
       onScopeEvents(
         id,

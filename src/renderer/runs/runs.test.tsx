@@ -38,6 +38,20 @@ test("a run is paused from the list, and only its requester may resume it", asyn
   expect(screen.queryByRole("button", { name: "Resume" })).toBeNull();
 });
 
+test("runs that finished long ago can be reached and searched", async () => {
+  const finished = { ...run, state: "SUCCEEDED" } as const;
+  const load = () => ({ runs: [run], executions: [{ ...finished, id: "r2" }], nextCursor: "next" });
+  const loadEarlier = (_workspaceId: string, _cursor: string) => ({
+    items: [{ ...finished, id: "r3", taskBrief: "Move the archive" }],
+  });
+  const { bridge } = fakeBridge({ runs: { load, loadEarlier } });
+  await show(fakeShell().at("/runs/", <DesktopRunsPage />), { bridge });
+  await user.type(await screen.findByRole("searchbox"), "archive");
+  await user.click(await screen.findByRole("button", { name: "Load more" }));
+  await screen.findByText("Move the archive");
+  expect(screen.queryByRole("button", { name: "Load more" })).toBeNull();
+});
+
 test("a cancellation that fails keeps its reason", async () => {
   const cancelExecution = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error("BROKEN"));
   const detail = () => ({ execution: run, messages: [], files: [] });
