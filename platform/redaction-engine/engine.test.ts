@@ -278,6 +278,10 @@ test("what a reader sees as one piece is found as one, however lines, cells and 
   const labels = { phone: "P", idCard: "I", bankCard: "B", email: "E", custom: "C" };
   const wide = "甲方应按合同约定的时间向乙方支付全部款项，联系人的";
   const digits = (number: string) => Array.from(number, (digit) => `<td>${digit}</td>`).join("");
+  // Some of these rows would pass for a phone or a card.
+  const answers = ["13512345123", "13445512345", "52341234512", "23451234123", "44123451234"]
+    .map((row) => Array.from(row).join(","))
+    .join("\n");
   const cases: readonly (readonly [name: string, content: string, expected: string, rules?: object[]])[] = [
     ["a.txt", `${wide}电话1380013\n8000，双方应当另行书面确认。`, `${wide}电话[P]\n，双方应当另行书面确认。`],
     [
@@ -294,6 +298,7 @@ test("what a reader sees as one piece is found as one, however lines, cells and 
       "[X]计划，[X]计划",
       [rule("龙文"), rule("x\\d", { kind: "regex", pattern: "X\\d" })],
     ],
+    ["h.csv", answers, answers],
     ["f.csv", "a,项目\nb,项目甲", "a,[X]\nb,项目甲", [rule("^项目$", { kind: "regex" })]],
     [
       "a.html",

@@ -29,9 +29,23 @@ _NARROW, _SHORTEST_PART = 24, 7
 _SPACED = re.compile(
     rf"(?<![{_HAN}])[{_HAN}](?P<gap>[^\S\t\n\r\x1f]{{1,4}})[{_HAN}](?:(?P=gap)[{_HAN}])*(?![{_HAN}])(?!(?P=gap)[{_HAN}](?![{_HAN}]))"
 )
-# As forms have them, in cells or elements of their own.
-_BOXES = re.compile(r"(?<!\d)\d(?:[\t\x1f][\d/]){15,}(?![\d/])")
+_CHARACTER_ELEMENTS = re.compile(r"(?<!\d)\d(?:\x1f[\d/])+(?![\d/])")
 _CHARACTER_CELLS = re.compile(r"(?<![^\t\n])[^\s\x1f]\t[^\s\x1f](?:\t[^\s\x1f])*(?![^\t\n])")
+# So many rows of numbers have nearly all digits, while those of answers from 1 to 5, say, have few.
+_FEWEST_ANSWERS, _FEWEST_DIGITS = 5, 8
+
+
+def are_numbers(rows):
+    """
+    Tells of rows of cells with one character, which come with their tables, whether each may say something as a whole.
+    Every tenth row of answers would pass for a phone or a card.
+    """
+    keys = [(table, len(text)) if text.isdigit() else None for table, text in rows]
+    alike = {}
+    for key, (_, text) in zip(keys, rows):
+        alike.setdefault(key, set()).add(text)
+    answers = {key for key, texts in alike.items() if len(texts) >= _FEWEST_ANSWERS and len(set().union(*texts)) < _FEWEST_DIGITS}
+    return [key is None or key not in answers for key in keys]
 
 
 def _width(text):
@@ -87,14 +101,19 @@ class Joined:
     def __init__(self, text, boxes=()):
         """`boxes` are the parts in which each character has a box of its own, as in forms."""
         self.original = text
-        self._boxes = boxes
+        self._boxes = [*boxes]
         cuts = []
         if "\n" in text:
             cuts += [(*match.span(), _between(text, *match.span())) for match in _LINE_END.finditer(text) if _goes_on(text, match)]
         if MAY_END in text:
             cuts += [(match.start(), match.end(), "") for match in re.finditer(MAY_END, text)]
+            self._boxes += [row.span() for row in _CHARACTER_ELEMENTS.finditer(text)]
         if CELL_END in text:
-            cuts += [(at, at + 1, "") for row in _CHARACTER_CELLS.finditer(text) for at in range(row.start() + 1, row.end(), 2)]
+            cells = [*_CHARACTER_CELLS.finditer(text)]
+            for row, is_number in zip(cells, are_numbers([(None, row[0].replace(CELL_END, "")) for row in cells])):
+                if is_number:
+                    cuts += [(at, at + 1, "") for at in range(row.start() + 1, row.end(), 2)]
+                    self._boxes.append(row.span())
         # Where single characters stand in a row.
         rows = [] if text.isascii() else [match.span() for match in _SPACED.finditer(text)]
         for start, end in rows:
@@ -126,8 +145,7 @@ class Joined:
 
     def rows_of_boxes(self):
         """Gives what stands in rows of boxes, and the place of each of its characters."""
-        found = _BOXES.finditer(self.original) if CELL_END in self.original or MAY_END in self.original else ()
-        for start, end in [*self._boxes, *(row.span() for row in found)]:
+        for start, end in self._boxes:
             places = [at for at in range(start, end) if not self.original[at].isspace()]
             yield to_half_width("".join(self.original[at] for at in places)), places
 
