@@ -310,6 +310,11 @@ test("what a reader sees as one piece is found as one, however lines, cells and 
       `<table><tr><td>证件</td>${digits("110101199003074514")}</tr><tr>${digits("12")}</tr></table>`,
       `<table><tr><td>证件</td><td>[I]</td>${"<td></td>".repeat(17)}</tr><tr>${digits("12")}</tr></table>`,
     ],
+    [
+      "c.html",
+      `<table><tr><td>证件</td>${digits("1101011990")}</tr><tr>${digits("03074514")}</tr></table>`,
+      `<table><tr><td>证件</td><td>[I]</td>${"<td></td>".repeat(9)}</tr><tr>${"<td></td>".repeat(8)}</tr></table>`,
+    ],
   ];
   for (const [name, content, expected, rules = []] of cases) {
     const { text } = await redact(name, content, { labels, rules });

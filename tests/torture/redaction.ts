@@ -50,7 +50,7 @@ const SENTENCE = `张伟和王小明在北京星河科技有限公司工作，�
 // PDFs that hold findings where no page shows them, or whose letters have no characters; and a photo that says who took it where.
 python(
   `
-import io, sys
+import io, re, sys
 from PIL import Image
 import fitz
 folder, text, font = sys.argv[1:]
@@ -104,6 +104,17 @@ for top, number in ((90, "13800138000"), (125, "4111111111111111123")):
         page.draw_rect((left, top, left + 14, top + 18), width=0.5)
         page.insert_text((left + 4, top + 13), digit, fontname="helv", fontsize=10)
 page.get_pixmap(dpi=200).save(f"{folder}/text.png")
+# A text whose lines are far apart, with a number over two of them and one over two pages.
+pages = fitz.open()
+for number, lines in enumerate((("联系甲方请在上班时间拨打电话1380013", "8000，联系乙方请拨打电话号码1390013"), ("9000，双方应当另行书面确认付款日期。",)), 1):
+    page = pages.new_page(width=330, height=160)
+    for index, line in enumerate((*lines, f"- {number} -")):
+        left = 15
+        for run in re.findall("[ -~]+|[^ -~]+", line):
+            font = "helv" if run.isascii() else "china-s"
+            page.insert_text((left, 140 if run[0] == "-" else 30 + 20 * index), run, fontname=font, fontsize=11)
+            left += fitz.get_text_length(run, fontname=font, fontsize=11)
+pages.save(f"{folder}/pages.pdf")
 hidden = fitz.open()
 page = hidden.new_page()
 page.insert_text((50, 50), "Everybody may read this.")
@@ -184,7 +195,7 @@ const embedded = `data:image/png;base64,${readFileSync(inFolder("a.png"), "base6
 writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p><img src="${embedded}">`);
 
 const names = [
-  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf plain.pdf hidden.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png list.png text.png".split(
+  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf plain.pdf hidden.pdf pages.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png list.png text.png".split(
     " ",
   ),
   ...[0, 90, 180, 270].map((turn) => `scan${turn}.pdf`),
@@ -204,7 +215,7 @@ try {
       `${names[index]}: ${receipt.code ?? `${receipt.matchedCount} findings`} ${receipt.warnings?.join(" ") ?? ""}`,
     );
     // Two names, the number in both of its cells, and two amounts; a name and the number in a text, and that and a card in a form.
-    const least = { "list.png": 6, "text.png": 4 }[names[index] ?? ""] ?? 1;
+    const least = { "list.png": 6, "text.png": 4, "pages.pdf": 2 }[names[index] ?? ""] ?? 1;
     assert(receipt.ok && receipt.matchedCount >= least);
   }
   // Seen by other programs: every text of the packages, every object of the PDFs, and what all pictures show.

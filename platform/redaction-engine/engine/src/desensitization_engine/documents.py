@@ -8,7 +8,7 @@ MAX_UNPACKED_BYTES = 100 * 1024 * 1024
 class Fragment:
     """A piece of text that belongs together for its reader, however the file splits it."""
 
-    __slots__ = ("text", "location", "kind", "source", "type", "cells", "boxes")
+    __slots__ = ("text", "location", "kind", "source", "type", "cells", "boxes", "follows")
 
     def __init__(self, text, location, kind="body", source=None, type=None, cells=(), boxes=()):
         self.text = text
@@ -22,6 +22,8 @@ class Fragment:
         self.cells = cells
         # Where each of its characters has a box of its own, as in forms.
         self.boxes = boxes
+        # Another one, if this may go on from there, as on a new page.
+        self.follows = None
 
 
 class Edit:

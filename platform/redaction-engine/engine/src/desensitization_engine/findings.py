@@ -1,6 +1,7 @@
 """What is to be replaced in a file's texts, together: some is recognised in one place and stands in others."""
 
 import bisect
+import itertools
 import re
 
 from .lines import Joined, are_numbers, in_one, lines_of
@@ -118,26 +119,75 @@ def _spread(texts, found, by_value, recognizer):
         found[index] = merge(found[index])
 
 
+class _Passage:
+    """One text for a reader, which may go over several fragments."""
+
+    def __init__(self, members, texts, boxes):
+        self.members = members
+        # Where each of them begins.
+        self._starts = [0, *itertools.accumulate(map(len, texts))]
+        self._length = self._starts.pop()
+        self._texts = ["".join(texts)]
+        self._boxes = [*boxes]
+
+    def extend(self, other):
+        """Takes what follows in a new line."""
+        shift = self._length + 1
+        self.members += other.members
+        self._starts += [start + shift for start in other._starts]
+        self._boxes += [(start + shift, end + shift) for start, end in other._boxes]
+        self._texts += other._texts
+        self._length = shift + other._length
+
+    def join(self):
+        return Joined("\n".join(self._texts), self._boxes)
+
+    def places(self, text, start, end, fragments):
+        """Gives what stands there by fragments' indexes, with a place in each of their lines and cells."""
+        for at in range(bisect.bisect_right(self._starts, start) - 1, bisect.bisect_left(self._starts, end)):
+            index, first = self.members[at], self._starts[at]
+            content = fragments[index].text
+            if len(self.members) > 1 and len(content.strip()) == 1:
+                yield index, 0, len(content)
+                continue
+            for left, right in lines_of(text, max(start, first), min(end, first + len(content))):
+                yield index, left - first, right - first
+
+
+def _goes_on_below(fragments, before, members):
+    """Whether a row of boxes may go on in the next one, which has no label and is shorter."""
+    first, last = fragments[members[0]], fragments[before[-1]]
+    return before[-1] + 1 == members[0] and len(before) > len(members) and first.cells[0][0] == last.cells[0][0]
+
+
 def _read(fragments):
-    """Gives the fragments that each text consists of, and the texts."""
+    """Gives the passages that the fragments form, and their texts."""
     found = list(_passages(fragments))
     rows = {members[0]: "".join(fragments[index].text.strip() for index in members) for members in found if len(members) > 1}
     are_whole = dict(zip(rows, are_numbers([(fragments[index].cells[0][0], text) for index, text in rows.items()])))
-    passages, texts = [], []
+    passages, by_fragment, row = [], {}, None
     for members in found:
         if are_whole.get(members[0]):
-            passages.append(members)
-            texts.append(Joined(rows[members[0]], [(0, len(members))]))
+            follows = fragments[row[-1]] if row and _goes_on_below(fragments, row, members) else None
+            parts = [(_Passage([*members], rows[members[0]], [(0, len(members))]), follows)]
+            row = members
         else:
-            passages += [[index] for index in members]
-            texts += [Joined(fragments[index].text, fragments[index].boxes) for index in members]
-    return passages, texts
+            singles = [(index, fragments[index]) for index in members]
+            parts = [(_Passage([index], [fragment.text], fragment.boxes), fragment.follows) for index, fragment in singles]
+        for part, follows in parts:
+            passage = by_fragment.get(id(follows))
+            if passage:
+                passage.extend(part)
+            else:
+                passages.append(part)
+            by_fragment |= dict.fromkeys((id(fragments[index]) for index in part.members), passage or part)
+    return passages, [passage.join() for passage in passages]
 
 
 def find_all(fragments, recognizer):
     """Gives the findings of each fragment, and all that was found."""
     passages, texts = _read(fragments)
-    by_passage = recognizer.find_all([(text, fragments[members[0]].cells) for text, members in zip(texts, passages)])
+    by_passage = recognizer.find_all([(text, fragments[passage.members[0]].cells) for text, passage in zip(texts, passages)])
     by_value = {}
     for text, findings in zip(texts, by_passage):
         for finding in findings:
@@ -151,13 +201,10 @@ def find_all(fragments, recognizer):
     _spread(texts, by_passage, by_value, recognizer)
 
     found = [[] for _ in fragments]
-    for members, text, findings in zip(passages, texts, by_passage):
+    for passage, text, findings in zip(passages, texts, by_passage):
         for finding in findings:
-            places = [(members[0], *place) for place in lines_of(text.original, finding.start, finding.end)]
-            if len(members) > 1:
-                places = [(index, 0, len(fragments[index].text)) for index in members[finding.start : finding.end]]
             whole = _say(text.original, finding)
-            for index, start, end in places:
+            for index, start, end in passage.places(text.original, finding.start, finding.end, fragments):
                 found[index].append(finding._replace(start=start, end=end, whole=whole))
                 whole = ""
     for index, fragment in enumerate(fragments):

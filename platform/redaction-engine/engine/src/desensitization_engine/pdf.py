@@ -2,6 +2,7 @@
 
 import contextlib
 import io
+import itertools
 import re
 from collections import deque
 
@@ -11,7 +12,7 @@ from .errors import EngineError
 from .notes import fragments_of, name_program
 from .pdf_objects import drop_private_parts, empty_properties, properties_of, read_forms, read_notes, read_objects
 from .pdf_pictures import PagePictures, Sheet
-from .pdf_text import read_cells, replace_text, unseen_origins, with_own_places, write_lines
+from .pdf_text import is_next_line, read_cells, replace_text, unseen_origins, with_own_places, write_lines
 
 _MAX_PAGES = 500
 _MAX_VERSIONS = 10
@@ -19,6 +20,7 @@ _MAX_VERSIONS = 10
 _PAGES_AHEAD = 4
 # More than any page has.
 _ROWS = 100_000
+_PAGE_NUMBER = re.compile(r"(?<!\d)\d{1,4}(?!\d)")
 _DOCUMENT = {"part": "document", "index": 1}
 _METADATA = {"part": "metadata", "index": 1}
 # While a page is worked on, it stands upright and nothing lies on it.
@@ -123,6 +125,7 @@ class PdfDocument:
                 self._take_pictures(*started.popleft())
             if seen is None:
                 context.progress("extract", completedPages=page.number + 1 - len(started), totalPages=len(self._pages))
+        self._join_texts()
         if seen is None:
             self._read_earlier_versions(content)
 
@@ -172,6 +175,27 @@ class PdfDocument:
             others.append(self._text_of_notes(page, page.notes))
         news = [line for text in others for line in text.splitlines() if _plain(line) not in said]
         self._add("\n".join(news), page.location)
+
+    def _join_texts(self):
+        """
+        A text may go on in lines that are far apart, and on the next page. What stands on that one as well, such as its
+        number, is no part of it.
+        """
+        pages = [{} for _ in self._pages]
+        for fragment, place in zip(self.fragments, self._places):
+            if place and place[0] == "text" and not fragment.cells:
+                characters = [each for each in place[2] if each and not each.is_blank]
+                key = round(characters[0].origin[1]), _PAGE_NUMBER.sub("", fragment.text)
+                pages[place[1].number][key] = fragment, characters
+        last = None
+        for before, page, following in zip([{}, *pages], pages, [*pages[1:], {}]):
+            texts = [text for key, text in page.items() if key not in before and key not in following]
+            for (one, characters), (other, others) in itertools.pairwise(texts):
+                if is_next_line(characters, others):
+                    other.follows = one
+            if texts:
+                texts[0][0].follows = last
+                last = texts[-1][0]
 
     def _text_of_notes(self, page, xrefs):
         """What comments and fields show."""

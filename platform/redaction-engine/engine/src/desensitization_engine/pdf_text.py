@@ -3,6 +3,8 @@
 import re
 
 _WIDE = "china-s"
+# In heights of letters.
+_FURTHEST_LINE = 3
 _SPREAD_DIGITS = re.compile(r"(?<!\d)\d(?: [\dXx]){7,}(?!\d)")
 _PARENTHESES = rb"\((?:[^\\()]|\\.|\((?:[^\\()]|\\.)*\))*\)"
 _BEGIN_TEXT = re.compile(_PARENTHESES + rb"|<[^<>]*>|%[^\r\n]*|\bBI\s.*?\sEI\b|(?<![^\s\]>)])(BT)(?=[\s/\[(<]|$)", re.DOTALL)
@@ -55,7 +57,7 @@ class _Run:
         if abs(down) < self.size / 2:
             gap = self.start - before.end
             return None if abs(gap) > self.size else " " if gap > self.size / 8 else ""
-        is_below = 0 < down < 3 * max(self.size, before.size)
+        is_below = 0 < down < _FURTHEST_LINE * max(self.size, before.size)
         return "\n" if is_below and self.start < max(first.end, before.end) and self.end > min(first.start, before.start) else None
 
 
@@ -77,6 +79,16 @@ def read_cells(fitz, page):
                 text.append(sign["c"])
                 characters.append(Character(sign, span, run.direction))
         yield _without_spread_digits(text, characters)
+
+
+def is_next_line(before, characters):
+    """Whether a text can go on in another one, which MuPDF sets apart where there is much space between lines."""
+    last, first = before[-1], characters[0]
+    if not last.direction == first.direction == (1, 0):
+        return False
+    line = [each for each in characters if abs(each.origin[1] - first.origin[1]) < 1]
+    is_below = 0 < first.origin[1] - last.origin[1] < _FURTHEST_LINE * max(first.span["size"], last.span["size"])
+    return is_below and first.box[0] < max(each.box[2] for each in before) and line[-1].box[2] > min(each.box[0] for each in before)
 
 
 def _without_spread_digits(text, characters):

@@ -46,7 +46,10 @@ class Reading:
 
     @property
     def parts(self):
-        """What stands outside of tables, and each of their cells: where it begins, its text, its place in a table, and its rows of boxes."""
+        """
+        What stands outside of tables, and each of their cells: where it begins, its text, its place in a table, and where
+        each character has a box of its own.
+        """
         parts = []
         for line in self._lines:
             if not parts or line.cell is not parts[-1][1]:
