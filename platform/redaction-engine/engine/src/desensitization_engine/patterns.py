@@ -113,6 +113,8 @@ def find_bank_cards(text):
             index += count or 1
 
 
+# Its security code, if nothing else follows that it could belong to.
+CODE_OF_CARD = re.compile(rf"{_ANY_GAP}\d{{3}}(?=\s*(?:$|[,;，。；、)）]))", re.MULTILINE)
 # What stands in a row of boxes with a card's number, and without a gap: its security code and its last month.
 _CODE, _MONTH = r"\d{3}", r"(?:0[1-9]|1[0-2])/?(?:20)?[1-4]\d"
 _BESIDE_CARD = rf"(?:{_CODE}(?:{_MONTH})?|{_MONTH}(?:{_CODE})?)"

@@ -5,7 +5,7 @@ import time
 from typing import NamedTuple
 
 from .lines import Joined
-from .patterns import PATTERNS, find_boxed_cards, to_half_width
+from .patterns import CODE_OF_CARD, PATTERNS, find_boxed_cards, to_half_width
 from .rules import RuleSet
 
 NAME_TYPES = ("person", "address", "organization")
@@ -114,4 +114,5 @@ class Recognizer:
             strategy = self._strategies.get(name)
             if strategy:
                 for start, end in recognize(plain):
-                    yield Finding(start, end, name, strategy)
+                    code = CODE_OF_CARD.match(plain, end) if name == "bankCard" else None
+                    yield Finding(start, code.end() if code else end, name, strategy, whole=plain[start:end] if code else "")
