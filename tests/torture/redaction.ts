@@ -36,7 +36,7 @@ const SECRETS = [
   "张伟",
   "王小明",
   "13800138000",
-  "4111111111111111",
+  "4020824264161333",
   "zhangwei@example.com",
   "北京市海淀区中关村大街27号",
   "北京星河科技有限公司",
@@ -98,7 +98,7 @@ for place, text_of_part in (
     ((15, 50), "8000"), ((41, 50), "，双方应当另行书面确认付款的日期。"),
 ):
     page.insert_text(place, text_of_part, fontname="helv" if text_of_part.isdigit() else "china-s", fontsize=11)
-for top, number in ((90, "13800138000"), (125, "4111111111111111123")):
+for top, number in ((90, "13800138000"), (125, "4020824264161333123")):
     for index, digit in enumerate(number):
         left = 15 + 14 * index
         page.draw_rect((left, top, left + 14, top + 18), width=0.5)
@@ -111,9 +111,9 @@ for number, lines in enumerate((("联系甲方请在上班时间拨打电话1380
     for index, line in enumerate((*lines, f"- {number} -")):
         left = 15
         for run in re.findall("[ -~]+|[^ -~]+", line):
-            font = "helv" if run.isascii() else "china-s"
-            page.insert_text((left, 140 if run[0] == "-" else 30 + 20 * index), run, fontname=font, fontsize=11)
-            left += fitz.get_text_length(run, fontname=font, fontsize=11)
+            letters = "helv" if run.isascii() else "china-s"
+            page.insert_text((left, 140 if run[0] == "-" else 30 + 20 * index), run, fontname=letters, fontsize=11)
+            left += fitz.get_text_length(run, fontname=letters, fontsize=11)
 pages.save(f"{folder}/pages.pdf")
 hidden = fitz.open()
 page = hidden.new_page()
