@@ -31,6 +31,8 @@ _LATIN_SHARE = 0.1
 # The lightest part of what was painted over.
 _COVERED = 80
 _SOFTNESS = 0.9, 1.2
+# Between characters from boxes of their own, if they weren't read well without one.
+_SPACES = 4, 8
 # What is read better without Chinese.
 _LATIN_WORD = re.compile(r"[A-Za-z]{3}")
 _LATIN = re.compile(rf"{_LATIN_WORD.pattern}|\d{{4}}|\d,\d{{3}}")
@@ -39,6 +41,11 @@ _LATIN = re.compile(rf"{_LATIN_WORD.pattern}|\d{{4}}|\d,\d{{3}}")
 def _weight(text):
     """How much a reading of a number tells."""
     return sum(sign.isdigit() for sign in text), "¥" in text
+
+
+def _is_even(cell, lines):
+    """Whether there is a character for each box, where a form has these."""
+    return len(cell.boxes) in (1, sum(not sign.isspace() for sign in text_of(lines)))
 
 
 class TextReader:
@@ -150,13 +157,18 @@ class TextReader:
         others = [cell for cell, lines in read.items() if _LATIN.search(text_of(lines))]
         for cell, lines in self._read_cells(page, others, reading, _ENGLISH).items():
             before, text = text_of(read[cell]), text_of(lines)
-            if _LATIN_WORD.search(before) or _weight(text) > _weight(before):
+            if _is_even(cell, lines) and (_LATIN_WORD.search(before) or _weight(text) > _weight(before)):
                 read[cell] = lines
+        for space in _SPACES:
+            # Where they stand close to each other, some characters are read twice. Each box has one.
+            uneven = [cell for cell, lines in read.items() if not _is_even(cell, lines)]
+            again = self._read_cells(page, uneven, reading, _CHINESE, space)
+            read |= {cell: lines for cell, lines in again.items() if _is_even(cell, lines)}
         reading.take_cells({cell: read[cell] for cell in cells if cell in read})
 
-    def _read_cells(self, page, cells, reading, language):
+    def _read_cells(self, page, cells, reading, language, space=0):
         read = {}
-        for sheet in sheets_of(page, cells):
+        for sheet in sheets_of(page, cells, space):
             for line in reading.lines_of_cells(self._run(sheet.picture, language, "6"), sheet):
                 read.setdefault(line.cell, []).append(line)
         return read

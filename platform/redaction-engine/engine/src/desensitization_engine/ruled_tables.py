@@ -192,7 +192,7 @@ class Sheet:
     stand side by side.
     """
 
-    def __init__(self, gray, cells):
+    def __init__(self, gray, cells, space):
         from PIL import Image
 
         # Where each cell begins, and for each of its parts, where that begins and how far it was moved to the left.
@@ -205,7 +205,7 @@ class Sheet:
                 start, end = _extent(picture) if len(cell.boxes) > 1 else (0, picture.width)
                 pieces.append((picture.crop((start, 0, end, picture.height)), (left, top)))
                 parts.append((left, left - box[0] - start))
-                left += end - start
+                left += end - start + space
             self._tops.append(top)
             self._cells.append(cell)
             self._parts.append(parts)
@@ -234,10 +234,11 @@ def _extent(picture):
     return (max(0, box[0] - 2), min(picture.width, box[2] + 2)) if box else (0, picture.width)
 
 
-def sheets_of(gray, cells):
+def sheets_of(gray, cells, space=0):
+    """`space` is put between characters from boxes of their own."""
     start, height = 0, 0
     for index, cell in enumerate(cells):
         height += cell.boxes[0][3] - cell.boxes[0][1] + _MARGIN
         if height >= _SHEET_HEIGHT or index == len(cells) - 1:
-            yield Sheet(gray, cells[start : index + 1])
+            yield Sheet(gray, cells[start : index + 1], space)
             start, height = index + 1, 0
