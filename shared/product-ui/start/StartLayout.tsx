@@ -2,6 +2,8 @@ import type { ReactNode } from "react";
 import { DesktopBrandMark } from "../brand/DesktopBrandMark.tsx";
 
 interface StartLayoutProps {
+  /** The first text of a page makes the browser look for its fonts, which holds up the page's scripts. */
+  readonly isDrawnBeforeScripts?: boolean;
   /** Below the name. */
   readonly children?: ReactNode;
   /** What the user has to do first; beside the name, or below where the window is narrow. */
@@ -9,7 +11,7 @@ interface StartLayoutProps {
 }
 
 /** The whole window before there is a workspace in it. The mark and the name never move, whatever follows. */
-export function StartLayout({ children, panel }: StartLayoutProps) {
+export function StartLayout({ isDrawnBeforeScripts, children, panel }: StartLayoutProps) {
   const rows =
     panel === undefined
       ? "grid-rows-[minmax(2rem,30%)_auto]"
@@ -23,7 +25,9 @@ export function StartLayout({ children, panel }: StartLayoutProps) {
       <main className={`grid h-full overflow-y-auto px-[max(2rem,9%)] ${rows}`}>
         <div className="col-start-1 row-start-2 w-full max-w-104 pb-8 text-pretty">
           <DesktopBrandMark className="brand-logo block size-12" />
-          <h1 className="mt-5 text-2xl font-semibold tracking-tight">Corvane</h1>
+          <h1 className="mt-5 min-h-10 text-2xl font-semibold tracking-tight">
+            {!isDrawnBeforeScripts && "Corvane"}
+          </h1>
           {children}
         </div>
         {panel !== undefined && (
