@@ -2,8 +2,8 @@
 
 import math
 
-_SKETCH_SIDE = 700
-_MAX_SKEW = 12
+_SKETCH_SIDE = 1000
+_LEAST_SKEW, _MAX_SKEW = 0.3, 12
 MARGIN = 20
 # Between text and paper.
 _CONTRAST = 96
@@ -58,12 +58,13 @@ def skew(picture):
     def contrast(degrees):
         turned = ink.rotate(degrees, Image.BILINEAR) if degrees else ink
         profiles = (turned.resize(size, Image.BOX).tobytes() for size in ((1, ink.height), (ink.width, 1)))
-        return max(sum((after - before) ** 2 for before, after in zip(profile, profile[1:])) for profile in profiles)
+        # Both, as the boxes of forms form rows that lie askew, too.
+        return sum((after - before) ** 2 for profile in profiles for before, after in zip(profile, profile[1:]))
 
     straight = contrast(0)
-    best = max(range(-_MAX_SKEW, _MAX_SKEW + 1), key=contrast)
-    best = max((best + step / 4 for step in range(-3, 4)), key=contrast)
-    return best if abs(best) >= 0.5 and contrast(best) > 1.15 * straight else 0
+    best = max((step / 2 for step in range(-2 * _MAX_SKEW, 2 * _MAX_SKEW + 1)), key=contrast)
+    best = max((best + step / 8 for step in range(-3, 4)), key=contrast)
+    return best if abs(best) >= _LEAST_SKEW and contrast(best) > 1.15 * straight else 0
 
 
 class View:
