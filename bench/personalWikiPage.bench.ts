@@ -77,13 +77,15 @@ const measure = (workspaceId: string, repositoryId: string) => `(async () => {
   await open("large 0");
   document.querySelector(".cm-content").focus();
   await wait(3000);
-  new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration)))
-    .observe({ type: "longtask" });
+  const typing = new PerformanceObserver((list) =>
+    tasks.push(...list.getEntries().map(({ duration }) => duration)));
+  typing.observe({ type: "longtask" });
   for (let key = 0; key < ${KEYS}; key += 1) {
     document.execCommand("insertText", false, "a");
     // With pauses, so that the note is saved meanwhile too.
     await wait(key % 20 === 19 ? 2000 : 60);
   }
+  typing.disconnect();
   const huge = {};
   for (const name of ${JSON.stringify(Object.keys(HUGE))}) {
     await wait(2000);
