@@ -151,6 +151,12 @@ journey("a click on the figure opens its chat, and hiding it closes both", async
   const windowOf = (surface: string) => windows.pages().find((page) => page.url().includes(surface));
   await show(true);
   const figure = await vi.waitUntil(() => windowOf("digital-companion-pet"));
+  await figure.getByRole("button").waitFor();
+  const hasFrame = (page: Page) =>
+    page.evaluate(() =>
+      performance.getEntriesByType("resource").some(({ name }) => name.includes("showFrame")),
+    );
+  expect([await hasFrame(app.page), await hasFrame(figure)]).toEqual([true, false]);
   await figure.getByRole("button").click();
 
   const chat = await vi.waitUntil(() => windowOf("digital-companion-chat"));

@@ -29,7 +29,7 @@ export class SurfaceWindows {
     const { shell } = this.#host;
     const window = await shell.createWindow({
       ...options,
-      ...ownPage(shell, mainWindowOptions(this.#host), {
+      ...ownPage(shell, mainWindowOptions(this.#host, "further.html"), {
         ...query,
         surface,
         ...(options.frameless && { frameless: "" }),

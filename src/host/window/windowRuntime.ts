@@ -33,10 +33,14 @@ export interface DesktopRuntime {
   readonly savePlace: () => Promise<void>;
 }
 
-export function mainWindowOptions({ identity, shell }: DesktopHost): MainWindowOptions {
+/** Further windows have an entry of their own, without what only the main one needs at once. */
+export function mainWindowOptions(
+  { identity, shell }: DesktopHost,
+  entry: "index.html" | "further.html" = "index.html",
+): MainWindowOptions {
   const { paths, platform } = shell.application;
   return {
-    rendererHtml: path.join(paths.application, "dist", "renderer", "index.html"),
+    rendererHtml: path.join(paths.application, "dist", "renderer", entry),
     preloadScript: path.join(paths.application, "dist", "bridge", "main.js"),
     pageScript: path.join(paths.application, "dist", "bridge", "page.js"),
     applicationName: identity.productName,
