@@ -123,6 +123,9 @@ function readPreferences(plane: ControlPlane, caller: WorkspaceCaller): Personal
   };
 }
 
+/** Finding it out takes longer than reading a member's, and all members' are read again and again. */
+const serverTimeZone = new Intl.DateTimeFormat().resolvedOptions().timeZone;
+
 function readTimeZone(
   { sql }: ControlPlane,
   { workspaceId, actorId }: Pick<WorkspaceCaller, "workspaceId" | "actorId">,
@@ -133,7 +136,7 @@ function readTimeZone(
       ON personal_preferences.actor_id = profiles.actor_id AND workspace_id = ${workspaceId}
     WHERE profiles.actor_id = ${actorId}`;
   const zone = row?.["zone"] as string | null | undefined;
-  return zone ?? new Intl.DateTimeFormat().resolvedOptions().timeZone;
+  return zone ?? serverTimeZone;
 }
 
 /** The home page's times follow the member's zone, on all of their desktops. */

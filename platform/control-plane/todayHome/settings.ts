@@ -7,6 +7,7 @@ import {
   type TodayInformationPreference,
 } from "@corvane/client-sdk/todayHome/settings.ts";
 import { isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
+import { formatDate } from "@corvane/localization/intl.ts";
 import { memberTimeZone } from "../account/services.ts";
 import { ApiError, requireVersion, type ControlPlane } from "../module.ts";
 import { announceTodayChange, memberAudience, type TodayMember } from "./changes.ts";
@@ -123,8 +124,9 @@ export function writeBriefSchedule(
   return readBriefSchedule(plane, caller);
 }
 
+/** As the quiet hours are written, such as "08:05". */
 const clockIn = (timeZone: string, time: number) =>
-  new Intl.DateTimeFormat("en-GB", { timeZone, hour: "2-digit", minute: "2-digit" }).format(time);
+  formatDate(time, "zh-CN", { timeZone, hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
 
 /** Whether the member wants to be left alone. */
 export function isQuietHour(
