@@ -24,6 +24,8 @@ _CHINESE = re.compile(
 )
 # Whatever stands among many names, but for what lists end with.
 _LIKE_NAME = re.compile(rf"(?!{_HEADING}|[合总小共]计|平均|同上|以[上下]|[空暂]?[无缺白]){_H}{{2,4}}(?<![部处科室组司])")
+# In the wide space of a name with two characters, a stain looks like a sign.
+_STAIN = re.compile(r"[\W_]")
 _NAMES_PER_OTHER = 5
 _MAX_LENGTH = 60
 _MAX_COLUMNS = 20
@@ -131,7 +133,7 @@ class LabelledNames:
                     names, others = columns.setdefault(column, ([], []))
                     if place:
                         names.append(index)
-                    elif isinstance(column[0], DrawnTable) and _LIKE_NAME.fullmatch(text.strip()):
+                    elif isinstance(column[0], DrawnTable) and _LIKE_NAME.fullmatch(_STAIN.sub("", text)):
                         others.append(index)
             is_beside = is_label
         for names, others in columns.values():

@@ -16,13 +16,20 @@ _TELLING = re.compile(r"\d{6}|@|\d\.\d\d\b")
 # What Tesseract takes a ¥ for.
 _YEN = re.compile(r"(?<![^\s])[\u4e00-\u9fffY](?=\d[\d,]*\.\d\d(?![\d.]))")
 _SMALLEST_LETTERS = 8
-# What a sign is taken for that stands before an amount, and a rule between the cells of a table.
-_MISREAD = ((re.compile(r"[半羊Yf#:;!](?=\d{1,3}(?:,\d{3})*\.\d\d(?!\d))"), "¥"), (re.compile(r"(?<=\d{10})[^\w\s-](?=\d{10})"), "\t"))
+# What the last sign of an ID number is taken for, one before an amount, and a rule between the cells of a table.
+_MISREAD = (
+    (re.compile(r"(?<=(?<!\d)\d{17})[又双乂义×]"), "X"),
+    (re.compile(r"[半羊Yf#:;!](?=\d{1,3}(?:,\d{3})*\.\d\d(?!\d))"), "¥"),
+    (re.compile(r"(?<=\d{10})[^\w\s-](?=\d{10})"), "\t"),
+)
 # An amount is all that its cell holds.
-_MISREAD_IN_CELL = re.compile(r"[^\d\s(-]{1,2}(?=\d{1,3}(?:,\d{3})+(?:\.\d*)?\s*\Z)")
+_MISREAD_IN_CELL = re.compile(r"[^\d\s(-]{1,2}(?=\d{1,3}(?:,+\d{3})+(?:\.\d*)?\s*\Z)")
+# In a narrow column, a number's last digits stand alone, and look like anything.
+_CUT_NUMBER = re.compile(r"¥?\d[\d,.]{6,}\s*")
+_LOOK_LIKE_DIGITS = {"了": "7", "?": "7", "T": "7", "O": "0", "o": "0", "口": "0", "。": "0", "S": "5", "B": "8", "Z": "2"}
 # How much is read on both sides of a place where nothing was, in its heights.
 _AROUND = 10
-_MISREAD_COMMA = re.compile(r"(?<=\d)[);:'’](?=\d{3}\.\d*\s*\Z)")
+_MISREAD_COMMA = re.compile(r"(?<=[\d,])[);:'’](?=\d{3}\.\d*\s*\Z)")
 _HTML = "{http://www.w3.org/1999/xhtml}"
 
 
@@ -141,12 +148,14 @@ class Reading:
 
     def _add(self, line):
         line.text = _YEN.sub("¥", line.text)
+        last = self._lines[-1] if self._lines else None
+        if last and line.cell and line.cell is last.cell and len(line.text) < 3 and _CUT_NUMBER.fullmatch(last.text):
+            line.text = re.sub(r"[^\s\dXx]", lambda sign: _LOOK_LIKE_DIGITS.get(sign[0], "1"), line.text)
         # Rules between the rows of a table look like a very small 一, and leaves like signs that nobody has written.
         is_sure = line.band()[1] >= _SMALLEST_LETTERS and (line.confidence >= _GUESSED or _TELLING.search(line.text))
         if is_sure or line.cell:
-            if self._lines:
+            if last:
                 # What stands elsewhere doesn't go on in it.
-                last = self._lines[-1]
                 goes_on = line.cell is last.cell and (line.cell or is_below(line, last))
                 self.text += "\n" if goes_on else f"\n{CELL_END}"
             line.start = len(self.text)
