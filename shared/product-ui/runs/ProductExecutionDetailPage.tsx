@@ -1,5 +1,6 @@
 import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { MAX_CANCEL_REASON_LENGTH, type ExecutionDetail } from "@corvane/client-sdk/runs/runs.ts";
 import CircleStop from "lucide-react/icons/circle-stop";
 import Clock from "lucide-react/icons/clock";
@@ -100,7 +101,7 @@ function Content({
           {reason}
         </Alert>
       )}
-      <div className="grid grid-cols-[repeat(auto-fit,minmax(10rem,1fr))] gap-2">
+      <div className="grid grid-cols-2 gap-2 min-[1100px]:grid-cols-4">
         {metrics.map(([icon, label, value]) => (
           <ExecutionMetricTile key={label} icon={icon} label={label} value={value} />
         ))}
@@ -147,7 +148,9 @@ export function ProductExecutionDetailPage(props: ProductExecutionDetailPageProp
         title={run?.workerName ?? t("nav.runs")}
         description={
           run &&
-          [nameOf(run.requesterId), format.dateTime(run.createdAt), run.model].filter(Boolean).join(" · ")
+          [nameOf(run.requesterId), format.dateTime(run.createdAt), plainModelName(run.model ?? "")]
+            .filter(Boolean)
+            .join(" · ")
         }
         leading={
           run && (

@@ -1,4 +1,5 @@
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
@@ -98,7 +99,7 @@ export function OverviewTab({ worker, data }: WorkerTabProps) {
       <DescriptionList>
         <DescriptionItem label={t("agents.model.label")}>
           <span className="flex flex-wrap items-center gap-x-3">
-            {worker.model ?? t("agents.model.default")}
+            {plainModelName(worker.model ?? t("agents.model.default"))}
             {isEmployee && <ModelHealthCheck worker={worker} />}
           </span>
         </DescriptionItem>

@@ -1,5 +1,6 @@
 import { agentGovernanceErrorKey } from "@corvane/client-sdk/agents/agentGovernanceErrors.ts";
 import type { Agent, AgentRelease } from "@corvane/client-sdk/agents/workers.ts";
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { Translate } from "@corvane/localization";
 import ChevronDown from "lucide-react/icons/chevron-down";
 import ChevronUp from "lucide-react/icons/chevron-up";
@@ -112,7 +113,7 @@ function ReleaseRow({
       {isOpen && (
         <DescriptionList className="mt-3 rounded-md bg-fill/60 px-3 py-2.5">
           <DescriptionItem label={t("agents.model.label")}>
-            {configuration.model ?? t("agents.model.default")}
+            {plainModelName(configuration.model ?? t("agents.model.default"))}
           </DescriptionItem>
           <DescriptionItem label={t("common.description")}>{configuration.description}</DescriptionItem>
           <DescriptionItem label={t("agents.form.instructions")}>

@@ -1,5 +1,6 @@
 import type { TokenUsage } from "@corvane/client-sdk/agents/activity.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { useState } from "react";
 import { DailyBarChart } from "../../components/charts/DailyBarChart.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -71,7 +72,10 @@ export function TokenUsageSection({ worker }: { readonly worker: Agent }) {
             />
             <DescriptionList className="mt-3">
               {models.map((each) => (
-                <DescriptionItem key={each.model} label={each.model || t("agents.model.default")}>
+                <DescriptionItem
+                  key={each.model}
+                  label={plainModelName(each.model) || t("agents.model.default")}
+                >
                   {t("digitalEmployees.usage.model", {
                     count: each.runs,
                     input: format.compactNumber(each.inputTokens),

@@ -1,5 +1,6 @@
 import { NOT_SET, SQUAD_ROLE_FILTERS } from "@corvane/client-sdk/agents/directory.ts";
 import type { AgentEditorOptions } from "@corvane/client-sdk/agents/pageData.ts";
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { availableWorkbenchModelOptions } from "@corvane/client-sdk/modelProviders/options.ts";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import type { Choice } from "../../components/forms/choice.tsx";
@@ -50,7 +51,7 @@ export function SetupFilters({
       <Combobox
         aria-label={t("agents.model.label")}
         value={modelFilter}
-        choices={keeping(modelFilter, modelFilter, [
+        choices={keeping(modelFilter, plainModelName(modelFilter), [
           { value: "", label: t("agents.directory.allModels") },
           { value: NOT_SET, label: t("agents.model.default") },
           ...[...models].map(([value, label]) => ({ value, label })),

@@ -1,5 +1,6 @@
 import type { DirectoryPage, DirectorySquad } from "@corvane/client-sdk/agents/directory.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import Lock from "lucide-react/icons/lock";
 import type { ReactNode } from "react";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
@@ -145,7 +146,7 @@ export function useDirectoryColumns(
       header: t("agents.model.label"),
       width: 150,
       className: "text-muted",
-      cell: ({ model }) => model ?? t("agents.model.default"),
+      cell: ({ model }) => plainModelName(model ?? t("agents.model.default")),
     },
     {
       id: "runtime",

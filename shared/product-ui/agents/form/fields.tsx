@@ -1,6 +1,7 @@
 import type { AgentEditorOptions, AgentModelProvider } from "@corvane/client-sdk/agents/pageData.ts";
 import { THINKING_LEVELS, type Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { availableWorkbenchModelOptions } from "@corvane/client-sdk/modelProviders/options.ts";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -153,7 +154,7 @@ export function ModelFields({
       label: t("agents.model.default"),
       description: models.find(({ isDefault }) => isDefault)?.displayName,
     },
-    ...(isGone ? [{ value: draft.model, label: draft.model, disabled: true }] : []),
+    ...(isGone ? [{ value: draft.model, label: plainModelName(draft.model), disabled: true }] : []),
     ...models.map(({ model, displayName, provider }) => ({
       value: model,
       label: displayName,

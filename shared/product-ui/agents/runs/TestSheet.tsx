@@ -2,6 +2,7 @@ import type { AgentRunStart } from "@corvane/client-sdk/agents/activity.ts";
 import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import CircleStop from "lucide-react/icons/circle-stop";
 import FlaskConical from "lucide-react/icons/flask-conical";
 import Play from "lucide-react/icons/play";
@@ -44,7 +45,7 @@ function TestRun({ run }: { readonly run: NonNullable<TestState["run"]> }) {
         <ExecutionStateBadge state={state} />
         <span className="mr-auto truncate text-sm text-muted">
           {t("agents.test.setup", {
-            model: model || t("agents.model.default"),
+            model: plainModelName(model) || t("agents.model.default"),
             skills: skillCount,
             servers: mcpCount,
           })}

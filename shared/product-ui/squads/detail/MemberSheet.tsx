@@ -1,3 +1,4 @@
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { Squad, SquadMember } from "@corvane/client-sdk/squads/records.ts";
 import { workerRoute } from "../../agents/context.ts";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -38,7 +39,9 @@ export function MemberSheet({ squad, member: { workerId, workerKind, name }, onC
               <DescriptionItem label={t("common.description")}>
                 {[roleTitle, description].filter(Boolean).join(" · ") || undefined}
               </DescriptionItem>
-              <DescriptionItem label={t("squads.model")}>{model ?? t("squads.defaultModel")}</DescriptionItem>
+              <DescriptionItem label={t("squads.model")}>
+                {plainModelName(model ?? t("squads.defaultModel"))}
+              </DescriptionItem>
               <DescriptionItem label={t("nav.skills")}>{format.list(skills) || undefined}</DescriptionItem>
               <DescriptionItem label={t("nav.runs")}>{format.number(runCount)}</DescriptionItem>
             </DescriptionList>
