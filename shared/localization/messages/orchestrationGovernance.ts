@@ -327,7 +327,7 @@ export const orchestrationGovernanceMessages = defineMessages({
   ],
   "orchestration.triggers.add": ["添加触发器", "Add a trigger", "トリガーを追加", "트리거 추가"],
   "orchestration.triggers.edit": ["编辑触发器", "Edit the trigger", "トリガーを編集", "트리거 편집"],
-  "orchestration.triggers.type.CRON": ["定时", "Schedule", "日程", "일정"],
+  "orchestration.triggers.type.CRON": ["定时", "Schedule", "スケジュール", "예약"],
   "orchestration.triggers.type.WEBHOOK": ["Webhook", "Webhook", "Webhook", "웹훅"],
   "orchestration.triggers.orchestration": ["编排", "Orchestration", "オーケストレーション", "오케스트레이션"],
   "orchestration.triggers.starts": ["开始条件", "Starts", "開始条件", "시작 조건"],

@@ -6,7 +6,7 @@ export const orchestrationRunViewMessages = defineMessages({
   "orchestration.runStatus.queued": ["排队中", "Queued", "待機中", "대기 중"],
   "orchestration.runStatus.running": ["运行中", "Running", "実行中", "실행 중"],
   "orchestration.runStatus.waiting": ["等待中", "Waiting", "応答待ち", "응답 대기"],
-  "orchestration.runStatus.pausing": ["正在暂停", "Pausing", "一時停止しています", "일시 중지하는 중"],
+  "orchestration.runStatus.pausing": ["正在暂停", "Pausing", "一時停止処理中", "일시 중지하는 중"],
   "orchestration.runStatus.paused": ["已暂停", "Paused", "一時停止", "일시 중지됨"],
   "orchestration.runStatus.cancelling": ["正在取消", "Cancelling", "キャンセル中", "취소하는 중"],
   "orchestration.runStatus.failed": ["失败", "Failed", "失敗", "실패"],
@@ -214,10 +214,10 @@ export const orchestrationRunViewMessages = defineMessages({
     "“{name}”을(를) 기다리는 중입니다.",
   ],
   "orchestration.run.waitsForModel": [
-    "“{name}”正在等待模型恢复响应。",
-    "“{name}” waits for its model, which isn't answering at the moment.",
-    "「{name}」は、現在応答しないモデルの復旧を待っています。",
-    "“{name}”이(가) 현재 응답하지 않는 모델을 기다리고 있습니다.",
+    "“{name}”的模型暂时没有响应，恢复后会自动继续。如不想等待，请停止运行，并为此步骤选择其他模型。",
+    "The model of “{name}” isn't answering at the moment. The run goes on by itself once it does. If you don't want to wait, stop the run and choose another model for this step.",
+    "「{name}」のモデルが現在応答していません。復旧すると自動的に続行します。待たない場合は、実行を停止して、このステップに別のモデルを選んでください。",
+    "“{name}”의 모델이 지금 응답하지 않습니다. 다시 응답하면 자동으로 계속됩니다. 기다리지 않으려면 실행을 중지하고 이 단계에 다른 모델을 선택하세요.",
   ],
   "orchestration.run.progress": [
     "已完成 {done}/{total} 步。",

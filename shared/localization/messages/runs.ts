@@ -3,7 +3,7 @@ import { defineMessages } from "./define.ts";
 export const runsMessages = defineMessages({
   "runs.tab.all": ["全部", "All", "すべて", "전체"],
   "runs.tab.active": ["未结束", "Unfinished", "未完了", "진행 중"],
-  "runs.tab.finished": ["最近结束", "Recently finished", "最近終了", "최근 종료"],
+  "runs.tab.finished": ["已结束", "Finished", "終了", "종료됨"],
   "runs.empty": ["还没有运行记录", "No runs yet", "実行履歴はまだありません", "아직 실행 기록이 없습니다"],
   "runs.emptyHint": [
     "把任务指派给智能体或测试智能体后，会显示在这里。",
@@ -29,7 +29,7 @@ export const runsMessages = defineMessages({
   "runs.openWorkItem": ["打开任务", "Open task", "タスクを開く", "작업 열기"],
   "runs.pause": ["暂停", "Pause", "一時停止", "일시 중지"],
   "runs.resume": ["继续", "Resume", "再開", "재개"],
-  "runs.pausing": ["正在暂停", "Pausing", "一時停止しています", "일시 중지 중"],
+  "runs.pausing": ["正在暂停", "Pausing", "一時停止処理中", "일시 중지 중"],
   "runs.stateChanged": [
     "运行状态已变化，无法执行此操作。",
     "The run has moved on, so this no longer applies.",

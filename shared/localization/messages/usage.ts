@@ -48,6 +48,7 @@ export const usageMessages = defineMessages({
     "1 日平均 {time}",
     "하루 평균 {time}",
   ],
+  "usage.moreModels": ["另外 {count} 个模型", "{count} more", "ほか {count} 件", "그 밖의 모델 {count}개"],
   "usage.unpriced": [
     "使用时 {models} 没有价格，费用少算了 {tokens} Token。",
     "{models} had no price when used, so the cost leaves out {tokens} tokens.",

@@ -1,18 +1,16 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { shownExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { Badge } from "../components/feedback/Badge.tsx";
 import { ExecutionStateBadge } from "../executions/ExecutionStateBadge.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 
-export function RunStateBadge({
-  run: { state, pauseRequested, finishedAt },
-}: {
-  readonly run: ExecutionRecord;
-}) {
+export function RunStateBadge({ run }: { readonly run: ExecutionRecord }) {
   const t = useTranslate();
+  const { state, pauseRequested, finishedAt } = run;
   return pauseRequested && state !== "PAUSED" && !finishedAt ? (
     <Badge dot>{t("runs.pausing")}</Badge>
   ) : (
-    <ExecutionStateBadge state={state} />
+    <ExecutionStateBadge state={shownExecutionState(run)} />
   );
 }
 

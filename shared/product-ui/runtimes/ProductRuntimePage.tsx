@@ -74,9 +74,10 @@ export function ProductRuntimePage({
         const fleet = fleets.find(({ nodes }) => nodes.some((node) => node.id === id));
         return (
           <span className="flex min-w-0 items-center gap-2">
-            <span className="max-w-full shrink-0 truncate font-medium">{name}</span>
-            {fleet && <Badge>{t("runtime.cloud.badge")}</Badge>}
-            <span className="truncate text-sm text-muted">
+            <span className="truncate font-medium">{name}</span>
+            {fleet && <Badge className="shrink-0">{t("runtime.cloud.badge")}</Badge>}
+            {/* Gives way before the name does. */}
+            <span className="min-w-0 shrink-[9999] truncate text-sm text-muted">
               {remark || (fleet && `${fleet.name} · ${fleet.region}`)}
             </span>
           </span>

@@ -91,7 +91,8 @@ function UnpricedNotice({
   const format = useFormat();
   if (unpricedModels.length === 0) return undefined;
   const names = unpricedModels.slice(0, MAX_NAMED_MODELS).map(({ model }) => model);
-  if (unpricedModels.length > MAX_NAMED_MODELS) names.push("…");
+  const others = unpricedModels.length - names.length;
+  if (others > 0) names.push(t("usage.moreModels", { count: format.number(others) }));
   const tokens = unpricedModels.reduce((sum, model) => sum + model.tokens, 0);
   return (
     <Alert

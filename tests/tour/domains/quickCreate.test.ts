@@ -15,12 +15,13 @@ const PLAN = `# 春季发布会方案
 2. 新品演示
 `;
 
-async function describeTask(page: Page): Promise<void> {
+async function describeTask(page: Page, hasFiles: boolean): Promise<void> {
   await page.locator("[data-guide=create]").click();
   await page
     .getByRole("dialog")
     .getByRole("textbox")
     .fill("对比附件中的第三、四季度销售数据，按区域写一份简短的分析报告。");
+  if (hasFiles) return page.getByText("notes.md").waitFor();
   const chooser = page.waitForEvent("filechooser");
   await page.locator("[data-slot=dialog-footer] button").first().click();
   const files = ["2026 年第四季度区域销售明细（含退货）.xlsx", "notes.md"];
@@ -42,13 +43,19 @@ tour("quickCreate", async (app) => {
     { expectedVersion: first.version, replacementId: second.id },
     app.accessToken(),
   );
+  // The draft is kept from one stop to the next.
+  let hasFiles = false;
+  async function describe(page: Page) {
+    await describeTask(page, hasFiles);
+    hasFiles = true;
+  }
   return [
-    { name: "dialog", route: "/inbox", prepare: describeTask },
+    { name: "dialog", route: "/inbox", prepare: describe },
     {
       name: "options",
       route: "/inbox",
       async prepare(page) {
-        await describeTask(page);
+        await describe(page);
         await page.getByRole("button", { name: /^(?:更多|More)$/ }).click();
       },
     },
