@@ -22,6 +22,8 @@ import { daemonFiles, loadConfiguredServerUrl, loadRequesterRuntimeMarker } from
 import { daemonHealth, desktopHostUsesSystemService, parseDesktopHostStatus } from "./status.ts";
 
 const START_TIMEOUT_MS = 65_000;
+/** Each look starts a program. */
+const STATUS_POLL_MS = 500;
 const DAEMON_STOP_VERIFICATION_DELAYS_MS = [0, 50, 150, 300, 500];
 const FORCED_STOP_WAIT_MS = 250;
 
@@ -141,7 +143,7 @@ export class DaemonMode {
         const health = daemonHealth(await this.#runner.daemon("status"));
         if (!health) throw new Error(HEALTH_FAILURE_CODES.UNAVAILABLE);
         return health;
-      });
+      }, STATUS_POLL_MS);
     } catch (failure) {
       await this.#runner.daemon("stop", patiently).catch(ignore);
       throw failure;

@@ -23,6 +23,7 @@ import type { ForegroundProcess } from "./foregroundProcess.ts";
 import { HEALTH_FAILURE_CODES, waitForReadiness } from "./readiness.ts";
 import { CLI_UNAVAILABLE, type HostProgramRunner } from "./runner.ts";
 
+const HEALTH_POLL_MS = 100;
 const TERMINATE_WAIT_MS = 2000;
 const KILL_WAIT_MS = 1000;
 
@@ -90,7 +91,8 @@ export class EmbeddedWorker {
       );
     });
     try {
-      await waitForReadiness(async () => (await this.#readHealth(child.pid))?.state, exit.signal);
+      const readState = async () => (await this.#readHealth(child.pid))?.state;
+      await waitForReadiness(readState, HEALTH_POLL_MS, exit.signal);
       exit.signal.throwIfAborted();
     } catch (failure) {
       if (this.#process === child) await this.terminate();
