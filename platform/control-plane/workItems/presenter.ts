@@ -1,3 +1,4 @@
+import { WAITING_FOR_MODEL } from "@corvane/client-sdk/executions/status.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkMonitorItem } from "@corvane/client-sdk/workItems/monitor.ts";
 import type { WorkItemAssignee, WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
@@ -83,7 +84,8 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
     const { executionState, ...counts } = plane.sql.get`SELECT
       (SELECT count(*) FROM work_timeline WHERE work_item_id = ${id} AND type = 'COMMENT') AS commentCount,
       (SELECT count(*) FROM work_items WHERE parent_id = ${id}) AS childCount,
-      (SELECT state FROM executions WHERE work_item_id = ${id} AND record ->> 'finishedAt' IS NULL
+      (SELECT iif(state = 'RUNNING' AND record ->> 'waitsForModel', ${WAITING_FOR_MODEL}, state)
+        FROM executions WHERE work_item_id = ${id} AND record ->> 'finishedAt' IS NULL
         ORDER BY state GLOB 'AWAITING_*' DESC, position LIMIT 1) AS executionState` as {
       executionState: string | null;
       commentCount: number;

@@ -1,12 +1,23 @@
 import type { Locale, MessageKey, Translate } from "@corvane/localization";
 import { isOneOf } from "../validation/values.ts";
-import { QUEUE_REASONS } from "./records.ts";
+import { QUEUE_REASONS, type ExecutionRecord } from "./records.ts";
+
+/** Shown in place of "RUNNING" while the model is busy or out of reach. Nobody has to answer. */
+export const WAITING_FOR_MODEL = "WAITING_FOR_MODEL";
+
+/** What a badge says of an execution. */
+export const shownExecutionState = ({
+  state,
+  waitsForModel,
+}: Pick<ExecutionRecord, "state" | "waitsForModel">): string =>
+  waitsForModel && state === "RUNNING" ? WAITING_FOR_MODEL : state;
 
 const STATE_KEYS = new Map<string, MessageKey>([
   ["QUEUED", "work.execution.state.queued"],
   ["LEASED", "work.execution.state.leased"],
   ["STARTING", "work.execution.state.starting"],
   ["RUNNING", "work.execution.state.running"],
+  [WAITING_FOR_MODEL, "work.execution.state.waitingForModel"],
   ["AWAITING_APPROVAL", "work.execution.state.awaitingApproval"],
   ["AWAITING_INPUT", "work.execution.state.awaitingInput"],
   ["AWAITING_INTERVENTION", "work.execution.state.awaitingIntervention"],

@@ -35,6 +35,7 @@ export const providerFailureKey = (failure: unknown) =>
     ["MODEL_PROVIDER_UNEXPECTED_RESPONSE", "models.failure.unexpectedResponse"],
     ["MODEL_NOT_AVAILABLE", "models.failure.modelNotFound"],
     ["MODEL_PROVIDER_MODEL_REQUIRED", "models.failure.modelRequired"],
+    ["MODEL_PROVIDER_BALANCE_EMPTY", "modelFailure.MODEL_BALANCE_EMPTY"],
     ["MODEL_PROVIDER_QUOTA_EXCEEDED", "models.failure.quota"],
     ["MODEL_PROVIDER_TOOLS_UNSUPPORTED", "models.failure.noTools"],
     ["MODEL_PROVIDER_BUSY", "models.failure.busy"],

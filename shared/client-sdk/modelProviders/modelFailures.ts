@@ -1,5 +1,5 @@
 import { isOneOf, isRecord } from "../validation/values.ts";
-import type { ProviderFailureCode } from "./providerFailures.ts";
+import { PROVIDER_FAILURES, type ProviderFailureCode } from "./providerFailures.ts";
 
 /** Why a model gave no answer. Each code has a message in the `modelFailure` catalogue, which says what to do. */
 export const MODEL_FAILURE_CODES = [
@@ -40,20 +40,32 @@ export const PASSING_MODEL_FAILURES = [
 
 export type PassingModelFailure = (typeof PASSING_MODEL_FAILURES)[number];
 
-/** What the control plane says of the providers that it asks itself. */
-const LASTING_PROVIDER_FAILURES: readonly string[] = [
-  "MODEL_PROVIDER_AUTHENTICATION_FAILED",
-  "MODEL_PROVIDER_INPUT_TOO_LONG",
-  "MODEL_PROVIDER_MODEL_NOT_AVAILABLE",
-  "MODEL_PROVIDER_REQUEST_REJECTED",
-] satisfies readonly ProviderFailureCode[];
+/** The same of what the control plane says of the providers that it asks itself. */
+const PASSING_PROVIDER_FAILURES = [
+  "MODEL_PROVIDER_BUSY",
+  "MODEL_PROVIDER_QUOTA_EXCEEDED",
+  "MODEL_PROVIDER_UNREACHABLE",
+] as const satisfies readonly ProviderFailureCode[];
 
-/** The same request would fail again, as for a refused key or a text that is too long. */
+/** Asked once more, the model may say something else. */
+const CHANCE_FAILURES = [
+  "MODEL_ANSWER_EMPTY",
+  "MODEL_PROVIDER_OUTPUT_TRUNCATED",
+  "MODEL_PROVIDER_UNEXPECTED_RESPONSE",
+] as const satisfies readonly (ModelFailureCode | ProviderFailureCode)[];
+
+/** Waiting helps. */
+export const isPassingModelFailure = (code: string): boolean =>
+  isOneOf(code, PASSING_MODEL_FAILURES) || isOneOf(code, PASSING_PROVIDER_FAILURES);
+
+/**
+ * The same request would fail again, as for a refused key or a text that is too long. Whatever repeats by itself what
+ * a model has refused asks this first.
+ */
 export const isLastingModelFailure = (code: string): boolean =>
-  LASTING_PROVIDER_FAILURES.includes(code) ||
-  (isOneOf(code, MODEL_FAILURE_CODES) &&
-    code !== "MODEL_ANSWER_EMPTY" &&
-    !isOneOf(code, PASSING_MODEL_FAILURES));
+  (isOneOf(code, MODEL_FAILURE_CODES) || Object.hasOwn(PROVIDER_FAILURES, code)) &&
+  !isPassingModelFailure(code) &&
+  !isOneOf(code, CHANCE_FAILURES);
 
 /** These end once another model or key is chosen. */
 const SETTLED_BY_SETTINGS: readonly ModelFailureCode[] = [

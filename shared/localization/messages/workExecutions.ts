@@ -5,6 +5,18 @@ export const workExecutionMessages = defineMessages({
   "work.execution.state.leased": ["已领取", "Picked up", "受付済み", "할당됨"],
   "work.execution.state.starting": ["正在启动", "Starting", "開始中", "시작 중"],
   "work.execution.state.running": ["运行中", "Running", "実行中", "실행 중"],
+  "work.execution.state.waitingForModel": [
+    "等待模型响应",
+    "Waiting for its model",
+    "モデルの応答待ち",
+    "모델 응답 대기",
+  ],
+  "work.execution.modelAway": [
+    "模型暂时没有响应，恢复后会自动继续。如不想等待，请停止并改用其他模型。",
+    "The model isn't answering at the moment, and it goes on by itself once it does. If you don't want to wait, stop it and choose another model.",
+    "モデルが現在応答していません。復旧すると自動的に続行します。待たない場合は、停止して別のモデルを選んでください。",
+    "모델이 지금 응답하지 않습니다. 다시 응답하면 자동으로 계속됩니다. 기다리지 않으려면 중지하고 다른 모델을 선택하세요.",
+  ],
   "work.execution.state.awaitingApproval": ["等待审批", "Needs approval", "承認待ち", "승인 대기"],
   "work.execution.state.awaitingInput": ["等待回答", "Needs an answer", "回答待ち", "답변 대기"],
   "work.execution.state.awaitingIntervention": ["需要介入", "Needs help", "対応待ち", "개입 필요"],

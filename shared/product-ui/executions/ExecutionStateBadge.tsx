@@ -1,4 +1,8 @@
-import { executionStateLabel, isWaitingExecutionState } from "@corvane/client-sdk/executions/status.ts";
+import {
+  executionStateLabel,
+  isWaitingExecutionState,
+  WAITING_FOR_MODEL,
+} from "@corvane/client-sdk/executions/status.ts";
 import { Badge, type BadgeTone } from "../components/feedback/Badge.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 
@@ -6,6 +10,7 @@ const TONES = new Map<string, BadgeTone>([
   ["LEASED", "accent"],
   ["STARTING", "accent"],
   ["RUNNING", "accent"],
+  [WAITING_FOR_MODEL, "warning"],
   ["SUCCEEDED", "success"],
   ["FAILED", "danger"],
   ["EXPIRED", "danger"],
@@ -14,7 +19,11 @@ const TONES = new Map<string, BadgeTone>([
 export function ExecutionStateBadge({ state }: { readonly state: string }) {
   const t = useTranslate();
   return (
-    <Badge dot tone={isWaitingExecutionState(state) ? "warning" : TONES.get(state.toUpperCase())}>
+    <Badge
+      dot
+      tone={isWaitingExecutionState(state) ? "warning" : TONES.get(state.toUpperCase())}
+      title={state === WAITING_FOR_MODEL ? t("work.execution.modelAway") : undefined}
+    >
       {state === "PAUSED" ? t("work.execution.paused") : executionStateLabel(state, t)}
     </Badge>
   );

@@ -59,7 +59,7 @@ const PASSING_FAILURES: ReadonlySet<string | undefined> = new Set([
 
 /** One form may also be too much for a model, so the scan goes on with the others. */
 const MODEL_OUTAGE =
-  /^MODEL_PROVIDER_(?:UNREACHABLE|QUOTA_EXCEEDED|AUTHENTICATION_FAILED|NOT_CONFIGURED|MODEL_NOT_AVAILABLE)$/;
+  /^MODEL_PROVIDER_(?:UNREACHABLE|QUOTA_EXCEEDED|BALANCE_EMPTY|AUTHENTICATION_FAILED|NOT_CONFIGURED|MODEL_NOT_AVAILABLE)$/;
 
 /** Nothing was judged, so the next scan tries it again. */
 const isUnjudged = ({ status, code = "" }: StoredRun) =>

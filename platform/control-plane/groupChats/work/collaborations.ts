@@ -1,5 +1,6 @@
 import type { CollaborationStart } from "@corvane/client-sdk/controlPlane/operations/groupChatWork.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { shownExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { groupChatCollaborationIntent } from "@corvane/client-sdk/groupChats/intents.ts";
 import { MAX_ROOM_MESSAGE_LENGTH, type MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
 import { isUuid, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
@@ -121,7 +122,7 @@ function enqueue(
   plane.sql.run`UPDATE chat_collaborations SET attempt_id = ${execution.id} WHERE id = ${id}`;
   showProgress(plane, { ...collaboration, attemptId: execution.id }, caller.workspaceId, {
     state: "STREAMING",
-    executionState: execution.state,
+    executionState: shownExecutionState(execution),
   });
 }
 
@@ -186,7 +187,7 @@ export function followCollaboration(plane: ControlPlane, execution: ExecutionRec
   if (!isTerminalExecutionState(execution.state))
     return showProgress(plane, collaboration, workspaceId, {
       state: "STREAMING",
-      executionState: execution.state,
+      executionState: shownExecutionState(execution),
     });
   if (execution.state !== "SUCCEEDED")
     return finish(

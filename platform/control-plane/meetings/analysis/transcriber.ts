@@ -1,5 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { MEETING_SAMPLE_RATE, type MeetingUtterance } from "@corvane/client-sdk/meetings/records.ts";
+import { isLastingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { beginMediaCall } from "../../models/metering.ts";
 import { mayUse } from "../../models/offerings.ts";
@@ -31,9 +32,13 @@ const SILENCE_SAMPLES = 60 * MEETING_SAMPLE_RATE;
 const RETRY_DELAYS_MS = [1000, 5000, 20_000];
 /** Until a workspace without a speech provider, or with a failing one, is looked at again. */
 const PAUSE_MS = 15_000;
+/** For what only people can mend, as a refused key: they can ask for another attempt. */
+const LASTING_PAUSE_MS = 5 * 60_000;
 const PREVIEW_LENGTH = 300;
 
 const toLine = (text: string) => toPlainText(text).replace(/\s+/g, " ").trim();
+
+const isLasting = (failure: unknown) => failure instanceof ApiError && isLastingModelFailure(failure.message);
 
 interface Run {
   readonly meeting: StoredMeeting;
@@ -108,14 +113,15 @@ export class Transcriber implements Transcriptions {
         const isGone = failure instanceof ApiError && failure.status === 404;
         if (isGone) return;
         if (!(failure instanceof ApiError)) console.error("[control-plane] A transcript failed.", failure);
-        if (retryDelay === undefined) this.#fail(run, failure);
-        else await delay(retryDelay, undefined, { signal, ref: false }).catch(() => undefined);
+        if (retryDelay === undefined || isLasting(failure)) return this.#fail(run, failure);
+        await delay(retryDelay, undefined, { signal, ref: false }).catch(() => undefined);
       }
     }
   }
 
   #fail({ meeting }: Run, failure: unknown): void {
-    this.#pausedUntil.set(meeting.id, performance.now() + PAUSE_MS);
+    const pauseMs = isLasting(failure) ? LASTING_PAUSE_MS : PAUSE_MS;
+    this.#pausedUntil.set(meeting.id, performance.now() + pauseMs);
     const transcriptFailure = failure instanceof ApiError ? failure.message : "MEETING_TRANSCRIPT_FAILED";
     try {
       updateMeeting(this.#plane, meeting, meeting.id, { transcriptFailure });

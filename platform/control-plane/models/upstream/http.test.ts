@@ -1,3 +1,7 @@
+import {
+  isLastingModelFailure,
+  isPassingModelFailure,
+} from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { createTranslator } from "@corvane/localization";
 import { expect, test } from "vitest";
@@ -10,4 +14,19 @@ test.each([
   [400, '{"error":{"message":"Bad"}}', /^Try again or choose another model/],
 ])("a refusal with %i says what to do: %s", (status, body, text) => {
   expect(runFailureText(statusFailure(status, body).message, createTranslator("en-US"))).toMatch(text);
+});
+
+test.each([
+  [401, "{}", "lasting"],
+  [403, '{"error":{"message":"Insufficient balance"}}', "lasting"],
+  [429, '{"error":{"code":"insufficient_quota"}}', "lasting"],
+  [429, '{"error":{"message":"Slow down"}}', "passing"],
+  [500, '{"error":{"message":"This model\'s maximum context length is 8192 tokens."}}', "lasting"],
+  [500, "<html>Internal Server Error</html>", "passing"],
+  [503, "", "passing"],
+])("a refusal with %i, %s, is %s", (status, body, expected) => {
+  const { message } = statusFailure(status, body);
+  expect([isLastingModelFailure(message), isPassingModelFailure(message)]).toEqual(
+    expected === "lasting" ? [true, false] : [false, true],
+  );
 });

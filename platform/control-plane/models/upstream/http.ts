@@ -1,4 +1,5 @@
 import * as http from "node:http";
+import { isPassingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { ProviderFailureCode } from "@corvane/client-sdk/modelProviders/providerFailures.ts";
 import { modelRefusalIn } from "@corvane/client-sdk/modelProviders/refusalSigns.ts";
 import { isLoopback, isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
@@ -35,9 +36,11 @@ export function statusFailure(status: number, body = ""): ProviderFailure {
   const refusal = modelRefusalIn(body);
   // Some providers report a wrong key as a bad request.
   const blamesKey = (status === 400 || status === 422) && /api.?key|token.invalid/i.test(body);
+  if (status === 402 || refusal === "MODEL_BALANCE_EMPTY") return failure("BALANCE_EMPTY");
   if (status === 401 || status === 403 || blamesKey) return failure("AUTHENTICATION_FAILED");
-  if (status === 402 || status === 429) return failure("QUOTA_EXCEEDED");
-  if (status >= 502) return failure("UNREACHABLE");
+  if (status === 429) return failure("QUOTA_EXCEEDED");
+  if (status >= 502 || (status === 500 && isPassingModelFailure(refusal ?? "MODEL_OVERLOADED")))
+    return failure("UNREACHABLE");
   if (status === 413 || refusal === "MODEL_CONVERSATION_TOO_LONG") return failure("INPUT_TOO_LONG");
   if (!isJson || status < 400) return failure("UNEXPECTED_RESPONSE");
   if (refusal === "MODEL_NOT_FOUND" || /model.{0,200}(?:not.?found|not.exist)/i.test(body))

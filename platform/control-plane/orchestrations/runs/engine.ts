@@ -106,7 +106,11 @@ export class RunEngine implements RunScheduler {
         if (run.status === "RUNNING" && live.run.status !== "RUNNING") this.#makeRoom(run);
         if (live.isFinished && !isFinishedRunStatus(run.status)) this.#conclude(live.run);
         // An agent that a run waits for may begin to ask.
-        else if (live.run.status !== run.status || (live.run !== run && run.status === "WAITING"))
+        else if (
+          live.run.status !== run.status ||
+          live.run.waitsForModel !== run.waitsForModel ||
+          (live.run !== run && run.status === "WAITING")
+        )
           this.#tell(orchestrationRunFollowers, live.run);
         return { result };
       }).result;

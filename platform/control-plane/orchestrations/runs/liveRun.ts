@@ -49,6 +49,10 @@ export const isActive = ({ status }: Pick<NodeState, "status">): boolean => ACTI
 export const isUndecided = ({ status, outcome }: NodeState): boolean =>
   (status === "FAILED" || status === "TIMED_OUT") && outcome === undefined;
 
+/** Its model is busy or out of reach. */
+export const isWithoutModel = (state: NodeState): boolean =>
+  isActive(state) && state.outputs["waits_for_model"] === true;
+
 export interface PendingCall {
   readonly frame: Frame;
   readonly state: NodeState;
@@ -210,6 +214,12 @@ export class LiveRun implements RunSituation {
 
   /** Stores the run's own record, which every change touches. */
   flush(): void {
+    const { waitsForModel = false, parentRunId } = this.run;
+    const waits = !this.isFinished && this.#states(isWithoutModel).length > 0;
+    if (waits !== waitsForModel) {
+      this.run = { ...this.run, waitsForModel: waits || undefined };
+      if (parentRunId) this.plane.afterCommit(() => this.plane.service(runScheduler).wake(parentRunId));
+    }
     saveRun(this.plane, this.run);
   }
 

@@ -1,3 +1,4 @@
+import { WAITING_FOR_MODEL } from "@corvane/client-sdk/executions/status.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { isFilledText, isString, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -6,7 +7,7 @@ import { createTranslator } from "@corvane/localization";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
-import { isActive } from "./liveRun.ts";
+import { isActive, isWithoutModel } from "./liveRun.ts";
 import { runOutputs } from "./outputs.ts";
 import { createPresenter } from "./presentation.ts";
 import { loadNodes, runGraph, selectRuns, type NodeState, type StoredRun } from "./store.ts";
@@ -25,6 +26,7 @@ function waitingState(states: readonly NodeState[]): string {
       isString(outputs["pending_input_request_id"]) || wait?.["workItemIds"] || wait?.["isHeld"],
   );
   if (isAsking) return "AWAITING_INPUT";
+  if (states.some(isWithoutModel)) return WAITING_FOR_MODEL;
   const agents = waiting.flatMap(({ outputs, wait }) =>
     wait?.["attemptIds"] && isString(outputs["status"]) ? outputs["status"] : [],
   );
@@ -32,7 +34,7 @@ function waitingState(states: readonly NodeState[]): string {
 }
 
 function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestrationRun {
-  const { id, orchestrationId, status, errorMessage, nodeCount, completedNodeCount } = run;
+  const { id, orchestrationId, status, errorMessage, nodeCount, completedNodeCount, waitsForModel } = run;
   const graph = runGraph(plane, run);
   const states = new Map(
     loadNodes(plane, id)
@@ -47,7 +49,7 @@ function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestratio
     orchestrationId,
     runId: id,
     status,
-    executionState: status === "WAITING" ? waitingState([...states.values()]) : undefined,
+    executionState: status === "WAITING" || waitsForModel ? waitingState([...states.values()]) : undefined,
     errorMessage,
     outputPayload: isFinishedRunStatus(status)
       ? textIn(show(runOutputs(plane, run))) || undefined

@@ -1,3 +1,4 @@
+import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import type { Meeting } from "@corvane/client-sdk/meetings/records.ts";
 import StickyNote from "lucide-react/icons/sticky-note";
 import { useCallback, useEffect, useEffectEvent, useMemo, useState } from "react";
@@ -40,7 +41,10 @@ function EmptyTranscript({ meeting, error }: { readonly meeting: Meeting; readon
   if (error !== undefined) return <p role="alert">{meetingErrorText(error, t)}</p>;
   if (meeting.missing.includes("speech")) return <Missing requirement="speech" />;
   return (
-    <p className="text-muted">{t(`meetingClient.transcript.${meetingLivePreview(meeting).emptyState}`)}</p>
+    <p className="text-muted">
+      {t(`meetingClient.transcript.${meetingLivePreview(meeting).emptyState}`)}{" "}
+      {refusalText(meeting.failureCode, t)}
+    </p>
   );
 }
 

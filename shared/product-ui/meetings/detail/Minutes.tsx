@@ -1,3 +1,4 @@
+import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import type {
   Meeting,
   MeetingMinutes,
@@ -217,7 +218,8 @@ export function Minutes({ meeting, onPlay }: { readonly meeting: Meeting; readon
   return (
     <div role={status === "failed" ? "alert" : undefined}>
       <p className="text-muted">
-        {t(status === "failed" ? "meetingClient.minutes.failed" : "meetingClient.minutes.none")}
+        {t(status === "failed" ? "meetingClient.minutes.failed" : "meetingClient.minutes.none")}{" "}
+        {refusalText(meeting.failureCode, t)}
       </p>
       {writeButton}
     </div>

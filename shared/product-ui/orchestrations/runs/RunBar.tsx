@@ -19,7 +19,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { useEditor } from "../editor/context.ts";
 import type { RunTools } from "./context.ts";
-import { nodeRunTone } from "./nodeRuns.ts";
+import { nodeRunTone, stepsWithoutModel } from "./nodeRuns.ts";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
 
@@ -28,6 +28,8 @@ interface Matter {
   /** What it is about, and what can be skipped or tried again. */
   readonly nodeId?: string;
   readonly isFailure?: boolean;
+  /** What to do stands at its end. */
+  readonly isLong?: boolean;
 }
 
 /** The one thing that somebody should know of the run now. */
@@ -44,6 +46,7 @@ function matterOf({ run, nodes, definitionSnapshot }: OrchestrationRunDebugView,
       text: t("orchestration.run.failedAt", { name: nameOf(nodeId), reason }),
       nodeId,
       isFailure: true,
+      isLong: true,
     };
   }
   if (run.status === "FAILED" || run.status === "TIMED_OUT" || run.missed)
@@ -55,17 +58,14 @@ function matterOf({ run, nodes, definitionSnapshot }: OrchestrationRunDebugView,
       text: t("orchestration.run.pausedBefore", { name: nameOf(paused.nodeId) }),
       nodeId: paused.nodeId,
     };
-  const isOver = isFinishedRunStatus(run.status);
-  const stuck = nodes.find(
-    ({ status, outputs }) =>
-      !isOver && (status === "RUNNING" || status === "WAITING") && outputs["waits_for_model"] === true,
-  );
+  const [stuck] = stepsWithoutModel({ run, nodes });
   if (stuck)
     return {
       text: t("orchestration.run.waitsForModel", { name: nameOf(stuck.nodeId) }),
       nodeId: stuck.nodeId,
+      isLong: true,
     };
-  const waiting = nodes.find((node) => node.status === "WAITING" && !isOver);
+  const waiting = nodes.find((node) => node.status === "WAITING" && !isFinishedRunStatus(run.status));
   if (waiting) {
     const isAsking =
       nodeRunTone(waiting, run.status).waitingFor !== undefined || waiting.componentKey === "native.member";
@@ -153,8 +153,7 @@ export function RunBar({ tools: { monitor, steer }, canSteer, onShowSteps }: Run
   const failure = useStore(monitor.store, (state) => state.failure);
   if (runId === undefined) return undefined;
   const matter = view && matterOf(view, t);
-  // What to do stands at the end of a failure's text.
-  const clamp = matter?.isFailure ? "line-clamp-3" : "truncate";
+  const clamp = matter?.isLong ? "line-clamp-3" : "truncate";
   return (
     <section
       data-slot="run-bar"

@@ -8,7 +8,7 @@ import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { useStore } from "../../data/store.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useStableCallback } from "../../data/useStableCallback.ts";
-import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { failureSentence } from "../commands/mutationError.ts";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
@@ -19,6 +19,7 @@ import type { RunMonitor } from "./monitor.ts";
 import { NodeOutput } from "./results/NodeResult.tsx";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
 import { RunSteps } from "./RunSteps.tsx";
+import { runReasonText } from "./texts.ts";
 import { useRunMonitor } from "./useRunMonitor.ts";
 
 const DISPLAY_STALE_MS = 60_000;
@@ -101,7 +102,7 @@ function RunControls({
 
 /** A run, where it was asked for: how far it is, what it has given, and what it wants to know. */
 export function RunDetails({ runId, onClose }: { readonly runId: string; readonly onClose: () => void }) {
-  const [t, locale] = [useTranslate(), useLocale()];
+  const [t, locale, format] = [useTranslate(), useLocale(), useFormat()];
   const { navigate, api } = useOrchestrationsScreen();
   // Debugging is for the editor.
   const monitor = useRunMonitor(() => Promise.resolve());
@@ -117,7 +118,14 @@ export function RunDetails({ runId, onClose }: { readonly runId: string; readonl
   return (
     <Sheet
       title={view?.run.orchestrationName ?? t("orchestration.run.title")}
-      description={isCanvas && view && <RunStatusBadge status={view.run.status} />}
+      description={
+        isCanvas &&
+        view && (
+          <>
+            <RunStatusBadge status={view.run.status} /> {runReasonText(view.run, t, format)}
+          </>
+        )
+      }
       size={isCanvas ? "wide" : "large"}
       bodyClassName={isCanvas && view ? "flex min-h-0 p-0" : ""}
       footer={

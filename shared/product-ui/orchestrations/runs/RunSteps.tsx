@@ -14,7 +14,13 @@ import { decorativeIcon } from "../../components/icon.tsx";
 import { ResultValueView } from "../../executions/ResultValueView.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { TONE_ICONS } from "./marks/NodeRunMark.tsx";
-import { countNodeRunStatuses, failedStepReasons, nodeRunTone, type NodeTone } from "./nodeRuns.ts";
+import {
+  countNodeRunStatuses,
+  failedStepReasons,
+  nodeRunTone,
+  stepsWithoutModel,
+  type NodeTone,
+} from "./nodeRuns.ts";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
 import { nodeTimelineStatusText, pickSummaryText, skippedText } from "./texts.ts";
@@ -115,6 +121,16 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
           {t("orchestration.run.partial")}
         </Alert>
       )}
+      {stepsWithoutModel(view).map(({ nodeId }) => {
+        const node = byId.get(nodeId);
+        return (
+          <Alert key={nodeId} tone="warning" className="mt-3">
+            {t("orchestration.run.waitsForModel", {
+              name: node ? nodeName(node, definitionSnapshot.nodes, t) : "",
+            })}
+          </Alert>
+        );
+      })}
       {failedStepReasons(view, t).map(({ nodeId, reason, modelHelp }) => {
         const node = byId.get(nodeId);
         return (

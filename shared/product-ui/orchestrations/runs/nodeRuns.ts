@@ -45,6 +45,15 @@ export function nodeRunTone(
   return state === "AWAITING_APPROVAL" ? { tone: "waiting", waitingFor: "approval" } : { tone };
 }
 
+/** The steps that wait for a model which is busy or out of reach. */
+export const stepsWithoutModel = ({ run, nodes }: Pick<OrchestrationRunDebugView, "run" | "nodes">) =>
+  isFinishedRunStatus(run.status)
+    ? []
+    : nodes.filter(
+        ({ status, outputs }) =>
+          (status === "RUNNING" || status === "WAITING") && outputs["waits_for_model"] === true,
+      );
+
 const COUNTERS = {
   COMPLETED: "completed",
   SUCCEEDED: "completed",

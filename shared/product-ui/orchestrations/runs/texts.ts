@@ -116,13 +116,18 @@ export function runReasonText(
     missed,
     isPartial,
     isFrozen,
-  }: Pick<OrchestrationRunSummary, "status" | "errorMessage" | "missed" | "isPartial" | "isFrozen">,
+    waitsForModel,
+  }: Pick<
+    OrchestrationRunSummary,
+    "status" | "errorMessage" | "missed" | "isPartial" | "isFrozen" | "waitsForModel"
+  >,
   t: Translate,
   format: Formatter,
 ): string | undefined {
   if (missed && errorMessage === "ORCHESTRATION_RUN_MISSED") return missedTimesText(missed, t, format);
   if (missed || status === "FAILED" || status === "TIMED_OUT") return runFailureText(errorMessage, t);
   if (isFrozen) return t("orchestration.run.frozen");
+  if (waitsForModel) return t("work.execution.modelAway");
   return isPartial ? t("orchestration.run.partial") : undefined;
 }
 

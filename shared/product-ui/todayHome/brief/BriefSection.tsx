@@ -1,3 +1,4 @@
+import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import type { TodayBriefEditionId } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
 import { nextTodayBriefEditions } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
 import { useEffect, useMemo } from "react";
@@ -29,6 +30,7 @@ function Progress({ work, archive }: { readonly work: TodayBriefWork; readonly a
   const edition = t(`todayBrief.${work.edition.kind}`);
   const isComposing = work.status === "composing";
   const count = "draft" in work ? (work.draft?.narrative.cards.length ?? 0) : 0;
+  const reason = "reason" in work && work.reason ? refusalText(work.reason, t) : undefined;
   // One that waits goes on by itself, but whoever has just mended the cause need not.
   const canResume = !isComposing && work.status !== "elsewhere";
   return (
@@ -40,6 +42,7 @@ function Progress({ work, archive }: { readonly work: TodayBriefWork; readonly a
               ? t("todayBrief.composingCards", { edition, count })
               : t(`todayBrief.stage.${work.stage}`, { edition })
             : t(`todayBrief.status.${work.status}`, { edition })}
+          {reason && ` ${reason}`}
         </span>
         {isComposing && (
           <Button size="compact" onClick={archive.stop}>

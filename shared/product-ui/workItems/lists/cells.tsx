@@ -1,3 +1,4 @@
+import { WAITING_FOR_MODEL } from "@corvane/client-sdk/executions/status.ts";
 import GitBranch from "lucide-react/icons/git-branch";
 import MessageSquare from "lucide-react/icons/message-square";
 import { use } from "react";
@@ -58,11 +59,16 @@ export function AttentionChips({
   const t = useTranslate();
   const isWaiting = state?.startsWith("AWAITING_") ?? false;
   const activity = state === "QUEUED" ? "queued" : state === "PAUSED" ? "paused" : "running";
+  const hasModel = state !== WAITING_FOR_MODEL;
   return (
     <>
       {(running ?? (state !== undefined && !isWaiting)) && (
-        <Badge dot tone={activity === "running" ? "warning" : "neutral"}>
-          {t(`workItems.attention.${activity}`)}
+        <Badge
+          dot
+          tone={activity === "running" ? "warning" : "neutral"}
+          title={hasModel ? undefined : t("work.execution.modelAway")}
+        >
+          {t(hasModel ? `workItems.attention.${activity}` : "work.execution.state.waitingForModel")}
         </Badge>
       )}
       {awaitingApproval || state === "AWAITING_APPROVAL" ? (

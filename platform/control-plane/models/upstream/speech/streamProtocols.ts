@@ -141,8 +141,8 @@ const iflytek: ProtocolFactory = ({ baseUrl, apiKey, appId, language }, sampleRa
 const TENCENT_FAILURES = {
   4002: "AUTHENTICATION_FAILED",
   4003: "NOT_ACTIVATED",
-  4004: "QUOTA_EXCEEDED",
-  4005: "QUOTA_EXCEEDED",
+  4004: "BALANCE_EMPTY",
+  4005: "BALANCE_EMPTY",
   4006: "BUSY",
   6001: "REGION_DENIED",
 } as const;

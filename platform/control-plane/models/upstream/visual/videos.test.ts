@@ -87,7 +87,7 @@ test.each<Parameters<typeof generate>>([
 test.each<[string, ...Parameters<typeof generate>]>([
   ["MEDIA_GENERATION_REJECTED", "OPENAI", { "/videos": [{ id: "v" }], "/videos/v": [{ status: "failed" }] }],
   ["MEDIA_GENERATION_REJECTED", "GOOGLE", { "/interactions": [{ status: "failed" }] }],
-  ["QUOTA_EXCEEDED", "MINIMAX", { "/video_generation": [{ base_resp: { status_code: 1008 } }] }],
+  ["BALANCE_EMPTY", "MINIMAX", { "/video_generation": [{ base_resp: { status_code: 1008 } }] }],
   ["UNEXPECTED_RESPONSE", "BYTEDANCE", task(finished("http://127.0.0.1:1/clip"))],
   ["UNEXPECTED_RESPONSE", "BYTEDANCE", { ...task(finished("/page")), "/page": [{ no: "video" }] }],
 ])("a video task fails with %s", async (code, provider, routes) => {

@@ -1,9 +1,10 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { VideoGenerationRequest } from "@corvane/client-sdk/controlPlane/operations/media.ts";
 import type { ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { isPassingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { isOneOf, isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { nativeHeaders, nativeUrl, type Upstream } from "../endpoints.ts";
-import { jsonRequest, ProviderFailure, requestJson, unexpectedResponse, UNREACHABLE } from "../http.ts";
+import { jsonRequest, ProviderFailure, requestJson, unexpectedResponse } from "../http.ts";
 import { downloadResult, generatedMedia, generationFailed } from "./content.ts";
 import { requireMiniMaxSuccess } from "./images.ts";
 
@@ -130,7 +131,7 @@ const PROTOCOLS: Partial<Record<ModelProviderId, VideoProtocol>> = {
 };
 
 const isTransient = (failure: unknown) =>
-  failure instanceof ProviderFailure && (failure.message === UNREACHABLE || failure.providerStatus === 429);
+  failure instanceof ProviderFailure && isPassingModelFailure(failure.message);
 
 export async function generateVideo(
   upstream: Upstream,

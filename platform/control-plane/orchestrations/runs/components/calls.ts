@@ -1,7 +1,7 @@
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { resultText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { CODE_PATTERN, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
-import { NodeFailure, relayedFailure, type WaitingComponent } from "../component.ts";
+import { NodeFailure, relayedFailure, WAITS_FOR_MODEL, type WaitingComponent } from "../component.ts";
 import { runOutputs } from "../outputs.ts";
 import { runScheduler } from "../scheduling.ts";
 import { startCalledRun } from "../start.ts";
@@ -62,11 +62,19 @@ export const subflow: WaitingComponent = {
     if (!child) return { outputs: {}, wait: { isUnconfirmed: true }, dueAt: plane.now() };
     return { outputs: { run_id: child.id, status: child.status }, wait: { childRunId: child.id } };
   },
-  check({ plane }, { childRunId, isUnconfirmed }) {
+  check({ plane }, wait) {
+    const { childRunId, isUnconfirmed } = wait;
     if (isUnconfirmed) throw new NodeFailure("ORCHESTRATION_VERSION_UNCONFIRMED");
     const child = isString(childRunId) ? findRun(plane, childRunId) : undefined;
     if (!child) throw new NodeFailure("ORCHESTRATION_RUN_NOT_FOUND");
-    if (!isFinishedRunStatus(child.status)) return undefined;
+    if (!isFinishedRunStatus(child.status)) {
+      const { id, status, waitsForModel = false } = child;
+      if (waitsForModel === (wait["waitsForModel"] === true)) return undefined;
+      return {
+        outputs: { run_id: id, status, ...(waitsForModel && WAITS_FOR_MODEL) },
+        wait: { ...wait, waitsForModel },
+      };
+    }
     if (child.status !== "COMPLETED")
       throw relayedFailure(
         child.errorMessage ?? "ORCHESTRATION_TASK_CANCELLED",

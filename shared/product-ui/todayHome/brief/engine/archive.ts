@@ -18,6 +18,7 @@ import type { TodayBriefSource } from "@corvane/client-sdk/todayHome/brief/sourc
 import { readTodayBriefBatches, type TodayBriefBatch } from "@corvane/client-sdk/todayHome/briefBatches.ts";
 import { isUnusableTodayBriefAnswer } from "@corvane/client-sdk/todayHome/brief/generationFailure.ts";
 import { classifyTodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
+import { isLastingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { TodayBriefSchedule } from "@corvane/client-sdk/todayHome/settings.ts";
 import type { TodayBriefStage } from "./compose.ts";
 
@@ -33,7 +34,12 @@ export type TodayBriefWork = { readonly edition: TodayBriefEditionId } & (
   /** It goes on by itself, once the network or the model answers again. */
   | { readonly status: "waiting"; readonly draft?: TodayBriefEdition | undefined }
   /** "unusable" has failed because of what the model answers. */
-  | { readonly status: "stopped" | "failed" | "unusable"; readonly draft?: TodayBriefEdition | undefined }
+  | {
+      readonly status: "stopped" | "failed" | "unusable";
+      readonly draft?: TodayBriefEdition | undefined;
+      /** The code of what only people can mend, as a refused key. */
+      readonly reason?: string | undefined;
+    }
   /** There was nothing to write about. */
   | { readonly status: "empty" }
 );
@@ -278,9 +284,9 @@ export function createTodayBriefArchive(
       const classified = classifyTodayBriefFailure(failure);
       const { code, details, stage } = classified;
       const isUnusable = isUnusableTodayBriefAnswer(classified);
-      const isKeyRefused = details["sourceCode"] === "MODEL_PROVIDER_AUTHENTICATION_FAILED";
-      // These don't pass by themselves.
-      const isPassing = PASSING.includes(code) && !isUnusable && !isKeyRefused;
+      const sourceCode = String(details["sourceCode"]);
+      const reason = isLastingModelFailure(sourceCode) ? sourceCode : undefined;
+      const isPassing = PASSING.includes(code) && !isUnusable && !reason;
       if (details["sourceCode"] === "TODAY_BRIEF_LEASE_LOST") {
         settle({ edition, status: "elsewhere" });
         restsUntil = now() + RETRY_MS;
@@ -294,7 +300,7 @@ export function createTodayBriefArchive(
         const status = code === "NO_CARD_CANDIDATE" ? "empty" : isUnusable ? "unusable" : "failed";
         // Its cards have been found wrong, or what they rest on is gone.
         const isRefused = code === "NO_CARD_CANDIDATE" || stage === "assembly-insufficient-material";
-        settle({ edition, status, draft: isRefused ? undefined : draft });
+        settle({ edition, status, draft: isRefused ? undefined : draft, ...(reason && { reason }) });
         await finish("failed").catch(() => undefined);
       }
     } finally {

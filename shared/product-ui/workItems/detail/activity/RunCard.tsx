@@ -1,6 +1,10 @@
 import { executionRetryKind, humanRequestFailureCause } from "@corvane/client-sdk/executions/failures.ts";
 import { isTerminalExecutionState, type ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
-import { isWaitingExecutionState, queueWaitMinutes } from "@corvane/client-sdk/executions/status.ts";
+import {
+  isWaitingExecutionState,
+  queueWaitMinutes,
+  shownExecutionState,
+} from "@corvane/client-sdk/executions/status.ts";
 import { formatAnalysisDuration } from "@corvane/client-sdk/toolCalls/labels.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
 import ChevronDown from "lucide-react/icons/chevron-down";
@@ -146,7 +150,7 @@ export const RunCard = memo(function RunCard({
         <ActorAvatar actor={worker} />
         <span className="truncate font-medium text-ink">{worker.name}</span>
         <span role="status" className="flex">
-          <ExecutionStateBadge state={state} />
+          <ExecutionStateBadge state={shownExecutionState(run)} />
         </span>
         {runsInCloud(run) && <Badge icon={Cloud}>{t("work.execution.location.CLOUD_SANDBOX")}</Badge>}
         {state === "RUNNING" && run.startedAt ? (
