@@ -43,7 +43,8 @@ _CELL_END = re.compile(rf"[{_SEPARATORS}\n]|\Z")
 _QUOTED = re.compile(r'"(?:[^"]|"")*"')
 
 
-def _is_label(text):
+def is_label(text):
+    """Whether it only says that a name stands beside or below it."""
     return len(text) <= _MAX_LENGTH and _IS_LABEL.fullmatch(text) is not None
 
 
@@ -107,7 +108,7 @@ class LabelledNames:
             cells = _split(text[position : end if end >= 0 else len(text)], separator)
             start, cell = cells[column] if column < len(cells) else (0, "")
             place = self._whole(cell)
-            if _is_label(cell) or (len(cells) < 2 if separator else not place):
+            if is_label(cell) or (len(cells) < 2 if separator else not place):
                 return position
             if place:
                 yield position + start + place[0], position + start + place[1]
@@ -117,15 +118,15 @@ class LabelledNames:
         """Gives the fragments that are names as a whole, with their places: beside a label, or below in a table."""
         heads = {}
         for text, cells in fragments:
-            if cells and _is_label(text):
+            if cells and is_label(text):
                 for table, column, row in cells:
                     heads[table, column] = min(row, heads.get((table, column), math.inf))
         is_beside = False
         columns = {}
         for index, (text, cells) in enumerate(fragments):
-            is_label = _is_label(text)
+            is_heading = is_label(text)
             column = next((cell[:2] for cell in cells if cell[2] > heads.get(cell[:2], math.inf)), None)
-            if not is_label and (is_beside or column):
+            if not is_heading and (is_beside or column):
                 place = self._whole(text)
                 if place:
                     yield index, *place
@@ -135,7 +136,7 @@ class LabelledNames:
                         names.append(index)
                     elif isinstance(column[0], DrawnTable) and _LIKE_NAME.fullmatch(_STAIN.sub("", text)):
                         others.append(index)
-            is_beside = is_label
+            is_beside = is_heading
         for names, others in columns.values():
             if len(names) > _NAMES_PER_OTHER * len(others):
                 # They are names that were misread.

@@ -9,6 +9,7 @@ from collections import deque
 from . import mupdf
 from .documents import Fragment
 from .errors import EngineError
+from .labels import is_label
 from .notes import fragments_of, name_program
 from .pdf_objects import drop_private_parts, empty_properties, properties_of, read_forms, read_notes, read_objects
 from .pdf_pictures import PagePictures, Sheet
@@ -18,6 +19,7 @@ _MAX_PAGES = 500
 _MAX_VERSIONS = 10
 # Whose pictures are held while those of earlier ones are read.
 _PAGES_AHEAD = 4
+_LONGEST_NAME = 30
 # More than any page has.
 _ROWS = 100_000
 _PAGE_NUMBER = re.compile(r"(?<!\d)\d{1,4}(?!\d)")
@@ -187,15 +189,29 @@ class PdfDocument:
                 characters = [each for each in place[2] if each and not each.is_blank]
                 key = round(characters[0].origin[1]), _PAGE_NUMBER.sub("", fragment.text)
                 pages[place[1].number][key] = fragment, characters
+        self._find_columns([(page.number, *text) for page, texts in zip(self._pages, pages) for text in texts.values()])
         last = None
         for before, page, following in zip([{}, *pages], pages, [*pages[1:], {}]):
-            texts = [text for key, text in page.items() if key not in before and key not in following]
+            texts = [text for key, text in page.items() if not (key in before or key in following or is_label(text[0].text))]
             for (one, characters), (other, others) in itertools.pairwise(texts):
                 if is_next_line(characters, others):
                     other.follows = one
             if texts:
                 texts[0][0].follows = last
                 last = texts[-1][0]
+
+    @staticmethod
+    def _find_columns(texts):
+        """A PDF doesn't say what stands in a table. Some names are only known by the heading above them."""
+        heads = []
+        for number, fragment, characters in texts:
+            left, right = min(each.box[0] for each in characters), max(each.box[2] for each in characters)
+            above = [head for head in heads if head[0] < right and head[1] > left]
+            if is_label(fragment.text):
+                heads = [head for head in heads if head not in above] + [(left, right, fragment)]
+                above = heads[-1:]
+            if len(above) == 1 and len(characters) <= _LONGEST_NAME:
+                fragment.cells = [(above[0][2], 0, number * _ROWS + round(characters[0].origin[1]))]
 
     def _text_of_notes(self, page, xrefs):
         """What comments and fields show."""
