@@ -14,7 +14,7 @@ import { startSignedInApplication } from "./support/signedInApplication.ts";
 const PACKAGES = path.join(import.meta.dirname, "../dist/office-platform");
 
 /** The separate browser's window, for a person's clicks. */
-async function signInWindow(profiles: string): Promise<Page> {
+async function signInWindow(profiles: string, application: Page): Promise<Page> {
   async function openedPort(): Promise<string | undefined> {
     const files = existsSync(profiles) ? readdirSync(profiles, { recursive: true, encoding: "utf8" }) : [];
     const file = files.find((each) => each.endsWith("DevToolsActivePort"));
@@ -23,7 +23,11 @@ async function signInWindow(profiles: string): Promise<Page> {
     const pages = port && (await fetch(`http://127.0.0.1:${port}/json/list`).then((list) => list.text()));
     return pages.includes("/oauth/") || pages.includes("/login") ? port : undefined;
   }
-  const port = await vi.waitUntil(() => openedPort().catch(() => undefined));
+  const port = await vi
+    .waitUntil(() => openedPort().catch(() => undefined))
+    .catch(async () => {
+      throw new Error(`No login has opened. The application shows:\n${await application.innerText("body")}`);
+    });
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   onTestFinished(() => browser.close());
   return browser.contexts()[0]!.pages()[0]!;
@@ -59,7 +63,7 @@ test("from signing in to the first decision: the tool is installed, the login op
   await app.open("/external-todos");
   await app.page.getByRole("button", { name: "Sign in", exact: true }).click();
   const profiles = path.join(app.instance.userData, "external-integrations", "ostrel-kelt-browser");
-  const page = await signInWindow(profiles);
+  const page = await signInWindow(profiles, app.page);
   await page.locator("button[value='1001']").click();
   await page.getByRole("button", { name: "Allow" }).click();
   await vi.waitUntil(async () => (await list()).authorizations[0]?.status === "AUTHORIZED");
