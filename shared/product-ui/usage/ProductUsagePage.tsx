@@ -218,22 +218,24 @@ export function ProductUsagePage({
                     )}
                   </RemovableChip>
                 )}
-                <Select
-                  aria-label={t("usage.source")}
-                  className="ml-auto w-auto"
-                  value={query.source}
-                  onValueChange={(source) => change({ source, page: 1 })}
-                  choices={(["ALL", ...USAGE_SOURCES] as const).map((value) => ({
-                    value,
-                    label: t(`usage.source.${value}`),
-                  }))}
-                />
-                <SearchField
-                  className="w-52"
-                  what={what}
-                  value={query.search}
-                  onValueChange={(search) => change({ search, page: 1 })}
-                />
+                <div className="ml-auto flex items-center gap-2">
+                  <Select
+                    aria-label={t("usage.source")}
+                    className="w-auto"
+                    value={query.source}
+                    onValueChange={(source) => change({ source, page: 1 })}
+                    choices={(["ALL", ...USAGE_SOURCES] as const).map((value) => ({
+                      value,
+                      label: t(`usage.source.${value}`),
+                    }))}
+                  />
+                  <SearchField
+                    className="w-52"
+                    what={what}
+                    value={query.search}
+                    onValueChange={(search) => change({ search, page: 1 })}
+                  />
+                </div>
               </div>
               <UsageTable report={data} query={query} onQueryChange={change} onOpen={open} />
             </>

@@ -56,7 +56,8 @@ export function Input({ className, ...rest }: InputProps) {
   const [t, locale] = [useTranslate(), useLocale()];
   const isSaving = use(SavingContext);
   // The browser writes a date or time by the language that the field itself has when it is made.
-  const lang = rest.type === "date" || rest.type === "time" ? locale : undefined;
+  const isTime = rest.type === "time";
+  const lang = isTime || rest.type?.startsWith("date") ? locale : undefined;
   return (
     <input
       key={lang}
@@ -65,7 +66,8 @@ export function Input({ className, ...rest }: InputProps) {
       data-empty-date={rest.type === "date" && rest.value === "" ? t("common.emptyDate") : undefined}
       maxLength={MAX_LINE_LENGTH}
       {...useFieldControl()}
-      className={cn(controlClass, className)}
+      // Wide enough for "오후 08:48".
+      className={cn(controlClass, isTime && "w-32", className)}
       {...withTextHandlers<HTMLInputElement, typeof rest>(rest)}
       readOnly={isSaving || rest.readOnly}
     />

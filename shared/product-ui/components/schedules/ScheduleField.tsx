@@ -89,7 +89,6 @@ function Time({ pattern: { hour, minute }, onChange }: PartProps) {
       required
       id={undefined}
       aria-label={t("schedule.time")}
-      className="w-28"
       value={`${two(hour)}:${two(minute)}`}
       onValueChange={(text) => {
         const [hours, minutes] = text.split(":").map(Number);

@@ -136,7 +136,6 @@ export function ReminderForm({ source, reminder, onClose }: ReminderFormProps) {
         <Input
           readOnly={save.isPending}
           type="time"
-          className="w-28"
           aria-label={t("todayHome.reminders.time")}
           value={localTime}
           onValueChange={(next) => change({ localTime: next })}

@@ -82,7 +82,7 @@ export function NoticeSettings({ source, permissions }: NoticeSettingsProps) {
             >
               <Input
                 type="time"
-                className="w-28 min-w-0"
+                className="min-w-0"
                 key={`from ${quietStart}`}
                 defaultValue={quietStart}
                 onBlur={({ currentTarget: { value } }) =>
@@ -94,7 +94,7 @@ export function NoticeSettings({ source, permissions }: NoticeSettingsProps) {
                 type="time"
                 id={undefined}
                 aria-label={t("todayHome.settings.quietEnd")}
-                className="w-28 min-w-0"
+                className="min-w-0"
                 key={`to ${quietEnd}`}
                 defaultValue={quietEnd}
                 onBlur={({ currentTarget: { value } }) =>
