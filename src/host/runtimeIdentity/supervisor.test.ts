@@ -1,6 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { cpSync, globSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
+import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { runnerOperations } from "@corvane/client-sdk/controlPlane/operations/runner.ts";
+import { RUNNER_PROTOCOL_VERSION } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { executionQueue } from "../../../platform/control-plane/executions/services.ts";
+import { testTask } from "../../../platform/control-plane/executions/testing/tasks.ts";
 import { controlPlaneModule } from "../../../platform/control-plane/module.ts";
 import * as modules from "../../../platform/control-plane/modules.ts";
 import { directExecutionDigest } from "../../../platform/control-plane/runtimeIdentity/digests.ts";
@@ -230,6 +235,31 @@ test("after a crash the earlier boot's registration must end before a new proof"
     logicalRuntimeId: first.logicalRuntimeId,
   });
   expect(registry.find(first.registrationId!)?.readiness).toBe("DRAINED");
+});
+
+test("after a crash, its work goes on at once, and the earlier worker can report nothing more", async () => {
+  const { plane, scope, store, root, start } = await setUp();
+  const queue = plane.service(executionQueue);
+  const { id } = queue.enqueue({ ...scope, locale: "en-US" }, testTask("Count"));
+  const runner = createOperationClient(runnerOperations, { baseUrl: plane.baseUrl(), surface: "test" });
+  const claim = async () => {
+    const registration = (await store.load(scope))!;
+    const { tenantId, logicalRuntimeId, registrationId } = registration.summary;
+    const as = [tenantId, logicalRuntimeId, registrationId, registration.useCredential(String)] as const;
+    const request = { protocolVersion: RUNNER_PROTOCOL_VERSION, waitMs: 0, heldLeaseIds: [] };
+    return { as, lease: (await runner.claimExecutionLeaseV2(...as, request)).assignment! };
+  };
+  const { as, lease } = await claim();
+  expect((await start({ root })).identity.snapshot().state).toBe("READY");
+  expect((await claim()).lease.attemptId).toBe(id);
+  const answer = {
+    ...lease,
+    sequence: 1,
+    messages: [],
+    outcome: { type: "SUCCEEDED", response: "3" },
+  } as const;
+  await expect(runner.reportExecutionStatusV2(...as, id, answer)).rejects.toThrow("RUNTIME_REGISTRATION");
+  expect(queue.find(id)?.state).toBe("LEASED");
 });
 
 test("another account leaves the registration alone, and signing back in resumes it", async () => {

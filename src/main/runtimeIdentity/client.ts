@@ -1,9 +1,11 @@
 import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+import { runnerOperations } from "@corvane/client-sdk/controlPlane/operations/runner.ts";
 import {
   logicalRuntimeOperations,
   registrationOperations,
 } from "@corvane/client-sdk/controlPlane/operations/runtimeIdentity.ts";
 import { operationPath } from "@corvane/client-sdk/controlPlane/request.ts";
+import { RUNNER_PROTOCOL_VERSION } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { PROTOCOL_VERSION } from "@corvane/client-sdk/runtimeIdentity/canonical.ts";
 import type { RuntimeRegistrationMetadata } from "@corvane/client-sdk/runtimeIdentity/metadata.ts";
 import {
@@ -157,16 +159,16 @@ export class RuntimeIdentityClient {
       protocolVersion: PROTOCOL_VERSION,
       ...announced,
     };
-    const response = await registration.useCredential((credential) =>
-      this.#request(route, {
-        body,
-        headers: {
-          "X-Corvane-Registration-Id": summary.registrationId,
-          "X-Corvane-Registration-Credential": credential,
-        },
-      }),
-    );
+    const response = await this.#requestAs(registration, route, body);
     return parse(heartbeatAckSchema, response, "RUNTIME_REGISTRATION_HEARTBEAT_INVALID");
+  }
+
+  /** Ends the leases of a registration whose worker is gone. Drain it before, or it may be given a new one. */
+  async endLostLeases(scope: RuntimeIdentityScope, registration: RuntimeRegistrationSecret): Promise<void> {
+    const runnerId = registration.summary.logicalRuntimeId;
+    const route = routeOf(runnerOperations.claimExecutionLeaseV2, scope, { runnerId });
+    const body = { protocolVersion: RUNNER_PROTOCOL_VERSION, waitMs: 0, heldLeaseIds: [] };
+    await this.#requestAs(registration, route, body);
   }
 
   async registrationSnapshot(
@@ -247,6 +249,18 @@ export class RuntimeIdentityClient {
       return this.#request({ method: "POST", path, authentication: "session" }, { body });
     });
     return parse(directExecutionResultSchema, response, "DESKTOP_EXECUTION_RESPONSE_INVALID");
+  }
+
+  #requestAs(registration: RuntimeRegistrationSecret, route: Route, body: object): Promise<unknown> {
+    return registration.useCredential((credential) =>
+      this.#request(route, {
+        body,
+        headers: {
+          "X-Corvane-Registration-Id": registration.summary.registrationId,
+          "X-Corvane-Registration-Credential": credential,
+        },
+      }),
+    );
   }
 
   async #request(route: Route, exchange: Exchange = {}): Promise<unknown> {

@@ -23,7 +23,7 @@ export type StopReason =
   | "RUNTIME_SCOPE_CHANGED"
   | "SESSION_END";
 
-interface DrainResult {
+export interface DrainResult {
   /** As saved, with the server's view merged in. */
   readonly registration: RuntimeRegistrationSecret;
   readonly activeLeaseCount: number;

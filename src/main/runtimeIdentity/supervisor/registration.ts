@@ -4,7 +4,12 @@ import { heartbeatEligible } from "../readiness.ts";
 import type { RuntimeIdentityScope } from "../scope.ts";
 import type { RuntimeRegistrationSecret } from "../secrets.ts";
 import type { SupervisorCore } from "./core.ts";
-import { drainWithCasReconcile, isTerminal, requireActiveDrainingRegistration } from "./drain.ts";
+import {
+  drainWithCasReconcile,
+  isTerminal,
+  requireActiveDrainingRegistration,
+  type DrainResult,
+} from "./drain.ts";
 import { heartbeatCycle, scheduleHeartbeat } from "./heartbeat.ts";
 import { TAKEN_OVER } from "./takeovers.ts";
 
@@ -57,10 +62,16 @@ async function preparePreviousRegistration(
   if (isTerminal(previous)) return;
   const reconciled = await core.reconcileRegistrationSnapshot(scope, previous);
   if (isTerminal(reconciled)) return;
-  const { registration, activeLeaseCount } = await drainWithCasReconcile(core, scope, reconciled);
-  if (registration.summary.readiness === "DRAINING" && activeLeaseCount > 0) {
-    throw new Error("RUNTIME_REGISTRATION_PREVIOUS_BOOT_ACTIVE_LEASES");
+  const isHeld = ({ registration, activeLeaseCount }: DrainResult) =>
+    registration.summary.readiness === "DRAINING" && activeLeaseCount > 0;
+  let drained = await drainWithCasReconcile(core, scope, reconciled);
+  if (isHeld(drained)) {
+    // The worker reached the control plane only through the process that has ended: it can report nothing any more.
+    await core.controlPlane.endLostLeases(scope, drained.registration).catch(() => undefined);
+    drained = await drainWithCasReconcile(core, scope, drained.registration);
   }
+  if (isHeld(drained)) throw new Error("RUNTIME_REGISTRATION_PREVIOUS_BOOT_ACTIVE_LEASES");
+  const { registration } = drained;
   if (!isTerminal(registration)) throw new Error("RUNTIME_REGISTRATION_PREVIOUS_BOOT_DRAIN_NOT_TERMINAL");
 }
 
