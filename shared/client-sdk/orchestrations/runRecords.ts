@@ -40,6 +40,8 @@ export interface OrchestrationRunSummary {
   readonly isPartial?: boolean | undefined;
   /** An administrator has frozen the workspace: its next step waits for the end of that. */
   readonly isFrozen?: boolean | undefined;
+  /** The model of a step is busy or out of reach; that step has `waits_for_model` among its outputs. */
+  readonly waitsForModel?: boolean | undefined;
   readonly nodeCount: number;
   /** Nodes that have finished, skipped ones included. */
   readonly completedNodeCount: number;
