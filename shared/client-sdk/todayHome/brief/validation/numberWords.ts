@@ -19,7 +19,7 @@ const ENGLISH_SCALES = new Map([
 const LARGE = [...ENGLISH_SCALES.keys()].join("|");
 const COUNT = COUNTS.flat().join("|");
 const MONEY =
-  "(?:us |hk )?(?:dollars?|euros?|pounds?|yuan|yen|won|rmb|usd|eur|gbp|cny|jpy|krw|percent|per cent)";
+  "(?:us |hk )?(?:dollars?|bucks|quid|euros?|pounds?|yuan|yen|won|rmb|usd|eur|gbp|cny|jpy|krw|percent|per cent)";
 const ENGLISH_NUMBER = new RegExp(
   String.raw`(?<![\w-])(?:(?<!(?:of|half|quarter) )an?(?= (?:hundred|${LARGE})\b)|${COUNT})(?:(?: |-| (?<=hundred )and )(?:${COUNT}|hundred|${LARGE})(?![\w]))*(?! (?:and )?(?:a )?(?:half|quarter))(?![\w])(?: (?=${MONEY}\b))?`,
   "g",
@@ -77,10 +77,50 @@ const BARE_SCALE = new RegExp(
   "g",
 );
 
+const END = String.raw`(?=$|[\s\p{P}](?!\d)|左右|以[上下内]|的)`;
+const NEXT_PLACES = new Map([
+  ["百", "十"],
+  ["千", "百"],
+  ["万", "千"],
+  ["萬", "千"],
+  ["亿", "千万"],
+  ["億", "千万"],
+]);
+/** How sums are told in talk. What may be something else, as in "five grand pianos" or "a 5k run", isn't read. */
+const SPOKEN: readonly (readonly [
+  RegExp,
+  string | ((words: string, scale: string, digit: string) => string),
+])[] = [
+  [
+    new RegExp(
+      String.raw`(?<=(?:\d|\b(?:${COUNT}|hundred)) )grand(?=$|[^\w\s-]| (?:for|from|in|on|to|per|by|each|more|less|today)\b)`,
+      "g",
+    ),
+    "thousand",
+  ],
+  [
+    /(?<![\w.,-])(?!401k)(\d[\d,.]*)k(?![\w-]| ?(?:runs?|races?|context|tokens?|monitors?|screens?|displays?|tvs?|videos?|resolution|跑|马拉松|屏|显示|视频|分辨率|ラン|マラソン|モニター|動画|달리기|마라톤|모니터|영상))/g,
+    "$1 thousand",
+  ],
+  [
+    /반값|절반 가격|半[价價额額]|(?<![一二三四五六七八九\d.])[五5]折|half[ -](?:price|off)\b|half the price\b/g,
+    " 50% ",
+  ],
+  // "五万一个月" is 50,000 for each month, and "千万一定" no sum at all.
+  [/(?<=[百千万萬亿億])一(?=[个個年月天次人件套台张份位平斤定起直样])/g, " 一"],
+  // "两万五" is 25,000.
+  [
+    new RegExp(
+      `(?<=[一二两三四五六七八九\\d])([百千万萬亿億])([一二两三四五六七八九1-9])(?:(?=元|块)|${END})`,
+      "gu",
+    ),
+    (_, scale, digit) => `${scale}${digit}${NEXT_PLACES.get(scale)}`,
+  ],
+];
+
 /** Expects lower case. */
 export const withNumbersRead = (text: string): string =>
-  text
-    .replace(IDIOMS, " ")
+  SPOKEN.reduce((read, [words, sum]) => read.replace(words, sum as string), text.replace(IDIOMS, " "))
     // "A 5-million budget"
     .replace(new RegExp(`(?<=\\d)-(?=(?:${LARGE})\\b)`, "g"), " ")
     .replace(FORMAL_SIGN, (sign) => FORMAL.get(sign) ?? sign)

@@ -41,6 +41,8 @@ export interface StatedAmount {
   readonly unit: string;
   /** Nothing but a number: as good as any unit in a source, and no amount by itself. */
   readonly isBare: boolean;
+  /** Told in tenths, as "三成" for 28 %. */
+  readonly isRough?: boolean;
 }
 
 const NUMBER = String.raw`\d[\d,]*(?:\.\d+)?`;
@@ -70,17 +72,27 @@ const WORDS: ReadonlyMap<string, number> = new Map([
   ["bn", 1e9],
   ["b", 1e9],
 ]);
+const TENTHS = "tenths";
 /** By what stands for it; of a sign, other currencies may be meant as well. */
 const UNITS: readonly (readonly [unit: string, before: string, after: string])[] = [
   ["%", "百分之", "%|percent|per cent|个?百分点|percentage points?|パーセント|퍼센트"],
+  [
+    TENTHS,
+    "(?!)",
+    String.raw`成(?=$|[\s\p{P}]|左右|以[上下内]|[的多])|割(?![らりれるろっ合当])|할(?=$|[\s\p{P}]|[이의을은])`,
+  ],
   ["hkd", String.raw`hk\$|hkd`, "hkd|港元|港币|香港ドル|홍콩달러"],
   ["usd", String.raw`us\$|usd`, "usd|美元|美金|ドル|달러"],
   ["eur", "€|eur", "€|eur|euros?|欧元|ユーロ|유로"],
-  ["gbp", "£|gbp", "£|gbp|英镑|ポンド|파운드"],
+  ["gbp", "£|gbp", "£|gbp|quid|英镑|ポンド|파운드"],
   ["krw", "₩|krw", "krw|韩元|韩币|ウォン|원(?![칙인본])"],
   ["jpy", "jpy", "jpy|yen|日元|円(?![滑満形])|엔(?!진)"],
-  ["cny", "cny|rmb|人民币", "cny|rmb|yuan|人民币|人民元|元(?![旦宵素件化次论])|块钱|위안"],
-  ["$", String.raw`\$`, String.raw`\$|dollars?`],
+  [
+    "cny",
+    "cny|rmb|人民币",
+    "cny|rmb|yuan|人民币|人民元|元(?![旦宵素件化次论])|块钱|(?<=[百千万]|\\d\\d)块(?=$|[\\s\\p{P}]|左右|以[上下内]|的)|위안",
+  ],
+  ["$", String.raw`\$`, String.raw`\$|dollars?|bucks`],
   ["¥", "¥", "¥"],
 ];
 const SIGNS = new Map([
@@ -91,7 +103,7 @@ const unitsOf = (place: 1 | 2) => UNITS.map((unit) => `(${unit[place]})`).join("
 const AMOUNT = new RegExp(
   String.raw`(?<![a-z0-9.])(?:(?:${unitsOf(1)}) *)?(${NUMBER}(?: ?${SCALE}+(?:(?=\d)| (?=\d+[천백만]))${NUMBER}(?= ?${SCALE}))*(?: ?${SCALE}+)?|${HAN}+)` +
     String.raw`(?: *(${[...WORDS.keys()].join("|")})(?![a-z]))?(?: *(?:${unitsOf(2)})(?![a-z]))?`,
-  "g",
+  "gu",
 );
 const HAS_SCALE = new RegExp(SCALE);
 /** "万元" alone is a unit. */
@@ -135,6 +147,7 @@ export function todayBriefNumberValues(text: string, withCounts = false): Stated
     // Chinese words are full of small numerals, and a single letter may be a unit of length.
     if (!HAS_DIGIT.test(number) || (unit === "" && !/[\d万萬亿億만억]/.test(number))) return [];
     const scale = unit === "" && word.length < 3 ? 1 : (WORDS.get(word) ?? 1);
+    if (unit === TENTHS) return [{ value: 10 * valueOf(number), unit: "%", isBare: false, isRough: true }];
     const isBare = unit === "" && scale === 1 && !HAS_SCALE.test(number);
     const counted = isBare ? COUNTED.exec(plain.slice(match.index + match[0].length))?.[0].trim() : undefined;
     if (counted !== undefined)
@@ -152,10 +165,10 @@ const isSameUnit = (one: string, other: string) =>
 const digitsOf = (value: number) => value.toExponential().replace(/e.*|\./g, "").length;
 
 /** The same, or told less precisely, as "about 4.9 million" for 4,873,500. */
-function isSameValue(told: number, value: number, unit: string): boolean {
+function isSameValue({ value: told, unit, isRough = false }: StatedAmount, value: number): boolean {
   const difference = Math.abs(told - value);
   if (difference <= 1e-9 * Math.max(told, value)) return true;
-  return digitsOf(told) < digitsOf(value) && difference <= (unit === "%" ? 0.5 : 0.01 * value);
+  return digitsOf(told) < digitsOf(value) && difference <= (isRough ? 5 : unit === "%" ? 0.5 : 0.01 * value);
 }
 
 function pairsOf(amounts: readonly StatedAmount[]) {
@@ -180,10 +193,10 @@ function createReckoning(source: string): (amount: StatedAmount) => boolean {
         1 - less / more,
       ]),
   );
-  return ({ value, unit }) =>
-    unit === "%"
-      ? shares.some((share) => isSameValue(value, share * 100, unit))
-      : sums.some((sum) => isSameUnit(unit, sum.unit) && isSameValue(value, sum.value, unit));
+  return (amount) =>
+    amount.unit === "%"
+      ? shares.some((share) => isSameValue(amount, share * 100))
+      : sums.some((sum) => isSameUnit(amount.unit, sum.unit) && isSameValue(amount, sum.value));
 }
 
 /** Tells what its sources say, in their words or written in another way, from what they don't. */
@@ -192,11 +205,11 @@ export function createForeignAmountTest(source: string) {
   const headings = Array.from(source.matchAll(HEADING_SCALE), ([, scale = ""]) => valueOf(scale));
   const numbers = source.normalize("NFKC").match(new RegExp(NUMBER, "g")) ?? [];
   const written = new Set(numbers.map((number) => Number(number.replaceAll(",", ""))));
-  const stands = ({ value, unit }: StatedAmount) =>
+  const stands = (amount: StatedAmount) =>
     known.some(
       (each) =>
-        isSameUnit(unit, each.unit) &&
-        [1, ...(each.isBare ? headings : [])].some((scale) => isSameValue(value, each.value * scale, unit)),
+        isSameUnit(amount.unit, each.unit) &&
+        [1, ...(each.isBare ? headings : [])].some((scale) => isSameValue(amount, each.value * scale)),
     );
   const words = plainText(source);
   /** What can't be read as a number must be told in the same words. */
