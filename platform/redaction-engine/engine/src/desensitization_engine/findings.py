@@ -160,7 +160,7 @@ def _goes_on_below(fragments, before, members):
     return before[-1] + 1 == members[0] and len(before) > len(members) and first.cells[0][0] == last.cells[0][0]
 
 
-def _read(fragments):
+def _read(fragments, joins_texts=True):
     """Gives the passages that the fragments form, and their texts."""
     found = list(_passages(fragments))
     rows = {members[0]: "".join(fragments[index].text.strip() for index in members) for members in found if len(members) > 1}
@@ -173,7 +173,7 @@ def _read(fragments):
             row = members
         else:
             singles = [(index, fragments[index]) for index in members]
-            parts = [(_Passage([index], [fragment.text], fragment.boxes), fragment.follows) for index, fragment in singles]
+            parts = [(_Passage([index], [fragment.text], fragment.boxes), fragment.follows if joins_texts else None) for index, fragment in singles]
         for part, follows in parts:
             passage = by_fragment.get(id(follows))
             if passage:
@@ -219,7 +219,8 @@ def finds_more(fragments, recognizer, replacements):
     Whether anything but replacements is found in a copy. Names don't count: beside replacements, some words are taken
     for one that weren't before, and the file would be refused for good.
     """
-    _, texts = _read([fragment for fragment in fragments if not fragment.type])
+    # With replacements in them, other texts may seem to go on in each other.
+    _, texts = _read([fragment for fragment in fragments if not fragment.type], joins_texts=False)
     pattern = None
     for text in texts:
         places = None

@@ -20,6 +20,8 @@ _MAX_VERSIONS = 10
 # Whose pictures are held while those of earlier ones are read.
 _PAGES_AHEAD = 4
 _LONGEST_NAME = 30
+# In headers and footers.
+_MOST_REPEATED = 8
 # More than any page has.
 _ROWS = 100_000
 _PAGE_NUMBER = re.compile(r"(?<!\d)\d{1,4}(?!\d)")
@@ -192,7 +194,11 @@ class PdfDocument:
         self._find_columns([(page.number, *text) for page, texts in zip(self._pages, pages) for text in texts.values()])
         last = None
         for before, page, following in zip([{}, *pages], pages, [*pages[1:], {}]):
-            texts = [text for key, text in page.items() if not (key in before or key in following or is_label(text[0].text))]
+            repeated = [key for key in page if key in before or key in following]
+            if len(repeated) > _MOST_REPEATED:
+                # Copies of a page have all of it in common.
+                repeated = []
+            texts = [text for key, text in page.items() if key not in repeated and not is_label(text[0].text)]
             for (one, characters), (other, others) in itertools.pairwise(texts):
                 if is_next_line(characters, others):
                     other.follows = one
