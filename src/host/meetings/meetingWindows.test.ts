@@ -2,8 +2,11 @@ import type { DesktopRealtimeMessage } from "@corvane/client-sdk/realtime/realti
 import { expect, test, vi } from "vitest";
 import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
 import type { MeetingCaptureSnapshot, MeetingWindowContext } from "../../shared/meetings/meetingWindow.ts";
-import { fakeWindow } from "../testing/fakeShell.ts";
+import type { NotificationEvents } from "../../../platform/desktop-shell/index.ts";
+import type { DesktopHost } from "../lifecycle/host.ts";
+import { events, fakeShell, fakeWindow } from "../testing/fakeShell.ts";
 import { ShellMeetingWindows } from "./meetingWindows.ts";
+import { createRecordingNotices } from "./recordingNotices.ts";
 
 const [MEETING, OTHER, WORKSPACE] = [1, 2, 3].map(
   (digit) => `${String(digit).repeat(8)}-0000-4000-8000-000000000000`,
@@ -13,6 +16,7 @@ const denied = "MEETING_ACCESS_DENIED";
 function setUp() {
   const opened: ReturnType<typeof fakeWindow>[] = [];
   const showMainWindow = vi.fn<() => void>();
+  const problemChanged = vi.fn<(problem: string | undefined) => void>();
   const realtime = { subscribe: vi.fn(async () => {}), unsubscribe: vi.fn(async () => {}) };
   let state = {
     ...testSignedInState([WORKSPACE]),
@@ -33,6 +37,7 @@ function setUp() {
     realtime,
     configure: () => undefined,
     showMainWindow,
+    problemChanged,
   });
   const main = fakeWindow();
   windows.bind(main.page);
@@ -49,6 +54,7 @@ function setUp() {
     opened,
     realtime,
     showMainWindow,
+    problemChanged,
     context,
     open: (id: string, given = context()) =>
       windows.request({ window: main }, { action: "open", id, title: "Meeting", context: given }),
@@ -160,4 +166,34 @@ test("what would end a recording waits for the main window's answer", async () =
   await tell({ action: "release" });
   await tell({ action: "release" });
   expect(proceed).toHaveBeenCalledOnce();
+});
+
+test("a recording that stops says why where its owner looks: in another application, the system tells", async () => {
+  const { windows, main, context, problemChanged } = setUp();
+  const shown: string[] = [];
+  const notifications = {
+    supported: true,
+    create: ({ body }: { readonly body: string }) => ({
+      ...events<NotificationEvents>(),
+      show: () => void shown.push(body),
+      close: () => void shown.pop(),
+    }),
+  };
+  const shell = { ...fakeShell(), notifications, windows: () => [main] };
+  const tell = createRecordingNotices({ shell } as unknown as DesktopHost);
+  problemChanged.mockImplementation((problem) => tell(problem, "en-US"));
+  const publish = (problem?: string, levels = [0]) =>
+    windows.request(
+      { window: main },
+      { action: "update", context: context({ active: true, meetingId: MEETING, levels, problem }) },
+    );
+  await publish();
+  await publish("microphoneLost");
+  await publish("microphoneLost", [1]);
+  expect(shown).toEqual([expect.stringContaining("the recording is paused")]);
+  await publish();
+  expect(shown).toEqual([]);
+  main.focus();
+  await publish("microphoneLost");
+  expect(shown).toEqual([]);
 });

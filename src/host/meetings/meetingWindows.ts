@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from "node:async_hooks";
-import { isSupportedLocale } from "@corvane/localization/locales.ts";
+import { isSupportedLocale, type Locale } from "@corvane/localization/locales.ts";
 import type { DesktopRealtimeMessage } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { MEETING_CHANGED_EVENT } from "@corvane/client-sdk/meetings/client.ts";
 import { isOneOf, isRecord, isString, isUuidShaped, valueAt } from "@corvane/client-sdk/validation/values.ts";
@@ -45,6 +45,8 @@ export interface MeetingWindowsOptions {
   /** Gives a window its rules for links and frames. */
   readonly configure: (window: ShellWindow) => void;
   readonly showMainWindow: () => void;
+  /** Why the recording has stopped; nothing once it goes on. */
+  readonly problemChanged: (problem: string | undefined, locale: Locale) => void;
 }
 
 const sameScope = (one: MeetingScope, other: MeetingScope): boolean =>
@@ -199,6 +201,8 @@ export class ShellMeetingWindows {
 
   #publish(context: MeetingWindowContext): void {
     if (this.#context && !sameScope(this.#context.scope, context.scope)) this.clear();
+    const problem = context.capture?.problem;
+    if (problem !== this.#context?.capture?.problem) this.#options.problemChanged(problem, context.locale);
     this.#context = context;
     for (const entry of this.#windows.values()) {
       entry.state = stateOf(entry.id, context);

@@ -65,6 +65,10 @@ export const meetings: StartStep = {
     );
     const { hub, interceptors } = host.use(hostRealtime);
 
+    const notices = lazy(async () => {
+      const { createRecordingNotices } = await import("./recordingNotices.ts");
+      return createRecordingNotices(host);
+    });
     const windows = new ShellMeetingWindows({
       windows: host.use(surfaceWindows),
       auth: () => identity.localStatus(),
@@ -80,6 +84,11 @@ export const meetings: StartStep = {
             [service, host.services.knowledgeCenter].some((each) => each?.current?.isOfficeFrameUrl(url)),
         }),
       showMainWindow: () => showDesktopWindow(host),
+      problemChanged: (problem, locale) =>
+        void notices.load().then(
+          (tell) => tell(problem, locale),
+          () => undefined,
+        ),
     });
     const service = createService(host, apiUrl, windows);
     host.services.meetings = service;

@@ -18,6 +18,8 @@ export interface MeetingCaptureSnapshot {
   readonly paused?: boolean;
   /** "start" while the microphone is on and the meeting isn't made yet. */
   readonly busy?: string | undefined;
+  /** Why it has stopped, as the end of the key of a message. */
+  readonly problem?: string | undefined;
   readonly meetingId?: string | undefined;
   /** Saved by an earlier run, to be continued or finished. */
   readonly recoveryId?: string | undefined;
