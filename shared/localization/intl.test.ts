@@ -27,6 +27,13 @@ test.each([
   expect(format.listTime(value, now)).toBe(text);
 });
 
+test("a weekday that stands alone is recognised in Japanese and Korean, too", () => {
+  const sunday = new Date(2026, 2, 8);
+  expect(
+    (["ja-JP", "ko-KR"] as const).map((locale) => createFormatter(locale).listTime(sunday, now)),
+  ).toEqual(["日曜日", "일요일"]);
+});
+
 test.each([
   [new Date(2026, 2, 10, 16, 5), "today 4:05 PM"],
   [new Date(2026, 2, 11, 4, 55), "tomorrow 4:55 AM"],

@@ -91,6 +91,10 @@ function formatRelativeTime(
   return Math.abs(days) < 7 ? formatter.format(days, "day") : formatDate(time, locale);
 }
 
+/** Standing alone, where the short "日" of a Sunday would read as "day". */
+const weekdayOf = (time: number, locale: Locale) =>
+  formatDate(time, locale, { weekday: locale === "ja-JP" || locale === "ko-KR" ? "long" : "short" });
+
 /** For lists: the time today, then "Yesterday", the weekday, and the day once it is a week away. */
 function formatListTime(value: DateInput, locale: Locale, now: number): string {
   const time = new Date(value).getTime();
@@ -101,7 +105,7 @@ function formatListTime(value: DateInput, locale: Locale, now: number): string {
     const day = relativeTimes(locale).format(days, "day");
     return day.charAt(0).toLocaleUpperCase(locale) + day.slice(1);
   }
-  if (Math.abs(days) < 7) return formatDate(time, locale, { weekday: "short" });
+  if (Math.abs(days) < 7) return weekdayOf(time, locale);
   const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
   return formatDate(time, locale, isThisYear ? { month: "short", day: "numeric" } : { dateStyle: "medium" });
 }
@@ -113,10 +117,7 @@ function formatDayTime(value: DateInput, locale: Locale, now: number): string {
   const days = Math.round((startOfDay(time) - startOfDay(now)) / DAY_MS);
   const clock = { hour: "2-digit", minute: "2-digit" } as const;
   if (Math.abs(days) >= 7) return formatDate(time, locale, { month: "short", day: "numeric", ...clock });
-  const day =
-    Math.abs(days) <= 1
-      ? relativeTimes(locale).format(days, "day")
-      : formatDate(time, locale, { weekday: "short" });
+  const day = Math.abs(days) <= 1 ? relativeTimes(locale).format(days, "day") : weekdayOf(time, locale);
   return `${day} ${formatDate(time, locale, clock)}`;
 }
 

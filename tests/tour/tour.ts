@@ -1,6 +1,7 @@
 import path from "node:path";
+import { ACCOUNT_PREFERENCES_UPDATED_EVENT } from "@corvane/client-sdk/identity/accountPreferenceSync.ts";
 import { isProductHomeRoute } from "@corvane/client-sdk/navigation/routes.ts";
-import { isSupportedLocale } from "@corvane/localization";
+import { isSupportedLocale, type Locale } from "@corvane/localization";
 import { loadMessages, messageTable } from "@corvane/localization/messageTables.ts";
 import type { ConsoleMessage, Page } from "playwright-core";
 import { onTestFinished } from "vitest";
@@ -62,6 +63,15 @@ async function replaceTab(app: SignedInApplication, tabId: string): Promise<bool
   return !(await page.locator(OVERLAY).first().isVisible());
 }
 
+/** The page follows, as if the account's other desktop had changed it. */
+async function speak({ accessToken, actorId, client, page }: SignedInApplication, locale: Locale) {
+  const token = accessToken();
+  const { version } = await client.getProfileV1(token);
+  await client.updateUserV1(`"${version}"`, actorId, { locale }, token);
+  await page.evaluate(`dispatchEvent(new Event("${ACCOUNT_PREFERENCES_UPDATED_EVENT}"))`);
+  await page.locator(`html[lang^="${locale.slice(0, 2)}"]`).waitFor({ state: "attached" });
+}
+
 /** Shows one stop after the other, each in a new tab. */
 async function* visit(app: SignedInApplication, stops: readonly TourStop[]): AsyncGenerator<TourStop> {
   await app.invoke("tabs.apply", app.workspace.id, { kind: "add", tab: SPARE_TAB });
@@ -99,9 +109,10 @@ export function tour(
 
   for (const { locale, colorScheme } of shots ? looks : looks.slice(0, 1)) {
     journey.runIf(isWanted)(`the pages of ${domain} in ${locale}`, async ({ applicationIn, expect }) => {
+      // Stops find buttons by their Chinese and English names: other languages are chosen once a stop is ready.
+      const preparedIn = locale === "zh-CN" ? locale : "en-US";
       const app = await applicationIn(locale);
       const { page } = app;
-      const namesAreKnown = locale === "zh-CN" || locale === "en-US";
       const errors: string[] = [];
       const onPageError = (error: Error) => void errors.push(`page error: ${error.message}`);
       const onConsole = (message: ConsoleMessage) => {
@@ -119,8 +130,10 @@ export function tour(
       const stops = (await fill(app)).filter(({ name }) => isSelected(name));
       for await (const { name, prepare } of visit(app, stops)) {
         await page.setViewportSize(USUAL_SIZE);
-        // Stops find buttons by their Chinese and English names; in other languages the page alone is shown.
-        if (namesAreKnown) await prepare?.(page);
+        if (locale !== preparedIn) await speak(app, preparedIn);
+        await prepare?.(page);
+        await settle(page);
+        if (locale !== preparedIn) await speak(app, locale);
         await settle(page);
         for (const { size, width, height } of shots ? sizes : []) {
           await page.setViewportSize({ width, height });

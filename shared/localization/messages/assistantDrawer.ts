@@ -34,7 +34,7 @@ export const assistantDrawerMessages = defineMessages({
     "返回，其他聊天有 {count} 条未读",
     "Back, {count} unread elsewhere",
     "戻る、ほかに未読 {count} 件",
-    "뒤로, 다른 채팅에 읽지 않은 메시지 {count}개",
+    "뒤로, 다른 채팅의 읽지 않은 메시지: {count}",
   ],
   "assistantDrawer.recent.emptyHint": [
     "搜索姓名即可开始聊天。",

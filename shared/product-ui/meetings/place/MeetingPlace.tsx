@@ -32,7 +32,7 @@ export function MeetingPlace({ meeting }: { readonly meeting: Meeting }) {
       <MapPin aria-hidden="true" className="size-3.5 shrink-0" />
       {guess && (
         <>
-          <span className="truncate">{t("meetingClient.location.guess", { name: guess.name })}</span>
+          <span className="line-clamp-2">{t("meetingClient.location.guess", { name: guess.name })}</span>
           <TextButton className="shrink-0" disabled={save.isPending} onClick={() => save.mutate(guess)}>
             {t("meetingClient.location.yes")}
           </TextButton>
