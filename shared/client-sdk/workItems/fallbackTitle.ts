@@ -13,7 +13,7 @@ function shape(title: string): string {
     ? `${characters
         .slice(0, MAX_TITLE_LENGTH - 1)
         .join("")
-        .trimEnd()}…`
+        .replace(/[\s,，、:：;；\-—]+$/, "")}…`
     : title;
 }
 

@@ -2,7 +2,7 @@ import type { Meeting } from "@corvane/client-sdk/meetings/records.ts";
 import Mic from "lucide-react/icons/mic";
 import { useDeferredValue, useState } from "react";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
-import { EmptyState } from "../components/feedback/EmptyState.tsx";
+import { ChoiceState, EmptyState } from "../components/feedback/EmptyState.tsx";
 import { SearchField } from "../components/forms/SearchField.tsx";
 import { ListHeader } from "../components/layout/Page.tsx";
 import { SplitView } from "../components/layout/SplitView.tsx";
@@ -160,7 +160,7 @@ export function ProductMeetingsPage({
   const t = useTranslate();
   const detail =
     meetingId === undefined ? (
-      <EmptyState icon={Mic} title={t("meetingClient.choose")} />
+      <ChoiceState icon={Mic} title={t("meetingClient.choose")} />
     ) : (
       <MeetingDetail key={meetingId} id={meetingId} onDeleted={() => onSelect(undefined)} onEnded={onEnded} />
     );

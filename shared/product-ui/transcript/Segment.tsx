@@ -4,6 +4,7 @@ import { itemEntries, type TranscriptEntry } from "@corvane/client-sdk/transcrip
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchOutputFile } from "@corvane/client-sdk/workbench/outputs.ts";
 import { memo, type ReactNode } from "react";
+import { cn } from "../components/cn.ts";
 import { OutputFiles } from "../outputs/OutputFiles.tsx";
 import { GoalProgress } from "./activity/GoalProgress.tsx";
 import { GraphRun } from "./activity/GraphRun.tsx";
@@ -55,8 +56,11 @@ function SegmentView({
     );
   }
 
+  const isMessage = entries.at(-1)?.kind.endsWith("message");
+
   return (
-    <div data-slot="segment" className="flex flex-col">
+    // A message and the files keep room below them; a question or a stopped answer has none of its own.
+    <div data-slot="segment" className={cn("flex flex-col", !isMessage && files.length === 0 && "pb-5")}>
       {items.map((item, index) => {
         const [entry] = itemEntries(item);
         if (!entry) return null;

@@ -154,7 +154,6 @@ export function ProductWorkerDirectory({
     <EmptyState
       icon={isEmployee ? IdCard : Bot}
       title={t(`${surface}.empty`)}
-      description={t(`${surface}.description`)}
       action={createButton}
     />
   );

@@ -4,7 +4,7 @@ import SquarePen from "lucide-react/icons/square-pen";
 import { useState, type ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
-import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { ChoiceState, EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { ChoiceList } from "../../components/forms/Combobox.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../components/overlays/Popover.tsx";
 import type { AsyncState } from "../../data/useQuery.ts";
@@ -111,11 +111,13 @@ export function ProductGroupChatPage(props: ProductGroupChatPageProps) {
         />
       }
     >
-      {roomId === undefined ? (
+      {roomId === undefined && isGroup ? (
+        <ChoiceState icon={MessagesSquare} title={t("groupChat.empty.start")} />
+      ) : roomId === undefined ? (
         <EmptyState
           icon={MessagesSquare}
           title={t("groupChat.empty.start")}
-          description={!isGroup && t("groupChat.empty.directHint")}
+          description={t("groupChat.empty.directHint")}
         />
       ) : (
         <RoomView

@@ -34,3 +34,12 @@ export function EmptyState({
     </div>
   );
 }
+
+/** Asks to choose from the list beside it, unless that is empty and says so itself. */
+export const ChoiceState = ({ className, ...rest }: EmptyStateProps) => (
+  <EmptyState
+    data-slot="choice-state"
+    className={cn("in-[[data-slot=page]:has([data-slot=empty-state])]:invisible", className)}
+    {...rest}
+  />
+);

@@ -20,6 +20,7 @@ import MapIcon from "lucide-react/icons/map";
 import Maximize from "lucide-react/icons/maximize";
 import Minus from "lucide-react/icons/minus";
 import Plus from "lucide-react/icons/plus";
+import { DismissableLayer } from "radix-ui/internal";
 import {
   useEffect,
   useId,
@@ -223,8 +224,11 @@ export function GraphCanvas<NodeType extends Node = Node, EdgeType extends Edge 
   const holdPlace = useRef<HoldPlace>(null);
   // Here, since effects run after those of the canvas only around it.
   useEffect(() => holdPlace.current?.(), []);
+  // It keeps presses to itself, and would else leave a popover open that was clicked away.
+  const surface = DismissableLayer.useDismissableLayerSurface();
   return (
     <ReactFlow<NodeType, EdgeType>
+      ref={surface}
       data-slot="graph-canvas"
       aria-label={label}
       className={cn("graph-canvas", className)}

@@ -105,8 +105,10 @@ export function Ports({ node, direction, openPorts, sideInputs, selected, editor
           className={cn(
             "absolute z-10 flex gap-1 in-data-[detail=blocks]:hidden in-data-[detail=names]:hidden",
             direction === "DOWN"
-              ? // Beside the names of the ways that are taken.
-                cn("top-full left-1/2 mt-2", hasTaken ? "ml-12" : "-translate-x-1/2")
+              ? // The names of the ways that are taken stand below the node.
+                hasTaken
+                ? "bottom-0 left-full ml-2"
+                : "top-full left-1/2 mt-2 -translate-x-1/2"
               : "top-1/2 left-full ml-2 -translate-y-1/2 flex-col",
           )}
         >
