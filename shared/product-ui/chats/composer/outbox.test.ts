@@ -1,4 +1,6 @@
 import { expect, test, vi } from "vitest";
+import { keepFiles, readKeptFiles } from "../../attachments/keptFiles.ts";
+import { writeDraft } from "../../data/drafts.ts";
 import type { ChatMessage } from "../types.ts";
 import { Outbox, type OutboxPort, type OutgoingMessage } from "./outbox.ts";
 
@@ -70,4 +72,17 @@ test("a refused message stays with its reason and holds up nothing", async () =>
   expect(refused?.problem).toBe("GROUPCHAT_ACCESS_DENIED");
   outbox.retry(refused?.clientMessageId ?? "");
   await vi.waitFor(() => expect(outbox.getSnapshot()).toEqual([]));
+});
+
+test("files go out with their message, also those that an earlier version has kept", async () => {
+  const [old, added] = [new File(["a"], "old.txt"), new File(["b"], "new.txt")];
+  const waiting = { clientMessageId: "m1", conversationId: "r1", content: "old", createdAt: "" };
+  writeDraft("test:files", [{ ...waiting, fileNames: ["old.txt"], state: "WAITING" }]);
+  await keepFiles("m1", [old]);
+  const send = vi.fn<OutboxPort["send"]>(async (message) => stored(message));
+  const outbox = new Outbox("test:files", { send });
+  outbox.add({ conversationId: "r1", content: "new" }, [added]);
+  await vi.waitFor(() => expect(outbox.getSnapshot()).toEqual([]));
+  expect(send.mock.calls.map(([, files]) => files)).toEqual([[old], [added]]);
+  expect(await readKeptFiles("m1")).toEqual([]);
 });

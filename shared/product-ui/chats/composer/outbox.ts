@@ -112,7 +112,7 @@ export class Outbox {
   add(message: NewMessage, files: readonly File[] = []): void {
     const clientMessageId = crypto.randomUUID();
     const fileNames = files.map(({ name }) => name);
-    if (files.length > 0) void keepFiles(clientMessageId, files);
+    if (files.length > 0) void keepFiles(this.#filesKey(clientMessageId), files);
     const createdAt = new Date().toISOString();
     this.#set([...this.#messages, { ...message, clientMessageId, fileNames, createdAt, state: "SENDING" }]);
     void this.#send(message.conversationId);
@@ -124,8 +124,20 @@ export class Outbox {
   }
 
   discard(clientMessageId: string): void {
-    this.#set(this.#messages.filter((message) => message.clientMessageId !== clientMessageId));
-    void keepFiles(clientMessageId, []);
+    const message = this.#messages.find((each) => each.clientMessageId === clientMessageId);
+    this.#set(this.#messages.filter((each) => each !== message));
+    if (!message?.fileNames.length) return;
+    for (const key of [this.#filesKey(clientMessageId), clientMessageId]) void keepFiles(key, []);
+  }
+
+  /** It names the account and the workspace, with which the files have to go. */
+  readonly #filesKey = (clientMessageId: string): string => `${this.#key}:${clientMessageId}`;
+
+  async #filesOf({ clientMessageId, fileNames }: OutgoingMessage): Promise<readonly File[]> {
+    if (fileNames.length === 0) return [];
+    const files = await readKeptFiles(this.#filesKey(clientMessageId));
+    // Earlier versions kept them under the message's id alone.
+    return files.length > 0 ? files : readKeptFiles(clientMessageId);
   }
 
   /** Sends what waits: after a start, and when the connection is back. */
@@ -148,12 +160,12 @@ export class Outbox {
 
   /** Resolves to whether the next message may go. */
   async #deliver(message: OutgoingMessage): Promise<boolean> {
-    const { clientMessageId, conversationId, fileNames, waitsFor } = message;
+    const { clientMessageId, conversationId, waitsFor } = message;
     // It is tried so often that its row would flicker.
     if (waitsFor !== "START") this.#change(clientMessageId, { state: "SENDING" });
     try {
-      const files = fileNames.length > 0 ? await readKeptFiles(clientMessageId) : [];
-      if (files.length < fileNames.length) throw new Error("CHAT_FILES_LOST");
+      const files = await this.#filesOf(message);
+      if (files.length < message.fileNames.length) throw new Error("CHAT_FILES_LOST");
       const stored = await this.#port.send(message, files);
       this.#failures = 0;
       const delivery = { conversationId, message: stored };
