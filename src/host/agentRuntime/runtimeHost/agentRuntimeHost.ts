@@ -139,7 +139,11 @@ export class ShellAgentRuntimeHost implements ChannelHost {
     if (isDeepStrictEqual(proxy, this.#proxy)) return;
     this.#proxy = proxy;
     const variables = PROXY_VARIABLES.map((name) => [name, environment[name] ?? proxy[name]]);
-    this.#notify(CORVANE_PROXY_CHANGED_METHOD, { variables: Object.fromEntries(variables) });
+    try {
+      this.#notify(CORVANE_PROXY_CHANGED_METHOD, { variables: Object.fromEntries(variables) });
+    } catch {
+      // It is just ending, and the next one begins with them.
+    }
   }
 
   /** Ends the connectors that conversations hold between their turns: those of one session, or all. */
