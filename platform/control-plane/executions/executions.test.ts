@@ -55,6 +55,18 @@ test("a repeated report is applied once, and a stale lease or token changes noth
   );
 });
 
+test("a new worker isn't said to wait for the model that the one before it couldn't reach", async () => {
+  const { enqueue, run, report, pass, queue } = await startTestRunner();
+  const id = enqueue();
+  const messages = [{ kind: "PROGRESS" as const, content: "", tool: "model_wait" }];
+  await report(await run(), 1, { messages });
+  expect(queue.find(id)).toMatchObject({ state: "RUNNING", waitsForModel: true });
+  pass(LEASE_DURATION_MS);
+  await run();
+  expect(queue.find(id)).toMatchObject({ state: "RUNNING" });
+  expect(queue.find(id)?.waitsForModel).toBeUndefined();
+});
+
 test("only the requester approves, a task approval covers later calls, and approved work is never restarted", async () => {
   const { enqueue, run, report, claim, keepAlive, queue, client, scope, addMember } = await startTestRunner();
   const { tenantId, accessToken } = scope;

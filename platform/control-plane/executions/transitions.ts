@@ -43,6 +43,7 @@ const statusText = (
 
 export function endLease(plane: ControlPlane, execution: Execution): void {
   execution.control.lease = undefined;
+  execution.record.waitsForModel = undefined;
   closeApproval(plane, execution, { status: "EXPIRED" });
 }
 
