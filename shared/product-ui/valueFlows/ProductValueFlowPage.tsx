@@ -8,7 +8,7 @@ import type { ValueFlowSnapshot } from "../../../src/shared/valueFlows/requests.
 import { Button } from "../components/buttons/Button.tsx";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { Badge } from "../components/feedback/Badge.tsx";
-import { EmptyState } from "../components/feedback/EmptyState.tsx";
+import { ChoiceState, EmptyState } from "../components/feedback/EmptyState.tsx";
 import { SearchField } from "../components/forms/SearchField.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import { Select } from "../components/forms/Select.tsx";
@@ -109,7 +109,7 @@ function OwnInstances({ snapshot: { instances, published, canManage } }: Snapsho
       {selected && flow ? (
         <InstanceView key={selected.id} id={selected.id} flow={flow} />
       ) : (
-        <EmptyState icon={Workflow} title={t("valueFlow.choose")} />
+        <ChoiceState icon={Workflow} title={t("valueFlow.choose")} />
       )}
     </SplitView>
   );
@@ -194,7 +194,7 @@ function Definitions({ snapshot, onCreate }: SnapshotProps & { readonly onCreate
           editable={canManage && selected.status === "DRAFT"}
         />
       ) : (
-        <EmptyState icon={Workflow} title={t("valueFlow.choose")} />
+        <ChoiceState icon={Workflow} title={t("valueFlow.choose")} />
       )}
     </SplitView>
   );

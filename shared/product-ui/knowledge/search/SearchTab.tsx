@@ -5,7 +5,7 @@ import Search from "lucide-react/icons/search";
 import { useRef, useState, type KeyboardEvent } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { AsyncView, ErrorState } from "../../components/feedback/AsyncView.tsx";
-import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { ChoiceState, EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { Skeleton } from "../../components/feedback/Skeleton.tsx";
 import { isComposing } from "../../components/forms/composition.ts";
 import { SplitView } from "../../components/layout/SplitView.tsx";
@@ -277,7 +277,7 @@ export function SearchTab() {
       />
       <SplitView startWidth={LIST_WIDTH} start={start} narrow={isNarrow && (pane ? "detail" : "list")}>
         <div className="flex min-h-0 min-w-0 grow flex-col" onFocus={keep} onPointerDown={keep}>
-          {pane ?? <EmptyState icon={FileText} title={t("knowledgeCenter.choose")} />}
+          {pane ?? <ChoiceState icon={FileText} title={t("knowledgeCenter.choose")} />}
         </div>
       </SplitView>
     </div>
