@@ -153,7 +153,8 @@ export class LiveRun implements RunSituation {
         const context = nodeContext(this, frame, node, state.attempt, component);
         const restarts = (state.restarts ?? 0) + 1;
         if (component.acts?.(context) || restarts > MAX_RESTARTS) throw new NodeFailure(UNKNOWN_OUTCOME);
-        const again = { ...state, restarts };
+        // What the earlier call has shown of itself is over.
+        const again = { ...state, outputs: {}, restarts };
         this.remember(frame, again);
         this.#call(frame, again, context);
       } catch (failure) {
