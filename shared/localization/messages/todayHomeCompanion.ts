@@ -93,6 +93,12 @@ export const todayHomeCompanionMessages = defineMessages({
   ],
 
   "todayHome.done.undo": ["撤销", "Undo", "取り消す", "실행 취소"],
+  "todayHome.done.settled": [
+    "时间太久，无法撤销",
+    "Too long ago to undo",
+    "時間が経ったため取り消せません",
+    "오래되어 취소할 수 없음",
+  ],
   "todayHome.done.undone": ["已撤销", "Undone", "取り消しました", "취소됨"],
   "todayHome.done.replaced": [
     "已由更新的记忆取代",

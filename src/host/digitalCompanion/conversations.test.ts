@@ -356,8 +356,8 @@ test("whatever a model makes of it, what was asked for stays, and each change ca
   expect((await companion.load(id)).memories.map(({ source }) => source)).not.toContain("model");
 });
 
-test("undoing a correction in words brings back what it has replaced", async () => {
-  const { id, companion, say, remembered } = await companionDesktop();
+test("undoing a correction in words brings back what it has replaced, for as long as that is kept", async () => {
+  const { id, companion, say, remembered, wait } = await companionDesktop();
   const { sessionId } = await say("请记住：我喜欢喝茶");
   await remembered(1);
   await say("请记住：我不再喜欢喝茶");
@@ -370,6 +370,23 @@ test("undoing a correction in words brings back what it has replaced", async () 
   const { memories } = await companion.restoreMemories(id, [newer]);
   await companion.unrememberMemory(id, memories[0]?.id ?? "");
   expect(await content()).toEqual(["我喜欢喝茶"]);
+
+  // What it has replaced isn't kept for ever.
+  await say("请记住：我不再喜欢喝茶");
+  await vi.waitUntil(async () => (await content())[0] === "我不再喜欢喝茶");
+  const last = async () =>
+    (await companion.memoryChanges(id, sessionId)).find(
+      ({ state }) => state === "done" || state === "settled",
+    );
+  expect(await last()).toMatchObject({ state: "done" });
+  for (let passed = 0; passed < 100; passed += 20) {
+    wait(20 * 86_400_000);
+    await companion.load(id);
+  }
+  const settled = await last();
+  expect(settled).toMatchObject({ state: "settled", memories: [{ content: "我不再喜欢喝茶" }] });
+  await expect(companion.unrememberMemory(id, settled?.memories[0]?.id ?? "")).rejects.toThrow("NOT_FOUND");
+  expect(await content()).toEqual(["我不再喜欢喝茶"]);
 });
 
 test("the work on a moment is started once, and its results are those of one message", async () => {

@@ -125,8 +125,8 @@ export interface CompanionMemoryChange {
   readonly sequence: number;
   /** Without earlier versions, which nobody saw. */
   readonly memories: readonly { readonly id: string; readonly content: string }[];
-  /** What has become of it: only what is `done` can be undone. */
-  readonly state: "done" | "undone" | "replaced" | "lapsed";
+  /** What has become of it: only what is `done` can be undone, and no longer what is `settled`. */
+  readonly state: "done" | "settled" | "undone" | "replaced" | "lapsed";
   /** The end of a remembered fact's lifetime. */
   readonly until?: string;
 }

@@ -309,7 +309,11 @@ function mergeDraft(memories: Memories, draft: MemoryDraft, merge: Merge): Memor
   // No wish makes room for another one.
   const isFull =
     isAsked && rest.filter((memory) => isKnown(memory) && isAskedFor(memory)).length >= MAX_ACTIVE_MEMORIES;
-  return isFull ? memories : [added, ...rest];
+  if (isFull) return memories;
+  const replaces = rest.some(
+    (memory) => memory.supersededById === added.id && comparableMemoryContent(memory.content) !== content,
+  );
+  return [replaces ? { ...added, replaces } : added, ...rest];
 }
 
 /**

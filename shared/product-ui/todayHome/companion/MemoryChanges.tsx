@@ -55,7 +55,7 @@ function ChangeRow({ source, change: { kind, memories, state, until } }: ChangeR
       ) : (
         <span className="wrap-anywhere">{t(`todayHome.done.${kind}`, { text: first?.content ?? "" })}</span>
       )}
-      {state === "done" && until !== undefined && (
+      {(state === "done" || state === "settled") && until !== undefined && (
         <span className="text-muted"> · {t("memoryHub.until", { date: format.date(until) })}</span>
       )}
     </DoneRow>

@@ -24,7 +24,11 @@ const NOT_FOUND = "DIGITAL_COMPANION_MEMORY_NOT_FOUND";
 const isThere = (memory: DigitalCompanionMemory, now: Date) =>
   memory.status === "active" && !isForgotten(memory) && !hasExpired(memory, now);
 
-function learnedChange(versions: Memories, now: Date): CompanionMemoryChange {
+/** What a fact has replaced is dropped after a while. To forget the fact would then bring nothing back. */
+const isSettled = ({ id, replaces }: DigitalCompanionMemory, memories: Memories): boolean =>
+  replaces === true && !memories.some(({ supersededById }) => supersededById === id);
+
+function learnedChange(versions: Memories, memories: Memories, now: Date): CompanionMemoryChange {
   // One that was forgotten and brought back is in the list twice.
   const memory = (versions.find((each) => isThere(each, now)) ??
     versions.find((each) => !isForgotten(each)) ??
@@ -33,7 +37,8 @@ function learnedChange(versions: Memories, now: Date): CompanionMemoryChange {
   const stateOf = () => {
     if (isForgotten(memory)) return "undone";
     if (memory.status === "superseded") return "replaced";
-    return isThere(memory, now) ? "done" : "lapsed";
+    if (!isThere(memory, now)) return "lapsed";
+    return isSettled(memory, memories) ? "settled" : "done";
   };
   return {
     kind: source === "model" ? "noticed" : "remembered",
@@ -61,7 +66,7 @@ function changesIn(memories: Memories, sessionId: string, now: Date): CompanionM
   );
   const isBack = ({ content }: DigitalCompanionMemory) => there.has(comparableMemoryContent(content));
   return [
-    ...Array.from(learned.values(), (versions) => learnedChange(versions, now)),
+    ...Array.from(learned.values(), (versions) => learnedChange(versions, memories, now)),
     ...Array.from(forgotten, ([sequence, facts]): CompanionMemoryChange => {
       const gone = facts.filter((fact) => !isBack(fact));
       return {
@@ -92,7 +97,7 @@ export function memoryChanges(frame: CompanionFrame) {
         const now = frame.now();
         const at = now.toISOString();
         const target = visible(current.memories, scope).find(
-          (memory) => memory.id === memoryId && isThere(memory, now),
+          (memory) => memory.id === memoryId && isThere(memory, now) && !isSettled(memory, current.memories),
         );
         if (!target) throw new Error(NOT_FOUND);
         const memories = current.memories.map((memory): DigitalCompanionMemory => {
@@ -128,10 +133,12 @@ export function memoryChanges(frame: CompanionFrame) {
         if (forgotten.length === 0) throw new Error(NOT_FOUND);
         const restored: DigitalCompanionMemory[] = [];
         const seen = new Set<DigitalCompanionMemory>();
+        const newIds = new Map<string | undefined, string>();
         function restore(memory: DigitalCompanionMemory, supersededById?: string): void {
           if (seen.has(memory)) return;
           seen.add(memory);
           const again = rememberAgain(memory, frame.createId(), at);
+          newIds.set(memory.id, again.id);
           restored.push(supersededById === undefined ? again : { ...again, supersededById });
           // What it had replaced was forgotten with it, and comes back once the fact itself is undone.
           for (const earlier of current.memories)
@@ -145,9 +152,13 @@ export function memoryChanges(frame: CompanionFrame) {
         for (const memory of forgotten)
           if (!hasExpired(memory, now) && !known.has(comparableMemoryContent(memory.content)))
             restore(memory);
-        return restored.length === 0
-          ? current
-          : { ...current, memories: [...restored, ...current.memories], updatedAt: at };
+        if (restored.length === 0) return current;
+        // What it had replaced and wasn't forgotten with it follows it, too.
+        const others = current.memories.map((memory): DigitalCompanionMemory => {
+          const supersededById = isForgotten(memory) ? undefined : newIds.get(memory.supersededById);
+          return supersededById === undefined ? memory : { ...memory, supersededById };
+        });
+        return { ...current, memories: [...restored, ...others], updatedAt: at };
       });
       return frame.publish(frame.snapshot(scope, record));
     },
