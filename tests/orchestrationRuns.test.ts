@@ -44,7 +44,12 @@ journey(
     // This computer signs each start.
     await openExecutions(app);
     await app.open(`/orchestrations/${id}`);
-    await page.getByRole("button", { name: "运行", exact: true }).click();
+    const start = page.getByRole("button", { name: "运行", exact: true });
+    await start.click();
+    await page.getByLabel("输入内容").waitFor();
+    await page.locator(".react-flow__pane").click({ position: { x: 20, y: 300 } });
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    await start.click();
     await page.getByLabel("输入内容").fill("买一台电脑");
     await page.keyboard.press("Tab");
     await page.getByRole("dialog").getByRole("button", { name: "运行", exact: true }).click();
