@@ -33,7 +33,7 @@ const RETRY_DELAYS_MS = [1000, 5000, 20_000];
 /** Until a workspace without a speech provider, or with a failing one, is looked at again. */
 const PAUSE_MS = 15_000;
 /** For what only people can mend, as a refused key: they can ask for another attempt. */
-const LASTING_PAUSE_MS = 5 * 60_000;
+const LASTING_PAUSE_MS = 60_000;
 const PREVIEW_LENGTH = 300;
 
 const toLine = (text: string) => toPlainText(text).replace(/\s+/g, " ").trim();
