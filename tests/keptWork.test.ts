@@ -1,11 +1,17 @@
+import { rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
 import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
 import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
+import type { Locator } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
-import { RECORDING_BYTES_PER_SECOND, silentRecording } from "./support/attachments.ts";
+import { attachFile, RECORDING_BYTES_PER_SECOND, silentRecording } from "./support/attachments.ts";
 import { journey } from "./support/journey.ts";
 import { knowledgeOf } from "./support/knowledge.ts";
+import { skillFolder } from "./support/skills.ts";
 import { openWorkItems } from "./support/workItems.ts";
+import { seedWiki } from "./tour/seeds/wiki.ts";
 
 journey("two keys change one task, also when its new group isn't drawn yet", async ({ app }) => {
   const { page } = app;
@@ -91,4 +97,57 @@ journey("a room and a recording stay where they were left, also in another windo
   await page.setViewportSize({ width: 1600, height: 820 });
   await tabs.first().click();
   await expect.poll(async () => Math.abs(((await note.boundingBox())?.y ?? 0) - before)).toBeLessThan(60);
+});
+
+journey("files stay where they are being read during a look at another tab", async ({ app }) => {
+  const { page, workspace } = app;
+  const picture = await page.screenshot();
+  const pdf = { "guide.pdf": samplePdf("Guide", 9) };
+  const folder = skillFolder("forms", "Forms", pdf);
+  const skill = await app.invoke<{ readonly id: string }>(
+    "skills.importUploaded",
+    workspace.id,
+    "PERSONAL",
+    folder,
+    "FAIL",
+  );
+  const item = openWorkItems(app).create({ title: "Screens" });
+  const { parent, root } = await seedWiki(app);
+  onTestFinished(() => rm(parent, { recursive: true, force: true }));
+  await writeFile(path.join(root, "trip.html"), "<p>Day</p>".repeat(300));
+
+  await app.open("/projects");
+  const other = { id: "tab-other", route: "/inbox", title: "Inbox" };
+  await app.invoke("tabs.apply", workspace.id, { kind: "add", tab: other });
+  const shown = page.locator("[data-tab-active]");
+  const tabs = page.getByRole("tablist").first().getByRole("tab");
+  async function staysInPlace(scroller: Locator): Promise<void> {
+    const place = () => scroller.evaluate(({ scrollTop }) => scrollTop);
+    await scroller.hover();
+    await expect
+      .poll(async () => {
+        await page.mouse.wheel(0, 100);
+        return place();
+      })
+      .toBeGreaterThan(90);
+    const before = await place();
+    await tabs.first().click();
+    await scroller.waitFor({ state: "hidden" });
+    await tabs.last().click();
+    await scroller.waitFor();
+    await expect.poll(place).toBe(before);
+    // What loads anew does so by now.
+    await page.waitForLoadState("networkidle");
+    expect(await place()).toBe(before);
+  }
+
+  await app.open(`/skills/${skill.id}`);
+  await shown.getByText("guide.pdf", { exact: true }).click();
+  await staysInPlace(shown.locator("[data-slot=pdf-pages]"));
+  await app.open((await attachFile(app, item.id, "screen.png", picture)).route);
+  await shown.locator("button:has(img)").click();
+  await staysInPlace(shown.locator("div:has(> button > img)"));
+  await app.open("/wiki");
+  await shown.getByText("trip.html", { exact: true }).first().click();
+  await staysInPlace(shown.frameLocator("iframe").locator("html"));
 });

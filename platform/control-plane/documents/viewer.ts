@@ -21,8 +21,9 @@ const HEADERS = {
   "X-Content-Type-Options": "nosniff",
 };
 const POLICY = `default-src 'none'; img-src 'self'; style-src 'unsafe-inline'; script-src 'sha256-${hash("sha256", OFFICE_ANNOTATION_SCRIPT, "base64")}'; base-uri 'none'`;
-const STYLE = `:root{color-scheme:light dark}
-body{display:grid;grid-template-columns:minmax(0,1000px);justify-content:center;gap:12px;margin:0;padding:12px;background:light-dark(#f1f2f4,#1b1c1f)}
+// The body scrolls, as browsers forget how far a hidden frame's own view was scrolled.
+const STYLE = `:root{height:100%;overflow:hidden;color-scheme:light dark}
+body{display:grid;grid-template-columns:minmax(0,1000px);place-content:start center;gap:12px;box-sizing:border-box;height:100%;margin:0;padding:12px;overflow:auto;background:light-dark(#f1f2f4,#1b1c1f)}
 section{position:relative;background:#fff;box-shadow:0 1px 3px #0003;content-visibility:auto}
 img,svg{position:absolute;inset:0;width:100%;height:100%}
 img{user-select:none}

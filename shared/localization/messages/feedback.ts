@@ -106,12 +106,6 @@ export const feedbackMessages = defineMessages({
     "ファイルを読み込めませんでした",
     "파일을 불러오지 못했습니다",
   ],
-  "feedback.files.noPreview": [
-    "此类文件无法预览，请下载后查看",
-    "This kind of file has no preview. Download it to open it.",
-    "この形式はプレビューできません。ダウンロードして開いてください。",
-    "미리 볼 수 없는 형식입니다. 다운로드하여 여세요.",
-  ],
   "feedback.reply": ["官方回复", "Reply from support", "サポートからの返信", "지원팀 답변"],
   "feedback.newReply": ["新回复", "New reply", "新しい返信", "새 답변"],
   "feedback.noReply": [

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
-import { useContentUrl, useResourcePreview } from "./resourceScope.tsx";
+import { contentUrl } from "./contentUrl.ts";
+import { useResourcePreview } from "./resourceScope.tsx";
 import type { FileTarget } from "./types.ts";
 
 export const isImageName = (name: string): boolean => /\.(?:avif|bmp|gif|jpe?g|png|webp)$/i.test(name);
@@ -15,7 +16,7 @@ interface FileThumbnailProps {
 export function FileThumbnail({ file, alt = "", className, fallback }: FileThumbnailProps) {
   const outcome = useResourcePreview(file);
   const preview = outcome && "preview" in outcome ? outcome.preview : null;
-  const url = useContentUrl(
+  const url = contentUrl(
     preview?.status === "ready" && preview.kind === "IMAGE" ? preview.content : undefined,
   );
   return url ? <img src={url} alt={alt} draggable={false} className={className} /> : fallback;

@@ -48,7 +48,10 @@ export function useFileOpener(): ((file: FileTarget) => void) | undefined {
 
 export type PreviewOutcome = { readonly preview: ResourcePreview } | { readonly error: unknown };
 
-/** Undefined while the file first loads. A new `revision` keeps the old content until the new one is there. */
+/**
+ * Undefined while the file first loads. A new `revision` keeps the old content until the new one is there. A look at
+ * another tab reads nothing again.
+ */
 export function useResourcePreview(
   file: FileTarget | undefined,
   revision?: unknown,
@@ -57,35 +60,34 @@ export function useResourcePreview(
   const { previewResource } = actions;
   const { path, attachment: { id, name } = {} } = file ?? {};
   const key = JSON.stringify([directory?.path, path, id]);
+  const request = useMemo(
+    () =>
+      directory && previewResource && path !== undefined
+        ? {
+            revision,
+            read: (signal: AbortSignal) =>
+              previewResource(directory, path, id && name ? { id, name } : undefined, signal),
+          }
+        : undefined,
+    [directory, previewResource, path, id, name, revision],
+  );
   const [loaded, setLoaded] = useState<{
     readonly key: string;
-    readonly revision: unknown;
+    readonly request: typeof request;
     readonly outcome: PreviewOutcome;
   }>();
+  const isSettled = loaded?.request === request;
   useEffect(() => {
-    if (!directory || !previewResource || path === undefined) return;
+    if (!request || isSettled) return;
     const controller = new AbortController();
     const settle = (outcome: PreviewOutcome) =>
-      controller.signal.aborted || setLoaded({ key, revision, outcome });
-    previewResource(directory, path, id && name ? { id, name } : undefined, controller.signal).then(
+      controller.signal.aborted || setLoaded({ key, request, outcome });
+    request.read(controller.signal).then(
       (preview) => settle({ preview }),
       (error: unknown) => settle({ error }),
     );
     return () => controller.abort();
-  }, [directory, previewResource, path, id, name, key, revision]);
+  }, [key, request, isSettled]);
   if (!directory || !previewResource) return { preview: null };
   return loaded?.key === key ? loaded.outcome : undefined;
-}
-
-/** A URL for the content that lasts while the component is mounted. */
-export function useContentUrl(content: string | Blob | undefined): string | undefined {
-  const [created, setCreated] = useState<{ readonly content: Blob; readonly url: string }>();
-  useEffect(() => {
-    if (!(content instanceof Blob)) return;
-    const url = URL.createObjectURL(content);
-    // oxlint-disable-next-line react/set-state-in-effect -- the URL is a resource that the effect owns
-    setCreated({ content, url });
-    return () => URL.revokeObjectURL(url);
-  }, [content]);
-  return typeof content === "string" ? content : created?.content === content ? created?.url : undefined;
 }

@@ -6,7 +6,7 @@ import { createContext, use, useState } from "react";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { errorMessage } from "../data/errorMessage.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
-import { useContentUrl } from "../preview/resourceScope.tsx";
+import { contentUrl } from "../preview/contentUrl.ts";
 import { AttachmentContent } from "./AttachmentContent.tsx";
 import { ATTACHMENT_GRID, AttachmentPreviewCard, PreviewDialog } from "./AttachmentPreviewCard.tsx";
 import { ATTACHMENT_ERRORS } from "./errors.ts";
@@ -52,7 +52,7 @@ function EntryPreview({ file, redactionContextId }: EntryFile) {
     staged.set(file, copy);
     return host.loadPreview(copy, signal);
   });
-  return <AttachmentContent name={file.name} state={state} inlineUrl={useContentUrl(file)} />;
+  return <AttachmentContent name={file.name} state={state} inlineUrl={contentUrl(file)} />;
 }
 
 function EntryCard({
@@ -67,7 +67,7 @@ function EntryCard({
       <AttachmentPreviewCard
         fileName={file.name}
         length={file.size}
-        imageUrl={useContentUrl(localKind(file) === "IMAGE" ? file : undefined)}
+        imageUrl={contentUrl(localKind(file) === "IMAGE" ? file : undefined)}
         onPreview={() => setOpen(true)}
         actions={
           onRemove && (

@@ -73,7 +73,8 @@ export const presentationOf = (slide: string): Promise<Uint8Array> =>
   });
 
 /** Chinese text is in a font that the file names and doesn't hold, as many programs write it. */
-export function samplePdf(text: string): string {
+export function samplePdf(text: string, pages = 1): string {
+  const numbers = Array.from({ length: pages }, (_, index) => index + 5);
   const isChinese = /\p{Script=Han}/u.test(text);
   const letters = isChinese ? `<${Buffer.from(text, "utf16le").swap16().toString("hex")}>` : `(${text})`;
   const stream = `BT /F1 12 Tf 20 100 Td ${letters} Tj ET`;
@@ -83,10 +84,16 @@ export function samplePdf(text: string): string {
     : "/Type1/BaseFont/Helvetica";
   return `%PDF-1.4
 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
-2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
-3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R/Resources<</Font<</F1<</Type/Font/Subtype${font}>>>>>>>> endobj
+2 0 obj <</Type/Pages/Kids[${numbers.map((number) => `${number} 0 R`).join(" ")}]/Count ${pages}>> endobj
+3 0 obj <</Font<</F1<</Type/Font/Subtype${font}>>>>>> endobj
 4 0 obj <</Length ${stream.length}>> stream
 ${stream}
 endstream endobj
+${numbers
+  .map(
+    (number) =>
+      `${number} 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R/Resources 3 0 R>> endobj`,
+  )
+  .join("\n")}
 trailer <</Root 1 0 R>>`;
 }

@@ -17,10 +17,11 @@ import { useInvalidate } from "../../data/invalidation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useConfirmDiscard, useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
-import type { SkillFilePreview } from "../../skills/detail/FileContent.tsx";
 import { SkillFiles } from "../../skills/detail/SkillFiles.tsx";
 import { useFileDrafts } from "../../skills/detail/useFileDrafts.ts";
 import { SkillPicture } from "../../skills/SkillPicture.tsx";
+import { documentPreview } from "../../workAttachments/documentPreview.ts";
+import type { ReadyAttachmentPreview } from "../../workAttachments/types.ts";
 import { AGENTS, may, useAgentsScreen, workerRoute } from "../context.ts";
 import { OWNED_SKILL_ERRORS } from "../errors.ts";
 import { PendingPage } from "../PendingPage.tsx";
@@ -63,13 +64,10 @@ function OwnedSkillView({ worker, skill, onBack }: OwnedSkillProps) {
     await upsert({ ...file, path }).finally(() => invalidate([AGENTS]));
     return path;
   }
-  async function loadPreview({ path }: SkillPageFile): Promise<SkillFilePreview | null> {
-    const shown = shownSkillFileType(path);
+  async function loadPreview({ path }: SkillPageFile): Promise<ReadyAttachmentPreview> {
+    const { kind = "DOWNLOAD", mediaType = "" } = shownSkillFileType(path) ?? {};
     const { content = "" } = skill.files.find((file) => file.path === path) ?? {};
-    if (!shown) return null;
-    return shown.kind === "PDF"
-      ? { kind: "pdf", content: new Blob([Uint8Array.fromBase64(content)]) }
-      : { kind: "image", url: `data:${shown.mediaType};base64,${content}` };
+    return documentPreview({ kind, mediaType, content: Uint8Array.fromBase64(content) });
   }
 
   return (

@@ -1,4 +1,3 @@
-import type { DocumentPreview } from "@corvane/client-sdk/files/previewGrant.ts";
 import type { Meeting } from "@corvane/client-sdk/meetings/records.ts";
 import FileText from "lucide-react/icons/file-text";
 import { useState } from "react";
@@ -6,16 +5,10 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AttachmentContent } from "../../workAttachments/AttachmentContent.tsx";
-import type { ReadyAttachmentPreview } from "../../workAttachments/types.ts";
+import { documentPreview } from "../../workAttachments/documentPreview.ts";
 import { useAttachmentPreview } from "../../workAttachments/useAttachmentPreview.ts";
 import { useMeetings } from "../context.ts";
 import { meetingErrorText } from "../queries.ts";
-
-function toPreview({ kind, mediaType, content }: DocumentPreview): ReadyAttachmentPreview {
-  const shown =
-    typeof content === "string" ? content : new Blob([new Uint8Array(content)], { type: mediaType });
-  return { status: "ready", kind, content: shown };
-}
 
 function MinutesSheet({ meeting, onClose }: { readonly meeting: Meeting; readonly onClose: () => void }) {
   const t = useTranslate();
@@ -23,7 +16,7 @@ function MinutesSheet({ meeting, onClose }: { readonly meeting: Meeting; readonl
   const { id, title, resultVersion } = meeting;
   const state = useAttachmentPreview(`${id}:${resultVersion}`, async () => {
     try {
-      return toPreview(await client.preview(id, resultVersion, "pdf"));
+      return documentPreview(await client.preview(id, resultVersion, "pdf"));
     } catch (failure) {
       throw new Error(meetingErrorText(failure, t), { cause: failure });
     }

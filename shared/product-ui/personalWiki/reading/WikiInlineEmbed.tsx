@@ -1,7 +1,7 @@
 import type { Locale } from "@corvane/localization";
 import { Media } from "../../components/media/Media.tsx";
 import { useQuery } from "../../data/useQuery.ts";
-import { useContentUrl } from "../../preview/resourceScope.tsx";
+import { contentUrl } from "../../preview/contentUrl.ts";
 import { AttachmentContent } from "../../workAttachments/AttachmentContent.tsx";
 import { useAttachmentPreview } from "../../workAttachments/useAttachmentPreview.ts";
 import { useOpenWiki, type OpenWiki } from "../context.ts";
@@ -23,7 +23,7 @@ interface InlineFileProps {
 function InlineFile({ entry, loadPreview, reference }: InlineFileProps) {
   const state = useAttachmentPreview(`${entry.path}\0${entry.modifiedAt}`, loadPreview(entry));
   const { kind, content } = state.preview ?? {};
-  const url = useContentUrl(content);
+  const url = contentUrl(content);
   const { displayName, displayWidth } = reference;
   if (state.errorText) return <span className="text-muted">{displayName}</span>;
   if (kind === "IMAGE")

@@ -1,11 +1,36 @@
 import { withLazyRowGroups } from "@corvane/client-sdk/documents/spreadsheet/rowGroups.ts";
-import { use, useMemo, useState } from "react";
+import { use, useEffect, useMemo, useRef, useState } from "react";
 import { cn } from "../../components/cn.ts";
 import { MarkingContext } from "../annotations/marks.ts";
 import { useMarkable } from "../annotations/useMarkable.ts";
 
 /** A frame of the page's origin shares its thread, and laying out more than this would stall it. */
 const MAX_SHARED_LENGTH = 2_000_000;
+
+/** While the page around a frame is hidden, as by another tab, the browser forgets how far the frame was scrolled. */
+function useScrollPlace(body: HTMLElement | undefined): void {
+  const place = useRef({ left: 0, top: 0 });
+  useEffect(() => {
+    const view = body?.ownerDocument.defaultView;
+    const frame = view?.frameElement;
+    if (!view || !frame) return;
+    let isShown = false;
+    const sizes = new ResizeObserver(() => {
+      const wasShown = isShown;
+      isShown = frame.clientHeight > 0;
+      if (isShown && !wasShown) view.scrollTo(place.current);
+    });
+    const remember = () => {
+      if (isShown) place.current = { left: view.scrollX, top: view.scrollY };
+    };
+    sizes.observe(frame);
+    view.addEventListener("scroll", remember, { passive: true });
+    return () => {
+      sizes.disconnect();
+      view.removeEventListener("scroll", remember);
+    };
+  }, [body]);
+}
 
 interface DocumentFrameProps {
   readonly title: string;
@@ -20,6 +45,7 @@ export function DocumentFrame({ title, html, followsTheme }: DocumentFrameProps)
   const [body, setBody] = useState<HTMLElement>();
   const markup = useMemo(() => withLazyRowGroups(html), [html]);
   useMarkable(body);
+  useScrollPlace(body);
   return (
     <iframe
       key={String(isReachable)}

@@ -2,18 +2,16 @@ import { use, useState } from "react";
 import { cn } from "../../components/cn.ts";
 import { Media } from "../../components/media/Media.tsx";
 import { MarkingContext } from "../annotations/marks.ts";
-import { useContentUrl } from "../resourceScope.tsx";
+import { contentUrl } from "../contentUrl.ts";
 import { NoPreview } from "./NoPreview.tsx";
 import type { ViewerProps } from "./types.ts";
 
 export function MediaViewer({ file, name, preview: { kind, content } }: ViewerProps) {
-  const url = useContentUrl(content);
+  const url = contentUrl(content);
   const [failedUrl, setFailedUrl] = useState<string>();
   const [isActualSize, setActualSize] = useState(false);
   const isMarking = use(MarkingContext) !== undefined;
-  if (url && url === failedUrl) return <NoPreview file={file} />;
-  // A film keeps its element, and so its place, while the file is read again.
-  if (!url && kind === "IMAGE") return null;
+  if (url === failedUrl) return <NoPreview file={file} />;
   const onError = () => setFailedUrl(url);
   const source = { src: url, onError };
   const media = { url, onError, "aria-label": name };

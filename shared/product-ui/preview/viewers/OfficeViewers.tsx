@@ -13,19 +13,19 @@ import type { ViewerProps } from "./types.ts";
 
 type Source = ReadyResourcePreview["annotationSource"];
 
-/** What `read` makes of the file itself. Undefined while that takes; no `value` when it failed. */
+/** What `read` makes of the file itself. Undefined while that first takes; no `value` when it failed. */
 function useSourceView<Value>(source: Source, read: (bytes: Uint8Array) => Promise<Value>) {
-  const [loaded, setLoaded] = useState<{ readonly source: Source; readonly value?: Value }>();
+  const [loaded, setLoaded] = useState<{ readonly value?: Value }>();
   useEffect(() => {
     if (!source) return;
     let active = true;
     (async () => read(await (source instanceof Blob ? source : await source()).bytes()))().then(
-      (value) => active && setLoaded({ source, value }),
-      () => active && setLoaded({ source }),
+      (value) => active && setLoaded({ value }),
+      () => active && setLoaded({}),
     );
     return () => void (active = false);
   }, [source, read]);
-  return loaded?.source === source ? loaded : undefined;
+  return source && loaded;
 }
 
 function ContentOnlyNotice() {

@@ -109,7 +109,7 @@ async function showEvidence(pdf: PDFDocumentProxy, target: AttachmentEvidenceTar
 
 export function PdfViewer({ file, evidence, preview: { content } }: ViewerProps) {
   const [t, format] = [useTranslate(), useFormat()];
-  const [loaded, setLoaded] = useState<{ readonly content: unknown; readonly pdf?: PDFDocumentProxy }>();
+  const [loaded, setLoaded] = useState<{ readonly pdf?: PDFDocumentProxy }>();
   const [zoom, setZoom] = useState(1);
   const zoomByWheel = useCallback(
     (pages: HTMLElement | null) =>
@@ -130,8 +130,8 @@ export function PdfViewer({ file, evidence, preview: { content } }: ViewerProps)
     loading
       .then((task) => task.promise)
       .then(
-        (pdf) => active && setLoaded({ content, pdf }),
-        () => active && setLoaded({ content }),
+        (pdf) => active && setLoaded({ pdf }),
+        () => active && setLoaded({}),
       );
     return () => {
       active = false;
@@ -148,7 +148,7 @@ export function PdfViewer({ file, evidence, preview: { content } }: ViewerProps)
     ),
   );
 
-  if (loaded?.content !== content) return <LoadingState />;
+  if (!loaded) return <LoadingState />;
   const { pdf } = loaded;
   if (!pdf) return <NoPreview file={file} />;
   return (

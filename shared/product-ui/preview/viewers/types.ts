@@ -1,6 +1,7 @@
 import type { AttachmentEvidenceTarget } from "@corvane/client-sdk/files/evidence.ts";
 import type { FileTarget, ReadyResourcePreview } from "../types.ts";
 
+/** A viewer shows one file. When that is read again, `preview` changes, and the reader's place stays. */
 export interface ViewerProps {
   readonly file: FileTarget;
   readonly name: string;

@@ -1,4 +1,3 @@
-import { isOfficePreview } from "@corvane/client-sdk/files/previewGrant.ts";
 import type { SkillDetailModel } from "@corvane/client-sdk/skills/pageModels.ts";
 import Pencil from "lucide-react/icons/pencil";
 import Upload from "lucide-react/icons/upload";
@@ -15,6 +14,7 @@ import type { ErrorTable } from "../../data/errorMessage.ts";
 import type { AsyncState } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useConfirmDiscard, useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
+import { documentPreview } from "../../workAttachments/documentPreview.ts";
 import type { SkillActions } from "../actions.ts";
 import { AddFromHubButton, mayUpdate, SkillAvatar, SkillMenu, SkillSwitch } from "../SkillControls.tsx";
 import { SkillTextsDialog } from "../SkillTextsDialog.tsx";
@@ -29,14 +29,6 @@ const LOAD_ERRORS: ErrorTable = {
   DESKTOP_SKILL_ID_INVALID: "skills.notFound",
   fallback: "skills.serviceUnavailable",
 };
-
-const dataUrlOf = (blob: Blob) =>
-  new Promise<string>((resolve, reject) => {
-    const reader = new FileReader();
-    reader.addEventListener("load", () => resolve(reader.result as string));
-    reader.addEventListener("error", () => reject(reader.error));
-    reader.readAsDataURL(blob);
-  });
 
 interface DetailProps {
   /** Names the account and the workspace. */
@@ -130,13 +122,7 @@ function SkillDetail({
             isBusy={commands.isBusy(skill)}
             saveFile={(file) => commands.saveFile(skill, file)}
             createFile={async (file) => (await actions.upsertFile(skill, file, true)).path}
-            loadPreview={async ({ path }) => {
-              const { kind, content, mediaType } = await actions.loadFilePreview(skill, path);
-              if (isOfficePreview({ kind })) return { kind: "office", url: String(content) };
-              const blob = new Blob([content as BlobPart], { type: mediaType });
-              if (kind === "PDF") return { kind: "pdf", content: blob };
-              return kind === "IMAGE" ? { kind: "image", url: await dataUrlOf(blob) } : null;
-            }}
+            loadPreview={async ({ path }) => documentPreview(await actions.loadFilePreview(skill, path))}
             onDownload={(path) => commands.downloadFile(skill, path)}
             onRemove={(path) => void commands.removeFile(skill, path)}
             drafts={drafts}

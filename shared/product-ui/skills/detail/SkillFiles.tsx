@@ -20,7 +20,7 @@ import { SplitView } from "../../components/layout/SplitView.tsx";
 import { ListRow } from "../../components/lists/ListRow.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { NewFileDialog } from "./dialogs.tsx";
-import { FileContent, type SkillFilePreview } from "./FileContent.tsx";
+import { FileContent, type LoadSkillFile } from "./FileContent.tsx";
 import { isChanged, type FileDrafts } from "./useFileDrafts.ts";
 
 interface SkillFilesProps {
@@ -31,8 +31,7 @@ interface SkillFilesProps {
   readonly saveFile: (file: SkillFileInput) => Promise<boolean>;
   /** Resolves to the path that it was stored under. */
   readonly createFile: (file: SkillFileInput) => Promise<string>;
-  /** Resolves to its URL, or to null for a file that is no image. */
-  readonly loadPreview: (file: SkillPageFile) => Promise<SkillFilePreview | null>;
+  readonly loadPreview: LoadSkillFile;
   readonly onDownload?: (path: string) => void;
   readonly onRemove?: (path: string) => void;
   readonly drafts: FileDrafts;

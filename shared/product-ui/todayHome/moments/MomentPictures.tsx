@@ -5,7 +5,7 @@ import { cn } from "../../components/cn.ts";
 import { Skeleton } from "../../components/feedback/Skeleton.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useContentUrl } from "../../preview/resourceScope.tsx";
+import { contentUrl } from "../../preview/contentUrl.ts";
 import { MediaViewer } from "../../preview/viewers/MediaViewer.tsx";
 import { PreviewDialog } from "../../workAttachments/AttachmentPreviewCard.tsx";
 import { loadTodayMomentImage } from "./loadPicture.ts";
@@ -37,7 +37,7 @@ function Picture({ name, load, wanted, className, style }: PictureProps) {
     return () => controller.abort();
   }, [wanted, attempt]);
   const picture = loaded === "failed" ? undefined : loaded;
-  const url = useContentUrl(picture?.content);
+  const url = contentUrl(picture?.content);
   const frame = cn("w-full overflow-hidden rounded-lg border border-line bg-canvas", className);
   if (loaded === "failed")
     return (
