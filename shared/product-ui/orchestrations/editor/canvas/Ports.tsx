@@ -107,7 +107,7 @@ export function Ports({ node, direction, openPorts, sideInputs, selected, editor
             direction === "DOWN"
               ? // The names of the ways that are taken stand below the node.
                 hasTaken
-                ? "bottom-0 left-full ml-2"
+                ? "bottom-0 left-full ml-2 flex-col items-start"
                 : "top-full left-1/2 mt-2 -translate-x-1/2"
               : "top-1/2 left-full ml-2 -translate-y-1/2 flex-col",
           )}
