@@ -78,6 +78,33 @@ export const useDraftKeys = (prefix: string): readonly string[] => {
 export const useDraft = <Draft extends object>(key: string, schema: DraftSchema<Draft>): Draft | undefined =>
   useSyncExternalStore(subscribe, () => readDraft(key, schema));
 
+/** What is being sent now, by the key of its draft. */
+const sending = new Map<string, readonly [input: unknown]>();
+
+/**
+ * Every draft is sent through here. It stays until it is accepted, so that a failure loses nothing, but whoever comes
+ * back to it meanwhile finds it being sent. A second call is ignored then, and resolves to nothing.
+ */
+export async function sendDraft<Result>(
+  key: string,
+  send: () => Promise<Result>,
+  input?: unknown,
+): Promise<Result | undefined> {
+  if (sending.has(key)) return undefined;
+  sending.set(key, [input]);
+  emit();
+  try {
+    return await send();
+  } finally {
+    sending.delete(key);
+    emit();
+  }
+}
+
+/** The input of the call that is sending the draft, from whichever place. */
+export const useSendingDraft = (key: string): readonly [input: unknown] | undefined =>
+  useSyncExternalStore(subscribe, () => sending.get(key));
+
 const textSchema = z.lazy(() => z.object({ text: z.string() }));
 
 /** One text, kept until it is sent; undefined while nobody has begun it. */

@@ -6,7 +6,7 @@ import { Button } from "../components/buttons/Button.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
-import { useDraft, writeDraft } from "../data/drafts.ts";
+import { sendDraft, useDraft, useSendingDraft, writeDraft } from "../data/drafts.ts";
 import { useFormat, useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { ActionCardFrame } from "../permissions/ActionCardFrame.tsx";
 
@@ -23,6 +23,7 @@ export const APPROVAL_STATUS_KEYS = {
 
 type Decision = "APPROVED" | "DENIED" | "REVISION_REQUESTED";
 type Scope = "ONCE" | "TASK";
+type Work = Scope | "form" | "reauthorize";
 
 const reasonSchema = z.lazy(() =>
   z.object({ text: z.string(), mode: z.optional(z.enum(["deny", "revise"])) }),
@@ -62,7 +63,7 @@ export function ExecutionApprovalCard({
     ? "work.approval.waitingForAdministrator"
     : "work.approval.waitingForRequester";
   const [decided, setDecided] = useState<Decision>();
-  const [busy, setBusy] = useState<Scope | "form" | "reauthorize">();
+  const [busy] = (useSendingDraft(draftKey) ?? []) as readonly Work[];
   const draft = useDraft(draftKey, reasonSchema);
   const [mode, setMode] = useState(draft?.mode);
   const reason = draft?.text ?? "";
@@ -70,23 +71,16 @@ export function ExecutionApprovalCard({
   const [attempted, setAttempted] = useState(false);
   const [locked, setLocked] = useState(false);
 
-  async function perform(
-    work: typeof busy,
-    operation: () => Promise<unknown>,
-    explain?: () => string | undefined,
-  ) {
-    setBusy(work);
-    try {
-      await operation();
-      return true;
-    } catch (failure) {
-      const explained = failureText(failure) === REAUTHORIZATION_REQUIRED ? explain?.() : undefined;
-      productToast.error(explained ?? t("work.approval.actionFailed"));
-      return false;
-    } finally {
-      setBusy(undefined);
-    }
-  }
+  const perform = (work: Work, operation: () => Promise<unknown>, explain?: () => string | undefined) =>
+    sendDraft(
+      draftKey,
+      () =>
+        operation().catch((failure: unknown) => {
+          const explained = failureText(failure) === REAUTHORIZATION_REQUIRED ? explain?.() : undefined;
+          productToast.error(explained ?? t("work.approval.actionFailed"));
+        }),
+      work,
+    );
 
   function resolve(status: Decision) {
     setDecided(status);
@@ -95,29 +89,31 @@ export function ExecutionApprovalCard({
     productToast.success(t(APPROVAL_STATUS_KEYS[status]));
   }
 
-  async function approveFor(scope: Scope) {
-    if (!approve || busy) return;
+  function approveFor(scope: Scope) {
+    if (!approve) return;
     const explain = () => {
       setLocked(reauthorizeApproval !== undefined);
       return t(`work.approval.${reauthorizeApproval ? "reauthorizeRequired" : "localCapabilityExpired"}`);
     };
-    if (await perform(scope, () => approve(approvalId, scope), explain)) resolve("APPROVED");
+    void perform(scope, () => approve(approvalId, scope).then(() => resolve("APPROVED")), explain);
   }
 
   const isReasonTooShort = reason.trim().length < MIN_REASON_LENGTH;
-  async function submitReason() {
+  function submitReason() {
     setAttempted(true);
-    if (!deny || busy || isReasonTooShort) return;
+    if (!deny || isReasonTooShort) return;
     const revises = mode === "revise";
-    const send = () =>
-      revises ? deny(approvalId, reason.trim(), "REVISION") : deny(approvalId, reason.trim());
+    const send = async () => {
+      await (revises ? deny(approvalId, reason.trim(), "REVISION") : deny(approvalId, reason.trim()));
+      resolve(revises ? "REVISION_REQUESTED" : "DENIED");
+    };
     const explain = () => (revises ? t("work.approval.revisionAuthorizationExpired") : undefined);
-    if (await perform("form", send, explain)) resolve(revises ? "REVISION_REQUESTED" : "DENIED");
+    void perform("form", send, explain);
   }
 
-  async function reauthorize() {
-    if (reauthorizeApproval && (await perform("reauthorize", () => reauthorizeApproval(approvalId))))
-      setLocked(false);
+  function reauthorize() {
+    if (reauthorizeApproval)
+      void perform("reauthorize", () => reauthorizeApproval(approvalId).then(() => setLocked(false)));
   }
 
   const reasonForm = mode && (
@@ -132,18 +128,14 @@ export function ExecutionApprovalCard({
           maxLength={MAX_REASON_LENGTH}
           value={reason}
           onValueChange={setReason}
-          onEnter={() => void submitReason()}
+          onEnter={submitReason}
         />
       </Field>
       <div className="flex justify-end gap-2">
         <Button disabled={busy !== undefined} onClick={() => setMode(undefined)}>
           {t("common.cancel")}
         </Button>
-        <Button
-          tone={mode === "deny" ? "danger" : "primary"}
-          busy={busy === "form"}
-          onClick={() => void submitReason()}
-        >
+        <Button tone={mode === "deny" ? "danger" : "primary"} busy={busy === "form"} onClick={submitReason}>
           {t(`work.approval.${mode}`)}
         </Button>
       </div>
@@ -160,13 +152,13 @@ export function ExecutionApprovalCard({
     option: scope,
     busy: busy === scope,
     disabled: busy !== undefined && busy !== scope,
-    onChoose: () => void approveFor(scope),
+    onChoose: () => approveFor(scope),
   });
   const act = locked
     ? {
         label: t("work.approval.reauthorize"),
         busy: busy === "reauthorize",
-        onChoose: () => void reauthorize(),
+        onChoose: reauthorize,
       }
     : approve && approval("ONCE", card.act);
   const wholeRun = approvalScopeLabel(action, t, locale);

@@ -17,6 +17,7 @@ import { takeLostFocus } from "../components/overlays/useReturnFocus.ts";
 import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import { StructuredText } from "../components/text/StructuredText.tsx";
 import { useTextDraft, writeDraft } from "../data/drafts.ts";
+import { useDraftMutation } from "../data/useDraftMutation.ts";
 import { useMutation } from "../data/useMutation.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { AttachmentViewer } from "./AttachmentViewer.tsx";
@@ -36,16 +37,20 @@ function CommentForm({ item, actions, draftKey }: FeedbackDetailProps) {
   const t = useTranslate();
   const [comment = "", setComment] = useTextDraft(draftKey);
   const { files, picker, dropZone, clear } = useFeedbackFiles(draftKey);
-  const send = useMutation(async () => actions.comment(item.id, comment, await readFeedbackFiles(files)), {
-    invalidates: [HISTORY_KEY],
-    errors: { ...SEND_ERRORS, fallback: "feedback.history.commentFailed" },
-    inlineError: true,
-    successMessage: t("feedback.history.commentAdded"),
-    onSuccess() {
-      setComment(undefined);
-      clear();
+  const send = useDraftMutation(
+    draftKey,
+    async () => actions.comment(item.id, comment, await readFeedbackFiles(files)),
+    {
+      invalidates: [HISTORY_KEY],
+      errors: { ...SEND_ERRORS, fallback: "feedback.history.commentFailed" },
+      inlineError: true,
+      successMessage: t("feedback.history.commentAdded"),
+      onSuccess() {
+        setComment(undefined);
+        clear();
+      },
     },
-  });
+  );
   return (
     <div {...dropZone} className="grid gap-3">
       <Textarea

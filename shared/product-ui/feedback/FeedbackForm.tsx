@@ -13,7 +13,7 @@ import { Input, Textarea } from "../components/forms/Input.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import { decorativeIcon } from "../components/icon.tsx";
 import { useDraft, writeDraft } from "../data/drafts.ts";
-import { useMutation } from "../data/useMutation.ts";
+import { useDraftMutation } from "../data/useDraftMutation.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { CATEGORY_ICONS } from "./labels.tsx";
 import { HISTORY_KEY, readFeedbackFiles, SEND_ERRORS } from "./requests.ts";
@@ -43,7 +43,8 @@ export function FeedbackForm({ draftKey, environment, submit, onSubmitted }: Fee
   const { files, picker, dropZone, clear } = useFeedbackFiles(draftKey);
   const { submitterName, organizationName, ...client } = environment;
 
-  const send = useMutation(
+  const send = useDraftMutation(
+    draftKey,
     async () =>
       submit({
         category,

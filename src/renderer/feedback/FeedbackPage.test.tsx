@@ -30,6 +30,8 @@ const ITEM: ProductFeedbackItem = {
 
 test("a failed submission keeps text and files for the next try; reading the reply clears the badge", async () => {
   const sent: ProductFeedbackInput[] = [];
+  const comments: string[] = [];
+  let answer: { resolve: () => void; reject: (failure: Error) => void } | undefined;
   let item = ITEM;
   const { bridge } = fakeBridge({
     feedback: {
@@ -44,6 +46,11 @@ test("a failed submission keeps text and files for the next try; reading the rep
       async submit(_id, input) {
         if (sent.push(input) === 1) throw new Error("DESKTOP_FEEDBACK_ATTACHMENT_UPLOAD_FAILED");
         return ITEM;
+      },
+      async comment(_id, _feedbackId, text) {
+        comments.push(text);
+        await new Promise<void>((resolve, reject) => (answer = { resolve, reject }));
+        return item;
       },
     },
   });
@@ -92,6 +99,24 @@ test("a failed submission keeps text and files for the next try; reading the rep
   expect(screen.queryByLabelText("Add a comment")).toBeNull();
   expect(screen.queryByText("new.log")).toBeNull();
   await user.click(screen.getByText("Export stalls"));
-  expect(screen.getByLabelText<HTMLTextAreaElement>("Add a comment").value).toBe("Thanks");
+  const field = () => screen.getByLabelText<HTMLTextAreaElement>("Add a comment");
+  expect(field().value).toBe("Thanks");
   await screen.findByText("new.log");
+
+  // Nor is it offered again while it is being sent, and it stays if that fails.
+  for (const outcome of ["fails", "succeeds"]) {
+    await press("Send");
+    await waitFor(() => expect(answer).toBeDefined());
+    await press("New feedback");
+    await user.click(screen.getByText("Export stalls"));
+    expect(field().readOnly).toBe(true);
+    await press("Send");
+    if (outcome === "fails") answer?.reject(new Error("DESKTOP_FEEDBACK_ATTACHMENT_UPLOAD_FAILED"));
+    else answer?.resolve();
+    answer = undefined;
+    await waitFor(() => expect(field().readOnly).toBe(false));
+    expect(field().value).toBe(outcome === "fails" ? "Thanks" : "");
+    expect(screen.queryByText("new.log") !== null).toBe(outcome === "fails");
+  }
+  expect(comments).toEqual(["Thanks", "Thanks"]);
 });

@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import { keepFiles } from "../../attachments/keptFiles.ts";
+import { keepFiles, readKeptFiles } from "../../attachments/keptFiles.ts";
 import { readDraft, useDraft, writeDraft } from "../../data/drafts.ts";
 
 const draftSchema = z.object({
@@ -19,7 +19,7 @@ export const useChatDraft = (key: string): ChatDraft => useDraft(key, draftSchem
 
 export const readChatDraft = (key: string): ChatDraft => readDraft(key, draftSchema) ?? EMPTY;
 
-/** Gives back what could not be sent, unless something else has been written since. */
+/** Gives back what could not be sent, before what has been written since. */
 export function restoreChatDraft(
   key: string,
   message: {
@@ -28,10 +28,14 @@ export function restoreChatDraft(
     readonly files: readonly File[];
   },
 ): void {
-  if (readDraft(key, draftSchema)) return;
-  const { content: text, replyTo, files } = message;
-  void keepFiles(key, files);
-  changeChatDraft(key, { text, replyTo, fileNames: files.map(({ name }) => name) });
+  const { content, files } = message;
+  const since = readChatDraft(key);
+  if (files.length > 0) void readKeptFiles(key).then((added) => keepFiles(key, [...files, ...added]));
+  changeChatDraft(key, {
+    text: [content, since.text].filter(Boolean).join("\n\n"),
+    replyTo: message.replyTo ?? since.replyTo,
+    fileNames: [...files.map(({ name }) => name), ...since.fileNames],
+  });
 }
 
 export function changeChatDraft(key: string, change: Partial<ChatDraft>): void {

@@ -13,7 +13,7 @@ import { Textarea } from "../../components/forms/Input.tsx";
 import { clockTime } from "../../components/media/clockTime.ts";
 import { Markdown } from "../../components/text/Markdown.tsx";
 import { readDraft, useDraft, writeDraft } from "../../data/drafts.ts";
-import { useMutation } from "../../data/useMutation.ts";
+import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { DictationButton, type DictationHandle } from "../../dictation/DictationButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useMeetings } from "../context.ts";
@@ -122,7 +122,8 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
   const setText = (next: string) => writeDraft(draftKey, next === "" ? undefined : { text: next });
   const questions = useQuestions(client, meeting.id);
   const [sent, setSent] = useState<{ readonly question: string; readonly key: string }>();
-  const ask = useMutation(
+  const ask = useDraftMutation(
+    draftKey,
     (question: string) => {
       // The same question again, as after a lost answer, is not asked twice.
       const key = sent?.question === question ? sent.key : crypto.randomUUID();

@@ -68,8 +68,13 @@ export function Composer({
   const canSend = text.trim() !== "" && !isBusy && !isDisabled && !upload.isPending;
   const send = async () => {
     if (!canSend) return;
-    if (await conversation.ask({ prompt: text.trim(), sources, nodeIds: selectedNodeIds() }))
-      conversation.write({ text: "", sources: [] });
+    if (!(await conversation.ask({ prompt: text.trim(), sources, nodeIds: selectedNodeIds() }))) return;
+    // Typing may have gone on while the graph was being saved.
+    const { unsent } = conversation.store.get();
+    conversation.write({
+      text: unsent.text.startsWith(text) ? unsent.text.slice(text.length) : unsent.text,
+      sources: unsent.sources.filter((each) => !sources.includes(each)),
+    });
   };
   return (
     <form

@@ -154,8 +154,9 @@ export class AssistantConversation {
   async ask({ prompt, answers, sources, nodeIds = [], planId = null }: AssistantQuestion): Promise<boolean> {
     const { t, locale } = this.#ports();
     await this.load();
-    if (this.isBusy) return false;
     await this.#session.queue.flush();
+    // Another one may have been asked meanwhile.
+    if (this.isBusy) return false;
     if (this.#session.queue.hasPendingChanges) {
       this.store.set({ error: t("orchestration.build.unsaved") });
       return false;

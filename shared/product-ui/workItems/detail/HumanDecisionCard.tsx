@@ -4,7 +4,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { useTextDraft } from "../../data/drafts.ts";
-import { useMutation } from "../../data/useMutation.ts";
+import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
 import { itemDraftKey, type ItemDraftScope } from "./drafts.ts";
@@ -23,8 +23,9 @@ export function HumanDecisionCard({
   onDecide,
 }: HumanDecisionCardProps) {
   const t = useTranslate();
-  const [text = "", setText] = useTextDraft(itemDraftKey(draftOf, "decision"));
-  const decide = useMutation((decision: HumanDecision) => onDecide(decision, text), {
+  const draftKey = itemDraftKey(draftOf, "decision");
+  const [text = "", setText] = useTextDraft(draftKey);
+  const decide = useDraftMutation(draftKey, (decision: HumanDecision) => onDecide(decision, text), {
     onSuccess: () => setText(undefined),
   });
   if (status !== "PENDING") {

@@ -2,7 +2,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { useTextDraft } from "../../data/drafts.ts";
-import { useMutation } from "../../data/useMutation.ts";
+import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { itemDraftKey, type ItemDraftScope } from "./drafts.ts";
 
@@ -17,8 +17,9 @@ export function TaskQuestionCard({
   readonly onAnswer: (response: string) => Promise<unknown>;
 }) {
   const t = useTranslate();
-  const [text = "", setText] = useTextDraft(itemDraftKey(draftOf, "answer"));
-  const answer = useMutation(() => onAnswer(text.trim()), {
+  const draftKey = itemDraftKey(draftOf, "answer");
+  const [text = "", setText] = useTextDraft(draftKey);
+  const answer = useDraftMutation(draftKey, () => onAnswer(text.trim()), {
     errors: { fallback: "work.humanRequest.submitFailed" },
     successMessage: t("work.humanRequest.submitted"),
     onSuccess: () => setText(undefined),

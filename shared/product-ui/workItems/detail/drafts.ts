@@ -63,6 +63,7 @@ export function useCommentDraft(parent: WorkComment | undefined, edited: WorkCom
     writeDraft(key, isBase(changed) ? undefined : changed);
   }
   return {
+    key,
     draft,
     isUnchanged: isBase(draft),
     change,

@@ -10,7 +10,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { announce } from "../../components/feedback/announce.ts";
 import { Input } from "../../components/forms/Input.tsx";
 import { OptionList } from "../../components/forms/OptionList.tsx";
-import { useDraft, writeDraft } from "../../data/drafts.ts";
+import { sendDraft, useDraft, useSendingDraft, writeDraft } from "../../data/drafts.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
 interface Answer {
@@ -47,7 +47,7 @@ export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
   const rounds = workbenchClarificationRounds([entry]);
   const [step, setStep] = useState(0);
   const answers = useDraft(draftKey, answersSchema) ?? {};
-  const [busy, setBusy] = useState(false);
+  const busy = useSendingDraft(draftKey) !== undefined;
   const round = rounds[step];
   const question = round?.question ?? "";
   useEffect(() => announce(`${questionId}:${step}`, question), [questionId, step, question]);
@@ -61,12 +61,11 @@ export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
     if (!isAnswered || busy) return;
     if (!isLast) return setStep(step + 1);
     const texts = new Map(rounds.map(({ id }, index) => [id, answerText(answers[index])]));
-    setBusy(true);
     const typed = rounds.flatMap((_, index) => answers[index]?.custom.trim() || []);
     const text = serializeWorkbenchClarificationAnswersForHistory(rounds, texts);
-    void onAnswer({ text, userText: typed.join("\n") })
-      .then((isSent) => isSent && writeDraft(draftKey, undefined))
-      .finally(() => setBusy(false));
+    void sendDraft(draftKey, async () => {
+      if (await onAnswer({ text, userText: typed.join("\n") })) writeDraft(draftKey, undefined);
+    });
   }
 
   return (

@@ -14,6 +14,8 @@ import { Checkbox } from "../../../components/forms/Checkbox.tsx";
 import { FieldMessage } from "../../../components/forms/Field.tsx";
 import { FileDropZone } from "../../../composer/FileDropZone.tsx";
 import { MessageEditor } from "../../../composer/MessageEditor.tsx";
+import { sendDraft, useSendingDraft } from "../../../data/drafts.ts";
+import { useIsLeft } from "../../../data/useDraftMutation.ts";
 import type { KnowledgeChoice } from "../../../knowledge/references/choice.ts";
 import { useFormat, useTranslate } from "../../../i18n/useTranslate.ts";
 import { ChangedMeanwhile } from "../ChangedMeanwhile.tsx";
@@ -42,13 +44,14 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
   const { FileCards, KnowledgePicker, KnowledgeReference, ...ports } = useWorkItemPorts();
   const { sendBehavior, isCloudAvailable, cloudPreparation } = ports;
   const { workItemId, mentionGroups, location: preferred } = useDetailScope();
-  const { draft, isUnchanged, change, setFiles, discard } = useCommentDraft(parent, edited);
+  const { key, draft, isUnchanged, change, setFiles, discard } = useCommentDraft(parent, edited);
   const { text, files, references = [], version } = draft;
   const [isPicking, setPicking] = useState(false);
   const { isUploading, add } = useCommentFiles(files, setFiles);
   const [commentOnly, setCommentOnly] = useState(false);
   const [chosenLocation, setLocation] = useState<WorkExecutionLocation>();
-  const [sending, setSending] = useState(false);
+  const sending = useSendingDraft(key) !== undefined;
+  const isLeft = useIsLeft();
   const [error, setError] = useState<string>();
 
   const referenceBlocks = references.map(
@@ -77,8 +80,8 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
     };
   }
 
-  async function send(expectedVersion = version) {
-    if (!hasContent || sending || isUploading) return;
+  async function deliver(expectedVersion = version) {
+    if (!hasContent || isUploading) return;
     if (text.length > MAX_COMMENT_LENGTH)
       return setError(t("work.collaboration.tooLong", { limit: format.number(MAX_COMMENT_LENGTH) }));
     const content = {
@@ -89,11 +92,12 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
     const fields = edited
       ? { command: "update", expectedVersion }
       : newCommentFields(JSON.stringify(content));
-    setSending(true);
     const result = await command({ ...fields, ...content }, { inlineError: true });
-    setSending(false);
     setError(result.kind === "error" ? result.message : undefined);
-    if (result.kind === "error") return;
+    if (result.kind === "error") {
+      if (isLeft.current) productToast.error(result.message);
+      return;
+    }
     for (const { agentId, outcome } of result.agentTriggers ?? []) {
       if (outcome === "DISPATCHED") cloud.markUsed();
       else
@@ -113,6 +117,7 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
     setCommentOnly(false);
     onDone();
   }
+  const send = (expectedVersion?: number) => sendDraft(key, () => deliver(expectedVersion));
 
   function addReferences(documents: readonly KnowledgeChoice[]): boolean {
     const titles = new Map(references.map((each) => [each.text, each.title]));
