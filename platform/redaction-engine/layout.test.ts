@@ -40,6 +40,92 @@ print(json.dumps([read(pieces) for pieces in json.load(sys.stdin)]))
 
 type Piece = readonly [column: number, row: number, text: string];
 
+/** Builds a PDF's page from lines of text and from rules that run down, and gives what a reader sees as one piece. */
+const PDF_PROGRAM = `
+import json, sys
+from types import SimpleNamespace
+sys.path.insert(0, sys.argv[1])
+from desensitization_engine.findings import _read
+from desensitization_engine.pdf import PdfDocument
+from desensitization_engine.pdf_text import read_cells
+
+SIZE = 10
+fitz = SimpleNamespace(INFINITE_RECT=lambda: None, TEXT_PRESERVE_WHITESPACE=0)
+
+def block(left, foot, text):
+    signs = []
+    for sign in text:
+        width = SIZE if sign > "\\u2e80" else SIZE // 2
+        signs.append({"c": sign, "origin": (left, foot), "bbox": (left, foot - SIZE, left + width, foot + 2)})
+        left += width
+    return {"lines": [{"dir": (1, 0), "spans": [{"size": SIZE, "chars": signs}]}]}
+
+def page_of(blocks, rules):
+    words = SimpleNamespace(extractRAWDICT=lambda: {"blocks": [block(*each) for each in blocks]})
+    log = [("stroke-path", (left, 0, left + 1, 100)) for left in rules]
+    return SimpleNamespace(get_textpage=lambda **_: words, get_bboxlog=lambda: log)
+
+def read(pages):
+    document = PdfDocument.__new__(PdfDocument)
+    document.fragments, document._places = [], []
+    document._pages = [SimpleNamespace(number=number) for number in range(len(pages))]
+    for place, page in zip(document._pages, pages):
+        for text, characters in read_cells(fitz, page_of(*page)):
+            document._add(text, {}, ("text", place, characters))
+    document._join_texts()
+    return [text.plain for text in _read(document.fragments)[1]]
+
+print(json.dumps([read(pages) for pages in json.load(sys.stdin)]))
+`;
+
+function runPython(program: string, input: unknown): unknown {
+  const source = path.join(import.meta.dirname, "engine/src");
+  const options = { input: JSON.stringify(input), encoding: "utf8" } as const;
+  return JSON.parse(execFileSync("python3", ["-I", "-B", "-c", program, source], options));
+}
+
+test("a PDF's cells are apart where only a rule parts them, and a number keeps its last digit", () => {
+  const digits = "1 3 8 0 0 1 3 8 0 0 0";
+  const cases = [
+    {
+      pages: [
+        [
+          [
+            [10, 20, "诸葛妤焱 1392394766"],
+            [55, 34, "3"],
+          ],
+          [52],
+        ],
+      ],
+      texts: ["诸葛妤焱", "13923947663"],
+    },
+    { pages: [[[[10, 20, "诸葛妤焱 1392394766"]], []]], texts: ["诸葛妤焱 1392394766"] },
+    {
+      // The boxes of a form.
+      pages: [[[[10, 20, `号码 ${digits}`]], Array.from(digits, (_, index) => 32 + 5 * index)]],
+      texts: ["号码", "13800138000"],
+    },
+    {
+      // A table over two pages.
+      pages: [
+        [[[200, 90, "92,911.00"]], []],
+        [[[10, 20, "单筠乙"]], []],
+      ],
+      texts: ["92,911.00", "单筠乙"],
+    },
+    {
+      // A text over two pages.
+      pages: [
+        [[[10, 90, "请在上班时间拨打联系电话1380013"]], []],
+        [[[10, 20, "8000，双方应当另行书面确认。"]], []],
+      ],
+      texts: ["请在上班时间拨打联系电话13800138000,双方应当另行书面确认。"],
+    },
+  ];
+  const pages = cases.map((each) => each.pages);
+  expect(runPython(PDF_PROGRAM, pages)).toEqual(cases.map((each) => each.texts));
+});
+
 test("lines in pictures follow each other as a reader reads them, however they were found", () => {
   const cases: readonly (readonly [pieces: readonly Piece[], text: string])[] = [
     [
@@ -70,13 +156,6 @@ test("lines in pictures follow each other as a reader reads them, however they w
       "付款人应当将款项汇入银行卡621\n4 7121 3455 6405，并且注明用途。",
     ],
   ];
-  const output = execFileSync(
-    "python3",
-    ["-I", "-B", "-c", PROGRAM, path.join(import.meta.dirname, "engine/src")],
-    {
-      input: JSON.stringify(cases.map(([pieces]) => pieces)),
-      encoding: "utf8",
-    },
-  );
-  expect(JSON.parse(output)).toEqual(cases.map(([, text]) => text));
+  const pages = cases.map(([pieces]) => pieces);
+  expect(runPython(PROGRAM, pages)).toEqual(cases.map(([, text]) => text));
 });

@@ -12,6 +12,7 @@ sys.path.insert(0, source)
 from desensitization_engine.labels import LabelledNames
 from desensitization_engine.latin import COMMON, FAMILY, GIVEN, ORDINARY, LatinNames, write_names
 from desensitization_engine.markup import MarkupDocument
+from desensitization_engine.ruled_tables import DrawnTable
 
 words = dict.fromkeys("José John Anna".split(), GIVEN | COMMON) | dict.fromkeys("García Müller".split(), FAMILY)
 words |= dict.fromkeys("Cage Dear Public License Price".split(), ORDINARY) | {"Street": 0}
@@ -23,6 +24,10 @@ def read(document):
     fragments = [(each.text, each.cells) for each in document.fragments]
     return [fragments[index][0][start:end] for index, start, end in labels.find_among(fragments)]
 
+def read_column(texts):
+    table = DrawnTable()
+    return [texts[index][start:end] for index, start, end in labels.find_among([(text, [(table, 1, row)]) for row, text in enumerate(texts)])]
+
 def cut(text, places):
     return [text[start:end] for start, end in places]
 
@@ -31,6 +36,7 @@ print(json.dumps({
     "latin": [cut(text, latin.find(text)) for text in request["latin"]],
     "labels": [cut(text, labels.find(text)) for text in request["labels"]],
     "tables": [read(MarkupDocument(text, True)) for text in request["tables"]],
+    "pictures": [read_column(text.split("|")) for text in request["pictures"]],
 }))
 `;
 
@@ -51,12 +57,21 @@ test("names stand out by lists of them, and by what they stand beside or under",
       "Name: Xhelal Qorri Phone: 123, File name: Xhelal Qorri": ["Xhelal Qorri"],
       '序号,姓名,金额\n1,阿依古丽,2\n2,"热依扎",3\n': ["阿依古丽", "热依扎"],
       "姓名\n阿依古丽\n热依扎\n电话\n热依扎": ["阿依古丽", "热依扎"],
+      "姓名:欧阳𬭎,联系人:刘〇,经办人:𫍯䶮": ["欧阳𬭎", "刘〇", "𫍯䶮"],
       如需联系人工客服: [],
     },
     tables: {
       "<table><tr><th colspan=2>Name<th>Price<tr><td>1<td>Xhelal Qorri<td>2<tr><td>Xhelal Qorri<td><td>3</table>":
         ["Xhelal Qorri"],
+      // Browsers write some characters as the radicals that look like them.
+      "<table><tr><th>客⼾姓名<tr><td>阿依古丽</table>": ["阿依古丽"],
       "<table><tr><td>姓名</td><td>阿依古丽</td><td>单位</td><td>热依扎</td></tr></table>": ["阿依古丽"],
+    },
+    pictures: {
+      // Among many names, what was misread or couldn't be read is one, too.
+      "姓名|陈静|郑兰|李梓晓|周文|徐洋|冯伟|陈立|林桂|杨梅|于丽|唐军|闻人了噬钧|\ufffd|以下没有其他内容":
+        "陈静 郑兰 李梓晓 周文 徐洋 冯伟 陈立 林桂 杨梅 于丽 唐军 闻人了噬钧 \ufffd".split(" "),
+      "姓名|陈静|郑兰|\ufffd": ["陈静", "郑兰"],
     },
   };
   using folder = mkdtempDisposableSync(path.join(tmpdir(), "corvane-names-"));

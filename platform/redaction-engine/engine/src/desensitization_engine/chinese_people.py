@@ -2,6 +2,7 @@
 
 import re
 
+from .patterns import HAN
 from .tagger import Tagger
 
 _SURNAMES = frozenset(
@@ -18,7 +19,8 @@ _SURNAMES = frozenset(
     "趙錢孫吳鄭馮陳褚衛蔣韓楊許呂張嚴華魏謝鄒竇蘇魯韋馬鳳倉葉龍萬劉羅畢鄔賀湯樂時齊黃蕭姚湛汪談龐項祝閔藍賈婁顏郭鍾駱盧繆應鄧單龔程陸榮麥賴鄺溫莊閻連習聞譚勞蘭關簡饒"
 )
 _LONG_SURNAMES = frozenset(
-    "欧阳 上官 司马 诸葛 夏侯 东方 皇甫 尉迟 公孙 慕容 令狐 司徒 司空 端木 南宫 独孤 轩辕 宇文 长孙 闻人 申屠 钟离".split()
+    "欧阳 上官 司马 诸葛 夏侯 东方 皇甫 尉迟 公孙 慕容 令狐 司徒 司空 端木 南宫 独孤 轩辕 宇文 长孙 闻人 申屠 钟离 "
+    "呼延 赫连 澹台 淳于 濮阳 万俟 鲜于 宗政 闾丘 拓跋 公冶 太叔 仲孙 亓官 完颜 纳兰".split()
 )
 _TITLES = re.compile("先生|女士|小姐|太太|老师|医生|律师|教授|经理|总|主任")
 _NEVER_IN_NAMES = re.compile("[的了是不在谁这那我你他]")
@@ -27,11 +29,11 @@ _NO_PERSON = re.compile(
     "周(?:[一二三四五六日天会考测练更结薪报刊度期数纪休]|会议|计划|总结|年庆)|康养|文创|文旅|花呗|管培|连麦|单聊|余票|高配|水单|申通|金仓|金山|兰花|毛利|周转|班群|项授权"
     "|张数|元整|盖章|索引|蓝白|红黄蓝|白班|年假"
 )
-_HAN_NAME = re.compile(r"[\u3400-\u9fff]{2,}(?:[·•][\u3400-\u9fff]+)*")
+_HAN_NAME = re.compile(rf"[{HAN}]{{2,}}(?:[·•][{HAN}]+)*")
 # A longer text is read in pieces, and one with many equal lines reads each of them once.
 _SENTENCE = re.compile(r"[^\n。！？!?;]{1,200}(?:[。！？!?;]+|(?=\n)|\Z|(?<=[,、\s]))|[^\n。！？!?;]{1,200}")
-_CELL = re.compile(r"(?<![\u3400-\u9fff])[\u3400-\u9fff]{2,4}(?![\u3400-\u9fff])")
-_HAN = re.compile(r"[\u3400-\u9fff]")
+_CELL = re.compile(rf"(?<![{HAN}])[{HAN}]{{2,4}}(?![{HAN}])")
+_HAN = re.compile(f"[{HAN}]")
 _CACHED_CHARACTERS = 4_000_000
 
 

@@ -4,9 +4,10 @@ import math
 import re
 
 from .latin import CAPITALISED
-from .ruled_tables import DrawnTable
+from .patterns import HAN, to_half_width
+from .ruled_tables import UNREAD, DrawnTable
 
-_H = r"[\u3400-\u9fff]"
+_H = rf"[{HAN}]"
 _LABEL = (
     rf"(?:{_H}{{0,6}}(?:姓名|联系人|联络人|负责人|经办人|申请人|收件人|收货人|寄件人|发件人|代表人|代理人|监护人|持卡人|借款人|担保人|承租人|出租人"
     r"|投保人|被保险人|受益人|报告人|填表人|审批人|审核人|签收人|委托人|当事人)|名字"
@@ -20,10 +21,10 @@ _HEADINGS = (
 ).split()
 _HEADING = "|".join(_HEADINGS)
 _CHINESE = re.compile(
-    rf"(?!{_HEADING}){_H}{{1,8}}(?:[·•]{_H}{{1,8}}){{1,3}}|(?!{_HEADING}){_H}(?:{_H}{{1,3}}?|(?: {_H}){{1,2}})(?=$|[^\u3400-\u9fff]|{_HEADING})"
+    rf"(?!{_HEADING}){_H}{{1,8}}(?:[·•]{_H}{{1,8}}){{1,3}}|(?!{_HEADING}){_H}(?:{_H}{{1,3}}?|(?: {_H}){{1,2}})(?=$|[^{HAN}]|{_HEADING})"
 )
 # Whatever stands among many names, but for what lists end with.
-_LIKE_NAME = re.compile(rf"(?!{_HEADING}|[合总小共]计|平均|同上|以[上下]|[空暂]?[无缺白]){_H}{{2,4}}(?<![部处科室组司])")
+_LIKE_NAME = re.compile(rf"(?!{_HEADING}|[合总小共]计|平均|同上|以[上下]|[空暂]?[无缺白]){_H}{{2,5}}(?<![部处科室组司])")
 # In the wide space of a name with two characters, a stain looks like a sign.
 _STAIN = re.compile(r"[\W_]")
 _NAMES_PER_OTHER = 5
@@ -45,7 +46,7 @@ _QUOTED = re.compile(r'"(?:[^"]|"")*"')
 
 def is_label(text):
     """Whether it only says that a name stands beside or below it."""
-    return len(text) <= _MAX_LENGTH and _IS_LABEL.fullmatch(text) is not None
+    return len(text) <= _MAX_LENGTH and _IS_LABEL.fullmatch(to_half_width(text)) is not None
 
 
 class LabelledNames:
@@ -134,7 +135,7 @@ class LabelledNames:
                     names, others = columns.setdefault(column, ([], []))
                     if place:
                         names.append(index)
-                    elif isinstance(column[0], DrawnTable) and _LIKE_NAME.fullmatch(_STAIN.sub("", text)):
+                    elif isinstance(column[0], DrawnTable) and (text == UNREAD or _LIKE_NAME.fullmatch(_STAIN.sub("", text))):
                         others.append(index)
             is_beside = is_heading
         for names, others in columns.values():

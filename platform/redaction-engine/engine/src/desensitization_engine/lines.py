@@ -6,13 +6,13 @@ what stands alone in a cell has nothing to do with its neighbours.
 import bisect
 import re
 
-from .patterns import to_half_width
+from .patterns import HAN, to_half_width
 
 # Between elements that a browser shows apart or as one word, depending on their styles.
 MAY_END = "\x1f"
 CELL_END = "\t"
 
-_HAN = r"\u2e80-\u2fdf\u3400-\u9fff\uf900-\ufaff"
+_HAN = rf"\u2e80-\u2fdf{HAN}\uf900-\ufaff"
 # Sentences and lists end at a line's end, and words and numbers go on behind it.
 _LINE_END = re.compile(r"(?:(?<=[\w@+/-])|(?<=\.)(?=\s+[a-z0-9])) ?\r?\n( *)(?=[\w@.+-])")
 _FIRST_WORD = re.compile(r"[!-~]+|.")

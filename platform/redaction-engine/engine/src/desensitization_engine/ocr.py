@@ -164,6 +164,7 @@ class TextReader:
             uneven = [cell for cell, lines in read.items() if not _is_even(cell, lines)]
             again = self._read_cells(page, uneven, reading, _CHINESE, space)
             read |= {cell: lines for cell, lines in again.items() if _is_even(cell, lines)}
+        read |= reading.unread(page, [cell for cell in cells if cell not in read])
         reading.take_cells({cell: read[cell] for cell in cells if cell in read})
 
     def _read_cells(self, page, cells, reading, language, space=0):

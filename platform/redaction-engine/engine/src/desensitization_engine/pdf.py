@@ -24,12 +24,23 @@ _LONGEST_NAME = 30
 _MOST_REPEATED = 8
 # More than any page has.
 _ROWS = 100_000
+# What a narrow column cuts off its last digit from.
+_CUT_NUMBER, _LAST_DIGIT = re.compile(r"\d[\d -]{5,}\d\s*"), re.compile(r"\s*[\dXx]\s*")
 _PAGE_NUMBER = re.compile(r"(?<!\d)\d{1,4}(?!\d)")
 _DOCUMENT = {"part": "document", "index": 1}
 _METADATA = {"part": "metadata", "index": 1}
 # While a page is worked on, it stands upright and nothing lies on it.
 _FRAME = {"Rotate": "0", "UserUnit": "null", "Annots": "null"}
 _LINK, _FREE_TEXT, _POPUP, _WIDGET = 1, 2, 16, 21
+
+
+def _extent(characters):
+    return min(each.box[0] for each in characters), max(each.box[2] for each in characters)
+
+
+def _are_beside(characters, others):
+    (left, right), (start, end) = _extent(characters), _extent(others)
+    return right <= start or end <= left
 
 
 def _plain(text):
@@ -186,11 +197,17 @@ class PdfDocument:
         number, is no part of it.
         """
         pages = [{} for _ in self._pages]
+        before = None
         for fragment, place in zip(self.fragments, self._places):
-            if place and place[0] == "text" and not fragment.cells:
+            if place and place[0] == "text":
                 characters = [each for each in place[2] if each and not each.is_blank]
-                key = round(characters[0].origin[1]), _PAGE_NUMBER.sub("", fragment.text)
-                pages[place[1].number][key] = fragment, characters
+                if not fragment.cells:
+                    key = round(characters[0].origin[1]), _PAGE_NUMBER.sub("", fragment.text)
+                    pages[place[1].number][key] = fragment, characters
+                elif before and before[1] is place[1] and self._is_last_digit(fragment, characters, before[0], before[2]):
+                    # It stands in no box of a form.
+                    fragment.cells, fragment.follows = [], before[0]
+                before = fragment, place[1], characters
         self._find_columns([(page.number, *text) for page, texts in zip(self._pages, pages) for text in texts.values()])
         last = None
         for before, page, following in zip([{}, *pages], pages, [*pages[1:], {}]):
@@ -203,15 +220,22 @@ class PdfDocument:
                 if is_next_line(characters, others):
                     other.follows = one
             if texts:
-                texts[0][0].follows = last
-                last = texts[-1][0]
+                if last and not (len(last[1]) <= _LONGEST_NAME and _are_beside(last[1], texts[0][1])):
+                    # The last cell of a table doesn't go on in the first one of the next page.
+                    texts[0][0].follows = last[0]
+                last = texts[-1]
+
+    @staticmethod
+    def _is_last_digit(fragment, characters, before, others):
+        is_cut = not before.boxes and _CUT_NUMBER.fullmatch(before.text) and _LAST_DIGIT.fullmatch(fragment.text)
+        return is_cut and is_next_line(others, characters)
 
     @staticmethod
     def _find_columns(texts):
         """A PDF doesn't say what stands in a table. Some names are only known by the heading above them."""
         heads = []
         for number, fragment, characters in texts:
-            left, right = min(each.box[0] for each in characters), max(each.box[2] for each in characters)
+            left, right = _extent(characters)
             above = [head for head in heads if head[0] < right and head[1] > left]
             if is_label(fragment.text):
                 heads = [head for head in heads if head not in above] + [(left, right, fragment)]

@@ -1,10 +1,13 @@
 """The text of a PDF's pages: read with the place of each character, taken out and written."""
 
+import bisect
 import re
 
 _WIDE = "china-s"
 # In heights of letters.
 _FURTHEST_LINE = 3
+# In points: the widest line that parts cells, and how far it has to reach above a text's foot.
+_RULE_WIDTH, _RULE_HEIGHT = 2, 4
 _SPREAD_DIGITS = re.compile(r"(?<!\d)\d(?: [\dXx]){7,}(?!\d)")
 _PARENTHESES = rb"\((?:[^\\()]|\\.|\((?:[^\\()]|\\.)*\))*\)"
 _BEGIN_TEXT = re.compile(_PARENTHESES + rb"|<[^<>]*>|%[^\r\n]*|\bBI\s.*?\sEI\b|(?<![^\s\]>)])(BT)(?=[\s/\[(<]|$)", re.DOTALL)
@@ -36,27 +39,68 @@ class Character:
         return (round(self.origin[0]), round(self.origin[1])) in origins
 
 
+class _Rules:
+    """What parts the cells of a table, where a long name or number nearly touches its neighbour."""
+
+    def __init__(self, page):
+        self._page = page
+        self._places = None
+
+    def part(self, left, right, height):
+        """Whether a rule runs down between these places at this height."""
+        if self._places is None:
+            boxes = (box for kind, box in self._page.get_bboxlog() if kind in ("fill-path", "stroke-path"))
+            self._places = sorted(box for box in boxes if box[2] - box[0] <= _RULE_WIDTH)
+        for index in range(bisect.bisect_left(self._places, (left - _RULE_WIDTH,)), len(self._places)):
+            start, top, end, bottom = self._places[index]
+            if start > right:
+                break
+            if left < (start + end) / 2 < right and top <= height - _RULE_HEIGHT and height <= bottom:
+                return True
+        return False
+
+    def runs_of(self, line):
+        """The parts of a line that MuPDF has joined over rules. The boxes of a form belong together."""
+        characters = [(sign, span) for span in line["spans"] for sign in span["chars"]]
+        blanks = [-1, *(index for index, (sign, _) in enumerate(characters) if sign["c"].isspace()), len(characters)]
+        start = 0
+        for before, at, after in zip(blanks, blanks[1:], blanks[2:]):
+            if line["dir"] == (1, 0) and before + 1 < at < after - 1 and (at - before > 2 or after - at > 2):
+                (one, _), (other, _) = characters[at - 1], characters[at + 1]
+                if self.part(one["bbox"][2] - 1, other["bbox"][0] + 1, one["origin"][1]):
+                    yield _Run(line["dir"], characters[start:at])
+                    start = at + 1
+        yield _Run(line["dir"], characters[start:])
+
+
 class _Run:
     """A stretch of a line, which is one of a cell or a paragraph."""
 
-    def __init__(self, line):
-        self.direction = right, down = line["dir"]
-        self.characters = [(sign, span) for span in line["spans"] for sign in span["chars"]]
-        self.size = max((span["size"] for span in line["spans"]), default=0)
+    def __init__(self, direction, characters):
+        self.direction = right, down = direction
+        self.characters = characters
+        self.size = max((span["size"] for _, span in characters), default=0)
         corners = [(x, y) for sign, _ in self.characters for x in sign["bbox"][::2] for y in sign["bbox"][1::2]]
         along = [x * right + y * down for x, y in corners] or [0]
         self.start, self.end = min(along), max(along)
         x, y = self.characters[0][0]["origin"] if self.characters else (0, 0)
         self.height = y * right - x * down
 
-    def link(self, before, first):
+    def is_apart(self, before, rules):
+        """Whether a rule parts them, and they aren't two of the boxes of a form."""
+        is_text = any(sum(not sign["c"].isspace() for sign, _ in run.characters) > 1 for run in (self, before))
+        return is_text and self.direction == (1, 0) and rules.part(before.end - 1, self.start + 1, self.height)
+
+    def link(self, before, first, rules):
         """What stands between this and the one before, if both are of the cell that begins with `first`."""
         if self.direction != before.direction:
             return None
         down = self.height - before.height
         if abs(down) < self.size / 2:
             gap = self.start - before.end
-            return None if abs(gap) > self.size else " " if gap > self.size / 8 else ""
+            if abs(gap) > self.size or self.is_apart(before, rules):
+                return None
+            return " " if gap > self.size / 8 else ""
         is_below = 0 < down < _FURTHEST_LINE * max(self.size, before.size)
         return "\n" if is_below and self.start < max(first.end, before.end) and self.end > min(first.start, before.start) else None
 
@@ -64,10 +108,11 @@ class _Run:
 def read_cells(fitz, page):
     """Gives the text and the characters of each paragraph or cell, also outside the part of the page that is shown."""
     textpage = page.get_textpage(clip=fitz.INFINITE_RECT(), flags=fitz.TEXT_PRESERVE_WHITESPACE)
+    rules = _Rules(page)
     for block in textpage.extractRAWDICT()["blocks"]:
         text, characters, first, last = [], [], None, None
-        for run in map(_Run, block.get("lines", ())):
-            link = run.link(last, first) if last else None
+        for run in (run for line in block.get("lines", ()) for run in rules.runs_of(line)):
+            link = run.link(last, first, rules) if last else None
             if link is None and text:
                 yield _without_spread_digits(text, characters)
                 text, characters = [], []

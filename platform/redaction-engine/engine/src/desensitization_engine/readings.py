@@ -1,12 +1,13 @@
 """What was read in a picture, in the order in which a reader would go."""
 
 import re
+from itertools import chain, starmap
 
 from .layout import in_reading_order, join_rows
 from .lines import CELL_END
 from .picture_lines import FEW_CHINESE, Line, is_below, is_same_place, is_wide, spread
-from .ruled_tables import Cell, without_rules
-from .views import apply, box_of_all, has_ink, median, turn
+from .ruled_tables import UNREAD, Cell, without_rules
+from .views import apply, box_of_all, has_ink, ink_in, median, turn
 
 _LOW_CONFIDENCE = 60
 _DOUBTFUL_SHARE = 0.03
@@ -99,7 +100,7 @@ class Reading:
             x, y = (box[0] + box[2]) / 2, (box[1] + box[3]) / 2
             for line in self._lines:
                 left, top, right, bottom = line.frame()
-                if left <= x <= right and top <= y <= bottom:
+                if line.cell.holds(x, y) if line.cell else left <= x <= right and top <= y <= bottom:
                     lines.setdefault(line, []).append(box)
                     break
             else:
@@ -116,6 +117,19 @@ class Reading:
     def arrange(self):
         lines = [line for line in self._lines if not line.cell]
         self._set([*in_reading_order(join_rows(lines)), *(line for line in self._lines if line.cell)])
+
+    def unread(self, page, cells):
+        """Gives lines for those of these cells that hold letters, though at most one was read in them."""
+        letters = self.letters()
+        for cell in cells:
+            box = ink_in(page, cell.boxes[0])
+            is_text = box and box[2] - box[0] > 0.8 * letters and box[3] - box[1] > 0.6 * letters
+            known = sum(len(line.text) for line in self._lines if cell.holds(*line.middle(self.view)))
+            if is_text and len(cell.boxes) == 1 and known < 2:
+                line = Line(self.view)
+                line.cell, line.doubtful = cell, 1
+                line.add([(UNREAD, box)])
+                yield cell, [line]
 
     def take_cells(self, read):
         """Takes the lines of each cell, in place of what was read there before."""
@@ -228,7 +242,8 @@ class Reading:
 
     def places(self, picture, spans):
         """The corners of what covers each span, one for each line that it goes over."""
-        turned, places = {}, []
+        spans = [*spans]
+        turned, places, whole = {}, [], self._whole_cells(spans)
         for start, end in spans:
             for line in self._lines:
                 first, last = max(start - line.start, 0), min(end - line.start, len(line.text))
@@ -238,7 +253,22 @@ class Reading:
                     upright, matrix = turn(picture.convert("L"), line.view.degrees, line.view.scale)
                     turned[line.view] = without_rules(upright)[0], matrix
                 upright, matrix = turned[line.view]
-                left, top, right, bottom = line.box(upright, first, last)
-                corners = ((left, top), (right, top), (right, bottom), (left, bottom))
-                places.append([apply(matrix, corner) for corner in corners])
+                boxes = [line.box(upright, first, last)]
+                if line.cell in whole:
+                    # Characters may have been read at a wrong place in it, or as fewer ones.
+                    whole.remove(line.cell)
+                    boxes += filter(None, [ink_in(upright, line.cell.boxes[0])])
+                for left, top, right, bottom in boxes:
+                    corners = ((left, top), (right, top), (right, bottom), (left, bottom))
+                    places.append([apply(matrix, corner) for corner in corners])
         return places
+
+    def _whole_cells(self, spans):
+        """The cells of tables of which nothing is to stay."""
+        covered = set(chain.from_iterable(starmap(range, spans)))
+        cells, others = set(), set()
+        for line in self._lines:
+            if line.cell and len(line.cell.boxes) == 1:
+                signs = (line.start + index for index, sign in enumerate(line.text) if sign.isalnum() or sign == UNREAD)
+                (cells if covered.issuperset(signs) else others).add(line.cell)
+        return cells - others

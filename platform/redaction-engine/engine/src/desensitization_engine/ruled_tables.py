@@ -102,6 +102,10 @@ def _enclosed(rules):
             yield left * _STEP, top * _STEP, right * _STEP, bottom * _STEP
 
 
+# In place of a cell's text that can't be read.
+UNREAD = "\ufffd"
+
+
 class DrawnTable:
     """Stands for a table whose texts were read from a picture, and may be misread."""
 

@@ -5,8 +5,9 @@ import math
 _SKETCH_SIDE = 1000
 _LEAST_SKEW, _MAX_SKEW = 0.3, 12
 MARGIN = 20
-# Between text and paper.
+# Between text and paper, and what part of that the edges of letters have.
 _CONTRAST = 96
+_FAINT = 0.15
 
 
 def median(values):
@@ -14,14 +15,21 @@ def median(values):
     return ordered[len(ordered) // 2]
 
 
-def ink_of(picture):
-    """White where a picture differs from its background, be it light or dark."""
+def ink_of(picture, share=0.4):
+    """White where a picture differs from its background by this share of the most, be it light or dark."""
     gray = picture.convert("L")
     histogram = gray.histogram()
     background = max(range(256), key=lambda value: sum(histogram[max(0, value - 4) : value + 5]))
     contrast = max((abs(value - background) for value, count in enumerate(histogram) if count), default=0)
-    limit = max(24, contrast * 0.4)
+    limit = max(24, contrast * share)
     return gray.point([255 if abs(value - background) > limit else 0 for value in range(256)])
+
+
+def ink_in(picture, box):
+    """The part of a box in which something stands, with its soft edges."""
+    left, top, right, bottom = box
+    ink = ink_of(picture.crop(box), _FAINT).getbbox()
+    return ink and (left + ink[0] - 1, top + ink[1] - 1, left + ink[2] + 1, top + ink[3] + 1)
 
 
 def turn(picture, degrees, scale):
