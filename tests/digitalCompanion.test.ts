@@ -79,8 +79,12 @@ journey(
     const told = () => JSON.stringify(provider.requests.at(-1)?.messages);
     expect(told()).toContain("周报都用表格写");
 
-    const { memories } = await app.invoke<DigitalCompanionSnapshot>("digitalCompanion.load", id);
-    await app.invoke("digitalCompanion.deleteMemory", id, memories[0]?.id);
+    // A page isn't kept waiting for the memory, which then comes later.
+    const memory = await vi.waitUntil(async () => {
+      const { memories } = await app.invoke<DigitalCompanionSnapshot>("digitalCompanion.load", id);
+      return memories[0];
+    });
+    await app.invoke("digitalCompanion.deleteMemory", id, memory.id);
     await run("再短一点", { resumeSessionId: session.id });
     await vi.waitUntil(() => told().includes("再短一点"));
     expect(told()).not.toContain("用表格写");
