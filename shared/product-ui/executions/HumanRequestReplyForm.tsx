@@ -22,10 +22,13 @@ import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx
 import { FieldMessage } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
 import { OptionList } from "../components/forms/OptionList.tsx";
+import { sendDraft, useSendingDraft } from "../data/drafts.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../transcript/AgentMarkdown.tsx";
 import type { HumanReplyAttachmentPort } from "../workItems/humanInputPorts.ts";
 import { useReplyDraft, type ReplyDraftPort } from "./useReplyDraft.ts";
+
+type Work = "send" | "files";
 
 interface HumanRequestReplyFormProps extends ReplyDraftPort {
   readonly request: WorkItemHumanRequest;
@@ -48,7 +51,8 @@ function ReplyForm({
   const [sent, setSent] = useState<string>();
   // The request may be a cached one that is still being reloaded, so only the changes are kept here.
   const [fileChanges, setFileChanges] = useState<Readonly<Record<string, WorkItemFile | undefined>>>({});
-  const [busy, setBusy] = useState<"send" | "files">();
+  const sendingKey = `humanRequest:${requestId}`;
+  const [busy] = (useSendingDraft(sendingKey) ?? []) as readonly Work[];
   const [attempted, setAttempted] = useState(false);
   const isOpen = viewerCanRespond && request.status === "PENDING" && sent === undefined;
   const [{ answers, activeQuestionId }, changeDraft] = useReplyDraft(requestId, drafts, isOpen);
@@ -73,12 +77,8 @@ function ReplyForm({
   const changeFile = (id: string, file: WorkItemFile | undefined) =>
     setFileChanges((earlier) => ({ ...earlier, [id]: file }));
 
-  async function perform(work: typeof busy, operation: () => Promise<unknown>, failureText: string) {
-    if (busy) return;
-    setBusy(work);
-    await operation().catch(() => productToast.error(failureText));
-    setBusy(undefined);
-  }
+  const perform = (work: Work, operation: () => Promise<unknown>, failureText: string) =>
+    sendDraft(sendingKey, () => operation().catch(() => productToast.error(failureText)), work);
 
   function submit() {
     setAttempted(true);

@@ -313,6 +313,7 @@ export function ApprovalDrawer({
   const setOpinion = (text: string) =>
     writeDraft(draftKey, text === "" && !isEdited ? undefined : { opinion: text, edits });
   const decision = useDecision({
+    draftKey,
     todo,
     detail: detail.data,
     isLoading: detail.isFetching,

@@ -12,7 +12,7 @@ import type { MessageKey } from "@corvane/localization";
 import { useState } from "react";
 import { errorMessage, type ErrorTable, type ErrorTexts } from "../../data/errorMessage.ts";
 import { useInvalidate } from "../../data/invalidation.ts";
-import { useMutation } from "../../data/useMutation.ts";
+import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { EXTERNAL_TODOS_KEY, type ExternalTodoSource } from "../source.ts";
 
 export const todoErrors: ErrorTable = {
@@ -61,6 +61,7 @@ export type DecisionOutcome =
   | { readonly kind: "unknown" };
 
 interface DecisionOptions {
+  readonly draftKey: string;
   readonly todo: ExternalTodo;
   readonly detail: ExternalTodoWorkflowDetail | undefined;
   /** What is shown may be from earlier. */
@@ -78,7 +79,16 @@ type Attempt = {
 };
 
 /** One decision on a to-do: what it asks first, that it is sent once, and what has come of it. */
-export function useDecision({ todo, detail, isLoading, source, opinion, edits, onSent }: DecisionOptions) {
+export function useDecision({
+  draftKey,
+  todo,
+  detail,
+  isLoading,
+  source,
+  opinion,
+  edits,
+  onSent,
+}: DecisionOptions) {
   const [step, setStep] = useState<DecisionStep>();
   const [outcome, setOutcome] = useState<DecisionOutcome>();
   const [lacksOpinion, setLacksOpinion] = useState(false);
@@ -112,7 +122,8 @@ export function useDecision({ todo, detail, isLoading, source, opinion, edits, o
     ...choices,
   });
 
-  const send = useMutation(
+  const send = useDraftMutation(
+    draftKey,
     async ({ operation }: Attempt) => {
       // The host answers that a finished to-do is "completed", whoever has finished it and how.
       const { isRemark } = await source.loadTodo(todo.id);
@@ -120,7 +131,10 @@ export function useDecision({ todo, detail, isLoading, source, opinion, edits, o
     },
     {
       inlineError: true,
-      errors: todoErrors,
+      errors: (failure, translate) =>
+        failureCode(failure) === UNKNOWN_OUTCOME
+          ? translate("externalTodos.unknownOutcome", { system: todo.systemName })
+          : errorMessage(failure, todoErrors, translate),
       onSuccess(result, { option, operation }) {
         setStep(undefined);
         if (!result) {
