@@ -8,7 +8,7 @@ import {
 import Paperclip from "lucide-react/icons/paperclip";
 import X from "lucide-react/icons/x";
 import { useState, type ClipboardEvent, type DragEvent } from "react";
-import { keepFiles, useKeptFiles } from "../attachments/keptFiles.ts";
+import { keepFiles, readKeptFiles, useKeptFiles } from "../attachments/keptFiles.ts";
 import { pickFiles } from "../attachments/pickFiles.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
@@ -97,8 +97,9 @@ export function useFeedbackFiles(draftKey: string) {
     </div>
   );
 
+  /** What was pasted while these were being sent stays. */
   function clear(): void {
-    setFiles([]);
+    void readKeptFiles(draftKey).then((kept) => setFiles(kept.filter((file) => !files.includes(file))));
     setRejected([]);
   }
 
