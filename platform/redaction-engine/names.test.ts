@@ -64,13 +64,16 @@ test("names stand out by lists of them, and by what they stand beside or under",
       "<table><tr><th colspan=2>Name<th>Price<tr><td>1<td>Xhelal Qorri<td>2<tr><td>Xhelal Qorri<td><td>3</table>":
         ["Xhelal Qorri"],
       // Browsers write some characters as the radicals that look like them.
-      "<table><tr><th>客⼾姓名<tr><td>阿依古丽</table>": ["阿依古丽"],
+      "<table><tr><th>客⼾姓名<tr><td>阿依古丽&nbsp;</table>": ["阿依古丽"],
       "<table><tr><td>姓名</td><td>阿依古丽</td><td>单位</td><td>热依扎</td></tr></table>": ["阿依古丽"],
     },
     pictures: {
       // Among many names, what was misread or couldn't be read is one, too.
       "姓名|陈静|郑兰|李梓晓|周文|徐洋|冯伟|陈立|林桂|杨梅|于丽|唐军|闻人了噬钧|\ufffd|以下没有其他内容":
         "陈静 郑兰 李梓晓 周文 徐洋 冯伟 陈立 林桂 杨梅 于丽 唐军 闻人了噬钧 \ufffd".split(" "),
+      // Two cells, between which the rule is faint.
+      "姓名|陈静|郑兰|李梓晓|周文|徐洋|冯伟|上官东或\n夏侯尽":
+        "陈静 郑兰 李梓晓 周文 徐洋 冯伟 上官东或\n夏侯尽".split(" "),
       "姓名|陈静|郑兰|\ufffd": ["陈静", "郑兰"],
     },
   };

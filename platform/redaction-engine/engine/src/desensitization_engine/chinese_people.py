@@ -14,7 +14,7 @@ _SURNAMES = frozenset(
     "越隆师巩聂晁勾敖融冷辛阚简饶曾沙丰关查后荆游竺权逯盖益桓公肖覃涂闫付代白邸佟仝岳帅阳段兰蒙谷麦赖丘佘卓谌谯敬仉邰邴邬郗郝郦鄢鄂阙隋雍亓仇佴候储全养况"
     "冼初别匡南印厍台员咸商堵塔墨壤夔奉奚官宓宦宰寇富尉展山嵇巢巫年庾库延强忻忽怀慕战扈教斛於旷晋普景智暨暴木束来东杭松楚樵欧母殳殴毋水求池汝汤汲沐泮法泰洛浦"
     "海涌淡清源滑满漆漕濮火爱牟狄玉环琴瑞璩甫生由甯畅留畅百皇盘盛相禄禹种空立竹笪答篁粟糜索红纳缑罗美羿肇胥能腾良色芦花苌苍苏苑苓英茆茹荀荆荤莘莱菅萨"
-    "葛蒉蒋蒯蒲蓟蓬蔄蔚蔺薄藏虎蛮衣衷褟裔襄观訾谏豆贝贡贲赏赛赫车辜辰农迟迮送逄通速遇道邝那郇郈郎郏郑郜都酆酒金钊钦钭钮铁锁镜长门闳阴阿陀随"
+    "葛蒉蒋蒯蒲蓟蓬蔄蔚蔺薄藏虎蛮衣衷褟裔襄观訾谏豆贝贡贲赏赛赫车辜辰农迟迮送逄通速遇道邝那郄郇郈郎郏郑郜都酆酒金钊钦钭钮铁锁镜长门闳阴阿陀随"
     "集雒霜青革鞠韶颛风飞饮首香马驷骞骑高鱼鲍鲜鹿麴黎黑齐龙龚仡仰占卿单揭撒朴玄练鄞闾逢"
     "趙錢孫吳鄭馮陳褚衛蔣韓楊許呂張嚴華魏謝鄒竇蘇魯韋馬鳳倉葉龍萬劉羅畢鄔賀湯樂時齊黃蕭姚湛汪談龐項祝閔藍賈婁顏郭鍾駱盧繆應鄧單龔程陸榮麥賴鄺溫莊閻連習聞譚勞蘭關簡饒"
 )
@@ -67,6 +67,10 @@ class ChinesePeople:
             text: [place for span in spans if (place := self._name_in(text, *span))]
             for text, spans in zip(texts, self._tagger.find_people(texts))
         }
+        for cell in cells:
+            if read[cell] and self.is_certain(cell) and not _TITLES.search(cell):
+                # Of some rare names, the model sees only a part.
+                read[cell] = [(0, len(cell))]
         for sentence in new:
             alone = [cell.span() for cell in _CELL.finditer(sentence) if read.get(cell[0]) == [(0, len(cell[0]))]]
             self._known[sentence] = read[sentence] + alone
@@ -94,7 +98,11 @@ class ChinesePeople:
         return self._is_no_other_word(word) and not self._has_words(word)
 
     def is_certain(self, word):
-        return _begins_like_name(word) and self._is_no_other_word(word) and not self._has_words(word)
+        is_long = word[:2] in _LONG_SURNAMES
+        if not (is_long or (len(word) < 4 and _begins_like_name(word))):
+            return False
+        # Some long surnames are words, too.
+        return self._is_no_other_word(word) and not self._has_words(word[2:] if is_long else word)
 
     def _is_no_other_word(self, word):
         return self._tags.get(word, "nr").startswith("nr")

@@ -29,6 +29,7 @@ _LIKE_NAME = re.compile(rf"(?!{_HEADING}|[合总小共]计|平均|同上|以[上
 _STAIN = re.compile(r"[\W_]")
 _NAMES_PER_OTHER = 5
 _MAX_LENGTH = 60
+_AROUND_NAME = ' "*\r\n\u00a0'
 _MAX_COLUMNS = 20
 # As far into a line, labels head columns.
 _MAX_LINE = 2_000
@@ -37,7 +38,7 @@ _IS_LABEL = re.compile(rf"\s*{_LABEL}\s*[:*]?\s*")
 # Other things have names, too: "File name: …".
 _BESIDE = re.compile(rf"(?<!\w)(?<![A-Za-z] ){_LABEL} ?: ?")
 # In sentences, where much begins with what one party ought to do.
-_SAID = re.compile(rf"(?:{_LABEL}[是为]?|[甲乙丙丁]方)(?!应)({_H}{{2,3}})(?=[,;。、()与和及])")
+_SAID = re.compile(rf"(?:{_LABEL}[是为]?|[甲乙丙丁]方)(?!应)({_H}{{2,4}})(?=[,;。、()与和及])")
 _SEPARATORS = "\t,;|"
 _HEAD = re.compile(rf"(?:^|(?<=[{_SEPARATORS}]))[ \"*]*{_LABEL}[ \"*:]*(?=[{_SEPARATORS}\r]|$)", re.MULTILINE)
 _CELL_END = re.compile(rf"[{_SEPARATORS}\n]|\Z")
@@ -47,6 +48,11 @@ _QUOTED = re.compile(r'"(?:[^"]|"")*"')
 def is_label(text):
     """Whether it only says that a name stands beside or below it."""
     return len(text) <= _MAX_LENGTH and _IS_LABEL.fullmatch(to_half_width(text)) is not None
+
+
+def _may_be_name(text):
+    """Of what was read in a picture. Where the rule between two cells is faint, both are one."""
+    return text == UNREAD or any(all(_LIKE_NAME.fullmatch(_STAIN.sub("", part)) for part in parts) for parts in ([text], text.split("\n")))
 
 
 class LabelledNames:
@@ -75,8 +81,8 @@ class LabelledNames:
 
     def _whole(self, text):
         """The name that a cell or a line consists of."""
-        start = len(text) - len(text.lstrip(' "*'))
-        end = len(text.rstrip(' "*\r\n'))
+        start = len(text) - len(text.lstrip(_AROUND_NAME))
+        end = len(text.rstrip(_AROUND_NAME))
         return (start, end) if start < end <= start + _MAX_LENGTH and self._name_at(text[:end], start) == end else None
 
     def find(self, text):
@@ -135,7 +141,7 @@ class LabelledNames:
                     names, others = columns.setdefault(column, ([], []))
                     if place:
                         names.append(index)
-                    elif isinstance(column[0], DrawnTable) and (text == UNREAD or _LIKE_NAME.fullmatch(_STAIN.sub("", text))):
+                    elif isinstance(column[0], DrawnTable) and _may_be_name(text):
                         others.append(index)
             is_beside = is_heading
         for names, others in columns.values():
