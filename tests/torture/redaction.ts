@@ -43,6 +43,7 @@ const SECRETS = [
   "wangxm",
   "José García",
   "阿依古丽",
+  "欧阳𬭎",
 ];
 const SENTENCE = `张伟和王小明在北京星河科技有限公司工作，地址是北京市海淀区中关村大街27号，电话13800138000，邮箱zhangwei@example.com。`;
 
@@ -80,13 +81,17 @@ for turn in (0, 90, 180, 270):
     scan.save(f"{folder}/scan{turn}.pdf")
 picture.rotate(7, expand=True, fillcolor="white").save(f"{folder}/askew.png")
 picture.save(f"{folder}/a.gif")
-# A list whose columns are too narrow for their numbers.
+# A list whose columns are too narrow for their numbers, with a name that can't be read.
 listed = fitz.open()
-page = listed.new_page(width=200, height=140)
-for row, cells in enumerate((("姓名", "电话", "金额"), ("张伟", "1380013800\\n0", "¥1,234.00"), ("王小明", "1380013800\\n0", "¥5,678.00"))):
+page = listed.new_page(width=200, height=420)
+names = "张伟 王小明 李　娜 陈　静 刘　洋 赵　燕 黄　杰 薛　月".split(" ")
+for row, cells in enumerate((("姓名", "电话", "金额"), *((name, "1380013800\\n0", "¥1,234.00") for name in (*names, "")))):
     for column, cell in enumerate(cells):
         left, top = 10 + 60 * column, 10 + 40 * row
         page.draw_rect((left, top, left + 60, top + 40), width=0.5)
+        if not cell:
+            page.draw_bezier((left + 5, top + 25), (left + 15, top + 2), (left + 18, top + 40), (left + 30, top + 15))
+            page.draw_bezier((left + 12, top + 12), (left + 22, top + 30), (left + 30, top + 5), (left + 42, top + 28))
         for line, text_of_line in enumerate(cell.split("\\n")):
             page.insert_text((left + 3, top + 14 + 14 * line), text_of_line, fontname="helv" if column and row else "china-s", fontsize=9)
 listed.load_page(0).get_pixmap(dpi=200).save(f"{folder}/list.png")
@@ -190,7 +195,10 @@ workbook.addWorksheet("x", { state: "veryHidden" }).addRow([SENTENCE]);
 await workbook.xlsx.writeFile(inFolder("a.xlsx"));
 
 writeFileSync(inFolder("a.txt"), SENTENCE);
-writeFileSync(inFolder("a.csv"), `姓名,电话\n张伟,13800138000\n阿依古丽,发给José García。\n`);
+writeFileSync(
+  inFolder("a.csv"),
+  `姓名,电话\n张伟,13800138000\n欧阳𬭎,13800138000\n阿依古丽,发给José García。\n`,
+);
 const embedded = `data:image/png;base64,${readFileSync(inFolder("a.png"), "base64")}`;
 writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p><img src="${embedded}">`);
 
@@ -214,8 +222,8 @@ try {
     console.log(
       `${names[index]}: ${receipt.code ?? `${receipt.matchedCount} findings`} ${receipt.warnings?.join(" ") ?? ""}`,
     );
-    // Two names, the number in both of its cells, and two amounts; a name and the number in a text, and that and a card in a form.
-    const least = { "list.png": 6, "text.png": 4, "pages.pdf": 2 }[names[index] ?? ""] ?? 1;
+    // Nine names, numbers and amounts; a name and the number in a text, and that and a card in a form.
+    const least = { "list.png": 27, "text.png": 4, "pages.pdf": 2 }[names[index] ?? ""] ?? 1;
     assert(receipt.ok && receipt.matchedCount >= least);
   }
   // Seen by other programs: every text of the packages, every object of the PDFs, and what all pictures show.
