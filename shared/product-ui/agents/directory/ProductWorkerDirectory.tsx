@@ -151,11 +151,7 @@ export function ProductWorkerDirectory({
   const empty = isFiltered ? (
     <EmptyState icon={SearchX} title={t("common.noResults")} />
   ) : (
-    <EmptyState
-      icon={isEmployee ? IdCard : Bot}
-      title={t(`${surface}.empty`)}
-      action={createButton}
-    />
+    <EmptyState icon={isEmployee ? IdCard : Bot} title={t(`${surface}.empty`)} action={createButton} />
   );
 
   return (
