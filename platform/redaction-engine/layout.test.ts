@@ -159,3 +159,83 @@ test("lines in pictures follow each other as a reader reads them, however they w
   const pages = cases.map(([pieces]) => pieces);
   expect(runPython(PROGRAM, pages)).toEqual(cases.map(([, text]) => text));
 });
+
+/** Gives what the cells of tables without rules hold, row by row. */
+const TABLE_PROGRAM = `
+import json, sys
+from itertools import groupby
+sys.path.insert(0, sys.argv[1])
+from desensitization_engine.open_tables import Row, cells_among
+
+SIZE, LEADING = 20, 32
+
+def read(pieces):
+    signs, rows = [], []
+    for number, members in groupby(pieces, key=lambda piece: piece[1]):
+        parts, top = [], round(number * LEADING)
+        for column, _, text in members:
+            left = end = column * SIZE
+            for sign in text:
+                width = SIZE if sign > "\\u2e80" else SIZE // 2
+                signs.append((sign, end + width / 2, top + SIZE / 2))
+                end += width
+            parts.append((left, end))
+        rows.append(Row(top, top + SIZE, parts, [(sign, x) for sign, x, y in signs if top <= y < top + SIZE]))
+    cells = cells_among(rows, (2000, 2000), SIZE)
+    texts = [(cell.place, "".join(sign for sign, x, y in signs if cell.holds(x, y))) for cell in cells]
+    return [[text for _, text in row] for _, row in groupby(texts, key=lambda cell: (id(cell[0][0]), cell[0][2]))]
+
+print(json.dumps([read(pieces) for pieces in json.load(sys.stdin)]))
+`;
+
+test("lists in pictures have cells where only white space parts them, and texts in columns have none", () => {
+  const cases: readonly (readonly [pieces: readonly Piece[], rows: readonly (readonly string[])[]])[] = [
+    [
+      // Names with a wide space, an empty cell, a number over two lines, and text above and below.
+      [
+        [4, 0, "本部门全部客户的名单"],
+        [0, 2, "姓名"],
+        [5, 2, "备注"],
+        [9, 2, "电话"],
+        [0, 4, "毛"],
+        [2, 4, "贵"],
+        [9, 4, "13800138"],
+        [9, 5, "000"],
+        [0, 7, "石雯晶"],
+        [5, 7, "已付"],
+        [9, 7, "13900139"],
+        [9, 8, "000"],
+        [0, 10, "以上名单如有错误，请在三日以内提出。"],
+      ],
+      [
+        ["姓名", "备注", "电话"],
+        ["毛贵", "13800138000"],
+        ["石雯晶", "已付", "13900139000"],
+      ],
+    ],
+    [
+      // A list that began on the page before.
+      [0, 1, 2, 3].flatMap((row): Piece[] => [
+        ...(row < 2
+          ? ([
+              [0, row, "毛"],
+              [2, row, "贵"],
+            ] as const)
+          : ([[0, row, "石雯晶"]] as const)),
+        [5, row, `1380013800${row}`],
+        [12, row, "已付"],
+      ]),
+      [0, 1, 2, 3].map((row) => [row < 2 ? "毛贵" : "石雯晶", `1380013800${row}`, "已付"]),
+    ],
+    [
+      [0, 1, 2, 3, 4].flatMap((row): Piece[] => [
+        [0, row, "甲方应当按照约定"],
+        [10, row, row === 2 ? "电话13800138000" : "乙方应当书面确认"],
+        [20, row, "双方应当协商解决"],
+      ]),
+      [],
+    ],
+  ];
+  const pages = cases.map(([pieces]) => pieces);
+  expect(runPython(TABLE_PROGRAM, pages)).toEqual(cases.map(([, rows]) => rows));
+});

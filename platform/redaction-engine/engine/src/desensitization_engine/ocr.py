@@ -12,6 +12,7 @@ from concurrent.futures import ThreadPoolExecutor
 from xml.etree import ElementTree
 
 from .errors import EngineError
+from .open_tables import find_open_cells
 from .picture_lines import text_of
 from .readings import Reading
 from .ruled_tables import Cell, find_cells, find_forms, sheets_of, without_rules
@@ -149,6 +150,8 @@ class TextReader:
         forms = find_forms(page, rules, reading.letters())
         cells = [cell for cell in find_cells(page, rules, reading.letters()) if not any(form.touches(cell) for form in forms)]
         cells = sorted([*forms, *cells], key=lambda cell: cell.boxes[0][1])
+        others = find_open_cells(page, reading.lines_outside(cells), reading.letters())
+        cells += [cell for cell in others if not any(cell.touches(other) for other in cells)]
         read = self._read_cells(page, cells, reading, _CHINESE)
         for softness in _SOFTNESS:
             # Some words that are perfectly clear are only seen when they are less so.

@@ -131,6 +131,9 @@ class Reading:
                 line.add([(UNREAD, box)])
                 yield cell, [line]
 
+    def lines_outside(self, cells):
+        return [line for line in self._lines if line.view is self.view and not any(cell.holds(*line.middle(self.view)) for cell in cells)]
+
     def take_cells(self, read):
         """Takes the lines of each cell, in place of what was read there before."""
         for cell in read:
