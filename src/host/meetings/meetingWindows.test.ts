@@ -2,9 +2,8 @@ import type { DesktopRealtimeMessage } from "@corvane/client-sdk/realtime/realti
 import { expect, test, vi } from "vitest";
 import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
 import type { MeetingCaptureSnapshot, MeetingWindowContext } from "../../shared/meetings/meetingWindow.ts";
-import type { NotificationEvents } from "../../../platform/desktop-shell/index.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
-import { events, fakeShell, fakeWindow } from "../testing/fakeShell.ts";
+import { fakeNotifications, fakeShell, fakeWindow } from "../testing/fakeShell.ts";
 import { ShellMeetingWindows } from "./meetingWindows.ts";
 import { createRecordingNotices } from "./recordingNotices.ts";
 
@@ -170,15 +169,7 @@ test("what would end a recording waits for the main window's answer", async () =
 
 test("a recording that stops says why where its owner looks: in another application, the system tells", async () => {
   const { windows, main, context, problemChanged } = setUp();
-  const shown: string[] = [];
-  const notifications = {
-    supported: true,
-    create: ({ body }: { readonly body: string }) => ({
-      ...events<NotificationEvents>(),
-      show: () => void shown.push(body),
-      close: () => void shown.pop(),
-    }),
-  };
+  const { shown, notifications } = fakeNotifications();
   const shell = { ...fakeShell(), notifications, windows: () => [main] };
   const tell = createRecordingNotices({ shell } as unknown as DesktopHost);
   problemChanged.mockImplementation((problem) => tell(problem, "en-US"));

@@ -4,6 +4,7 @@ import type {
   CancellableEvent,
   DesktopShell,
   Events,
+  NotificationEvents,
   PageEvents,
   Rectangle,
   ShellApplication,
@@ -91,6 +92,23 @@ export function fakeWindow({
     },
   };
   return window as unknown as typeof window & ShellWindow;
+}
+
+/** The system's notifications, as far as their texts: those that are on screen. */
+export function fakeNotifications() {
+  const shown: string[] = [];
+  const notifications = {
+    supported: true,
+    create: ({ body }: { readonly body: string }) => ({
+      ...events<NotificationEvents>(),
+      show: () => void shown.push(body),
+      close() {
+        const index = shown.indexOf(body);
+        if (index >= 0) shown.splice(index, 1);
+      },
+    }),
+  };
+  return { shown, notifications };
 }
 
 interface FakeShellOptions {

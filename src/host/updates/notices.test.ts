@@ -1,19 +1,11 @@
 import { expect, test } from "vitest";
-import type { NotificationEvents } from "../../../platform/desktop-shell/index.ts";
 import type { DesktopUpdateState } from "../../shared/updates/types.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
-import { events, fakeShell } from "../testing/fakeShell.ts";
+import { fakeNotifications, fakeShell } from "../testing/fakeShell.ts";
 import { createUpdateNotices } from "./notices.ts";
 
 test("the system tells once of what needs the user", () => {
-  const shown: string[] = [];
-  const notifications = {
-    supported: true,
-    create: ({ body }: { readonly body: string }) => ({
-      ...events<NotificationEvents>(),
-      show: () => void shown.push(body),
-    }),
-  };
+  const { shown, notifications } = fakeNotifications();
   const shell = { ...fakeShell(), notifications };
   const notify = createUpdateNotices({ shell, identity: {} } as unknown as DesktopHost);
   const push = (state: DesktopUpdateState, automaticDownloads = true) =>
