@@ -48,12 +48,16 @@ export interface Query<Data> extends AsyncState<Data> {
   readonly updateData: (change: (data: Data | undefined) => Data) => void;
 }
 
+/** Not every window hears of the connection, and a load may fail when it is back already. */
+const UNREACHED_MS = 15_000;
+
 function useCacheOptions({ key, enabled = true, invalidateOn, keepPrevious, pollMs, staleMs }: QueryOptions) {
   usePushInvalidation(key, invalidateOn, enabled);
   return {
     queryKey: key,
     enabled,
-    refetchInterval: pollMs,
+    refetchInterval: ({ state }: { readonly state: { readonly error: unknown } }) =>
+      isNetworkConnectionFailure(state.error) ? Math.min(pollMs || UNREACHED_MS, UNREACHED_MS) : pollMs,
     staleTime: staleMs,
     placeholderData: keepPrevious ? keepPreviousData : undefined,
   };

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
+import { useReadOnReconnection } from "../data/reconnection.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import type { LoadPreview, ReadyAttachmentPreview } from "./types.ts";
 
@@ -45,5 +46,7 @@ export function useAttachmentPreview(key: string, loadPreview: LoadPreview): Pre
   }, [key, isSettled, t]);
   const release = current?.preview?.localHtml?.release;
   useEffect(() => release, [release]);
-  return { ...current, retry: () => setState(undefined) };
+  const retry = () => setState(undefined);
+  useReadOnReconnection(current?.errorText !== undefined, retry);
+  return { ...current, retry };
 }

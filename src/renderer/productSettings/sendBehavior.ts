@@ -1,3 +1,4 @@
+import { useReadOnReconnection } from "@corvane/product-ui/data/reconnection.ts";
 import { createSignal } from "@corvane/product-ui/data/signal.ts";
 import { useEffect, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
@@ -15,6 +16,8 @@ export function useDesktopSendBehavior(
   workspaceId: string,
 ): SendBehavior {
   const [behavior, setBehavior] = useState<SendBehavior>("ENTER");
+  const [hasFailed, setFailed] = useState(false);
+  useReadOnReconnection(hasFailed, () => setFailed(false));
   useEffect(() => {
     let awaitingRead = true;
     const unsubscribe = changes.subscribe((change) => {
@@ -23,14 +26,15 @@ export function useDesktopSendBehavior(
       awaitingRead = false;
       setBehavior(change.behavior);
     });
-    controller.getPersonalPreferences(workspaceId).then(
-      ({ sendBehavior }) => awaitingRead && setBehavior(sendBehavior),
-      () => undefined,
-    );
+    if (!hasFailed)
+      controller.getPersonalPreferences(workspaceId).then(
+        ({ sendBehavior }) => awaitingRead && setBehavior(sendBehavior),
+        () => awaitingRead && setFailed(true),
+      );
     return () => {
       awaitingRead = false;
       unsubscribe();
     };
-  }, [controller, workspaceId]);
+  }, [controller, workspaceId, hasFailed]);
   return behavior;
 }

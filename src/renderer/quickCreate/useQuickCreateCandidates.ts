@@ -6,6 +6,7 @@ import {
   type QuickCreateCandidates,
   type QuickCreateCategory,
 } from "@corvane/client-sdk/quickCreate/candidates.ts";
+import { useReadOnReconnection } from "@corvane/product-ui/data/reconnection.ts";
 import { useCallback, useEffect, useState } from "react";
 import { useWorkspaceBridge } from "../data/pageContext.ts";
 
@@ -32,5 +33,9 @@ export function useQuickCreateCandidates() {
   useEffect(() => {
     for (const category of quickCreateCategories) void refresh(category);
   }, [refresh]);
+  const failed = quickCreateCategories.filter(
+    (category) => candidates.categoryStates[category]?.status === "error",
+  );
+  useReadOnReconnection(failed.length > 0, () => failed.forEach((category) => void refresh(category)));
   return { candidates, refresh };
 }

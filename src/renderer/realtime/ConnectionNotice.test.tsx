@@ -1,6 +1,7 @@
 import { realtimeFailureDiagnostic } from "@corvane/client-sdk/realtime/realtimeFailure.ts";
+import { useReadOnReconnection } from "@corvane/product-ui/data/reconnection.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
-import { act } from "react";
+import { act, useState } from "react";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { pageText, show, waitFor } from "../testing/page.tsx";
@@ -26,6 +27,26 @@ test("what began to load without a connection is loaded again once it is back", 
   await emit(bridge.realtime.onMessage, { kind: "state", workspaceId: "", subscriptionId, state });
   first.reject(new Error("CONTROL_PLANE_TIMEOUT"));
   await waitFor(() => expect(pageText()).toBe("Loaded"));
+});
+
+test("what failed is read again after a short interruption, whatever its failure said", async () => {
+  const ids: string[] = [];
+  const { bridge, emit } = fakeBridge({
+    realtime: { subscribe: ({ subscriptionId }) => void ids.push(subscriptionId) },
+  });
+  const load = vi.fn().mockRejectedValueOnce(new Error("LIST_UNAVAILABLE")).mockResolvedValue("Query");
+  function Page() {
+    const { data, error } = useQuery<string>({ key: ["page"], load });
+    const [hasFailed, setFailed] = useState(true);
+    useReadOnReconnection(hasFailed, () => setFailed(false));
+    return `${data ?? (error ? "Failed" : "Loading")}, ${hasFailed ? "failed" : "other list"}`;
+  }
+  await show([<ConnectionNotice key="notice" />, <Page key="page" />], { bridge });
+  await waitFor(() => expect(pageText()).toBe("Failed, failed"));
+  const state = { kind: "online", transport: "websocket", attempt: 0 } as const;
+  const [subscriptionId = ""] = ids;
+  await emit(bridge.realtime.onMessage, { kind: "state", workspaceId: "", subscriptionId, state });
+  await waitFor(() => expect(pageText()).toBe("Query, other list"));
 });
 
 test("says so when only an update of the application helps", async () => {

@@ -1,5 +1,5 @@
-import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { isRealtimeOutdated } from "@corvane/client-sdk/realtime/realtimeFailure.ts";
+import { announceReconnection } from "@corvane/product-ui/data/reconnection.ts";
 import { publishProductModelConfigurationChange } from "@corvane/product-ui/models/configurationChanges.ts";
 import { OfflineNotice } from "@corvane/product-ui/shell/OfflineNotice.tsx";
 import { useQueryClient, type Query } from "@tanstack/react-query";
@@ -10,7 +10,8 @@ import { isRealtimeLive, subscribeDesktopWorkspace } from "./subscriptions.ts";
 /** Connecting and short interruptions are not worth a notice. */
 const NOTICE_DELAY_MS = 4000;
 
-const hasMissedConnection = ({ state }: Query) => isNetworkConnectionFailure(state.error);
+/** Whatever it says: many failures only tell what could not be read. */
+const hasFailed = ({ state }: Query) => state.error !== null;
 
 /**
  * Says that the platform is out of reach, and has every page read its data again once it is back. Also tells the
@@ -42,11 +43,12 @@ export function ConnectionNotice() {
       onState(state) {
         setOutdated(isRealtimeOutdated(state));
         if (!isRealtimeLive(state)) return wait();
+        if (timer !== undefined) announceReconnection();
         clearTimeout(timer);
         timer = undefined;
         setOffline(false);
         if (noticed) void readAgain();
-        else void client.invalidateQueries({ predicate: hasMissedConnection });
+        else void client.invalidateQueries({ predicate: hasFailed });
         noticed = false;
       },
     });

@@ -3,6 +3,7 @@ import type { SkillCleanupSnapshot } from "@corvane/client-sdk/skills/pageModels
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { StandingToast } from "@corvane/product-ui/components/feedback/StandingToast.tsx";
 import { onWindowEvent } from "@corvane/product-ui/data/signal.ts";
+import { useReadOnReconnection } from "@corvane/product-ui/data/reconnection.ts";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useStableCallbacks } from "@corvane/product-ui/data/useStableCallback.ts";
 import { useFormat, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -49,6 +50,7 @@ export function DesktopSkillCleanupReminder() {
     createCleanupLoader((query) => bridge.skills.loadCleanup(workspaceId, query)),
   );
   const { snapshot, isLoading, hasFailed } = useSyncExternalStore(loader.subscribe, loader.getState);
+  useReadOnReconnection(hasFailed, loader.refresh);
   const [isDismissed, setDismissed] = useState(false);
   const [showsDetails, setShowsDetails] = useState(false);
 
