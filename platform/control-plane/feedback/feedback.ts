@@ -6,12 +6,19 @@ import {
   type FeedbackStatus,
   type ProductFeedbackItem,
 } from "@corvane/client-sdk/feedback/feedback.ts";
-import { listFiles, requireReadableFile, updateFile } from "../files/fileStore.ts";
+import {
+  deleteUnusedUploads,
+  findFile,
+  listFiles,
+  requireReadableFile,
+  updateFile,
+} from "../files/fileStore.ts";
 import { fileOwnerKinds, fileReferences, isUploader } from "../files/owners.ts";
 import { newId } from "../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
 import { allRows, fragment, type Row } from "../storage/fragments.ts";
+import { idempotent } from "../storage/idempotency.ts";
 import { pageByNumber } from "../storage/paging.ts";
 
 /** The owner of a file is the feedback or the comment that it came with. */
@@ -99,6 +106,31 @@ function attach(plane: ControlPlane, caller: WorkspaceCaller, ownerId: string, f
   }
 }
 
+interface Sent {
+  readonly requestId?: string | undefined;
+  readonly attachmentIds: readonly string[];
+}
+
+/** Does what a member has sent once, however often it arrives. The files that came with it again are dropped. */
+function once<Result>(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { requestId: key, attachmentIds }: Sent,
+  operation: string,
+  input: unknown,
+  action: () => Result,
+): Result {
+  if (key === undefined) return action();
+  const { actorId, workspaceId } = caller;
+  const result = idempotent(plane, { actorId, operation, key, input: [workspaceId, input] }, action);
+  const own = attachmentIds.filter((id) => {
+    const file = findFile(plane, id);
+    return file && isUploader(caller, file);
+  });
+  deleteUnusedUploads(plane, own);
+  return result;
+}
+
 function nameOf({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller): string {
   const member = sql.get`SELECT displayName FROM members WHERE workspace_id = ${workspaceId} AND actorId = ${actorId}`;
   return String(member?.["displayName"]).slice(0, MAX_NAME_LENGTH);
@@ -133,9 +165,10 @@ export const feedback = controlPlaneModule({
 
     getMyProductFeedbackV1: (caller, _tenantId, _workspaceId, id) => requireOwn(plane, caller, id),
 
-    submitProductFeedbackV1: (caller, _tenantId, _workspaceId, submission) =>
-      plane.transaction(() => {
-        const { category, title, message, attachmentIds, ...environment } = submission;
+    submitProductFeedbackV1(caller, _tenantId, _workspaceId, submission) {
+      const { category, title, message, attachmentIds, requestId: _id, ...environment } = submission;
+      const input = [category, title, message];
+      const submit = () => {
         const id = newId();
         const now = plane.now();
         plane.sql
@@ -144,10 +177,15 @@ export const feedback = controlPlaneModule({
             ${JSON.stringify(environment)}, ${now})`;
         attach(plane, caller, id, attachmentIds);
         return { id, submittedAt: isoTime(now) };
-      }),
+      };
+      return once(plane, caller, submission, "submitProductFeedbackV1", input, () =>
+        plane.transaction(submit),
+      );
+    },
 
-    commentProductFeedbackV1: (caller, _tenantId, _workspaceId, feedbackId, { content, attachmentIds }) =>
-      plane.transaction(() => {
+    commentProductFeedbackV1(caller, _tenantId, _workspaceId, feedbackId, comment) {
+      const { content, attachmentIds } = comment;
+      const add = () => {
         const { id, status } = requireOwn(plane, caller, feedbackId);
         if (status === "CLOSED") throw new ApiError(409, "FEEDBACK_CLOSED");
         const commentId = newId();
@@ -155,7 +193,11 @@ export const feedback = controlPlaneModule({
           VALUES (${commentId}, ${id}, ${nameOf(plane, caller)}, ${content}, ${plane.now()})`;
         attach(plane, caller, commentId, attachmentIds);
         return requireOwn(plane, caller, id);
-      }),
+      };
+      return once(plane, caller, comment, "commentProductFeedbackV1", [feedbackId, content], () =>
+        plane.transaction(add),
+      );
+    },
 
     closeProductFeedbackV1(caller, _tenantId, _workspaceId, feedbackId) {
       const item = requireOwn(plane, caller, feedbackId);

@@ -4,8 +4,7 @@ import { createSignal } from "../data/signal.ts";
 
 /**
  * Files of drafts and of messages that wait to be sent, each under the key of its text. The browser's database holds
- * them across restarts;
- * where it can't, they last until the page is reloaded.
+ * them across restarts; where it can't, they last until the page is reloaded.
  */
 
 const DATABASE = "cvn.chat-files";
@@ -47,6 +46,9 @@ export function keepFiles(key: string, files: readonly File[]): Promise<void> {
     () => undefined,
   );
 }
+
+/** Those that have been kept or read since the page was loaded. */
+export const knownFiles = (key: string): readonly File[] => known.get(key) ?? NONE;
 
 export async function readKeptFiles(key: string): Promise<readonly File[]> {
   const files = known.get(key);

@@ -2,6 +2,7 @@ import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import * as z from "zod/mini";
+import { knownFiles } from "../attachments/keptFiles.ts";
 import { createSignal, onWindowEvent } from "./signal.ts";
 
 /**
@@ -30,8 +31,7 @@ export function readDraft<Draft>(key: string, schema: DraftSchema<Draft>): Draft
   return drafts.get(key) as Draft | undefined;
 }
 
-/** Undefined removes it. What JSON can't hold lasts until the page is reloaded. */
-export function writeDraft(key: string, draft: object | undefined): void {
+function store(key: string, draft: object | undefined): void {
   drafts.set(key, draft);
   try {
     if (draft) localStorage.setItem(PREFIX + key, JSON.stringify(draft));
@@ -39,6 +39,12 @@ export function writeDraft(key: string, draft: object | undefined): void {
   } catch {
     // A full storage must not stop the user from typing.
   }
+}
+
+/** Undefined removes it. What JSON can't hold lasts until the page is reloaded. */
+export function writeDraft(key: string, draft: object | undefined): void {
+  store(key, draft);
+  forgetRequestId(key);
   emit();
 }
 
@@ -99,6 +105,28 @@ export async function sendDraft<Result>(
     sending.delete(key);
     emit();
   }
+}
+
+/** What was last sent of a draft, and maybe received. */
+const requestSchema = z.lazy(() => z.object({ content: z.string(), id: z.string() }));
+const requestKeyOf = (key: string) => `request:${key}`;
+
+/**
+ * Under which a draft is sent. Until that has been accepted or the draft is changed, it keeps its id, also after a restart:
+ * what is sent again after a lost response then arrives once.
+ */
+export function requestIdOf(key: string, input?: unknown): string {
+  const files = knownFiles(key).map(({ name, size, lastModified }) => [name, size, lastModified]);
+  const content = JSON.stringify([files, input]);
+  const earlier = readDraft(requestKeyOf(key), requestSchema);
+  if (earlier?.content === content) return earlier.id;
+  const id = crypto.randomUUID();
+  store(requestKeyOf(key), { content, id });
+  return id;
+}
+
+export function forgetRequestId(key: string): void {
+  if (readDraft(requestKeyOf(key), requestSchema)) store(requestKeyOf(key), undefined);
 }
 
 /** The input of the call that is sending the draft, from whichever place. */

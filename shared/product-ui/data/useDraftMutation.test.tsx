@@ -6,6 +6,50 @@ import { Input } from "../components/forms/Input.tsx";
 import { useTextDraft } from "./drafts.ts";
 import { useDraftMutation } from "./useDraftMutation.ts";
 
+/** What the page knows of its drafts is read again, as after a restart. */
+function restart(): void {
+  for (const key of Object.keys(localStorage)) window.dispatchEvent(new StorageEvent("storage", { key }));
+}
+
+test("a text that is sent again as it was keeps its id, also after a restart, until it was accepted", async () => {
+  const ids: string[] = [];
+  let isLost = true;
+  function Note() {
+    const [text = "", setText] = useTextDraft("once");
+    const send = useDraftMutation(
+      "once",
+      async (_input: void, requestId) => {
+        ids.push(requestId);
+        if (isLost) throw new Error("LOST");
+      },
+      { inlineError: true, onSuccess: () => setText(undefined) },
+    );
+    return (
+      <>
+        <Field label="Note">
+          <Input value={text} onValueChange={setText} />
+        </Field>
+        <Button onClick={() => send.mutate()}>Send</Button>
+      </>
+    );
+  }
+  await show(<Note />);
+  await type("Note", "OK");
+  await press("Send");
+  restart();
+  isLost = false;
+  await press("Send");
+  await waitFor(() => expect(field("Note").value).toBe(""));
+  await type("Note", "OK");
+  isLost = true;
+  await press("Send");
+  await type("Note", "!");
+  await press("Send");
+  const [first, again, next, changed] = ids;
+  expect(again).toBe(first);
+  expect(new Set([first, next, changed]).size).toBe(3);
+});
+
 test("a text that is being sent when its page is left is neither sent again nor lost", async () => {
   const sent: { text: string; resolve: () => void; reject: (failure: Error) => void }[] = [];
   function Note({ id }: { readonly id: string }) {

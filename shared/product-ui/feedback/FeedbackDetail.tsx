@@ -39,7 +39,8 @@ function CommentForm({ item, actions, draftKey }: FeedbackDetailProps) {
   const { files, picker, dropZone, clear } = useFeedbackFiles(draftKey);
   const send = useDraftMutation(
     draftKey,
-    async () => actions.comment(item.id, comment, await readFeedbackFiles(files)),
+    async (_input: void, requestId) =>
+      actions.comment(item.id, comment, await readFeedbackFiles(files), requestId),
     {
       invalidates: [HISTORY_KEY],
       errors: { ...SEND_ERRORS, fallback: "feedback.history.commentFailed" },

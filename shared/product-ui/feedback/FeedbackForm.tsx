@@ -45,15 +45,18 @@ export function FeedbackForm({ draftKey, environment, submit, onSubmitted }: Fee
 
   const send = useDraftMutation(
     draftKey,
-    async () =>
-      submit({
-        category,
-        title,
-        message,
-        clientType: "DESKTOP",
-        ...client,
-        attachments: await readFeedbackFiles(files),
-      }),
+    async (_input: void, requestId) =>
+      submit(
+        {
+          category,
+          title,
+          message,
+          clientType: "DESKTOP",
+          ...client,
+          attachments: await readFeedbackFiles(files),
+        },
+        requestId,
+      ),
     {
       invalidates: [HISTORY_KEY],
       errors: SEND_ERRORS,

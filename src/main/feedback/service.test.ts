@@ -92,17 +92,41 @@ test("a failed upload stops the others and leaves no file behind", async () => {
   expect([puts, storedFiles()]).toEqual([3, []]);
 });
 
-test("feedback that was taken keeps its files when the receipt gets lost", async () => {
+test("what was taken keeps its files when the response gets lost, and comes in once when it is sent again", async () => {
   const { client, scope, id, serviceFor, storedFiles } = await start();
-  const submitProductFeedbackV1: typeof client.submitProductFeedbackV1 = async (...request) => ({
-    ...(await client.submitProductFeedbackV1(...request)),
-    id: "no id",
+  let isLost = true;
+  const losing =
+    <Request extends unknown[], Result>(send: (...request: Request) => Promise<Result>) =>
+    async (...request: Request) => {
+      const result = await send(...request);
+      if (isLost) throw new Error("CONTROL_PLANE_UNREACHABLE");
+      return result;
+    };
+  // The client's own keys don't help: each attempt uploads its files anew.
+  const service = serviceFor(scope, {
+    client: {
+      ...client,
+      submitProductFeedbackV1: losing(client.submitProductFeedbackV1),
+      commentProductFeedbackV1: losing(client.commentProductFeedbackV1),
+    },
   });
-  const service = serviceFor(scope, { client: { ...client, submitProductFeedbackV1 } });
-  await expect(service.submit(id, input({ attachments: [file("a.png")] }))).rejects.toThrow(
-    "DESKTOP_FEEDBACK_RESPONSE_INVALID",
+  async function sendTwice<Result>(send: () => Promise<Result>): Promise<Result> {
+    isLost = true;
+    await expect(send()).rejects.toThrow("CONTROL_PLANE_UNREACHABLE");
+    isLost = false;
+    return send();
+  }
+  const [first, second] = [crypto.randomUUID(), crypto.randomUUID()];
+  const { id: feedbackId } = await sendTwice(() =>
+    service.submit(id, input({ attachments: [file("a.png")] }), first),
   );
-  expect(storedFiles()).toEqual(["a.png"]);
+  const { comments } = await sendTwice(() =>
+    service.comment(id, feedbackId, "More", [file("b.png")], second),
+  );
+  expect(comments).toMatchObject([{ content: "More", attachments: [{ fileName: "b.png" }] }]);
+  expect((await service.history(id, 1, 10)).total).toBe(1);
+  expect(storedFiles()).toEqual(["a.png", "b.png"]);
+  expect((await service.comment(id, feedbackId, "More", [], crypto.randomUUID())).comments).toHaveLength(2);
 });
 
 test("a download must come from the control plane and match its record", async () => {

@@ -61,7 +61,11 @@ export class DesktopFeedbackService {
     this.#client = options.client;
   }
 
-  async submit(workspaceId: string, input: ProductFeedbackInput): Promise<ProductFeedbackReceipt> {
+  async submit(
+    workspaceId: string,
+    input: ProductFeedbackInput,
+    requestId?: string,
+  ): Promise<ProductFeedbackReceipt> {
     checkIds(workspaceId);
     const { attachments, ...fields } = validateInput(input);
     const scope = await this.#authorize(workspaceId);
@@ -71,7 +75,7 @@ export class DesktopFeedbackService {
         allowed: true,
         updatedAt: new Date().toISOString(),
       } as const;
-      const body = { ...fields, attachmentIds, consent };
+      const body = { ...fields, attachmentIds, consent, requestId };
       const receipt = await this.#client.submitProductFeedbackV1(
         scope.tenantId,
         workspaceId,
@@ -126,6 +130,7 @@ export class DesktopFeedbackService {
     feedbackId: string,
     text: string,
     attachments: readonly ProductFeedbackFile[],
+    requestId?: string,
   ): Promise<ProductFeedbackItem> {
     checkIds(workspaceId, feedbackId);
     const content = text.trim();
@@ -140,7 +145,7 @@ export class DesktopFeedbackService {
           scope.tenantId,
           workspaceId,
           feedbackId,
-          { content, attachmentIds },
+          { content, attachmentIds, requestId },
           scope.bearer,
         ),
       ),

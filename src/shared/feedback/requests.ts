@@ -8,7 +8,7 @@ import type {
   ProductFeedbackReceipt,
 } from "@corvane/client-sdk/feedback/feedback.ts";
 import { request, requestGroup } from "../ipc/contract.ts";
-import { argument, integer, oneOf, parsed, recordReader, text } from "../ipc/fields.ts";
+import { argument, integer, oneOf, optional, parsed, recordReader, text } from "../ipc/fields.ts";
 import { readBytes, refusePayload } from "../ipc/payload.ts";
 
 const MAX_FILES = 5;
@@ -38,17 +38,26 @@ export const readProductFeedbackInput: (value: unknown) => ProductFeedbackInput 
 
 const workspaceId = text("workspaceId");
 const feedbackId = text("feedbackId");
+/** The same for each attempt to send the same, which then arrives once. */
+const requestId = optional(text("requestId"));
 
 export const feedbackRequests = requestGroup("feedback", {
   submit: request(
     workspaceId,
     parsed("feedback", readProductFeedbackInput),
+    requestId,
   ).returns<ProductFeedbackReceipt>(),
   context: request(workspaceId).returns<ProductFeedbackContext>(),
   history: request(workspaceId, integer("page"), integer("pageSize")).returns<ProductFeedbackHistoryPage>(),
   detail: request(workspaceId, feedbackId).returns<ProductFeedbackItem>(),
   markReplyRead: request(workspaceId, feedbackId).returns<void>(),
-  comment: request(workspaceId, feedbackId, text("content"), attachments).returns<ProductFeedbackItem>(),
+  comment: request(
+    workspaceId,
+    feedbackId,
+    text("content"),
+    attachments,
+    requestId,
+  ).returns<ProductFeedbackItem>(),
   close: request(workspaceId, feedbackId).returns<ProductFeedbackItem>(),
   attachment: request(workspaceId, feedbackId, text("fileId")).returns<ProductFeedbackAttachmentContent>(),
 });

@@ -12,7 +12,11 @@ import {
 import { boundedString, list, multiline, timestamp, uniqueBy, uuid } from "../../validation/schemas.ts";
 import { body, operation } from "../operation.ts";
 
-const attachmentIds = () => list(uuid, PRODUCT_FEEDBACK_MAX_ATTACHMENTS).check(uniqueBy());
+const sent = () => ({
+  attachmentIds: list(uuid, PRODUCT_FEEDBACK_MAX_ATTACHMENTS).check(uniqueBy()),
+  /** The same for each attempt to send the same. Its files are uploaded anew with each. */
+  requestId: z.optional(uuid),
+});
 
 const submission = z.lazy(() =>
   z.object({
@@ -23,7 +27,7 @@ const submission = z.lazy(() =>
     clientType: z.enum(["DESKTOP", "WEB"]),
     clientVersion: multiline(64, 1),
     systemVersion: multiline(200, 1),
-    attachmentIds: attachmentIds(),
+    ...sent(),
     consent: z.object({
       policyVersion: boundedString(20, 1),
       allowed: z.literal(true),
@@ -34,7 +38,7 @@ const submission = z.lazy(() =>
 
 const comment = z.lazy(() =>
   z
-    .object({ content: boundedString(MAX_FEEDBACK_TEXT_LENGTH), attachmentIds: attachmentIds() })
+    .object({ content: boundedString(MAX_FEEDBACK_TEXT_LENGTH), ...sent() })
     .check(z.refine((value) => value.content.trim() !== "" || value.attachmentIds.length > 0)),
 );
 

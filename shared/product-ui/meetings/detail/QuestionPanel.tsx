@@ -121,24 +121,13 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
   const text = useDraft(draftKey, draftSchema)?.text ?? "";
   const setText = (next: string) => writeDraft(draftKey, next === "" ? undefined : { text: next });
   const questions = useQuestions(client, meeting.id);
-  const [sent, setSent] = useState<{ readonly question: string; readonly key: string }>();
-  const ask = useDraftMutation(
-    draftKey,
-    (question: string) => {
-      // The same question again, as after a lost answer, is not asked twice.
-      const key = sent?.question === question ? sent.key : crypto.randomUUID();
-      setSent({ question, key });
-      return client.ask(meeting.id, question, key);
+  const ask = useDraftMutation(draftKey, (question: string, key) => client.ask(meeting.id, question, key), {
+    errors: meetingChangeErrorText,
+    invalidates: [[MEETINGS, "questions", meeting.id]],
+    onSuccess(_asked, question) {
+      if (readDraft(draftKey, draftSchema)?.text.trim() === question) setText("");
     },
-    {
-      errors: meetingChangeErrorText,
-      invalidates: [[MEETINGS, "questions", meeting.id]],
-      onSuccess(_asked, question) {
-        setSent(undefined);
-        if (readDraft(draftKey, draftSchema)?.text.trim() === question) setText("");
-      },
-    },
-  );
+  });
   const speech = useRef<DictationHandle>(null);
   async function submit() {
     if (speech.current && !(await speech.current.finish())) return;

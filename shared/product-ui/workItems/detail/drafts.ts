@@ -22,8 +22,6 @@ const commentDraftSchema = z.object({
   references: z.optional(z.array(z.object({ text: z.string(), title: z.string() }))),
   /** Of the comment that is edited. */
   version: z.optional(z.number()),
-  /** What was last sent, and maybe received. */
-  submission: z.optional(z.object({ content: z.string(), id: z.string() })),
 });
 
 export type CommentDraft = z.infer<typeof commentDraftSchema>;

@@ -14,7 +14,7 @@ import { Checkbox } from "../../../components/forms/Checkbox.tsx";
 import { FieldMessage } from "../../../components/forms/Field.tsx";
 import { FileDropZone } from "../../../composer/FileDropZone.tsx";
 import { MessageEditor } from "../../../composer/MessageEditor.tsx";
-import { sendDraft, useSendingDraft } from "../../../data/drafts.ts";
+import { requestIdOf, sendDraft, useSendingDraft } from "../../../data/drafts.ts";
 import { useIsLeft } from "../../../data/useDraftMutation.ts";
 import type { KnowledgeChoice } from "../../../knowledge/references/choice.ts";
 import { useFormat, useTranslate } from "../../../i18n/useTranslate.ts";
@@ -65,15 +65,11 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
   const cloud = useCloudPreparation(cloudPreparation, startsAgents && location === "CLOUD_SANDBOX");
   const agentName = (authorId: string) => actorOf({ authorId, authorType: "AGENT" }).name;
 
-  function newCommentFields(content: string): FormFields {
-    // The same draft sent again, after a lost response, must not become a second comment.
-    const submission =
-      draft.submission?.content === content ? draft.submission : { content, id: crypto.randomUUID() };
-    change(() => ({ submission }));
+  function newCommentFields(): FormFields {
     const overrides = startsAgents && (location !== preferred || location === "CLOUD_SANDBOX");
     return {
       command: parent ? "reply" : "create",
-      submissionId: submission.id,
+      submissionId: requestIdOf(key),
       executionIntentJson: commentOnly && isImplied ? JSON.stringify({ mode: "COMMENT_ONLY" }) : undefined,
       executionLocationOverride: overrides ? location : undefined,
       cloudPreparationId: cloud.readyId(),
@@ -89,9 +85,7 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
       blocksJson: JSON.stringify(blocks),
       attachmentIdsJson: JSON.stringify(files.map(({ id }) => id)),
     };
-    const fields = edited
-      ? { command: "update", expectedVersion }
-      : newCommentFields(JSON.stringify(content));
+    const fields = edited ? { command: "update", expectedVersion } : newCommentFields();
     const result = await command({ ...fields, ...content }, { inlineError: true });
     setError(result.kind === "error" ? result.message : undefined);
     if (result.kind === "error") {
@@ -112,7 +106,6 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
         text: now.text.startsWith(text) ? now.text.slice(text.length) : now.text,
         files: now.files.filter(({ id }) => !files.some((sent) => sent.id === id)),
         references: now.references?.filter((each) => !references.some((sent) => sent.text === each.text)),
-        submission: undefined,
       }));
     setCommentOnly(false);
     onDone();
