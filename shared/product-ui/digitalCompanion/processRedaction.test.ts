@@ -11,11 +11,13 @@ test.each([
   ["Authorization: Bearer abc.def1", "Authorization: * *"],
   ["authorization uses Basic   dXNlcjpwYXNz", "authorization uses Basic *"],
   ["https://a.b/c?x=1&token=abc&y=2#z", "https://a.b/c?x=1&token=*&y=2#z"],
+  ["https://a.b/c?token=&y=2", "https://a.b/c?token=*&y=2"],
   ["MY_TOKEN = abc1, next", "MY_TOKEN = *, next"],
   [`{"token":"abc","name":"Ann"}`, `{"token":"*","name":"Ann"}`],
   ["[REDACTED] [redacted] [已脱敏]", "* * *"],
   [`use ${key("sk-")} now`, "use * now"],
   [`use ${key("AKIA")} now`, "use * now"],
+  [`use ${key("pk_live_")} now, not pk_orders_by_customer`, "use * now, not pk_orders_by_customer"],
   ["sk-short and SK-a1B2c3D4e5F6", "sk-short and SK-a1B2c3D4e5F6"],
 ])("%s becomes %s", (text, expected) => {
   expect(redactCompanionProcessText(text, "*")).toBe(expected);

@@ -11,12 +11,19 @@ const MAX_DEPTH = 8;
 const MAX_ITEMS = 100;
 
 const MARKS = /\[(?:已脱敏|REDACTED)\]/gi;
+/** Of web pages' own keys. Elsewhere they are no secrets, but nobody needs them here. */
+const PUBLISHABLE_KEY = /(?<!\w)pk[-_](?=[\w-]*\d)[\w-]{12,}/g;
+/** An address looks the same whether or not there was a value. */
+const EMPTY_PARAMETER =
+  /[?&](?:(?:access|refresh)[-_]?token|api[-_]?key|token|password|secret|authorization)=(?=$|[&#\s])/gi;
 
 export const redactCompanionProcessText = (text: string, redacted: string): string =>
   redactSecrets(
     text.replace(MARKS, () => redacted),
     { ...shownRedaction, mask: redacted },
-  );
+  )
+    .replace(PUBLISHABLE_KEY, () => redacted)
+    .replace(EMPTY_PARAMETER, (parameter) => parameter + redacted);
 
 export function redactCompanionProcessValue(value: unknown, redacted: string, depth = 0): unknown {
   if (depth > MAX_DEPTH) return redacted;
