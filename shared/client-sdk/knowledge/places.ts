@@ -1,4 +1,4 @@
-import { parseRoute } from "../navigation/routes.ts";
+import { decodeRouteSegment, parseRoute } from "../navigation/routes.ts";
 
 /** The pages that stand side by side. */
 export const KNOWLEDGE_TABS = ["search", "libraries", "personal", "collaborations", "reviews"] as const;
@@ -32,7 +32,7 @@ export function knowledgeDocumentRoute(
 }
 
 export function knowledgePlace(route: string): KnowledgePlace {
-  const [root, ...segments] = parseRoute(route).pathname.split("/").filter(Boolean).map(decodeURIComponent);
+  const [root, ...segments] = parseRoute(route).pathname.split("/").filter(Boolean).map(decodeRouteSegment);
   if (root === "settings") return { view: "settings", path: segments.slice(1) };
   const [view, id, action] = segments;
   if (view === "documents" && id !== undefined) return { view: "document", id, isEditing: action === "edit" };

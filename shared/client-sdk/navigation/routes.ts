@@ -33,6 +33,15 @@ const PAGE_NAMES = new Set(
 /** Whether a page's route begins with it, so that no new workspace may have this address. */
 export const isPageName = (segment: string): boolean => PAGE_NAMES.has(segment);
 
+/** An id in a route. A badly encoded one stays as it is, and fails to load like any unknown one. */
+export function decodeRouteSegment(segment: string): string {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return segment;
+  }
+}
+
 const segmentsOf = (pathname: string) => pathname.split("/").filter(Boolean);
 
 /** The workspace that an href names. An older one may be called like a page: only "/slug/page" means it then. */

@@ -59,6 +59,7 @@ test.each([
   ["/agents/", undefined, undefined],
   ["/agents/a%2Fb/skills/s?tab=x", "a/b", "s"],
   ["/digital-employees/a/files/s", "a", undefined],
+  ["/agents/%", "%", undefined],
 ])("%s selects the worker %s and the skill %s", (route, workerId, skillId) => {
   expect(readAgentsRoute(route)).toMatchObject({ workerId, skillId });
 });

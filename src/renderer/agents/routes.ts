@@ -1,5 +1,5 @@
 import type { WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
-import { routePath } from "@corvane/client-sdk/navigation/routes.ts";
+import { decodeRouteSegment, routePath } from "@corvane/client-sdk/navigation/routes.ts";
 
 export interface AgentsLocation {
   readonly kind: WorkerKind;
@@ -7,7 +7,7 @@ export interface AgentsLocation {
   readonly skillId: string | undefined;
 }
 
-const decode = (segment: string | undefined) => (segment ? decodeURIComponent(segment) : undefined);
+const decode = (segment: string | undefined) => (segment ? decodeRouteSegment(segment) : undefined);
 
 /** `/agents` or `/digital-employees`, then optionally `/ID`, then optionally `/skills/ID`. */
 export function readAgentsRoute(route: string): AgentsLocation {

@@ -1,16 +1,16 @@
-import { formatRoute, parseRoute, workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
+import {
+  decodeRouteSegment,
+  formatRoute,
+  parseRoute,
+  workspaceHref,
+} from "@corvane/client-sdk/navigation/routes.ts";
 
 const DETAIL_PREFIX = "/runs/";
 
-/** A badly encoded id stays as it is, and fails to load like any unknown one. */
 export function executionId(route: string): string | undefined {
   const { pathname } = parseRoute(route);
   const segment = pathname.startsWith(DETAIL_PREFIX) ? pathname.slice(DETAIL_PREFIX.length) : "";
-  try {
-    return decodeURIComponent(segment) || undefined;
-  } catch {
-    return segment;
-  }
+  return decodeRouteSegment(segment) || undefined;
 }
 
 /** Where the page was opened from, if that is a page of this workspace. */
