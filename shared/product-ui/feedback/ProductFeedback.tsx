@@ -141,7 +141,8 @@ export function ProductFeedback({
                 submit={actions.submit}
                 onSubmitted={(id) => {
                   setPage(1);
-                  setOpenId(id);
+                  // Whoever looks at earlier feedback meanwhile stays there.
+                  setOpenId((open) => open ?? id);
                 }}
               />
             </div>

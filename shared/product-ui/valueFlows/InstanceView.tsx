@@ -23,9 +23,9 @@ import { PageBody } from "../components/layout/Page.tsx";
 import { Section } from "../components/layout/Section.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
 import { RelativeTime } from "../components/text/RelativeTime.tsx";
+import { useDraftMutation } from "../data/useDraftMutation.ts";
 import { useMutation } from "../data/useMutation.ts";
 import { useQuery } from "../data/useQuery.ts";
-import { useWriteForm } from "../data/useWriteForm.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { loadErrors, useNotices, useValueFlows, VALUE_FLOWS } from "./context.ts";
 import { useEntryDraft } from "./entryDraft.ts";
@@ -77,6 +77,15 @@ function StageLine({
   );
 }
 
+/** A failure may only mean that the response was lost. */
+async function unlessArrived(write: Promise<unknown>, hasArrived: () => Promise<boolean>): Promise<void> {
+  try {
+    await write;
+  } catch (failure) {
+    if (!(await hasArrived().catch(() => false))) throw failure;
+  }
+}
+
 function CompleteOperationDialog({
   instance: { id, version },
   operation,
@@ -88,18 +97,30 @@ function CompleteOperationDialog({
 }) {
   const t = useTranslate();
   const { api } = useValueFlows();
-  const { value: note, change, clear } = useEntryDraft(id, operation.id);
-  const form = useWriteForm(() => api.completeOperation(id, version, operation.id, note.trim()), {
-    ...useNotices("valueFlow.notice.operationCompleted", "valueFlow.notice.operationFailed"),
-    onClose,
-    onSuccess() {
-      clear();
-      onClose();
+  const { draftKey, value: note, change, clear } = useEntryDraft(id, operation.id);
+  const isOwnEntry = (entry: ValueFlowInstance["operationLog"][number]) =>
+    entry.operationId === operation.id && entry.note === note.trim();
+  const send = useDraftMutation(
+    draftKey,
+    () =>
+      unlessArrived(api.completeOperation(id, version, operation.id, note.trim()), async () =>
+        (await api.getInstance(id)).operationLog.some(isOwnEntry),
+      ),
+    {
+      ...useNotices("valueFlow.notice.operationCompleted", "valueFlow.notice.operationFailed"),
+      inlineError: true,
+      onSuccess() {
+        clear();
+        onClose();
+      },
     },
-  });
+  );
   return (
     <FormDialog
-      {...form}
+      busy={send.isPending}
+      error={send.errorText}
+      onSubmit={send.mutate}
+      onClose={onClose}
       title={operation.name}
       submitLabel={t("valueFlow.operation.complete")}
       submitDisabled={note.trim() === ""}
@@ -180,18 +201,24 @@ function Operations({
 function NextStage({ instance: { id, version, currentStageIndex, operationLog }, flow }: InstanceProps) {
   const t = useTranslate();
   const { api } = useValueFlows();
-  const { key, value, change, clear } = useEntryDraft(id, currentStageIndex);
+  const { draftKey, key, value, change, clear } = useEntryDraft(id, currentStageIndex);
   const stage = flow.stages[currentStageIndex];
   const completed = new Set(operationLog.map(({ operationId }) => operationId));
   const isBlocked = flow.operations.some(
     (operation) => operation.stageId === stage?.id && operation.required && !completed.has(operation.id),
   );
   const isMissingEvidence = stage?.completionEvidenceRequired === true && value.trim() === "";
-  const advance = useMutation(
+  const advance = useDraftMutation(
+    draftKey,
     async () => {
       const [name, text] = [key.trim(), value.trim()];
       if ((name === "") !== (text === "")) throw new Error("VALUE_FLOW_EVIDENCE_PAIR_REQUIRED");
-      return api.advance(id, version, name === "" ? {} : { [name]: text });
+      await unlessArrived(api.advance(id, version, name === "" ? {} : { [name]: text }), async () => {
+        const latest = await api.getInstance(id);
+        const isOver = latest.currentStageIndex > currentStageIndex || latest.status === "COMPLETED";
+        const entries = latest.completionEvidence.filter(({ stageId }) => stageId === stage?.id);
+        return isOver && (name === "" || entries.some(({ evidence }) => evidence[name] === text));
+      });
     },
     { ...useNotices("valueFlow.notice.advanced", "valueFlow.notice.advanceFailed"), onSuccess: clear },
   );
@@ -204,6 +231,7 @@ function NextStage({ instance: { id, version, currentStageIndex, operationLog },
       <div className="grid grid-cols-[1fr_2fr] gap-x-3">
         <Field label={t("valueFlow.evidence.key")}>
           <MetricNameInput
+            readOnly={advance.isPending}
             metrics={flow.metrics}
             value={key}
             onValueChange={(next) => change({ key: next })}
@@ -211,6 +239,7 @@ function NextStage({ instance: { id, version, currentStageIndex, operationLog },
         </Field>
         <Field label={t("valueFlow.evidence.value")}>
           <Textarea
+            readOnly={advance.isPending}
             autoGrow
             rows={1}
             className="min-h-8 py-1"

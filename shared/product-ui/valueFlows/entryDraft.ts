@@ -16,6 +16,7 @@ export function useEntryDraft(instanceId: string, place: string | number) {
   const entry = useDraft(draftKey, entrySchema) ?? blank;
   return {
     ...entry,
+    draftKey,
     change: ({ key = entry.key, value = entry.value }: Partial<typeof blank>) =>
       writeDraft(draftKey, { key: toEnteredText(key), value: toEnteredText(value) }),
     clear: () => writeDraft(draftKey, undefined),

@@ -23,6 +23,7 @@ import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
 import { useConfirmDeletion } from "../components/overlays/useConfirm.tsx";
 import { readDraft, useDraft, writeDraft } from "../data/drafts.ts";
 import { useInvalidate } from "../data/invalidation.ts";
+import { useDraftMutation } from "../data/useDraftMutation.ts";
 import { useMutation } from "../data/useMutation.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { showAnalysisProgress, useAnalysisProgress } from "./analysisProgress.ts";
@@ -109,7 +110,8 @@ export function RecordingDetail({
   const analysis = state === "published" ? recording.analysis : (corrected ?? recording.analysis);
 
   const options = { errors: actions.errorMessage, invalidates: [[RECORDER, "list"]] } as const;
-  const save = useMutation(
+  const save = useDraftMutation(
+    drafts.details,
     (details: RecordingDetails) =>
       actions.updateDetails(id, details.title, details.objective, details.notes, details.transcript),
     {
@@ -134,11 +136,15 @@ export function RecordingDetail({
       },
     },
   );
-  const publish = useMutation((proposal: WorkflowRecorderAnalysis) => actions.publish(id, proposal), {
-    ...options,
-    successMessage: t("workflowRecorder.published"),
-    onSuccess: () => writeDraft(drafts.review, undefined),
-  });
+  const publish = useDraftMutation(
+    drafts.review,
+    (proposal: WorkflowRecorderAnalysis) => actions.publish(id, proposal),
+    {
+      ...options,
+      successMessage: t("workflowRecorder.published"),
+      onSuccess: () => writeDraft(drafts.review, undefined),
+    },
+  );
   const discard = useMutation(actions.discard, {
     ...options,
     onSuccess() {

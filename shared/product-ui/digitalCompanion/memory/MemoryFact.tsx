@@ -13,7 +13,7 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { takeLostFocus } from "../../components/overlays/useReturnFocus.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { SourceQuotes } from "../../components/text/SourceQuotes.tsx";
-import { useTextDraft } from "../../data/drafts.ts";
+import { sendDraft, useSendingDraft, useTextDraft } from "../../data/drafts.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { isWaitingEdit, MEMORY_KEY, useMemorySave, useMemorySource } from "./memoryPort.ts";
@@ -43,9 +43,11 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
   const [waiting, setWaiting] = useState<{ readonly text: string; readonly instead: string }>();
   const { id, content, pinned, source, learnedAt, expiresAt, profileEvidence = [] } = fact;
   const latest = waiting?.instead === content ? waiting.text : content;
-  const [kept, keep] = useTextDraft(`companionMemory:${key}:${id}`);
+  const draftKey = `companionMemory:${key}:${id}`;
+  const [kept, keep] = useTextDraft(draftKey);
   /** What stood there when the correction was begun, maybe before a restart. */
-  const [seen, keepSeen] = useTextDraft(`companionMemory:${key}:${id}:seen`);
+  const [seen, keepSeen] = useTextDraft(`${draftKey}:seen`);
+  const isSending = useSendingDraft(draftKey) !== undefined || save.isPending;
   const [isOpened, setOpened] = useState(false);
   const draft = kept ?? (isOpened ? latest : undefined);
   function setDraft(text: string | undefined): void {
@@ -108,14 +110,14 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
         onSubmit={(event) => {
           event.preventDefault();
           event.stopPropagation();
-          void correct(draft);
+          void sendDraft(draftKey, () => correct(draft));
         }}
         onKeyDown={(event) => {
           if (event.key === "Escape" && !isComposing(event)) setDraft(undefined);
         }}
       >
         <Textarea
-          readOnly={save.isPending}
+          readOnly={isSending}
           aria-label={t("memoryHub.correctLabel")}
           autoFocus={isOpened}
           rows={3}
@@ -127,13 +129,7 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
           <Button size="compact" onClick={() => setDraft(undefined)}>
             {t("common.cancel")}
           </Button>
-          <Button
-            type="submit"
-            size="compact"
-            tone="primary"
-            busy={save.isPending}
-            disabled={draft.trim() === ""}
-          >
+          <Button type="submit" size="compact" tone="primary" busy={isSending} disabled={draft.trim() === ""}>
             {t("common.save")}
           </Button>
         </div>

@@ -19,10 +19,11 @@ import { EditorDocument } from "../../components/text/editor/editorDocument.ts";
 import { MarkdownEditor } from "../../components/text/editor/MarkdownEditor.tsx";
 import { markdownExtensions } from "../../components/text/editor/markdownExtensions.ts";
 import { TextCompare } from "../../components/text/TextCompare.tsx";
-import { readDraft, writeDraft } from "../../data/drafts.ts";
+import { readDraft, useSendingDraft, writeDraft } from "../../data/drafts.ts";
 import { onWindowEvent } from "../../data/signal.ts";
-import { useMutation } from "../../data/useMutation.ts";
+import { useDraftMutation, useIsLeft } from "../../data/useDraftMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
+import { useStableCallbacks } from "../../data/useStableCallback.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { KNOWLEDGE, KNOWLEDGE_CONTENT, useKnowledge } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
@@ -75,12 +76,17 @@ function ConflictDialog({
   );
 }
 
-function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly opened: KnowledgeText }) {
+function OpenedText({
+  document,
+  opened,
+  draftKey,
+  onClose,
+}: TextEditorProps & { readonly opened: KnowledgeText; readonly draftKey: string }) {
   const t = useTranslate();
+  const { translate } = useStableCallbacks({ translate: t });
   const confirm = useConfirm();
   const { client } = useKnowledge();
-  const { actorId, workspaceId } = client.scope;
-  const draftKey = `knowledge:${workspaceId}:${actorId}:${document.id}`;
+  const isLeft = useIsLeft();
   const [kept] = useState(() => readDraft(draftKey, draftSchema));
   /** The version that a save replaces. */
   const [base, setBase] = useState(kept ?? opened);
@@ -89,7 +95,7 @@ function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly 
   const [changes, setChanges] = useState(0);
   const [editor] = useState(
     () =>
-      new EditorDocument(kept?.text ?? opened.text, markdownExtensions(opened.text, document.title, t), () =>
+      new EditorDocument(kept?.text ?? opened.text, markdownExtensions(opened.text, document.title, translate), () =>
         setChanges((count) => count + 1),
       ),
   );
@@ -120,9 +126,10 @@ function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly 
   const close = () => {
     isUnkept.current = false;
     writeDraft(draftKey, undefined);
-    onClose();
+    if (!isLeft.current) onClose();
   };
-  const save = useMutation(
+  const save = useDraftMutation(
+    draftKey,
     async (rowVersion: number) => {
       const { text, content } = editor;
       if (new Blob([text]).size > MAX_TEXT_BYTES) throw new Error("uploadSizeError");
@@ -135,6 +142,8 @@ function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly 
       } catch (failure) {
         if (!isVersionConflict(failure)) throw failure;
         const current = await client.api.getKnowledgeText(document.id, undefined);
+        // Only the response of the last try was lost.
+        if (current.text === text) return { saved: current, content };
         // Only its tags or its place have changed, or its text was being read.
         if (current.revision === base.revision && current.rowVersion !== rowVersion)
           return await send(current.rowVersion);
@@ -229,16 +238,23 @@ function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly 
 /** Plain text and Markdown. What is typed is kept on this computer until it has been saved or discarded. */
 export function TextEditor(props: TextEditorProps) {
   const { client } = useKnowledge();
+  const { actorId, workspaceId } = client.scope;
   const { id } = props.document;
+  const draftKey = `knowledge:${workspaceId}:${actorId}:${id}`;
+  const isSaving = useSendingDraft(draftKey) !== undefined;
+  // Somebody who comes back during a save goes on with what it leaves.
+  const [isOpen, setOpen] = useState(!isSaving);
+  if (!isOpen && !isSaving) setOpen(true);
   const [openedAt] = useState(Date.now);
   const text = useQuery({
+    enabled: isOpen,
     key: [KNOWLEDGE_CONTENT, "edited", id, openedAt],
     load: () => client.api.getKnowledgeText(id, undefined),
     staleMs: Infinity,
   });
   return (
     <AsyncView query={text} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
-      {(opened) => <OpenedText opened={opened} {...props} />}
+      {(opened) => <OpenedText opened={opened} draftKey={draftKey} {...props} />}
     </AsyncView>
   );
 }

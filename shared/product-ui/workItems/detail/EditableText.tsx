@@ -5,10 +5,12 @@ import * as z from "zod/mini";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { cn } from "../../components/cn.ts";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { FieldMessage } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useDraft, writeDraft } from "../../data/drafts.ts";
+import { sendDraft, useDraft, useSendingDraft, writeDraft } from "../../data/drafts.ts";
+import { useIsLeft } from "../../data/useDraftMutation.ts";
 import { ChangedMeanwhile } from "./ChangedMeanwhile.tsx";
 import { itemDraftKey } from "./drafts.ts";
 import { useDetailScope } from "./scope.ts";
@@ -45,7 +47,8 @@ export function EditableText(props: EditableTextProps) {
   const [opened, setOpened] = useState<z.infer<typeof editSchema>>();
   const [isRestored] = useState(draft !== undefined);
   const edit = draft ?? opened;
-  const [saving, setSaving] = useState(false);
+  const saving = useSendingDraft(draftKey) !== undefined;
+  const isLeft = useIsLeft();
   const [error, setError] = useState<string>();
   const start = () => setOpened({ text: value, base: { value, version } });
 
@@ -86,13 +89,14 @@ export function EditableText(props: EditableTextProps) {
   async function save(overwrite = false) {
     if (saving) return;
     if (text.trim() === base.value || (isTitle && text.trim() === "")) return close();
-    setSaving(true);
     // Changes to other fields are no conflict; one to this field is, until the user has seen it.
     const stale = hasChangedMeanwhile && !overwrite && { expectedVersion: base.version };
-    const result = await command({ command: "update", [name]: text, ...stale }, { inlineError: true });
-    setSaving(false);
-    if (result.kind === "success") close();
-    else setError(result.message);
+    await sendDraft(draftKey, async () => {
+      const result = await command({ command: "update", [name]: text, ...stale }, { inlineError: true });
+      if (result.kind === "success") return close();
+      setError(result.message);
+      if (isLeft.current) productToast.error(result.message);
+    });
   }
   function type(typed: string) {
     setOpened({ text: base.value, base });
