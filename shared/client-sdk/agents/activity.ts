@@ -4,6 +4,7 @@ import type { PageQuery } from "./directory.ts";
 export interface AgentRun {
   readonly attemptId: string;
   readonly state: ExecutionState;
+  readonly waitsForModel?: boolean | undefined;
   /** Its work item's, or else the beginning of its prompt. */
   readonly title: string;
   /** Such as "AGENT_TEST" or "DIRECT". */

@@ -85,6 +85,7 @@ export interface OrganizationTopology {
 
 export interface AgentTestSnapshot {
   readonly state: ExecutionState;
+  readonly waitsForModel?: boolean | undefined;
   readonly fencingToken?: number;
   readonly progressSummary: string;
   readonly resultSummary: string;

@@ -1,6 +1,8 @@
+import type { ExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import {
   executionStateLabel,
   isWaitingExecutionState,
+  shownExecutionState,
   WAITING_FOR_MODEL,
 } from "@corvane/client-sdk/executions/status.ts";
 import { Badge, type BadgeTone } from "../components/feedback/Badge.tsx";
@@ -16,7 +18,8 @@ const TONES = new Map<string, BadgeTone>([
   ["EXPIRED", "danger"],
 ]);
 
-export function ExecutionStateBadge({ state }: { readonly state: string }) {
+/** For an orchestration's run: its state says by itself that a model is waited for. */
+export function OrchestrationStateBadge({ state }: { readonly state: string }) {
   const t = useTranslate();
   return (
     <Badge
@@ -28,3 +31,13 @@ export function ExecutionStateBadge({ state }: { readonly state: string }) {
     </Badge>
   );
 }
+
+interface ExecutionStateBadgeProps {
+  readonly state: ExecutionState;
+  /** Has to be given, so that no page says "Running" while the others say what is waited for. */
+  readonly waitsForModel: boolean | undefined;
+}
+
+export const ExecutionStateBadge = (execution: ExecutionStateBadgeProps) => (
+  <OrchestrationStateBadge state={shownExecutionState(execution)} />
+);

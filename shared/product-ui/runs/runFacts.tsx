@@ -1,16 +1,15 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
-import { shownExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { Badge } from "../components/feedback/Badge.tsx";
 import { ExecutionStateBadge } from "../executions/ExecutionStateBadge.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 
 export function RunStateBadge({ run }: { readonly run: ExecutionRecord }) {
   const t = useTranslate();
-  const { state, pauseRequested, finishedAt } = run;
+  const { state, waitsForModel, pauseRequested, finishedAt } = run;
   return pauseRequested && state !== "PAUSED" && !finishedAt ? (
     <Badge dot>{t("runs.pausing")}</Badge>
   ) : (
-    <ExecutionStateBadge state={shownExecutionState(run)} />
+    <ExecutionStateBadge {...{ state, waitsForModel }} />
   );
 }
 

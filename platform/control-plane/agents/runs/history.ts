@@ -22,6 +22,7 @@ const HAS_FAILED = fragment`state IN ('FAILED', 'EXPIRED')`;
 const runOf = (execution: ExecutionRecord, item: WorkItem | undefined): AgentRun => ({
   attemptId: execution.id,
   state: execution.state,
+  waitsForModel: execution.waitsForModel,
   title: item?.title ?? execution.taskBrief,
   sourceType: execution.source.type,
   workItemId: execution.workItemId ?? undefined,

@@ -25,7 +25,7 @@ function RunSheet({ run, onClose }: { readonly run: AgentRun; readonly onClose: 
   const t = useTranslate();
   const format = useFormat();
   const { api, navigate, openExecution } = useAgentsScreen();
-  const { attemptId, workItemId, state, failureMessage } = run;
+  const { attemptId, workItemId, state, waitsForModel, failureMessage } = run;
   const progress = useRunProgress(
     attemptId,
     async (afterSeq) => ({
@@ -41,7 +41,7 @@ function RunSheet({ run, onClose }: { readonly run: AgentRun; readonly onClose: 
       title={<span className="line-clamp-2">{run.title || t("agents.detail.unnamedRun")}</span>}
       description={
         <span className="flex items-center gap-3 text-sm">
-          <ExecutionStateBadge state={state} />
+          <ExecutionStateBadge {...{ state, waitsForModel }} />
           {format.dateTime(run.occurredAt)}
         </span>
       }
@@ -89,7 +89,7 @@ function RunsTable({ worker, filter }: { readonly worker: Agent; readonly filter
       id: "state",
       header: t("common.status"),
       width: 150,
-      cell: ({ state }) => <ExecutionStateBadge state={state} />,
+      cell: ({ state, waitsForModel }) => <ExecutionStateBadge {...{ state, waitsForModel }} />,
     },
     {
       id: "requester",

@@ -13,7 +13,10 @@ import { AGENTS, useAgentsScreen } from "../context.ts";
 /** In case events are lost. */
 const POLL_MS = 3000;
 
-type Progress = Pick<AgentTestSnapshot, "state" | "messages" | "failureMessage" | "queueReason">;
+type Progress = Pick<
+  AgentTestSnapshot,
+  "state" | "waitsForModel" | "messages" | "failureMessage" | "queueReason"
+>;
 
 /** Follows one execution, reading only the messages that it does not hold yet. Key its component by the attempt. */
 export function useRunProgress(

@@ -42,7 +42,7 @@ function TestRun({ run }: { readonly run: NonNullable<TestState["run"]> }) {
       </p>
       <RunLog progress={progress} />
       <div className="flex min-h-7 items-center gap-3">
-        <ExecutionStateBadge state={state} />
+        <ExecutionStateBadge state={state} waitsForModel={progress.data?.waitsForModel} />
         <span className="mr-auto truncate text-sm text-muted">
           {t("agents.test.setup", {
             model: plainModelName(model) || t("agents.model.default"),

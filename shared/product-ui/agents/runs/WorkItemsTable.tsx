@@ -41,7 +41,7 @@ export function WorkItemsTable({ worker }: { readonly worker: Agent }) {
       id: "state",
       header: t("common.status"),
       width: 130,
-      cell: ({ state }) => <ExecutionStateBadge state={state} />,
+      cell: ({ state, waitsForModel }) => <ExecutionStateBadge {...{ state, waitsForModel }} />,
     },
     {
       id: "time",

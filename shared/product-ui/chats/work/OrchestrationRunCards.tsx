@@ -3,7 +3,7 @@ import ListTree from "lucide-react/icons/list-tree";
 import Workflow from "lucide-react/icons/workflow";
 import { useState } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
-import { ExecutionStateBadge } from "../../executions/ExecutionStateBadge.tsx";
+import { OrchestrationStateBadge } from "../../executions/ExecutionStateBadge.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { OrchestrationRunDetails } from "../../orchestrations/runs/lazyRunDetails.ts";
 import { useChatScope, type ChatMessage } from "../types.ts";
@@ -20,7 +20,7 @@ function RunCard({ run, message }: { readonly run: Run; readonly message: ChatMe
     <li className="flex min-h-9 items-center gap-2 rounded-lg border border-line bg-surface px-3 py-1">
       <Workflow aria-hidden="true" className="size-4 shrink-0 text-muted" />
       <span className="min-w-0 grow truncate">{name}</span>
-      <ExecutionStateBadge state={executionState ?? state} />
+      <OrchestrationStateBadge state={executionState ?? state} />
       {/* Others may not read it. */}
       {message.senderId === viewerId && attemptId && (
         <IconButton

@@ -136,7 +136,7 @@ function WorkItem({
       const [latest] = (await source.loadWorkItemExecution(postId, id)).executions;
       const hasEnded = latest && isTerminalExecutionState(latest.state);
       const files = hasEnded ? (await source.loadWorkItemFiles(postId, id, RESULT_PAGE)).items : [];
-      return { state: latest?.state, files };
+      return { latest, files };
     },
   }).data;
   return (
@@ -155,7 +155,9 @@ function WorkItem({
         )}
         <span className="ml-auto flex shrink-0 items-center gap-2 text-sm text-muted">
           {executor?.name ?? (type === "CONTINUE" && t("todayMoments.work.continued"))}
-          {run?.state && <ExecutionStateBadge state={run.state} />}
+          {run?.latest && (
+            <ExecutionStateBadge state={run.latest.state} waitsForModel={run.latest.waitsForModel} />
+          )}
         </span>
       </div>
       {run && <Files source={source} files={run.files} />}

@@ -11,7 +11,7 @@ import { LoadMore } from "../../components/lists/LoadMore.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useCursorQuery, useQuery } from "../../data/useQuery.ts";
-import { ExecutionStateBadge } from "../../executions/ExecutionStateBadge.tsx";
+import { OrchestrationStateBadge } from "../../executions/ExecutionStateBadge.tsx";
 import { ResultValueView } from "../../executions/ResultValueView.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { OrchestrationRunDetails } from "../../orchestrations/runs/lazyRunDetails.ts";
@@ -47,7 +47,7 @@ function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
               <span className="text-sm text-muted tabular-nums">
                 {run.completedNodeCount}/{run.nodeCount}
               </span>
-              <ExecutionStateBadge state={run.executionState ?? runExecutionState(run.status)} />
+              <OrchestrationStateBadge state={run.executionState ?? runExecutionState(run.status)} />
             </>
           )}
         </summary>

@@ -192,6 +192,7 @@ export function agentRuns(context: AgentsContext) {
       if (isTerminalExecutionState(execution.state)) forget(attemptId);
       return present({
         state: execution.state,
+        waitsForModel: execution.waitsForModel,
         fencingToken: execution.fencingToken,
         progressSummary: execution.progressSummary ?? "",
         resultSummary: execution.resultSummary ?? "",

@@ -8,7 +8,7 @@ import ListTree from "lucide-react/icons/list-tree";
 import Workflow from "lucide-react/icons/workflow";
 import { useEffect, useState } from "react";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
-import { ExecutionStateBadge } from "../../../executions/ExecutionStateBadge.tsx";
+import { OrchestrationStateBadge } from "../../../executions/ExecutionStateBadge.tsx";
 import { ResultValueView } from "../../../executions/ResultValueView.tsx";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { OrchestrationRunDetails } from "../../../orchestrations/runs/lazyRunDetails.ts";
@@ -40,7 +40,7 @@ function OrchestrationRun({
       <p className="flex items-center gap-2 text-sm">
         <Workflow aria-hidden="true" className="size-4 text-muted" />
         <span className="grow">{t("work.collaboration.orchestrationRun", { done, total })}</span>
-        <ExecutionStateBadge state={run.executionState ?? runExecutionState(status)} />
+        <OrchestrationStateBadge state={run.executionState ?? runExecutionState(status)} />
         {runId && (
           <IconButton
             size="compact"

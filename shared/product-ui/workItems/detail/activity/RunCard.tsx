@@ -1,10 +1,6 @@
 import { executionRetryKind, humanRequestFailureCause } from "@corvane/client-sdk/executions/failures.ts";
 import { isTerminalExecutionState, type ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
-import {
-  isWaitingExecutionState,
-  queueWaitMinutes,
-  shownExecutionState,
-} from "@corvane/client-sdk/executions/status.ts";
+import { isWaitingExecutionState, queueWaitMinutes } from "@corvane/client-sdk/executions/status.ts";
 import { formatAnalysisDuration } from "@corvane/client-sdk/toolCalls/labels.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
 import ChevronDown from "lucide-react/icons/chevron-down";
@@ -127,7 +123,7 @@ export const RunCard = memo(function RunCard({
 }: RunProps & { readonly nested?: boolean }) {
   const t = useTranslate();
   const { runs, canComment } = useDetailScope();
-  const { id, state } = run;
+  const { id, state, waitsForModel } = run;
   const worker = useActors()({
     authorId: run.workerId,
     authorName: run.workerName,
@@ -150,7 +146,7 @@ export const RunCard = memo(function RunCard({
         <ActorAvatar actor={worker} />
         <span className="truncate font-medium text-ink">{worker.name}</span>
         <span role="status" className="flex">
-          <ExecutionStateBadge state={shownExecutionState(run)} />
+          <ExecutionStateBadge {...{ state, waitsForModel }} />
         </span>
         {runsInCloud(run) && <Badge icon={Cloud}>{t("work.execution.location.CLOUD_SANDBOX")}</Badge>}
         {state === "RUNNING" && run.startedAt ? (
