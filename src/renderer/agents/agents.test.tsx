@@ -322,6 +322,7 @@ test("where members may choose, the picker offers their own computers, and follo
   const runtimeDevices = [
     computer("office"),
     computer("attic", { status: "OFFLINE" }),
+    computer("sold", { status: "DEREGISTERED" }),
     computer("bob's", { ownerActorId: "bob" }),
     computer("broken", { detectedTools: [{ protocol: "CV_AGENT", health: "UNAVAILABLE" }] }),
   ];

@@ -34,7 +34,7 @@ export interface RunnerDevice {
   readonly timezone: string;
   readonly totalSlots: number;
   readonly availableSlots: number;
-  readonly status: "ONLINE" | "OFFLINE";
+  readonly status: "ONLINE" | "OFFLINE" | "DEREGISTERED";
   readonly detectedTools: readonly DetectedTool[];
   readonly credentialGeneration: number;
   readonly registeredAt: string;

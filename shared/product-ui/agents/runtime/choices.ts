@@ -36,6 +36,7 @@ export const ownDevice = (
 
 export const runtimeChoices = ({ runtimeDevices, actorId }: RuntimeOptions): RuntimeChoice[] =>
   runtimeDevices
+    .filter(({ status }) => status !== "DEREGISTERED")
     .filter(({ ownerActorId }) => !ownerActorId || ownerActorId === actorId)
     .flatMap((device) =>
       device.detectedTools
