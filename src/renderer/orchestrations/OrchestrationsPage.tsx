@@ -19,6 +19,7 @@ import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useRouteState, withRouteState } from "../routes/useRouteState.ts";
 import { pageRoute, useRoute, useTabTitle } from "../shell/context.ts";
+import { OrchestrationsProvider } from "./OrchestrationsProvider.tsx";
 
 const VIEWS: readonly string[] = [
   "list",
@@ -134,7 +135,7 @@ function RunOpener({ runId }: { readonly runId: string }) {
   );
 }
 
-export function OrchestrationsPage() {
+function RoutedPage() {
   const { role } = useWorkspace();
   const { tabId } = useRoute();
   const [route, changeRoute] = useRouteState();
@@ -158,3 +159,10 @@ export function OrchestrationsPage() {
     />
   );
 }
+
+/** With the page's own navigation, which leaves other tabs alone. */
+export const OrchestrationsPage = () => (
+  <OrchestrationsProvider>
+    <RoutedPage />
+  </OrchestrationsProvider>
+);

@@ -11,6 +11,7 @@ import {
   useNavigation,
   useShellState,
 } from "../shell/context.ts";
+import { PageNavigation } from "./PageNavigation.tsx";
 import { PageLoading, RegistryContext } from "./registry.tsx";
 import { matchRoute } from "./routeTable.ts";
 
@@ -67,7 +68,7 @@ export function TabPage({ tabId, route, embedded = false, visit = 0, bare = fals
   if (match?.redirect) return <DesktopRouteRedirect destination={match.redirect} onNavigate={navigate} />;
   const Page = match && pages.get(match.page);
   if (!Page) return <FallbackPage route={route} />;
-  const page = createElement(Page, { key: match.key });
+  const page = <PageNavigation key={`${match.page}:${match.key}`}>{createElement(Page)}</PageNavigation>;
   return (
     <RouteContext value={location}>
       {match.settingsTab && SettingsFrame && !bare ? (

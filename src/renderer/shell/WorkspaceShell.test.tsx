@@ -11,7 +11,7 @@ import { createRegistry } from "../routes/registry.tsx";
 import { knowledgeDomain } from "../knowledge/domain.ts";
 import { createTestHost, type TestHost } from "../testing/host.ts";
 import { screen, show, user, waitFor } from "../testing/page.tsx";
-import { useRoute, useTabTitle } from "./context.ts";
+import { useNavigation, useRoute, useTabTitle } from "./context.ts";
 import { WorkspaceShell } from "./WorkspaceShell.tsx";
 
 const account = testSignedInState(["design"]);
@@ -134,4 +134,32 @@ test("the sidebar lists only built pages, a later link opens, and home covers th
   await act(async () => host.push("shell:command", "app.open-home"));
   await screen.findByText("today");
   expect(saved()).toBe("*/attachments/f1/preview");
+});
+
+test.each([
+  ["waits until its tab is back", "a:/agents b:/skills"],
+  ["is forgotten with the page", "a:/agents"],
+])("what a page leads to after a save %s", async (_rule, row) => {
+  let finish: (() => void) | undefined;
+  function Agents() {
+    const { navigate } = useNavigation();
+    async function save() {
+      await new Promise<void>((resolve) => (finish = resolve));
+      await navigate("/runs");
+    }
+    return <button onClick={() => void save()}>Save</button>;
+  }
+  const pages = {
+    agents: async () => Agents,
+    skills: async () => () => <p>skills</p>,
+    runs: async () => () => <p>runs</p>,
+  };
+  await openWindow(row, pages);
+  await user.click(await screen.findByRole("button", { name: "Save" }));
+  await user.click(screen.getByRole("button", { name: "Skills" }));
+  await screen.findByText("skills");
+  await act(async () => finish?.());
+  expect(screen.queryByText("runs")).toBeNull();
+  await user.click(screen.getByRole("button", { name: "Agents" }));
+  await (row.includes("b:") ? screen.findByText("runs") : screen.findByRole("button", { name: "Save" }));
 });
