@@ -215,6 +215,12 @@ export const groupChatMessages = defineMessages({
     "{name}さんの {time} のメッセージを選択",
     "{name}의 {time} 메시지 선택",
   ],
+  "groupChat.multiSelect.unselectMessage": [
+    "取消选择 {name} {time} 的消息",
+    "Unselect {name}'s message, {time}",
+    "{name}さんの {time} のメッセージの選択を解除",
+    "{name}의 {time} 메시지 선택 해제",
+  ],
   "groupChat.message.unpin": ["取消置顶", "Unpin message", "ピン留めを外す", "고정 해제"],
   "groupChat.outbox.failed": ["未发送", "Not sent", "未送信", "전송되지 않음"],
   "groupChat.outbox.sending": ["发送中", "Sending", "送信中", "보내는 중"],

@@ -3,8 +3,8 @@ import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 const RULES = [
   [/MODEL_PROVIDER_SPEECH_MODEL_MODE_INVALID|语音模型.*转写方式/is, "modelModeMismatch"],
   [/GOVERNANCE_/, "refused"],
-  [/NOT_ALLOWED|PERMISSION/i, "permissionDenied"],
-  [/AUDIO_CAPTURE|MICROPHONE/i, "microphoneUnavailable"],
+  [/NOT_?ALLOWED|PERMISSION/i, "permissionDenied"],
+  [/AUDIO_CAPTURE|MICROPHONE|NotFoundError/i, "microphoneUnavailable"],
   [/UNAVAILABLE|NOT_SUPPORTED/i, "unavailable"],
 ] as const;
 

@@ -253,6 +253,8 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
         if (expanded) setExpanded(false);
         else if (section === "settings" || section === "partner") openSection(previous);
         else if (subject) discuss(undefined);
+        else if (section === "today" && briefView.cardId !== undefined)
+          openBrief({ ...briefView, cardId: undefined });
         else return false;
         return true;
       },

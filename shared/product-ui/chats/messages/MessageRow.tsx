@@ -125,11 +125,19 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         isSelecting && "grid-cols-[1.25rem_2rem_minmax(0,1fr)]",
         selected ? "bg-accent-soft" : active && "bg-fill/50",
       )}
+      // Anywhere in the row, since the message itself is inert then.
+      onClick={
+        isSelecting ? ({ target }) => (target as Element).closest("label") || onToggle(message) : undefined
+      }
     >
       {isSelecting && (
         <Checkbox
           checked={selected}
-          aria-label={t("groupChat.multiSelect.selectMessage", { name: senderName, time })}
+          aria-label={t(
+            selected ? "groupChat.multiSelect.unselectMessage" : "groupChat.multiSelect.selectMessage",
+            { name: senderName, time },
+          )}
+          aria-describedby={bodyId}
           className="mt-1"
           onCheckedChange={() => onToggle(message)}
         />
@@ -147,7 +155,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       ) : (
         <SenderAvatar message={message} />
       )}
-      <div className="min-w-0">
+      <div inert={isSelecting} className="min-w-0">
         {!continues && (
           <p className="flex h-5 items-center gap-2">
             <bdi className="truncate font-medium">{senderName}</bdi>
