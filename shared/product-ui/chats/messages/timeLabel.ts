@@ -8,7 +8,7 @@ const DAY = { month: "short", day: "numeric" } as const;
 const startOfDay = (date: Date, daysBefore = 0): number =>
   new Date(date.getFullYear(), date.getMonth(), date.getDate() - daysBefore).getTime();
 
-/** When a message was written: the time, with the day for earlier ones. */
+/** When a message was written: the time, with the day for earlier ones, and the year for those of a year ago. */
 export function messageTimeLabel(value: string, locale: Locale, t: Translate, now = new Date()): string {
   const date = new Date(value);
   if (Number.isNaN(date.getTime())) return "";
@@ -16,7 +16,8 @@ export function messageTimeLabel(value: string, locale: Locale, t: Translate, no
   const day = startOfDay(date);
   if (day === startOfDay(now)) return t("groupChat.time.today", { time });
   if (day === startOfDay(now, 1)) return t("groupChat.time.yesterday", { time });
-  return formatDate(date, locale, { ...DAY, ...TIME });
+  const yearAgo = new Date(now.getFullYear() - 1, now.getMonth(), now.getDate()).getTime();
+  return formatDate(date, locale, { ...DAY, ...TIME, year: day <= yearAgo ? "numeric" : undefined });
 }
 
 export const dayKey = (value: string): string => new Date(value).toDateString();
