@@ -15,7 +15,8 @@ import { startControlPlane } from "../controlPlane.ts";
 import { readEvents } from "../events/eventLog.ts";
 import { askHuman, listHumanRequests } from "../executions/humanRequests.ts";
 import { executionQueue } from "../executions/services.ts";
-import { requireExecution, write } from "../executions/store.ts";
+import { enterState, requireExecution, write } from "../executions/store.ts";
+import { reportModel } from "../executions/testing/modelWait.ts";
 import { fail, finish } from "../executions/transitions.ts";
 import { createAccount } from "../login/accounts.ts";
 import { openLoginSession } from "../login/sessions.ts";
@@ -112,6 +113,12 @@ test("a due automation has its agent work on a new item, and ends with it", asyn
     inputSnapshot: { scheduledAt: "2026-05-04T09:00:00.000Z", timezone: "Asia/Shanghai" },
     workItem: { title: "Daily" },
   });
+  const execution = requireExecution(plane, unfinished()[0]?.id ?? "");
+  plane.transaction(() => enterState(plane, execution, "RUNNING"));
+  for (const hasModel of [false, true]) {
+    reportModel(plane, execution, hasModel ? 2 : 1, hasModel);
+    expect((await runs(id))[0]?.waitsForModel ?? false).toBe(!hasModel);
+  }
   end("SUCCEEDED");
   expect(await runs(id)).toMatchObject([{ id: run?.id, status: "COMPLETED" }]);
   const inWorkspace = createControlPlaneClient({

@@ -4,12 +4,16 @@ import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnect
 import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { employeeSchedules, foldText } from "../agents/services.ts";
-import { executionObservers } from "../executions/services.ts";
+import { executionObservers, modelWaitObservers } from "../executions/services.ts";
 import type { OperationAudit } from "../governance/auditedOperations.ts";
 import { hasStepRules } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { strandedWork } from "../memberships/services.ts";
-import { orchestrationRunObservers, unattendedStarts } from "../orchestrations/services.ts";
+import {
+  orchestrationRunFollowers,
+  orchestrationRunObservers,
+  unattendedStarts,
+} from "../orchestrations/services.ts";
 import { runPeriodically } from "../periodic.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
@@ -34,6 +38,7 @@ import {
   followConversation,
   followExecution,
   followFlow,
+  noteModelWait,
   startDueAttempts,
   startRun,
   type RunRequest,
@@ -136,6 +141,8 @@ export const automations = controlPlaneModule({
     provide(executionObservers, (plane) => (execution, previous) => {
       if (previous !== undefined) followExecution(plane, execution);
     }),
+    provide(modelWaitObservers, (plane) => (execution) => noteModelWait(plane, execution)),
+    provide(orchestrationRunFollowers, (plane) => (run) => noteModelWait(plane, run)),
     provide(
       employeeSchedules,
       (plane) => (member, executorId) =>

@@ -621,23 +621,38 @@ function flowOutcome(plane: ControlPlane, run: StoredRun, flow: FinishedRun): Ou
   return { status, failure: null, result: result?.slice(0, MAX_RESULT_LENGTH).toWellFormed() };
 }
 
+/** The run whose present attempt this is. */
+function runOfAttempt(
+  plane: ControlPlane,
+  attempt: Pick<ExecutionRecord, "id" | "tenantId" | "workspaceId">,
+): StoredRun | undefined {
+  const row = plane.sql.get`SELECT run_id, attempt FROM automation_attempts WHERE attempt_id = ${attempt.id}`;
+  const run = row && runTable.find(plane, attempt, String(row["run_id"]));
+  return run?.status === "RUNNING" && run.attempt === row?.["attempt"] ? run : undefined;
+}
+
+/** Call it with each change of those who work on a run. */
+export function noteModelWait(plane: ControlPlane, attempt: ExecutionRecord | FinishedRun): void {
+  const run = runOfAttempt(plane, attempt);
+  if (!run) return;
+  const waitsForModel = [attempt, ...executionsOf(plane, run)].some((each) => each.waitsForModel === true);
+  if (waitsForModel !== (run.waitsForModel ?? false))
+    runTable.update(plane, run, { id: run.id, tag: null, eventType: RUN_CHANGED }, { waitsForModel });
+}
+
 /** The automation's run ends when the orchestration's does, and as it did. */
 export function followFlow(plane: ControlPlane, flow: FinishedRun): void {
-  const row = plane.sql.get`SELECT run_id, attempt FROM automation_attempts WHERE attempt_id = ${flow.id}`;
-  const run = row && runTable.find(plane, flow, String(row["run_id"]));
-  if (run?.status === "RUNNING" && run.attempt === row?.["attempt"])
-    save(plane, run, flowOutcome(plane, run, flow));
+  const run = runOfAttempt(plane, flow);
+  if (run) save(plane, run, flowOutcome(plane, run, flow));
 }
 
 const ASKING: readonly string[] = ["AWAITING_INPUT", "AWAITING_INTERVENTION"];
 
 export function followExecution(plane: ControlPlane, execution: ExecutionRecord): void {
   const isAsking = ASKING.includes(execution.state);
-  if (!isAsking && !isTerminalExecutionState(execution.state)) return;
-  const row = plane.sql
-    .get`SELECT run_id, attempt FROM automation_attempts WHERE attempt_id = ${execution.id}`;
-  const run = row && runTable.find(plane, execution, String(row["run_id"]));
-  if (run?.status !== "RUNNING" || run.attempt !== row?.["attempt"]) return;
+  if (!isAsking && !isTerminalExecutionState(execution.state)) return noteModelWait(plane, execution);
+  const run = runOfAttempt(plane, execution);
+  if (!run) return;
   if (isAsking) return plane.afterCommit(() => answerForAbsent(plane, run, execution.id));
   const executions = executionsOf(plane, run);
   if (executions.every(({ state }) => isTerminalExecutionState(state)))

@@ -72,6 +72,7 @@ export function presentRun(plane: ControlPlane, caller: WorkspaceCaller, run: St
   const isOpen = run.createdBy === caller.actorId || item !== undefined;
   return {
     ...fields,
+    waitsForModel: (run.status === "RUNNING" && run.waitsForModel) || undefined,
     workItem: item ? { id: item.id, identifier: item.identifier, title: item.title } : null,
     ...(nextAttemptAt && { nextAttemptAt }),
     ...(failure && { failure: isOpen ? failure : { code: failure.code } }),

@@ -23,7 +23,7 @@ import { requestApproval } from "./approvals.ts";
 import { askHuman, listHumanRequests } from "./humanRequests.ts";
 import { appendMessages, finalResponseOf } from "./messages.ts";
 import type { ExecutionHolder } from "./sandboxRuntime.ts";
-import { executionResources, OUTPUT_OWNER } from "./services.ts";
+import { executionResources, modelWaitObservers, OUTPUT_OWNER } from "./services.ts";
 import {
   direct,
   enterState,
@@ -32,6 +32,7 @@ import {
   save,
   selectExecutions,
   taskOf,
+  tell,
   write,
   type Execution,
   type Lease,
@@ -233,8 +234,8 @@ export function applyReport(
   else {
     record.progressSummary = progressSummary ?? record.progressSummary;
     const { progressSummary: summary } = record;
-    const details = { ...(summary && { progressSummary: summary }), ...(isNews && { waitsForModel }) };
-    save(plane, execution, "EXECUTION_PROGRESS_REPORTED", details);
+    save(plane, execution, "EXECUTION_PROGRESS_REPORTED", summary ? { progressSummary: summary } : {});
+    if (isNews) tell(plane, execution, modelWaitObservers);
   }
   if (outcome) conclude(plane, execution, outcome);
   else if (approval) requestApproval(plane, execution, approval);

@@ -142,6 +142,12 @@ export const executionObservers =
     "executionObservers",
   );
 
+/**
+ * Called in the transaction in which an execution begins to wait for its model, or goes on. That is no state of its
+ * own, and a change of state ends it.
+ */
+export const modelWaitObservers = serviceKey<(execution: ExecutionRecord) => void>("modelWaitObservers");
+
 /** The steps that guardrail rules leave to administrators. */
 export interface ReviewedApprovals {
   /** The pending ones of the workspace, those that end first at the beginning. */

@@ -7,6 +7,7 @@ import type { ExecutionAssignment, LeaseDirectives } from "@corvane/client-sdk/e
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
+import type { ServiceKey } from "../services.ts";
 import { allRows, fragment, joinFragments, type Fragment, type Row } from "../storage/fragments.ts";
 import {
   executionObservers,
@@ -146,9 +147,19 @@ export function enterState(plane: ControlPlane, execution: Execution, state: Exe
   if (isTerminalExecutionState(previous)) throw new ApiError(409, "EXECUTION_STATE_CONFLICT");
   record.state = state;
   save(plane, execution, `EXECUTION_${state}`);
-  for (const observe of plane.services(executionObservers)) {
+  tell(plane, execution, executionObservers, previous);
+}
+
+/** A failure undoes only the observer's own writes. */
+export function tell<More extends readonly unknown[]>(
+  plane: ControlPlane,
+  { record }: Execution,
+  observers: ServiceKey<(execution: ExecutionRecord, ...more: More) => void>,
+  ...more: More
+): void {
+  for (const observe of plane.services(observers)) {
     try {
-      plane.transaction(() => observe({ ...record }, previous));
+      plane.transaction(() => observe({ ...record }, ...more));
     } catch (failure) {
       console.error("[control-plane] An execution observer failed.", failure);
     }

@@ -54,6 +54,8 @@ export interface AutomationRun {
   readonly id: string;
   readonly automationId: string;
   readonly status: AutomationRunStatus;
+  /** The model of those who work on it is busy or out of reach. */
+  readonly waitsForModel?: boolean | undefined;
   readonly triggerKind: AutomationTriggerKind;
   /** Empty for those who may not see the run's work. */
   readonly inputSnapshot: AutomationRunInput;

@@ -97,7 +97,7 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
   const format = useFormat();
   const { navigate } = useAutomations();
   const { status, triggerKind, failure, result, workItem, attempt, nextAttemptAt, artifacts } = run;
-  const { startedAt, completedAt, retryOf, missed } = run;
+  const { startedAt, completedAt, retryOf, missed, waitsForModel } = run;
   const duration =
     startedAt && completedAt && !isAutomationWorkspaceConversationRun(run)
       ? Date.parse(completedAt) - Date.parse(startedAt)
@@ -111,15 +111,17 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
     ? missedTimesText(missed, t, format)
     : failure
       ? automationFailureText(failure, t)
-      : isAutomationWorkspaceConversationRun(run)
-        ? t("automation.run.conversation")
-        : result && notificationDisplayText(result.slice(0, MAX_SHOWN_RESULT));
+      : waitsForModel
+        ? t("work.execution.modelAway")
+        : isAutomationWorkspaceConversationRun(run)
+          ? t("automation.run.conversation")
+          : result && notificationDisplayText(result.slice(0, MAX_SHOWN_RESULT));
   const isFinished = isFinishedAutomationRun(run);
   return (
     <li className="grid gap-1.5 px-4 py-3">
       <div className="flex min-h-7 items-center gap-3">
-        <Badge dot tone={RUN_TONES[status]}>
-          {t(`automation.run.${status}`)}
+        <Badge dot tone={waitsForModel ? "warning" : RUN_TONES[status]}>
+          {waitsForModel ? t("work.execution.state.waitingForModel") : t(`automation.run.${status}`)}
         </Badge>
         <span className="shrink-0">{format.dateTime(run.createdAt)}</span>
         <span className="min-w-0 grow truncate text-sm text-muted">{facts.join(" · ")}</span>

@@ -1,5 +1,6 @@
 import { isSettledBySettings, modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { formatAnalysisDuration } from "@corvane/client-sdk/toolCalls/labels.ts";
+import { isModelWait } from "@corvane/client-sdk/toolCalls/names.ts";
 import { sanitizeToolOutput } from "@corvane/client-sdk/toolCalls/results.ts";
 import type { ErrorEntry, StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { statusNoticeKey } from "@corvane/client-sdk/transcript/statusNotices.ts";
@@ -122,10 +123,16 @@ export function WorkingNotice({
   const phase =
     last?.kind === "activity" && last.activity.status === "in_progress" ? last.activity.phase : "working";
   const isWaiting = last?.kind === "tool" && last.toolCall.status === "pending";
+  const hasNoModel =
+    last?.kind === "tool" && last.toolCall.status === "in_progress" && isModelWait(last.toolCall);
   return (
     <p data-slot="working" className="flex h-7 items-center gap-2 text-sm text-muted">
       <span aria-hidden="true" className="mx-0.75 size-2 animate-shimmer rounded-full bg-accent" />
-      <span role="status">{t(`desktop.workbench.transcript.phase.${isWaiting ? "waiting" : phase}`)}</span>
+      <span role="status">
+        {hasNoModel
+          ? t("work.execution.state.waitingForModel")
+          : t(`desktop.workbench.transcript.phase.${isWaiting ? "waiting" : phase}`)}
+      </span>
       <span className="text-xs tabular-nums">{elapsed}</span>
     </p>
   );

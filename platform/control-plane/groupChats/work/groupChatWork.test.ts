@@ -6,6 +6,7 @@ import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { expect, test } from "vitest";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
 import { testAgent } from "../../agents/testing/workers.ts";
+import { MODEL_WAIT } from "../../executions/testing/modelWait.ts";
 import { startTestRunner } from "../../executions/testing/runner.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
@@ -146,7 +147,10 @@ test("a coordinator leads the room's workers towards a goal, within its budget",
     await expect(
       client.authorizeTaskKeltV1(scope.tenantId, scope.workspaceId, lease.taskToken),
     ).rejects.toThrow("TASK_RESULT_SHARED");
-    await report(lease, 1, { outcome: { type: "SUCCEEDED", response } });
+    await report(lease, 1, { messages: [MODEL_WAIT] });
+    const { messages } = await ben.getGroupChatV1(id, "", "", "", "");
+    expect(messages.map(({ progress }) => progress?.executionState)).toContain("WAITING_FOR_MODEL");
+    await report(lease, 2, { outcome: { type: "SUCCEEDED", response } });
     return lease;
   };
   await expect(begin("cvn-forwarded-record:v1:{}", 100_000)).rejects.toThrow("GROUPCHAT_MESSAGE_RESERVED");

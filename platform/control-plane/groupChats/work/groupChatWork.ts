@@ -7,7 +7,7 @@ import {
   type MessageExecutionUpdate,
 } from "@corvane/client-sdk/groupChats/executions.ts";
 import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.ts";
-import { executionObservers } from "../../executions/services.ts";
+import { executionObservers, modelWaitObservers } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunFollowers, orchestrationRunObservers } from "../../orchestrations/services.ts";
@@ -138,6 +138,7 @@ export const groupChatWork = controlPlaneModule({
     provide(executionObservers, (plane) => (execution, previous) => {
       if (previous !== undefined) followCollaboration(plane, execution);
     }),
+    provide(modelWaitObservers, (plane) => (execution) => followCollaboration(plane, execution)),
   ],
   handlers: (plane) => ({
     registerMessageExecutionV1: (caller, _tenant, _workspace, roomId, body) =>

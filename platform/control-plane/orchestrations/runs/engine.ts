@@ -3,13 +3,12 @@ import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestra
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { subscribeToEvents } from "../../events/eventLog.ts";
-import { executionQueue } from "../../executions/services.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { orchestrationRunFollowers, orchestrationRunObservers } from "../services.ts";
 import { callWithinLimits } from "./callLimits.ts";
-import { NodeFailure, RUN_EXECUTION_SOURCE, type NodeResult, type ShowProgress } from "./component.ts";
+import { NodeFailure, type NodeResult, type ShowProgress } from "./component.ts";
 import { LiveRun, type PendingCall } from "./liveRun.ts";
 import type { RunScheduler } from "./scheduling.ts";
 import { findRun, selectRuns, type StoredRun } from "./store.ts";
@@ -49,11 +48,6 @@ export class RunEngine implements RunScheduler {
       if (envelope.aggregateType === "governance_incident") void this.#wakeAll(envelope.aggregateId);
       const runId = envelope.aggregateType === "work_item" && this.#workItems.get(envelope.aggregateId);
       if (runId) this.wake(runId);
-      // Whether its model answers is no state of an execution, and those who watch the run want to know.
-      const { aggregateType, aggregateId, payload } = envelope;
-      if (aggregateType !== "execution" || payload?.["waitsForModel"] === undefined) return;
-      const source = this.#plane.service(executionQueue).find(aggregateId)?.source;
-      if (source?.type === RUN_EXECUTION_SOURCE && source.id) this.wake(source.id);
     });
     void this.#wakeAll();
     return () => {

@@ -154,8 +154,7 @@ export class LiveRun implements RunSituation {
         const restarts = (state.restarts ?? 0) + 1;
         if (component.acts?.(context) || restarts > MAX_RESTARTS) throw new NodeFailure(UNKNOWN_OUTCOME);
         // What the earlier call has shown of itself is over.
-        const again = { ...state, outputs: {}, restarts };
-        this.remember(frame, again);
+        const again = this.save(frame, { ...state, outputs: {}, restarts });
         this.#call(frame, again, context);
       } catch (failure) {
         this.fail(frame, node, state, failure);
@@ -216,7 +215,8 @@ export class LiveRun implements RunSituation {
   /** Stores the run's own record, which every change touches. */
   flush(): void {
     const { waitsForModel = false, parentRunId } = this.run;
-    const waits = !this.isFinished && this.#states(isWithoutModel).length > 0;
+    // Whoever has to let a paused run go on isn't told to wait.
+    const waits = !this.isFinished && this.run.status !== "PAUSED" && this.#states(isWithoutModel).length > 0;
     if (waits !== waitsForModel) {
       this.run = { ...this.run, waitsForModel: waits || undefined };
       if (parentRunId) this.plane.afterCommit(() => this.plane.service(runScheduler).wake(parentRunId));

@@ -5,9 +5,12 @@ import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/clien
 import { parseDebugNode, parseOrchestrationRun } from "@corvane/client-sdk/orchestrations/records.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { serve } from "../../../../src/host/testing/httpServer.ts";
+import { startScriptedProvider, type Reply } from "../../../agent-runtime/testing/scriptedProvider.ts";
 import { startControlPlane } from "../../controlPlane.ts";
 import { createAccount } from "../../login/accounts.ts";
 import { openLoginSession } from "../../login/sessions.ts";
+import { connectTestModel } from "../../models/testing/connectTestModel.ts";
+import type { ControlPlane } from "../../module.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { LOCAL_HOSTS_VARIABLE } from "./components/web.ts";
 import { runOutputs } from "./outputs.ts";
@@ -184,6 +187,10 @@ test("after a restart a run goes on, and of the calls that were cut off it repea
   const names = { name: "Team", slug: "team", workItemPrefix: "TEAM", avatar: null };
   const { id: workspaceId, tenantId } = await client.createWorkspaceV1(names, accessToken);
   const flows = createFlows(client, { tenantId, workspaceId, accessToken });
+  let answer: Reply | Promise<Reply> = (response) => response.writeHead(503).end("{}");
+  const model = await startScriptedProvider(() => answer);
+  onTestFinished(model[Symbol.dispose]);
+  connectTestModel(first, { tenantId, workspaceId }, { baseUrl: model.baseUrl, models: ["swift"] });
   const call = { url: outside, errorMode: "branch", timeoutSeconds: 3 };
   const steps = {
     begin: ["start"],
@@ -206,10 +213,24 @@ test("after a restart a run goes on, and of the calls that were cut off it repea
   );
   const { id } = await flows.start(flow, { list: ["a"] });
   await called.promise;
+  const think = ["llm", { modelId: "swift", user_prompt: "Why?", retryCount: 10 }] as const;
+  const thinking = await flows.start(
+    await flows.draw(graphOf({ begin: ["start"], think }, [["begin", "think"]])),
+  );
+  const waitsForModel = (plane: ControlPlane) =>
+    requireRun(plane, { workspaceId }, thinking.id).waitsForModel;
+  await expect.poll(() => waitsForModel(first)).toBe(true);
   await first.close();
 
+  const asked = model.requests.length;
+  const answered = Promise.withResolvers<Reply>();
+  answer = answered.promise;
   const second = await startControlPlane({ dataRoot, passwordHashCost: 16 });
   onTestFinished(second.close);
+  await expect.poll(() => model.requests.length).toBe(asked + 1);
+  expect(waitsForModel(second)).toBeUndefined();
+  answered.resolve("Because.");
+  expect(await settled(second, thinking.id)).toBe("COMPLETED");
   expect(await settled(second, id)).toBe("COMPLETED");
   const [unknown, late] = ["ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN", "ORCHESTRATION_NODE_TIMED_OUT"];
   expect(runOutputs(second, requireRun(second, { workspaceId }, id))["all"]).toEqual([

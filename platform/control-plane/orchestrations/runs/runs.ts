@@ -1,7 +1,7 @@
 import { createTranslator } from "@corvane/localization";
 import { orchestrationRunOperations } from "@corvane/client-sdk/controlPlane/operations/orchestrationRuns.ts";
 import type { DebugRunPolicy } from "@corvane/client-sdk/orchestrations/runRecords.ts";
-import { executionObservers } from "../../executions/services.ts";
+import { executionObservers, modelWaitObservers } from "../../executions/services.ts";
 import { authorizeUpload } from "../../files/fileStore.ts";
 import { fileOwnerKinds } from "../../files/owners.ts";
 import { controlPlaneModule, type WorkspaceCaller } from "../../module.ts";
@@ -87,6 +87,9 @@ export const orchestrationRuns = controlPlaneModule({
       if (type !== RUN_EXECUTION_SOURCE || !id) return;
       followAgents(plane, execution, previous);
       plane.afterCommit(() => plane.service(runEngine).wake(id));
+    }),
+    provide(modelWaitObservers, (plane) => ({ source: { type, id } }) => {
+      if (type === RUN_EXECUTION_SOURCE && id) plane.afterCommit(() => plane.service(runEngine).wake(id));
     }),
     provide(orchestrationRunsOfSource, (plane) => (scope, id) => runsOfSource(plane, scope, id)),
     provide(orchestrationRunFiles, (plane) => ({ id }) => {

@@ -26,11 +26,11 @@ function waitingState(states: readonly NodeState[]): string {
       isString(outputs["pending_input_request_id"]) || wait?.["workItemIds"] || wait?.["isHeld"],
   );
   if (isAsking) return "AWAITING_INPUT";
-  if (states.some(isWithoutModel)) return WAITING_FOR_MODEL;
   const agents = waiting.flatMap(({ outputs, wait }) =>
     wait?.["attemptIds"] && isString(outputs["status"]) ? outputs["status"] : [],
   );
-  return agents.find((state) => state.startsWith("AWAITING_")) ?? agents[0] ?? "RUNNING";
+  const asking = agents.find((state) => state.startsWith("AWAITING_"));
+  return asking ?? (states.some(isWithoutModel) ? WAITING_FOR_MODEL : (agents[0] ?? "RUNNING"));
 }
 
 function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestrationRun {

@@ -1,3 +1,8 @@
+import {
+  executionStateLabel,
+  isWaitingExecutionState,
+  WAITING_FOR_MODEL,
+} from "@corvane/client-sdk/executions/status.ts";
 import { isSettledExecution } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
@@ -268,6 +273,11 @@ export function MessageProgressLine({
   if (state === "COMPLETED") return undefined;
   const isRunning = state === "STREAMING";
   const isLimitReached = state === "FAILED" && executionState === "BUDGET_EXHAUSTED";
+  const waitsFor =
+    executionState !== undefined &&
+    (executionState === WAITING_FOR_MODEL || isWaitingExecutionState(executionState))
+      ? executionStateLabel(executionState, t)
+      : undefined;
   const end = isLimitReached ? "limitReached" : state === "FAILED" ? "failed" : "cancelled";
   return (
     <p
@@ -277,7 +287,7 @@ export function MessageProgressLine({
       )}
     >
       {isRunning && <Spinner />}
-      {t(isRunning ? "groupChat.processing" : `groupChat.execution.${end}`)}
+      {isRunning ? (waitsFor ?? t("groupChat.processing")) : t(`groupChat.execution.${end}`)}
       {/* Others may not read it. */}
       {isOwn && attemptId && (
         <Button tone="ghost" size="compact" onClick={() => openRun(attemptId)}>
