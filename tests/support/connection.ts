@@ -7,6 +7,8 @@ export async function startConnection() {
   const connection = {
     target: "",
     isLost: false,
+    /** What is sent still arrives, but no answer comes back. */
+    isMute: false,
     address: "",
     /** Sees what is sent, in the pieces in which it arrives. */
     onSent: (_text: string): void => undefined,
@@ -31,7 +33,7 @@ export async function startConnection() {
       connection.onSent(data.toString("latin1"));
       if (!connection.isLost) upstream.write(toTarget(data));
     });
-    upstream.on("data", (data) => connection.isLost || client.write(data));
+    upstream.on("data", (data) => connection.isLost || connection.isMute || client.write(data));
     client.on("close", () => upstream.destroy());
     upstream.on("close", () => connection.isLost || client.end());
   }).listen(0, "127.0.0.1");
@@ -40,7 +42,7 @@ export async function startConnection() {
   return Object.assign(connection, {
     /** The network is back; what was under way is lost. */
     restore() {
-      connection.isLost = false;
+      connection.isLost = connection.isMute = false;
       for (const socket of sockets) socket.destroy();
     },
     [Symbol.dispose]() {

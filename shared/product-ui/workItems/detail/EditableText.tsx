@@ -1,5 +1,5 @@
 import Pencil from "lucide-react/icons/pencil";
-import { useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
+import { useEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
 import { flushSync } from "react-dom";
 import * as z from "zod/mini";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -43,13 +43,22 @@ export function EditableText(props: EditableTextProps) {
   const t = useTranslate();
   const editButton = useRef<HTMLButtonElement>(null);
   const draftKey = itemDraftKey(useDetailScope(), `field:${name}`);
-  const draft = useDraft(draftKey, editSchema);
+  const kept = useDraft(draftKey, editSchema);
+  const saving = useSendingDraft(draftKey) !== undefined;
+  // The response of its save was lost.
+  const hasArrived =
+    !saving && kept !== undefined && kept.base.value !== value && kept.text.trim() === value.trim();
+  const draft = hasArrived ? undefined : kept;
   const [opened, setOpened] = useState<z.infer<typeof editSchema>>();
   const [isRestored] = useState(draft !== undefined);
   const edit = draft ?? opened;
-  const saving = useSendingDraft(draftKey) !== undefined;
   const isLeft = useIsLeft();
   const [error, setError] = useState<string>();
+  if (hasArrived && opened) setOpened(undefined);
+  if (hasArrived && error !== undefined) setError(undefined);
+  useEffect(() => {
+    if (hasArrived) writeDraft(draftKey, undefined);
+  }, [hasArrived, draftKey]);
   const start = () => setOpened({ text: value, base: { value, version } });
 
   if (!edit) {

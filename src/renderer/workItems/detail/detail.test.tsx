@@ -37,7 +37,7 @@ async function open({
   item = ITEM,
   page = <WorkItemPage />,
 } = {}) {
-  const server = { item, reads: 0, inputs: [] as WorkCollaborationInput[] };
+  const server = { item, reads: 0, isResponseLost: false, inputs: [] as WorkCollaborationInput[] };
   const { bridge } = fakeBridge({
     projects: {
       async listPage(_workspaceId, { q = "", pageSize } = {}) {
@@ -53,11 +53,9 @@ async function open({
       },
       async update(_workspaceId, _id, version, patch) {
         if (version !== server.item.version) throw new Error("WORK_VERSION_CONFLICT");
-        return (server.item = {
-          ...server.item,
-          ...(patch as Partial<WorkItemDetail>),
-          version: version + 1,
-        });
+        server.item = { ...server.item, ...(patch as Partial<WorkItemDetail>), version: version + 1 };
+        if (server.isResponseLost) throw new Error("CONTROL_PLANE_UNREACHABLE");
+        return server.item;
       },
       delete: async () => undefined as never,
       loadResources: async () => EMPTY_RESOURCES,
@@ -101,6 +99,17 @@ test("a stale save keeps the text, and overwrites the colleague's only on reques
   expect(server.item.description).toBe("Theirs");
   await click("Replace it with mine");
   await waitFor(() => expect(server.item).toMatchObject({ description: "First and mine", version: 3 }));
+});
+
+test("an edit whose response gets lost is over once the task shows it", async () => {
+  const server = await open();
+  await click("Edit: Description");
+  await user.keyboard(" and second");
+  server.isResponseLost = true;
+  await click("Save");
+  await waitFor(() => expect(screen.queryByRole("textbox", { name: "Description" })).toBeNull());
+  await screen.findByText("First and second");
+  expect(Object.keys(localStorage).filter((key) => key.includes("field:"))).toEqual([]);
 });
 
 test("a project beyond the first page is found by its name", async () => {

@@ -1,10 +1,10 @@
 import type { WorkComment } from "@corvane/client-sdk/workItems/collaboration.ts";
-import { toCommentBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
+import { commentMarkdown, toCommentBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { commentPlainText, MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import type { WorkExecutionLocation } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import BookOpen from "lucide-react/icons/book-open";
-import { useState, type KeyboardEvent } from "react";
+import { useEffect, useEffectEvent, useState, type KeyboardEvent } from "react";
 import { Button } from "../../../components/buttons/Button.tsx";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
 import { RemovableChip } from "../../../components/feedback/RemovableChip.tsx";
@@ -125,6 +125,20 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
     return true;
   }
 
+  const hasChangedMeanwhile = edited !== undefined && edited.version !== version && !sending;
+  // The response of an edit was lost.
+  const hasArrived =
+    hasChangedMeanwhile &&
+    commentMarkdown(edited.blocks).trim() === text.trim() &&
+    edited.attachments.map(({ fileId }) => fileId).join() === files.map(({ id }) => id).join();
+  const finish = useEffectEvent(() => {
+    discard();
+    onDone();
+  });
+  useEffect(() => {
+    if (hasArrived) finish();
+  }, [hasArrived]);
+
   const isInline = (edited ?? parent) !== undefined;
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Escape") return;
@@ -177,7 +191,7 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
             ))}
           </div>
         )}
-        {edited && edited.version !== version && !sending && (
+        {hasChangedMeanwhile && (
           <ChangedMeanwhile
             text={commentPlainText(edited.blocks)}
             onOverwrite={() => void send(edited.version)}
