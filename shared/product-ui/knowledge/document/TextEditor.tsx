@@ -87,7 +87,14 @@ function OpenedText({
   const confirm = useConfirm();
   const { client } = useKnowledge();
   const isLeft = useIsLeft();
-  const [kept] = useState(() => readDraft(draftKey, draftSchema));
+  const [kept] = useState(() => {
+    const draft = readDraft(draftKey, draftSchema);
+    // It was saved after all, though the response was lost.
+    return draft?.text === opened.text ? undefined : draft;
+  });
+  useEffect(() => {
+    if (!kept) writeDraft(draftKey, undefined);
+  }, [kept, draftKey]);
   /** The version that a save replaces. */
   const [base, setBase] = useState(kept ?? opened);
   const [theirs, setTheirs] = useState<KnowledgeText>();
@@ -95,8 +102,10 @@ function OpenedText({
   const [changes, setChanges] = useState(0);
   const [editor] = useState(
     () =>
-      new EditorDocument(kept?.text ?? opened.text, markdownExtensions(opened.text, document.title, translate), () =>
-        setChanges((count) => count + 1),
+      new EditorDocument(
+        kept?.text ?? opened.text,
+        markdownExtensions(opened.text, document.title, translate),
+        () => setChanges((count) => count + 1),
       ),
   );
   const isChanged = kept !== undefined || changes > 0;
