@@ -19,6 +19,7 @@ export const membersMessages = defineMessages({
     "サービスに接続できません。メンバー名は後で更新されます。",
     "서비스에 연결할 수 없습니다. 구성원 이름은 나중에 업데이트됩니다.",
   ],
+  "members.loadError.unknown": ["未知成员", "Unknown member", "不明なメンバー", "알 수 없는 구성원"],
   "members.position.inUse": [
     "仍有成员担任该岗位，请先调整他们的岗位。",
     "Members still hold this position. Give them another one first.",

@@ -242,6 +242,7 @@ export const orchestrationsMessages = defineMessages({
   "orchestration.templates.category": ["类别", "Category", "カテゴリ", "카테고리"],
   "orchestration.templates.defaultCategory": ["通用", "General", "一般", "일반"],
   "orchestration.templates.from": ["来源", "From", "提供元", "출처"],
+  "orchestration.templates.publisher": ["发布者", "Publisher", "公開者", "게시자"],
   "orchestration.templates.scope.SYSTEM": ["系统", "System", "システム", "시스템"],
   "orchestration.templates.scope.WORKSPACE": ["工作空间", "Workspace", "ワークスペース", "워크스페이스"],
   "orchestration.templates.private": ["仅自己", "Only you", "自分のみ", "나만"],

@@ -9,6 +9,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
+import { MemberChip } from "../../components/identity/MemberChip.tsx";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
@@ -144,6 +145,29 @@ function TemplateMenu({ template, onOpen }: TemplateProps) {
   );
 }
 
+/** Of those that members have made. */
+const usePeopleColumns = (): Column<OrchestrationTemplate>[] => {
+  const t = useTranslate();
+  return [
+    {
+      id: "creator",
+      header: t("workItems.field.creator"),
+      width: 128,
+      secondary: true,
+      cell: ({ createdBy }) => <MemberChip actorId={createdBy} />,
+    },
+    {
+      id: "publisher",
+      header: t("orchestration.templates.publisher"),
+      width: 128,
+      secondary: true,
+      cell: ({ scope, createdBy, publishedBy }) => (
+        <MemberChip actorId={publishedBy ?? (scope === "WORKSPACE" ? createdBy : undefined)} />
+      ),
+    },
+  ];
+};
+
 interface TemplatesViewProps {
   readonly canEdit: boolean;
   readonly onUse: (template: OrchestrationTemplate) => void;
@@ -162,6 +186,8 @@ export function TemplatesView({ canEdit, onUse, onOpen }: TemplatesViewProps) {
     keepPrevious: true,
     invalidateOn: [onChanges(["orchestration_template"])],
   });
+  const people = usePeopleColumns();
+  const hasAuthors = list.data?.items.some(({ createdBy }) => createdBy) === true;
   const columns: Column<OrchestrationTemplate>[] = [
     {
       id: "name",
@@ -192,6 +218,7 @@ export function TemplatesView({ canEdit, onUse, onOpen }: TemplatesViewProps) {
         </Badge>
       ),
     },
+    ...(hasAuthors ? people : []),
     {
       id: "actions",
       header: t("common.actions"),

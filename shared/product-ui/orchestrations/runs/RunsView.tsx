@@ -1,4 +1,7 @@
-import { ORCHESTRATION_RUN_SOURCES } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import {
+  ORCHESTRATION_RUN_MODES,
+  ORCHESTRATION_RUN_SOURCES,
+} from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { ORCHESTRATION_RUN_STATUSES } from "@corvane/client-sdk/orchestrations/records.ts";
 import type { OrchestrationRunSummary } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import Play from "lucide-react/icons/play";
@@ -14,15 +17,24 @@ import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
+import { ORCHESTRATIONS } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { DateRange, dateRangeRequest } from "../governance/DateRange.tsx";
+import { loadOrchestrationChoices } from "../publishedOrchestrations.ts";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
 import { runReasonText, runStatusText } from "./texts.ts";
 
 const SOURCES = ["ALL", ...ORCHESTRATION_RUN_SOURCES] as const;
 const STATUSES = ["ALL", ...ORCHESTRATION_RUN_STATUSES] as const;
+const MODES = ["ALL", ...ORCHESTRATION_RUN_MODES] as const;
+const modeLabels = {
+  ALL: "orchestration.run.anyMode",
+  FULL: "orchestration.runHistory.fullFlow",
+  SINGLE_NODE: "orchestration.runHistory.singleNode",
+} as const;
 const ANYONE = "ANYONE";
+const ANY = "ANY";
 const RELOAD_MS = 300;
 
 function useColumns(): Column<OrchestrationRunSummary>[] {
@@ -91,11 +103,13 @@ export function RunsView() {
     query: "",
     status: "ALL" as (typeof STATUSES)[number],
     source: "ALL" as (typeof SOURCES)[number],
+    mode: "ALL" as (typeof MODES)[number],
     actorId: ANYONE,
+    definitionId: ANY,
     from: "",
     to: "",
   });
-  const { query, status, source, actorId, from, to, page, pageSize } = view;
+  const { query, status, source, mode, actorId, definitionId, from, to, page, pageSize } = view;
   const runs = useQuery({
     key: ["orchestrationRuns", "workspace", view],
     load: () =>
@@ -106,7 +120,9 @@ export function RunsView() {
           ...(query && { query }),
           ...(status !== "ALL" && { status }),
           ...(source !== "ALL" && { source }),
+          ...(mode !== "ALL" && { mode }),
           ...(actorId !== ANYONE && { actorId }),
+          ...(definitionId !== ANY && { definitionId }),
           ...dateRangeRequest({ from, to }),
         },
         locale,
@@ -114,11 +130,31 @@ export function RunsView() {
     keepPrevious: true,
     invalidateOn: [onRunChanges(RELOAD_MS)],
   });
-  const isFiltered = query !== "" || status !== "ALL" || source !== "ALL" || actorId !== ANYONE || from || to;
+  const orchestrations = useQuery({
+    key: [ORCHESTRATIONS, "choices", locale],
+    load: () => loadOrchestrationChoices(api, locale),
+  });
+  const isFiltered =
+    [status, source, mode].some((choice) => choice !== "ALL") ||
+    actorId !== ANYONE ||
+    definitionId !== ANY ||
+    [query, from, to].some(Boolean);
   return (
     <>
       <Toolbar>
         <SearchField what={t("nav.runs")} value={query} onValueChange={(next) => change({ query: next })} />
+        <Combobox
+          className="w-40"
+          aria-label={t("orchestration.triggers.orchestration")}
+          loading={orchestrations.isPending}
+          value={definitionId}
+          choices={[
+            { value: ANY, label: t("orchestration.run.anyOrchestration") },
+            ...(orchestrations.data ?? []),
+          ]}
+          onOpen={orchestrations.refetch}
+          onValueChange={(next) => change({ definitionId: next })}
+        />
         <Select
           className="w-36"
           aria-label={t("common.status")}
@@ -135,6 +171,13 @@ export function RunsView() {
           value={source}
           choices={SOURCES.map((value) => ({ value, label: t(`orchestration.run.source.${value}`) }))}
           onValueChange={(next) => change({ source: next })}
+        />
+        <Select
+          className="w-36"
+          aria-label={t("orchestration.run.mode")}
+          value={mode}
+          choices={MODES.map((value) => ({ value, label: t(modeLabels[value]) }))}
+          onValueChange={(next) => change({ mode: next })}
         />
         <Combobox
           className="w-40"

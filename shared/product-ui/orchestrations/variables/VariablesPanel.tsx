@@ -2,6 +2,7 @@ import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.
 import {
   readDatabaseVariableDescriptor,
   variableReference,
+  VARIABLE_KINDS,
   type VARIABLE_CATEGORIES,
 } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import type { OrchestrationVariable } from "@corvane/client-sdk/orchestrations/productRecords.ts";
@@ -18,6 +19,7 @@ import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
+import { Select } from "../../components/forms/Select.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
@@ -31,15 +33,18 @@ import { useOrchestrationsScreen } from "../context.ts";
 import { DatabaseDialog } from "./DatabaseDialog.tsx";
 import { VariableDialog } from "./VariableDialog.tsx";
 
+const KINDS = ["ALL", ...VARIABLE_KINDS] as const;
+const kindLabels = {
+  ALL: "common.all",
+  VALUE: "orchestration.variables.regularTab",
+  SECRET_REFERENCE: "orchestration.variables.secretTab",
+} as const;
+
 type Category = (typeof VARIABLE_CATEGORIES)[number];
 
 function KindChip({ kind }: Pick<OrchestrationVariable, "kind">) {
   const t = useTranslate();
-  return kind === "SECRET_REFERENCE" ? (
-    <Badge icon={Lock}>{t("orchestration.variables.secretTab")}</Badge>
-  ) : (
-    <Badge>{t("orchestration.variables.regularTab")}</Badge>
-  );
+  return <Badge {...(kind === "SECRET_REFERENCE" && { icon: Lock })}>{t(kindLabels[kind])}</Badge>;
 }
 
 function summaryOf(variable: OrchestrationVariable): string {
@@ -113,17 +118,22 @@ export function VariablesPanel({ orchestrationId }: { readonly orchestrationId: 
   const t = useTranslate();
   const locale = useLocale();
   const { api, role, onChanges } = useOrchestrationsScreen();
-  const [view, change] = usePagedView({ query: "", category: "VARIABLE" as Category });
+  const [view, change] = usePagedView({
+    query: "",
+    category: "VARIABLE" as Category,
+    kind: "ALL" as (typeof KINDS)[number],
+  });
   const [editing, setEditing] = useState<{ readonly variable?: OrchestrationVariable }>();
-  const { query, category, page, pageSize } = view;
+  const { query, category, kind, page, pageSize } = view;
   const variables = useQuery({
     key: [ORCHESTRATIONS, "variables", view],
-    load: () => api.loadVariablePage({ page, pageSize, category, ...(query && { query }) }, locale),
+    load: () => api.loadVariablePage({ page, pageSize, category, kind, ...(query && { query }) }, locale),
     keepPrevious: true,
     invalidateOn: [onChanges(["orchestration_variable"])],
   });
   const canManage = canManageWorkspace(role);
   const isDatabase = category === "DATABASE";
+  const isFiltered = query !== "" || kind !== "ALL";
   const Dialog = isDatabase ? DatabaseDialog : VariableDialog;
   const add = canManage && (
     <Button icon={Plus} onClick={() => setEditing({})}>
@@ -134,20 +144,30 @@ export function VariablesPanel({ orchestrationId }: { readonly orchestrationId: 
     <Tabs
       aria-label={t("orchestration.variables.title")}
       value={category}
-      onValueChange={(next) => change({ category: next, query: "" })}
+      onValueChange={(next) => change({ category: next, query: "", kind: "ALL" })}
       tabs={[
         { value: "VARIABLE", label: t("orchestration.variables.title") },
         { value: "DATABASE", label: t("orchestration.variables.databases") },
       ]}
     >
-      <div className="px-4 pt-1 pb-2">
+      <div className="flex gap-2 px-4 pt-1 pb-2">
         <SearchField
           what={t(isDatabase ? "orchestration.variables.databases" : "orchestration.variables.title")}
           key={category}
-          className="w-full"
+          className="min-w-0 grow"
           value={query}
           onValueChange={(next) => change({ query: next })}
         />
+        {/* A connection is always a secret. */}
+        {!isDatabase && (
+          <Select
+            className="w-28 shrink-0"
+            aria-label={t("orchestration.variables.value")}
+            value={kind}
+            choices={KINDS.map((value) => ({ value, label: t(kindLabels[value]) }))}
+            onValueChange={(next) => change({ kind: next })}
+          />
+        )}
       </div>
       <AsyncView query={variables}>
         {({ items, total }) =>
@@ -155,14 +175,14 @@ export function VariablesPanel({ orchestrationId }: { readonly orchestrationId: 
             <EmptyState
               icon={isDatabase ? Database : Braces}
               title={t(
-                query
+                isFiltered
                   ? "common.noResults"
                   : isDatabase
                     ? "orchestration.variables.noDatabases"
                     : "orchestration.variables.none",
               )}
-              description={query ? undefined : t("orchestration.variables.noneHint")}
-              action={!query && add}
+              description={isFiltered ? undefined : t("orchestration.variables.noneHint")}
+              action={!isFiltered && add}
             />
           ) : (
             <>
