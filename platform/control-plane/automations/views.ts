@@ -57,13 +57,17 @@ export function presentAutomation(
     hasWebhookSecrets: plane.service(triggers).hasWebhook(triggerOf(automation)),
     nextRunAt: nextRunAt(plane, automation),
     recentRuns: latest.map((run) => {
-      const { id, createdAt } = run;
-      return { id, status: run.status, createdAt };
+      const { id, status, createdAt } = run;
+      return { id, status, waitsForModel: waitsForModel(run), createdAt };
     }),
     createdByName: findAppearance(plane, caller.workspaceId, automation.createdBy)?.displayName,
     allowedActions: allowedActions(caller, automation),
   });
 }
+
+/** Once it is over, nobody takes the mark away. */
+const waitsForModel = (run: StoredRun): true | undefined =>
+  (run.status === "RUNNING" && run.waitsForModel) || undefined;
 
 /** Others than its creator see of a run what they see of its work item. */
 export function presentRun(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun): AutomationRun {
@@ -72,7 +76,7 @@ export function presentRun(plane: ControlPlane, caller: WorkspaceCaller, run: St
   const isOpen = run.createdBy === caller.actorId || item !== undefined;
   return {
     ...fields,
-    waitsForModel: (run.status === "RUNNING" && run.waitsForModel) || undefined,
+    waitsForModel: waitsForModel(run),
     workItem: item ? { id: item.id, identifier: item.identifier, title: item.title } : null,
     ...(nextAttemptAt && { nextAttemptAt }),
     ...(failure && { failure: isOpen ? failure : { code: failure.code } }),

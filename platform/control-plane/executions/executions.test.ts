@@ -2,8 +2,9 @@ import { randomUUID } from "node:crypto";
 import { LEASE_DURATION_MS, LEASE_LOST } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { CONNECTOR_START_ACTION } from "@corvane/client-sdk/executions/records.ts";
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
+import { isRealtimeExecutionLifecycleEvent } from "@corvane/client-sdk/realtime/events.ts";
 import { expect, test } from "vitest";
-import { readEvents } from "../events/eventLog.ts";
+import { eventsAfter, readEvents } from "../events/eventLog.ts";
 import { testAgent } from "../agents/testing/workers.ts";
 import { pendingApprovalText, requireApproval } from "./approvals.ts";
 import { startTestRunner } from "./testing/runner.ts";
@@ -55,16 +56,30 @@ test("a repeated report is applied once, and a stale lease or token changes noth
   );
 });
 
-test("a new worker isn't said to wait for the model that the one before it couldn't reach", async () => {
-  const { enqueue, run, report, pass, queue } = await startTestRunner();
+test("neither an agent whose model answers nor a new worker is said to wait for the model", async () => {
+  const { plane, enqueue, run, report, pass, queue } = await startTestRunner();
   const id = enqueue();
   const messages = [{ kind: "PROGRESS" as const, content: "", tool: "model_wait" }];
-  await report(await run(), 1, { messages });
-  expect(queue.find(id)).toMatchObject({ state: "RUNNING", waitsForModel: true });
+  const progressSummary = "The model is busy";
+  const wait = async (sequence: number) => {
+    await report(lease, sequence, { messages, progressSummary });
+    expect(queue.find(id)).toMatchObject({ state: "RUNNING", waitsForModel: true, progressSummary });
+    // So that lists say it, too.
+    const { eventType = "" } = eventsAfter(plane, 0).at(-1)?.envelope ?? {};
+    expect(isRealtimeExecutionLifecycleEvent(eventType)).toBe(true);
+  };
+  const isOver = () => {
+    const { state, waitsForModel, progressSummary: said } = queue.find(id) ?? {};
+    expect([state, waitsForModel, said]).toEqual(["RUNNING", undefined, undefined]);
+  };
+  const lease = await run();
+  await wait(1);
+  await report(lease, 2, { messages: [{ kind: "THINKING", content: "Well" }] });
+  isOver();
+  await wait(3);
   pass(LEASE_DURATION_MS);
   await run();
-  expect(queue.find(id)).toMatchObject({ state: "RUNNING" });
-  expect(queue.find(id)?.waitsForModel).toBeUndefined();
+  isOver();
 });
 
 test("only the requester approves, a task approval covers later calls, and approved work is never restarted", async () => {

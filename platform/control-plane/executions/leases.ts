@@ -37,7 +37,7 @@ import {
   type Execution,
   type Lease,
 } from "./store.ts";
-import { endLease, fail, finish, recoverLostLease, requeue } from "./transitions.ts";
+import { endLease, endModelWait, fail, finish, recoverLostLease, requeue } from "./transitions.ts";
 
 /** The queue's side of the runner protocol. Each function runs inside the caller's transaction. */
 
@@ -229,12 +229,15 @@ export function applyReport(
   const latest = messages.findLast(({ tool }) => tool !== DISCARDED_TEXT);
   const waitsForModel = latest ? MODEL_WAIT_TOOLS.includes(latest.tool ?? "") : record.waitsForModel === true;
   const isNews = waitsForModel !== (record.waitsForModel === true);
-  record.waitsForModel = waitsForModel;
+  if (waitsForModel) record.waitsForModel = true;
+  else endModelWait(execution);
   if (progressSummary === undefined && !isNews) write(plane, execution);
   else {
     record.progressSummary = progressSummary ?? record.progressSummary;
-    const { progressSummary: summary } = record;
-    save(plane, execution, "EXECUTION_PROGRESS_REPORTED", summary ? { progressSummary: summary } : {});
+    const { progressSummary: summary = "" } = record;
+    // Lists show the wait, but not each step.
+    const eventType = isNews ? "EXECUTION_MODEL_WAIT_CHANGED" : "EXECUTION_PROGRESS_REPORTED";
+    save(plane, execution, eventType, { progressSummary: summary });
     if (isNews) tell(plane, execution, modelWaitObservers);
   }
   if (outcome) conclude(plane, execution, outcome);

@@ -41,9 +41,15 @@ const statusText = (
   key: ExecutionFailureCode | (typeof EXPLAINED_CAUSES)[number] | "restarted",
 ): string => formatMessage(executionStatusMessages[`executionStatus.${key}`], control.locale);
 
+/** With what it has said of the wait. */
+export function endModelWait({ record }: Execution): void {
+  if (record.waitsForModel) record.progressSummary = undefined;
+  record.waitsForModel = undefined;
+}
+
 export function endLease(plane: ControlPlane, execution: Execution): void {
   execution.control.lease = undefined;
-  execution.record.waitsForModel = undefined;
+  endModelWait(execution);
   closeApproval(plane, execution, { status: "EXPIRED" });
 }
 

@@ -2,7 +2,7 @@ import type { Page } from "../agents/directory.ts";
 import type { WorkbenchModelOption } from "../modelProviders/options.ts";
 import type { AutomationDefinition, AutomationExecutorKind } from "./definition.ts";
 import type { AutomationProfile } from "./profile.ts";
-import type { AutomationRun, AutomationRunFailure, AutomationRunStatus } from "./runs.ts";
+import type { AutomationRun, AutomationRunFailure } from "./runs.ts";
 
 /** Members see all automations of their workspace. Only the creator changes and starts one, in whose name it runs. */
 export const AUTOMATION_ACTIONS = ["UPDATE", "RUN", "DISABLE", "DELETE"] as const;
@@ -18,11 +18,7 @@ export interface AutomationExecutor {
 }
 
 /** One mark in the row of recent runs. */
-export interface AutomationRunTick {
-  readonly id: string;
-  readonly status: AutomationRunStatus;
-  readonly createdAt: string;
-}
+export type AutomationRunTick = Pick<AutomationRun, "id" | "status" | "waitsForModel" | "createdAt">;
 
 export interface AutomationRecord extends Omit<
   AutomationDefinition,

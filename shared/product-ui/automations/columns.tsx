@@ -31,7 +31,7 @@ function RecentRuns({ runs }: { readonly runs: readonly AutomationRunTick[] }) {
   const t = useTranslate();
   const [last] = runs;
   if (!last) return <span className="text-muted">{t("automation.noRuns")}</span>;
-  const { status, createdAt } = last;
+  const { status, waitsForModel, createdAt } = last;
   const isActive = status === "RUNNING" || status === "QUEUED";
   return (
     <span className="flex items-center gap-2.5">
@@ -49,7 +49,7 @@ function RecentRuns({ runs }: { readonly runs: readonly AutomationRunTick[] }) {
           status === "FAILED" && "text-danger-ink",
         )}
       >
-        {t(`automation.run.${status}`)}
+        {waitsForModel ? t("work.execution.state.waitingForModel") : t(`automation.run.${status}`)}
         {!isActive && (
           <>
             {" · "}
