@@ -52,13 +52,16 @@ from desensitization_engine.pdf_text import read_cells
 SIZE = 10
 fitz = SimpleNamespace(INFINITE_RECT=lambda: None, TEXT_PRESERVE_WHITESPACE=0)
 
-def block(left, foot, text):
+def line(left, foot, text):
     signs = []
     for sign in text:
         width = SIZE if sign > "\\u2e80" else SIZE // 2
         signs.append({"c": sign, "origin": (left, foot), "bbox": (left, foot - SIZE, left + width, foot + 2)})
         left += width
-    return {"lines": [{"dir": (1, 0), "spans": [{"size": SIZE, "chars": signs}]}]}
+    return {"dir": (1, 0), "spans": [{"size": SIZE, "chars": signs}]}
+
+def block(left, foot, text):
+    return {"lines": [line(left, foot + 14 * row, part) for row, part in enumerate(text.split("\\n"))]}
 
 def page_of(blocks, rules):
     words = SimpleNamespace(extractRAWDICT=lambda: {"blocks": [block(*each) for each in blocks]})
@@ -84,7 +87,7 @@ function runPython(program: string, input: unknown): unknown {
   return JSON.parse(execFileSync("python3", ["-I", "-B", "-c", program, source], options));
 }
 
-test("a PDF's cells are apart where only a rule parts them, and a number keeps its last digit", () => {
+test("a PDF's cells are apart where only a rule parts them, and names and numbers go on in the next line", () => {
   const digits = "1 3 8 0 0 1 3 8 0 0 0";
   const cases = [
     {
@@ -100,6 +103,18 @@ test("a PDF's cells are apart where only a rule parts them, and a number keeps i
       texts: ["诸葛妤焱", "13923947663"],
     },
     { pages: [[[[10, 20, "诸葛妤焱 1392394766"]], []]], texts: ["诸葛妤焱 1392394766"] },
+    {
+      // Cells of a narrow column; the last one holds two names.
+      pages: [
+        [
+          ["李\u2003\n娜", "欧阳\n明月", "司⻢\n懿", "古丽·\n买买提", "Maria\nGarcía", "张伟\n王芳"].map(
+            (text, row) => [10, 20 + 100 * row, text],
+          ),
+          [],
+        ],
+      ],
+      texts: ["李娜", "欧阳明月", "司马懿", "古丽·买买提", "Maria García", "张伟\n王芳"],
+    },
     {
       // The boxes of a form.
       pages: [[[[10, 20, `号码 ${digits}`]], Array.from(digits, (_, index) => 32 + 5 * index)]],

@@ -18,7 +18,7 @@ words = dict.fromkeys("José John Anna".split(), GIVEN | COMMON) | dict.fromkeys
 words |= dict.fromkeys("Cage Dear Public License Price".split(), ORDINARY) | {"Street": 0}
 write_names(words, folder)
 latin = LatinNames(folder)
-labels = LabelledNames(lambda word: word != "客服", latin.is_name)
+labels = LabelledNames(lambda word: word not in ("客服", "以下没有其他内容"), latin.is_name)
 
 def read(document):
     fragments = [(each.text, each.cells) for each in document.fragments]
@@ -75,6 +75,7 @@ test("names stand out by lists of them, and by what they stand beside or under",
       "姓名|陈静|郑兰|李梓晓|周文|徐洋|冯伟|上官东或\n夏侯尽":
         "陈静 郑兰 李梓晓 周文 徐洋 冯伟 上官东或\n夏侯尽".split(" "),
       "姓名|陈静|郑兰|\ufffd": ["陈静", "郑兰"],
+      "姓名|买买\n提江": ["买买\n提江"],
     },
   };
   using folder = mkdtempDisposableSync(path.join(tmpdir(), "corvane-names-"));

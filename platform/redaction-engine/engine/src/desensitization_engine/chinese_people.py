@@ -2,7 +2,7 @@
 
 import re
 
-from .patterns import HAN
+from .patterns import HAN, LONG_SURNAMES
 from .tagger import Tagger
 
 _SURNAMES = frozenset(
@@ -18,10 +18,6 @@ _SURNAMES = frozenset(
     "集雒霜青革鞠韶颛风飞饮首香马驷骞骑高鱼鲍鲜鹿麴黎黑齐龙龚仡仰占卿单揭撒朴玄练鄞闾逢"
     "趙錢孫吳鄭馮陳褚衛蔣韓楊許呂張嚴華魏謝鄒竇蘇魯韋馬鳳倉葉龍萬劉羅畢鄔賀湯樂時齊黃蕭姚湛汪談龐項祝閔藍賈婁顏郭鍾駱盧繆應鄧單龔程陸榮麥賴鄺溫莊閻連習聞譚勞蘭關簡饒"
 )
-_LONG_SURNAMES = frozenset(
-    "欧阳 上官 司马 诸葛 夏侯 东方 皇甫 尉迟 公孙 慕容 令狐 司徒 司空 端木 南宫 独孤 轩辕 宇文 长孙 闻人 申屠 钟离 "
-    "呼延 赫连 澹台 淳于 濮阳 万俟 鲜于 宗政 闾丘 拓跋 公冶 太叔 仲孙 亓官 完颜 纳兰".split()
-)
 _TITLES = re.compile("先生|女士|小姐|太太|老师|医生|律师|教授|经理|总|主任")
 _NEVER_IN_NAMES = re.compile("[的了是不在谁这那我你他]")
 # Words that look like names and that jieba doesn't know, such as what is done every week.
@@ -32,13 +28,19 @@ _NO_PERSON = re.compile(
 _HAN_NAME = re.compile(rf"[{HAN}]{{2,}}(?:[·•][{HAN}]+)*")
 # A longer text is read in pieces, and one with many equal lines reads each of them once.
 _SENTENCE = re.compile(r"[^\n。！？!?;]{1,200}(?:[。！？!?;]+|(?=\n)|\Z|(?<=[,、\s]))|[^\n。！？!?;]{1,200}")
-_CELL = re.compile(rf"(?<![{HAN}])[{HAN}]{{2,4}}(?![{HAN}])")
+# Between the parts of names from other languages.
+_DOT = "[·•]"
+_CELL = re.compile(rf"(?<![{HAN}·•])(?:[{HAN}]{{2,4}}|[{HAN}]{{1,8}}(?:{_DOT}[{HAN}]{{1,8}}){{1,3}})(?![{HAN}·•])")
 _HAN = re.compile(f"[{HAN}]")
 _CACHED_CHARACTERS = 4_000_000
 
 
 def _begins_like_name(text):
-    return text[0] in _SURNAMES or text[:2] in _LONG_SURNAMES
+    return text[0] in _SURNAMES or text[:2] in LONG_SURNAMES
+
+
+def _has_dot(text):
+    return "·" in text or "•" in text
 
 
 class ChinesePeople:
@@ -61,14 +63,15 @@ class ChinesePeople:
         if self._cached_characters > _CACHED_CHARACTERS:
             self._known, self._cached_characters = {}, 0
         new = [sentence for sentence in sentences if sentence not in self._known]
-        cells = {cell[0] for sentence in new for cell in _CELL.finditer(sentence) if _begins_like_name(cell[0])}
+        cells = {cell[0] for sentence in new for cell in _CELL.finditer(sentence) if _begins_like_name(cell[0]) or _has_dot(cell[0])}
         texts = [*new, *cells.difference(new)]
         read = {
             text: [place for span in spans if (place := self._name_in(text, *span))]
             for text, spans in zip(texts, self._tagger.find_people(texts))
         }
         for cell in cells:
-            if read[cell] and self.is_certain(cell) and not _TITLES.search(cell):
+            is_whole = read[cell] and (read[cell][0][0] == 0 if _has_dot(cell) else self.is_certain(cell) and not _TITLES.search(cell))
+            if is_whole:
                 # Of some rare names, the model sees only a part.
                 read[cell] = [(0, len(cell))]
         for sentence in new:
@@ -81,24 +84,30 @@ class ChinesePeople:
         match = _HAN_NAME.search(text, start, end)
         if match:
             start, end = match.span()
+            if _has_dot(match[0]):
+                # Its parts may be words.
+                return start, end
             if not self._is_no_other_word(match[0]) or _NO_PERSON.fullmatch(match[0]):
                 return None
-            if len(match[0]) > 3 and match[0][:2] not in _LONG_SURNAMES and self._has_words(match[0]):
+            if len(match[0]) > 3 and match[0][:2] not in LONG_SURNAMES and self._has_words(match[0]):
                 return None
         elif end - start == 1 and (title := _TITLES.match(text, end)):
             end = title.end()
         else:
             return None
-        return (start, end) if _begins_like_name(text[start:end]) or "·" in text[start:end] else None
+        return (start, end) if _begins_like_name(text[start:end]) else None
 
     def is_name(self, word):
         """Of a word that stands where a name belongs."""
-        if _begins_like_name(word) and (len(word) < 4 or word[:2] in _LONG_SURNAMES):
+        if _begins_like_name(word) and (len(word) < 4 or word[:2] in LONG_SURNAMES):
             return True
-        return self._is_no_other_word(word) and not self._has_words(word)
+        if self._is_no_other_word(word) and not self._has_words(word):
+            return True
+        # Longer names come from other languages, and their parts may be words.
+        return len(word) > 3 and self._tagger.find_people([word])[0] == [(0, len(word))]
 
     def is_certain(self, word):
-        is_long = word[:2] in _LONG_SURNAMES
+        is_long = word[:2] in LONG_SURNAMES
         if not (is_long or (len(word) < 4 and _begins_like_name(word))):
             return False
         # Some long surnames are words, too.

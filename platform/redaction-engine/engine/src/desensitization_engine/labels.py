@@ -21,13 +21,14 @@ _HEADINGS = (
 ).split()
 _HEADING = "|".join(_HEADINGS)
 _CHINESE = re.compile(
-    rf"(?!{_HEADING}){_H}{{1,8}}(?:[·•]{_H}{{1,8}}){{1,3}}|(?!{_HEADING}){_H}(?:{_H}{{1,3}}?|(?: {_H}){{1,2}})(?=$|[^{HAN}]|{_HEADING})"
+    rf"(?!{_HEADING}){_H}{{1,8}}(?:[·•]{_H}{{1,8}}){{1,3}}|(?!{_HEADING}){_H}(?:{_H}{{1,7}}?|(?: {_H}){{1,2}})(?=$|[^{HAN}]|{_HEADING})"
 )
 # Whatever stands among many names, but for what lists end with.
 _LIKE_NAME = re.compile(rf"(?!{_HEADING}|[合总小共]计|平均|同上|以[上下]|[空暂]?[无缺白]){_H}{{2,5}}(?<![部处科室组司])")
 # In the wide space of a name with two characters, a stain looks like a sign.
 _STAIN = re.compile(r"[\W_]")
 _NAMES_PER_OTHER = 5
+_NEXT_LINE = re.compile(r"\s*\n\s*")
 _MAX_LENGTH = 60
 _AROUND_NAME = ' "*\r\n\u00a0'
 _MAX_COLUMNS = 20
@@ -85,6 +86,14 @@ class LabelledNames:
         end = len(text.rstrip(_AROUND_NAME))
         return (start, end) if start < end <= start + _MAX_LENGTH and self._name_at(text[:end], start) == end else None
 
+    def _whole_cell(self, text):
+        """The same also where a narrow column has the name go on in the next line."""
+        place = self._whole(text)
+        if place or "\n" not in text:
+            return place
+        joined = _NEXT_LINE.sub(" " if text.isascii() else "", text.strip(_AROUND_NAME))
+        return (0, len(text)) if self._whole(joined) == (0, len(joined)) else None
+
     def find(self, text):
         """Gives the places of names in one text."""
         for match in _BESIDE.finditer(text):
@@ -134,7 +143,7 @@ class LabelledNames:
             is_heading = is_label(text)
             column = next((cell[:2] for cell in cells if cell[2] > heads.get(cell[:2], math.inf)), None)
             if not is_heading and (is_beside or column):
-                place = self._whole(text)
+                place = self._whole_cell(text)
                 if place:
                     yield index, *place
                 if column:

@@ -6,7 +6,8 @@ what stands alone in a cell has nothing to do with its neighbours.
 import bisect
 import re
 
-from .patterns import HAN, to_half_width
+from .latin import CAPITALISED_WORD
+from .patterns import HAN, LONG_SURNAMES, to_half_width
 
 # Between elements that a browser shows apart or as one word, depending on their styles.
 MAY_END = "\x1f"
@@ -14,7 +15,9 @@ CELL_END = "\t"
 
 _HAN = rf"\u2e80-\u2fdf{HAN}\uf900-\ufaff"
 # Sentences and lists end at a line's end, and words and numbers go on behind it.
-_LINE_END = re.compile(r"(?:(?<=[\w@+/-])|(?<=\.)(?=\s+[a-z0-9])) ?\r?\n( *)(?=[\w@.+-])")
+_SPACE = r"[ \u2000-\u200a\u3000]"
+_IN_WORD = r"\w\u2e80-\u2fdf@+\-"
+_LINE_END = re.compile(rf"(?:(?<=[{_IN_WORD}/])|(?<=\.)(?=\s+[a-z0-9])){_SPACE}?\r?\n( *)(?=[{_IN_WORD}.])")
 _FIRST_WORD = re.compile(r"[!-~]+|.")
 _COLUMNS = re.compile(r"\S(?:  +|[ \u3000]*[\t|][ \u3000]*)\S")
 _PART_OF_MAIL = re.compile(r"[\w.+-]@[A-Za-z0-9-]+\Z")
@@ -29,6 +32,13 @@ _NARROW, _SHORTEST_PART = 24, 7
 _SPACED = re.compile(
     rf"(?<![{_HAN}])[{_HAN}](?P<gap>[^\S\t\n\r\x1f]{{1,4}})[{_HAN}](?:(?P=gap)[{_HAN}])*(?![{_HAN}])(?!(?P=gap)[{_HAN}](?![{_HAN}]))"
 )
+# A name alone, in a column that is narrower. Two usual names of two characters are two entries.
+_NEXT_LINE = re.compile(rf"{_SPACE}?\r?\n *")
+_WRAPPED_NAME = re.compile(
+    rf"\s*(?:[{HAN}]{{1,3}}(?:@[{HAN}]){{1,3}}|(?:{'|'.join(sorted(LONG_SURNAMES))})@[{HAN}]{{1,2}}"
+    rf"|(?=[^·•]+[·•])[{HAN}·•]+(?:@[{HAN}·•]+){{1,4}}|{CAPITALISED_WORD}(?:@{CAPITALISED_WORD}){{1,2}})\s*".replace("@", _NEXT_LINE.pattern)
+)
+_LONGEST_WRAPPED_NAME = 60
 _CHARACTER_ELEMENTS = re.compile(r"(?<!\d)\d(?:\x1f[\d/])+(?![\d/])")
 _CHARACTER_CELLS = re.compile(r"(?<![^\t\n])[^\s\x1f]\t[^\s\x1f](?:\t[^\s\x1f])*(?![^\t\n])")
 # So many rows of numbers have nearly all digits, while those of answers from 1 to 5, say, have few.
@@ -104,7 +114,9 @@ class Joined:
         self._boxes = [*boxes]
         cuts = []
         if "\n" in text:
-            cuts += [(*match.span(), _between(text, *match.span())) for match in _LINE_END.finditer(text) if _goes_on(text, match)]
+            is_name = len(text) <= _LONGEST_WRAPPED_NAME and _WRAPPED_NAME.fullmatch(to_half_width(text))
+            ends = _NEXT_LINE.finditer(text.rstrip()) if is_name else (match for match in _LINE_END.finditer(text) if _goes_on(text, match))
+            cuts += [(*match.span(), _between(text, *match.span())) for match in ends]
         if MAY_END in text:
             cuts += [(match.start(), match.end(), "") for match in re.finditer(MAY_END, text)]
             self._boxes += [row.span() for row in _CHARACTER_ELEMENTS.finditer(text)]
@@ -170,7 +182,7 @@ class Joined:
         return True
 
 
-_INSIDE = re.compile(r" ?\r?\n *|\x1f|\t")
+_INSIDE = re.compile(rf"{_SPACE}?\r?\n *|\x1f|\t")
 
 
 def in_one(value):

@@ -15,6 +15,10 @@ _LOOK_ALIKES = dict(enumerate(_RADICALS, 0x2E80)) | {
 }
 # Rare characters stand outside of the usual block, and names are made of such.
 HAN = "\u3007\u3400-\u9fff\U00020000-\U0003ffff"
+LONG_SURNAMES = frozenset(
+    "欧阳 上官 司马 诸葛 夏侯 东方 皇甫 尉迟 公孙 慕容 令狐 司徒 司空 端木 南宫 独孤 轩辕 宇文 长孙 闻人 申屠 钟离 "
+    "呼延 赫连 澹台 淳于 濮阳 万俟 鲜于 宗政 闾丘 拓跋 公冶 太叔 仲孙 亓官 完颜 纳兰".split()
+)
 _FULL_WIDTH = {code: chr(code - 0xFEE0) for code in range(0xFF01, 0xFF5F)} | {0x3000: " "} | _LOOK_ALIKES
 
 # Between the groups of a number. Characters without a width are used to hide one.

@@ -188,8 +188,8 @@ class PdfDocument:
         if page.notes:
             said += _plain("".join(fragment.text for fragment in self.fragments))
             others.append(self._text_of_notes(page, page.notes))
-        news = [line for text in others for line in text.splitlines() if _plain(line) not in said]
-        self._add("\n".join(news), page.location)
+        news = ["\n".join(line for line in text.splitlines() if _plain(line) not in said) for text in others]
+        self._add("\n\n".join(filter(None, news)), page.location)
 
     def _join_texts(self):
         """
