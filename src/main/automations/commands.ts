@@ -24,6 +24,7 @@ import {
 } from "@corvane/client-sdk/automations/profile.ts";
 import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import type { AutomationWebhookSecrets } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
+import { createRetryKeys } from "@corvane/client-sdk/controlPlane/retryKeys.ts";
 import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization/translator.ts";
 import {
@@ -38,6 +39,9 @@ import type { AutomationDirectories } from "./directories.ts";
 import type { AutomationScope } from "./scope.ts";
 
 const MAX_SECRET_LENGTH = 200;
+
+/** Another try after a lost response starts no second run. */
+const startOnce = createRetryKeys();
 
 export interface CommandContext {
   readonly scope: AutomationScope;
@@ -200,10 +204,12 @@ const handlers: Handlers = {
     const text = bounded(payload, AUTOMATION_LIMITS.triggerPayload);
     const { profile } = await directories.requireExistingWorkspaceConversationBinding(scope, automationId);
     await scope.api.authorizeAutomationRunsV1(automationId);
-    const run = await scope.api.triggerAutomationV1(automationId, {
-      input: { kind: "MANUAL", payload: text },
-      idempotencyKey: `desktop-manual-${crypto.randomUUID()}`,
-    });
+    const run = await startOnce(JSON.stringify([automationId, text]), (key) =>
+      scope.api.triggerAutomationV1(automationId, {
+        input: { kind: "MANUAL", payload: text },
+        idempotencyKey: `desktop-manual-${key}`,
+      }),
+    );
     requireStarted(run, translate);
     const conversation = opensWorkspaceConversation(profile) ? await waitForConversation(run) : undefined;
     return {
@@ -215,10 +221,9 @@ const handlers: Handlers = {
   },
 
   async RETRY({ scope, translate }, { runId, mode }) {
-    const run = await scope.api.retryAutomationRunV1(requireUuid(runId), {
-      mode,
-      idempotencyKey: `desktop-retry-${crypto.randomUUID()}`,
-    });
+    const run = await startOnce(JSON.stringify([requireUuid(runId), mode]), (key) =>
+      scope.api.retryAutomationRunV1(runId, { mode, idempotencyKey: `desktop-retry-${key}` }),
+    );
     requireStarted(run, translate);
     return {
       message: translate(`automation.notice.retried${mode === "ORIGINAL" ? "Original" : "Current"}`),

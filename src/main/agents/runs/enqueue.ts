@@ -1,4 +1,4 @@
-import { randomUUID } from "node:crypto";
+import { createRetryKeys } from "@corvane/client-sdk/controlPlane/retryKeys.ts";
 import type { ExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { DirectExecutionBody } from "@corvane/client-sdk/runtimeIdentity/directExecution.ts";
@@ -23,19 +23,35 @@ export function requireRuntimeIdentity({ runtimeIdentity }: AgentsContext) {
 /** The desktop's own checks, which fail before any request is sent. */
 const provesNothingEnqueued = (failure: unknown) => failureCode(failure)?.startsWith("DESKTOP_") === true;
 
+type Invocation = NonNullable<DirectExecutionBody["agentInvocation"]>;
+
+/** Another try after a lost response starts no second run. */
+const startOnce = createRetryKeys();
+
 /** Enqueues on this desktop, or on the member's default runtime when the desktop's identity cannot serve. */
-export async function enqueueInvocation(
+export const enqueueInvocation = (
+  context: AgentsContext,
+  scope: AgentServiceScope,
+  workerId: string,
+  invocation: Invocation,
+): Promise<Enqueued> =>
+  startOnce(JSON.stringify([scope.workspaceId, workerId, invocation]), (key) =>
+    enqueue(context, scope, workerId, invocation, key),
+  );
+
+async function enqueue(
   context: AgentsContext,
   { tenantId, workspaceId, bearer }: AgentServiceScope,
   workerId: string,
-  agentInvocation: NonNullable<DirectExecutionBody["agentInvocation"]>,
+  agentInvocation: Invocation,
+  key: string,
 ): Promise<Enqueued> {
   const { client } = context;
   const { prompt: taskBrief, agentTestRun } = agentInvocation;
-  const newKey = () => `desktop-agent-${agentTestRun ? "test" : "run"}-${randomUUID()}`;
+  const idempotencyKey = `desktop-agent-${agentTestRun ? "test" : "run"}-${key}`;
   const direct = {
     workerId,
-    idempotencyKey: newKey(),
+    idempotencyKey,
     request: { taskBrief, timeoutMs: EXECUTION_TIMEOUT_MS, queueTimeoutMs: QUEUE_TIMEOUT_MS },
     agentInvocation,
   };
@@ -64,7 +80,7 @@ export async function enqueueInvocation(
   const request = { taskBrief, timeout: "PT30M", queueTimeout: "PT5M" };
   return client.enqueueExecutionV2(
     tenantId,
-    { workerId, idempotencyKey: newKey(), request, agentInvocation },
+    { workerId, idempotencyKey: `${idempotencyKey}-elsewhere`, request, agentInvocation },
     bearer,
   );
 }

@@ -1,3 +1,4 @@
+import { createRetryKeys } from "@corvane/client-sdk/controlPlane/retryKeys.ts";
 import { groupChatCollaborationIntent } from "@corvane/client-sdk/groupChats/intents.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
 import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
@@ -16,6 +17,9 @@ export interface CollaborationInput {
   readonly allowedSkillIds: readonly string[];
 }
 
+/** Another try after a lost response starts no second one. */
+const startOnce = createRetryKeys();
+
 /** The control plane runs it; here it is only vouched for. */
 export async function startCollaboration(
   core: GroupChatContext,
@@ -27,16 +31,15 @@ export async function startCollaboration(
   requireId(input.coordinatorId, "PARTICIPANT_INVALID");
   if (!input.allowedSkillIds.every(isUuid)) throw new Error(groupChatCode("SKILL_INVALID"));
   const { api } = await core.context(workspaceId);
-  const body = {
-    ...input,
-    allowedSkillIds: [...input.allowedSkillIds],
-    clientMessageId: core.createMessageId(),
-  };
-  const post = (originAssertion?: OriginAssertion) =>
-    api.startGroupChatCollaborationV1(roomId, present({ ...body, originAssertion }));
-  const intent = groupChatCollaborationIntent(desktopRequestIntentDigest, workspaceId, roomId, body);
-  try {
+  const start = async (clientMessageId: string) => {
+    const body = { ...input, allowedSkillIds: [...input.allowedSkillIds], clientMessageId };
+    const post = (originAssertion?: OriginAssertion) =>
+      api.startGroupChatCollaborationV1(roomId, present({ ...body, originAssertion }));
+    const intent = groupChatCollaborationIntent(desktopRequestIntentDigest, workspaceId, roomId, body);
     await (core.executionOrigin?.withOriginAssertion(workspaceId, intent, post) ?? post());
+  };
+  try {
+    await startOnce(JSON.stringify([workspaceId, roomId, input]), start);
   } catch (failure) {
     throw workMessageFailure(failure);
   }
