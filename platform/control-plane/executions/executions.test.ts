@@ -136,6 +136,19 @@ test("a task approval of one connector's program starts no other", async () => {
   expect(pendingApprovalText(plane, id)).toBe("sh -c anything");
 });
 
+test("a failed execution that is tried again twice, as after a lost response, runs once more", async () => {
+  const { enqueue, run, report, queue, scope } = await startTestRunner();
+  const retry = (id: string) => queue.retry({ ...scope, locale: "en-US" }, id).id;
+  const fail = async () =>
+    report(await run(), 1, { outcome: { type: "FAILED", code: "EXECUTION_AGENT_FAILED" } });
+  const id = enqueue();
+  await fail();
+  const second = retry(id);
+  expect(retry(id)).toBe(second);
+  await fail();
+  expect(retry(id)).not.toBe(second);
+});
+
 test("every wait has a limit", async () => {
   const { enqueue, run, report, claim, pass, queue } = await startTestRunner();
   const expectEnd = (id: string, state: string, failureCode: string) =>

@@ -21,6 +21,7 @@ import {
   direct,
   filterCondition,
   findExecution,
+  IS_UNFINISHED,
   isoTime,
   requireExecution,
   save,
@@ -62,6 +63,9 @@ function chooseRuntime(plane: ControlPlane, { workspaceId, actorId }: Requester,
     : new ApiError(422, "EXECUTION_PRINCIPAL_DEFAULT_RUNTIME_REQUIRED");
 }
 
+const backendOf = (runtimeId: string | undefined) =>
+  runtimeId === SANDBOX_RUNTIME_ID ? "CLOUD_SANDBOX" : "LOCAL_RUNTIME";
+
 function enqueue(
   plane: ControlPlane,
   requester: Requester,
@@ -90,7 +94,7 @@ function enqueue(
     orchestrationChild: task.orchestrationChild ?? false,
     visibility: task.visibility ?? (workItemId ? "WORKSPACE" : "PRIVATE"),
     taskBrief: task.prompt.slice(0, TASK_BRIEF_LENGTH).toWellFormed(),
-    executionBackend: task.runtimeId === SANDBOX_RUNTIME_ID ? "CLOUD_SANDBOX" : "LOCAL_RUNTIME",
+    executionBackend: backendOf(task.runtimeId),
     runtimeId: chooseRuntime(plane, caller, task.runtimeId),
     provider: "CV_AGENT",
     modelProvider: worker.model?.provider,
@@ -186,6 +190,12 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
       plane.transaction(() => {
         const { record } = requireExecution(plane, attemptId);
         if (!isTerminalExecutionState(record.state)) throw stateConflict();
+        // Asked for again after a lost response.
+        const begun = selectExecutions(
+          plane,
+          fragment`worker_id = ${record.workerId} AND record ->> 'retryOf' = ${attemptId} AND ${IS_UNFINISHED}`,
+        ).find((each) => each.record.executionBackend === backendOf(runtimeId));
+        if (begun) return begun.record;
         return enqueue(plane, requester, { ...taskOf(plane, attemptId), runtimeId }, attemptId);
       }),
 
