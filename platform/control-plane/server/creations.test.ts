@@ -3,27 +3,79 @@ import { idempotencyKey, type Operation } from "@corvane/client-sdk/controlPlane
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 
-/** Responses to marked operations are stored, so those that hold a secret aren't marked. */
-const UNMARKED: Readonly<Record<string, string>> = {
-  createAutomationExecutorV1: "takes a key in its body",
-  createInvitationV1: "answers with the invitation's token",
-  createMcpConnectorV1: "answers with the server's address, which may hold a key",
-  createMemberAccountV1: "takes a password; an address gets one account",
-  createOrchestrationTrigger: "answers with the webhook's secret",
-  createPersonalTokenV1: "answers with the token",
-  createTodayMomentCommentV1: "takes a key in its body",
-  createTodayMomentWorkActionV1: "takes a key in its body",
-  createUnifiedTodoApplicationV1: "answers with the application's credential",
-  createWorkItem: "takes a key that goes with a new signature",
+/** What makes, adds or starts something when it is repeated, by its name. */
+const ADDS =
+  /^(?:add|create|forward|import|launch|publish|reexecute|register|replay|retry|rework|save|send|share|start|submit|transfer|trigger)[A-Z]/;
+
+/** Those that aren't marked. Responses to marked operations are stored, so none of them holds a secret. */
+const UNMARKED = {
+  "takes an id or a key in its body": [
+    "createAutomationExecutorV1",
+    "createTodayMomentCommentV1",
+    "createTodayMomentWorkActionV1",
+    "createWorkItem",
+    "forwardGroupChatMessagesV1",
+    "launchWorkbenchOrchestrationsV1",
+    "registerMessageExecutionV1",
+    "retryAutomationRunV1",
+    "retryOrchestrationRunNode",
+    "reworkDelegationV1",
+    "saveTodayBriefBatchV1",
+    "sendConversationMessageV1",
+    "sendEmployeeMessageV1",
+    "sendGroupChatMessageV1",
+    "shareWorkItemTaskV1",
+    "startEmployeeOrchestrationV1",
+    "startGroupChatCollaborationV1",
+    "startOrchestrationDebugRunV1",
+    "startOrchestrationNodeRunV1",
+    "startOrchestrationRunV1",
+    "submitTodayMomentWorkItemActionV1",
+    "submitTodayMomentWorkResultV1",
+    "triggerAutomationV1",
+  ],
+  "names what it changes, with its version or state": [
+    "publishAgentReleaseV1",
+    "publishOrchestrationV1",
+    "publishSkillV1",
+    "publishValueFlowV1",
+    "reexecuteExecutionV1",
+    "replayOrchestrationTriggerDelivery",
+    "retryDigitalEmployeeKnowledgeSourceV1",
+    "retryExecutionV1",
+    "retrySpeechFileJobV1",
+    "retryTaskCollaborationDecisionV1",
+  ],
+  "finds by its file, name or member what it has made": [
+    "addCommentReactionV1",
+    "addGroupChatParticipantV1",
+    "addWorkspaceRepositoryV1",
+    "createMemberAccountV1",
+    "registerCloudSandboxAttachmentV1",
+    "registerCompanionMemoryDocumentV1",
+    "registerDigitalEmployeeKnowledgeSourceV1",
+    "saveOrchestrationScenario",
+    "saveOrchestrationVariable",
+    "shareKeltSessionV1",
+  ],
+  "answers with a secret, or with an address or command that may hold one": [
+    "createInvitationV1",
+    "createMcpConnectorV1",
+    "createOrchestrationTrigger",
+    "createPersonalTokenV1",
+    "createUnifiedTodoApplicationV1",
+    "registerMcpServerV1",
+  ],
 };
 
-test("every creation takes an idempotency key, or there is a reason", () => {
+test("what adds something takes an idempotency key, or there is a reason", () => {
   const without = Object.entries<Operation>(controlPlaneOperations)
-    .filter(([name, { isCreation, arguments: list }]) => {
-      return name.startsWith("create") && !isCreation && !list.includes(idempotencyKey);
-    })
+    .filter(
+      ([name, { method, isCreation, arguments: list }]) =>
+        method === "POST" && ADDS.test(name) && !isCreation && !list.includes(idempotencyKey),
+    )
     .map(([name]) => name);
-  expect(without.toSorted()).toEqual(Object.keys(UNMARKED));
+  expect(without.toSorted()).toEqual(Object.values(UNMARKED).flat().toSorted());
 });
 
 test("a creation whose response is cut off makes one thing, and so do two at once", async () => {

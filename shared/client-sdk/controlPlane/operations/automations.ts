@@ -224,7 +224,7 @@ export const automationOperations = {
     `POST ${AUTOMATION}/webhook-deliveries/{deliveryId}:replay`,
     ...automation,
     "deliveryId",
-  ),
+  ).creates(),
 
   /** Only a model. No list shows it, and only its creator reaches it. */
   createAutomationExecutorV1: operation(

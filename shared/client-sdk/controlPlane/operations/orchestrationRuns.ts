@@ -192,7 +192,7 @@ export const orchestrationRunOperations = {
         }),
       ),
     ),
-  ),
+  ).creates(),
   /** Each `{ nodeId, field, operator, value }`, as in a condition; `field` is a path in the node's outputs. */
   evaluateOrchestrationDebugAssertions: operation(
     `POST ${RUN}:evaluate`,

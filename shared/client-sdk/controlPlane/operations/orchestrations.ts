@@ -225,6 +225,7 @@ export const orchestrationOperations = {
     ...workspace,
     body<TransferRequest>(),
   )
+    .creates()
     .maxBody(MAX_GRAPH_BYTES)
     .returns<TransferAnswer<TransferRequest>>(),
 

@@ -38,6 +38,7 @@ function operationsBelow(path: typeof AGENT | typeof EMPLOYEE) {
       ...worker,
       withEncodedFiles(body(z.lazy(() => z.object({ ...about(), files })))),
     )
+      .creates()
       .maxBody(MAX_SKILL_REQUEST_BYTES)
       .timeout(SKILL_TRANSFER_TIMEOUT_MS)
       .returns<OwnedSkill>(),
@@ -49,7 +50,9 @@ function operationsBelow(path: typeof AGENT | typeof EMPLOYEE) {
           z.object({ skillId: normalizedUuid, expectedVersion: count, source: z.enum(LIBRARY_SOURCES) }),
         ),
       ),
-    ).returns<OwnedSkill>(),
+    )
+      .creates()
+      .returns<OwnedSkill>(),
     update: operation(`PATCH ${one}`, ...skill, body(z.lazy(() => z.object(about())))).returns<OwnedSkill>(),
     replaceFiles: operation(
       `PUT ${one}/files`,
