@@ -54,7 +54,6 @@ const UNMARKED = {
     "registerCloudSandboxAttachmentV1",
     "registerCompanionMemoryDocumentV1",
     "registerDigitalEmployeeKnowledgeSourceV1",
-    "saveOrchestrationScenario",
     "saveOrchestrationVariable",
     "shareKeltSessionV1",
   ],

@@ -117,6 +117,7 @@ export const orchestrationAssistantOperations = {
     query<ScenarioPageRequest>(),
   ).returns<ScenarioPage>(),
   saveOrchestrationScenario: operation(`POST ${SCENARIOS}`, ...workspace, body(scenarioInput))
+    .creates()
     .role("ADMIN")
     .returns<AssistantScenario>(),
   mutateOrchestrationScenarioCatalog: operation(
