@@ -20,7 +20,7 @@ export const controlScreen = defineTool({
     target: choice(
       // The workbench screen never navigates home for an agent.
       WORKBENCH_UI_TARGETS.filter((target) => target !== "home"),
-      "The outputs or preview panel, the sidebar, the share dialog, or meeting_recording (open starts it, close stops it). The views archived, assistant and conversation can only be opened.",
+      "The outputs or preview panel, the sidebar, the share dialog, or meeting_recording (open starts it, close stops it). The others are pages that can only be opened, in place of the conversation: archived (tasks), assistant (on the phone), intelligence (agents, squads and flows), skills, mcpHub (connectors), wiki, runtime (computers and agent programs) and settings. The page conversation leads back.",
     ),
   },
   title: (_, translate) => translate("screen"),

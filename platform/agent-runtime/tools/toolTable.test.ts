@@ -44,7 +44,7 @@ test("what few tasks need is found by a search, and the list stays as the first 
 test("screen commands reach the host, and a recording needs permission", async () => {
   const open = (target: string) => ({ tool: "workbench_ui", input: { action: "open", target } });
   const { cwd, runtime, settings } = await startConversation(
-    [open("outputs"), open("share"), open("sidebar"), open("meeting_recording"), open("settings"), "Done."],
+    [open("outputs"), open("share"), open("sidebar"), open("meeting_recording"), open("door"), "Done."],
     {
       answer(method, { command }) {
         if (method === "session/request_permission") return { outcome: { outcome: "cancelled" } };

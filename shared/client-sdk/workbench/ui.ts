@@ -5,10 +5,22 @@ import { list } from "../validation/schemas.ts";
 /** Screen commands: the agent asks the conversation screen to open or close a part of itself. */
 export const WORKBENCH_UI_METHOD = "corvane/session/workbench_ui";
 
+/** Pages that open in place of the conversation. */
+export const WORKBENCH_SECTIONS = [
+  "assistant",
+  "intelligence",
+  "skills",
+  "mcpHub",
+  "wiki",
+  "runtime",
+  "settings",
+] as const;
+export type WorkbenchSection = (typeof WORKBENCH_SECTIONS)[number];
+
 export const WORKBENCH_UI_ACTIONS = ["open", "close"] as const;
 export const WORKBENCH_UI_TARGETS = [
+  ...WORKBENCH_SECTIONS,
   "archived",
-  "assistant",
   "conversation",
   "home",
   "meeting_recording",

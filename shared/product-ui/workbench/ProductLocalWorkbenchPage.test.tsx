@@ -346,24 +346,33 @@ test("the agent's screen commands are performed where they can be, and acknowled
     ["open", "outputs"],
     ["open", "home"],
     ["close", "archived"],
+    ["open", "wiki"],
+    ["open", "skills"],
     ["close", "sidebar"],
   ] as const;
   const pending = async () =>
     commands.map(([action, target], index) => ({
       id: target,
       command: { action, target },
-      expiresAt: index < 3 ? Infinity : 0,
+      expiresAt: index < 5 ? Infinity : 0,
     }));
   const resolve = vi.fn<NonNullable<WorkbenchActions["ui"]>["resolve"]>(async () => {});
-  const { signal } = await setUp([task("a")], { ui: { pending, resolve } }, { initialSessionId: "a" });
+  const { signal } = await setUp(
+    [task("a")],
+    { ui: { pending, resolve } },
+    { initialSessionId: "a", sections: { skills: "All skills" } },
+  );
   await signal("a", "ui");
   expect(resolve.mock.calls.map(([, , { status }]) => status)).toEqual([
     "applied",
     "unavailable",
     "unavailable",
     "unavailable",
+    "applied",
+    "unavailable",
   ]);
-  expect(document.querySelector("[data-slot=outputs-panel]")).not.toBeNull();
+  expect(resolve.mock.calls[0]?.[2].components).toContainEqual({ target: "outputs", open: true });
+  expect(document.body.textContent).toContain("All skills");
 });
 
 test("what other devices did shows without reading thousands of old tasks again", async () => {

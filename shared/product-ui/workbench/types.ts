@@ -27,7 +27,11 @@ import type {
 import type { SpeechFileJob } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import type { ConversationSharing } from "@corvane/client-sdk/sharing/types.ts";
 import type { SkillGuidanceSummary } from "@corvane/client-sdk/skills/pageModels.ts";
-import type { WorkbenchUiRequest, WorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
+import type {
+  WorkbenchSection,
+  WorkbenchUiRequest,
+  WorkbenchUiResult,
+} from "@corvane/client-sdk/workbench/ui.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { FunctionComponent, ReactNode, Ref } from "react";
 import type { WorkbenchRunInput } from "../../../src/shared/workbench/payloads.ts";
@@ -285,17 +289,6 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
     readonly resolve: (sessionId: string, requestId: string, result: WorkbenchUiResult) => Promise<unknown>;
   };
 }
-
-export const WORKBENCH_SECTIONS = [
-  "assistant",
-  "intelligence",
-  "skills",
-  "mcpHub",
-  "wiki",
-  "runtime",
-  "settings",
-] as const;
-export type WorkbenchSection = (typeof WORKBENCH_SECTIONS)[number];
 
 /** What the page around the conversation can have it do. */
 export interface WorkbenchControls {

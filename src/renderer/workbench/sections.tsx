@@ -3,7 +3,7 @@ import {
   normalizeProductIntelligenceRoute,
 } from "@corvane/client-sdk/navigation/intelligenceRoutes.ts";
 import { desktopWorkspaceRoute } from "@corvane/client-sdk/navigation/routes.ts";
-import type { WorkbenchSection } from "@corvane/product-ui/workbench/types.ts";
+import type { WorkbenchSection } from "@corvane/client-sdk/workbench/ui.ts";
 import { use, useCallback, useMemo, useState } from "react";
 import { useWorkspace } from "../data/pageContext.ts";
 import { DesktopIntelligencePage } from "../intelligence/DesktopIntelligencePage.tsx";

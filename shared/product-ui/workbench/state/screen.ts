@@ -6,6 +6,7 @@ import type {
   WorkbenchExecutionLocation,
   WorkbenchRunMode,
 } from "@corvane/client-sdk/workbench/sessions.ts";
+import type { WorkbenchSection } from "@corvane/client-sdk/workbench/ui.ts";
 import type { Translate } from "@corvane/localization";
 import { createContext, use } from "react";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
@@ -19,7 +20,6 @@ import type {
   StagedAttachment,
   WorkbenchActions,
   WorkbenchPermission,
-  WorkbenchSection,
 } from "../types.ts";
 import type { LaunchSummaries } from "./launches.ts";
 import { EMPTY_DRAFT, NEW_TASK_DRAFT, screenMemory, type Draft, type ScreenMemory } from "./memory.ts";

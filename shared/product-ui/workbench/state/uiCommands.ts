@@ -2,6 +2,7 @@
 import type { WorkbenchUiCommand } from "@corvane/client-sdk/workbench/ui.ts";
 import { startRecording } from "./meetingRecording.ts";
 import { draftKeyOf, type Screen } from "./screen.ts";
+import { showView } from "./tasks.ts";
 
 const PANELS = {
   sidebar: "sidebarOpen",
@@ -9,6 +10,8 @@ const PANELS = {
   preview: "previewOpen",
   share: "shareOpen",
 } as const;
+
+const isPanel = (target: string): target is keyof typeof PANELS => target in PANELS;
 
 function executeUiCommand(
   screen: Screen,
@@ -19,9 +22,10 @@ function executeUiCommand(
   if (target === "home") return false;
   if (target === "meeting_recording")
     return open ? startRecording(screen) : props.actions.meetingRecording?.stop();
-  if (target === "archived" || target === "conversation" || target === "assistant") {
-    if (!open || (target === "assistant" && !props.sections?.assistant)) return false;
-    store.set({ view: target === "conversation" ? "task" : target });
+  if (!isPanel(target)) {
+    const view = target === "conversation" ? "task" : target;
+    if (!open || (view !== "task" && view !== "archived" && !props.sections?.[view])) return false;
+    showView(screen, view);
     return true;
   }
   if (open && target === "preview" && !state.previewTarget) return false;

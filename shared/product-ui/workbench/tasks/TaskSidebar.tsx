@@ -1,4 +1,5 @@
 import { WORKBENCH_SEARCH_QUERY_MAX_LENGTH } from "@corvane/client-sdk/workbench/search.ts";
+import { WORKBENCH_SECTIONS } from "@corvane/client-sdk/workbench/ui.ts";
 import Archive from "lucide-react/icons/archive";
 import Bot from "lucide-react/icons/bot";
 import LayoutDashboard from "lucide-react/icons/layout-dashboard";
@@ -17,7 +18,6 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { SidebarItem } from "../../shell/Sidebar.tsx";
 import { useScreen, useScreenState } from "../state/screen.ts";
 import { showView, startNewTask } from "../state/tasks.ts";
-import { WORKBENCH_SECTIONS } from "../types.ts";
 import { RuntimeStatus } from "./RuntimeStatus.tsx";
 import { SearchResults } from "./SearchResults.tsx";
 import { StatusMark, TaskDragArea } from "./TaskRows.tsx";
