@@ -45,6 +45,7 @@ const MAX_RESTARTS = 10;
 
 const ACTIVE: readonly NodeRunStatus[] = ["RUNNING", "WAITING", "PAUSED"];
 export const isActive = ({ status }: Pick<NodeState, "status">): boolean => ACTIVE.includes(status);
+const hasFinished = (state: Pick<NodeState, "status">) => !isActive(state) && state.status !== "CANCELLED";
 /** A failed node of a debug run, about which its user has yet to decide. */
 export const isUndecided = ({ status, outcome }: NodeState): boolean =>
   (status === "FAILED" || status === "TIMED_OUT") && outcome === undefined;
@@ -115,9 +116,10 @@ export class LiveRun implements RunSituation {
         .map((turn) => `${turn.nodeId}:${turn.attempt}:${turn.iteration}`),
     );
     const open = loadNodes(this.plane, id);
-    for (const { nodeId, attempt, status } of open) {
+    for (const state of open) {
+      const { nodeId, attempt } = state;
       this.#attempts.set(nodeId, Math.max(attempt, this.#attempts.get(nodeId) ?? 0));
-      if (!ACTIVE.includes(status)) this.#finishedNodes.add(nodeId);
+      if (hasFinished(state)) this.#finishedNodes.add(nodeId);
     }
     const byFrame = Map.groupBy(open, ({ frame }) => frame);
     const fill = (frame: Frame) => {
@@ -197,7 +199,7 @@ export class LiveRun implements RunSituation {
     if (before?.status === "PAUSED" && state.status !== "PAUSED") endApproval(this.plane, this.run, before);
     frame.states.set(state.nodeId, state);
     saveNode(this.plane, this.run.id, state);
-    if (!isActive(state)) this.#finishedNodes.add(state.nodeId);
+    if (hasFinished(state)) this.#finishedNodes.add(state.nodeId);
     const { nodeId, attempt, status, errorMessage } = state;
     this.run = {
       ...addRunEvent(this.plane, this.run, {

@@ -550,6 +550,8 @@ test("where a run was asked for, it needs an answer only while it waits for a pe
   expect(isDealtWith()).toBe(0);
   await client.cancelOrchestrationRunV1(...own, runId, { reason: "" }, scope.accessToken);
   expect(isDealtWith()).toBe(1);
+  // Of the three steps, the cancelled one isn't done.
+  expect(findRun(plane, runId)).toMatchObject({ nodeCount: 3, completedNodeCount: 2 });
 });
 
 test("a permission comes before the model that another agent of the run waits for", async () => {
