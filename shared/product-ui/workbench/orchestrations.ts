@@ -39,15 +39,20 @@ export interface WorkbenchOrchestrations {
   readonly subscribeList: (changed: (sessionId?: string) => void) => () => void;
 }
 
-/** What a message is for, if it mentions orchestrations and nobody else. */
+const isMember = (type: string) => type.toUpperCase() === "MEMBER";
+
+/** What a message is for, if it mentions orchestrations and nobody else who could work on it. */
 export function addressedOrchestrations(prompt: string): readonly string[] {
-  const mentions = [...prompt.matchAll(MENTION_TOKEN)].map(([, , type = "", id = ""]) => ({
-    type: type.toUpperCase(),
-    id: id.toLowerCase(),
-  }));
+  const mentions = [...prompt.matchAll(MENTION_TOKEN)]
+    .map(([, , type = "", id = ""]) => ({ type: type.toUpperCase(), id: id.toLowerCase() }))
+    .filter(({ type }) => !isMember(type));
   return mentions.every(({ type }) => type === "ORCHESTRATION")
     ? [...new Set(mentions.map(({ id }) => id))]
     : [];
 }
 
-export const withoutMentions = (prompt: string): string => prompt.replaceAll(MENTION_TOKEN, "").trim();
+/** For an orchestration, which is only to know whom the message is about. */
+export const withoutMentions = (prompt: string): string =>
+  prompt
+    .replaceAll(MENTION_TOKEN, (_token, name: string, type: string) => (isMember(type) ? `@${name}` : ""))
+    .trim();

@@ -20,6 +20,7 @@ test("digital employees come with the roster, or from their directory where it f
     workItems: {
       loadMentionRoster: () =>
         answer("roster", {
+          members: [{ id: "li", name: "Li" }],
           squads: [{ id: "crew", name: "Crew" }],
           digitalEmployees: [{ id: "both", name: "Both", avatarObjectId: "face", roleTitle: "Clerk" }],
         }),
@@ -39,7 +40,7 @@ test("digital employees come with the roster, or from their directory where it f
     });
 
   await show(<Probe />, { bridge });
-  await shows([[], ["crew"], ["both"], []], { SQUAD: "ready", DIGITAL_EMPLOYEE: "ready" });
+  await shows([[], ["crew"], ["both"], [], ["li"]], { SQUAD: "ready", DIGITAL_EMPLOYEE: "ready" });
   expect(roster().mentionGroups[2]?.values[0]).toMatchObject({
     roleTitle: "Clerk",
     avatarUrl: expect.stringContaining("/face?inline=1"),
@@ -47,13 +48,13 @@ test("digital employees come with the roster, or from their directory where it f
 
   failing.add("roster");
   await act(async () => roster().onOpenMentionMenu?.());
-  await shows([[], [], ["new", "both"], []], { SQUAD: "error", DIGITAL_EMPLOYEE: "ready" });
+  await shows([[], [], ["new", "both"], [], []], { SQUAD: "error", DIGITAL_EMPLOYEE: "ready" });
 
   failing.add("directory");
   await act(async () => roster().onOpenMentionMenu?.());
-  await shows([[], [], [], []], { DIGITAL_EMPLOYEE: "error" });
+  await shows([[], [], [], [], []], { DIGITAL_EMPLOYEE: "error" });
 
   failing.clear();
   await act(async () => roster().onRetryMentionCategory?.("SQUAD"));
-  await shows([[], ["crew"], ["both"], []], { SQUAD: "ready", DIGITAL_EMPLOYEE: "ready" });
+  await shows([[], ["crew"], ["both"], [], ["li"]], { SQUAD: "ready", DIGITAL_EMPLOYEE: "ready" });
 });

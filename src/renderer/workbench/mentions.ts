@@ -83,8 +83,7 @@ export function homeMentionGroups(
 
 /**
  * Who can be mentioned in the composer. Where the roster fails, digital employees come from their directory, which
- * takes a read for every fifty. In the companion's conversation, members are mentioned too: a reminder or a text may
- * be about them.
+ * takes a read for every fifty. Members do nothing by themselves: a task, a reminder or a text may be about them.
  */
 export function useDesktopWorkbenchMentions(place: "workbench" | "home" = "workbench"): MentionRoster {
   const { workItems, agents } = useBridge();
@@ -118,7 +117,7 @@ export function useDesktopWorkbenchMentions(place: "workbench" | "home" = "workb
       workspaceId,
       t,
     );
-    const inWorkbench = (["AGENT", "SQUAD", "DIGITAL_EMPLOYEE", "ORCHESTRATION"] as const).flatMap(
+    const inWorkbench = (["AGENT", "SQUAD", "DIGITAL_EMPLOYEE", "ORCHESTRATION", "MEMBER"] as const).flatMap(
       (category) => groups.filter((group) => mentionCategory(group) === category),
     );
     return {
