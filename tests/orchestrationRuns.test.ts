@@ -46,12 +46,11 @@ journey(
     await app.open(`/orchestrations/${id}`);
     const start = page.getByRole("button", { name: "运行", exact: true });
     await start.click();
-    await page.getByLabel("输入内容").waitFor();
+    await page.getByLabel("输入内容").fill("买一台电脑");
     await page.locator(".react-flow__pane").click({ position: { x: 20, y: 300 } });
     await page.getByRole("dialog").waitFor({ state: "detached" });
+    // What was typed is still there.
     await start.click();
-    await page.getByLabel("输入内容").fill("买一台电脑");
-    await page.keyboard.press("Tab");
     await page.getByRole("dialog").getByRole("button", { name: "运行", exact: true }).click();
     await page.getByText("“复核”需要有人回复。").click();
     await page.getByRole("textbox", { name: "你的回答" }).fill("同意");

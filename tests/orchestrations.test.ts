@@ -67,9 +67,11 @@ journey("a flow is drawn, undone and kept, also when it changes elsewhere meanwh
 
   // This port shows only with the selection.
   await nodes.filter({ hasText: "LLM" }).click();
-  const port = await page.locator(".side-handle").boundingBox();
+  const handle = page.locator(".side-handle");
+  // It moves while the node's panel opens.
+  await handle.hover();
+  const port = await handle.boundingBox();
   if (!port) throw new Error("The port isn't on screen");
-  await page.mouse.move(port.x + port.width / 2, port.y + port.height / 2);
   await page.mouse.down();
   await page.mouse.move(port.x - 120, port.y + 60, { steps: 5 });
   await page.mouse.up();

@@ -172,6 +172,7 @@ export const orchestrationEditorMessages = defineMessages({
   "orchestration.connection.true": ["是", "Yes", "はい", "예"],
   "orchestration.connection.otherwise": ["否则", "Otherwise", "それ以外", "그 외"],
   "orchestration.connection.outputPort": ["审批结果", "Approval outcome", "承認の結果", "승인 결과"],
+  "orchestration.branches.more": ["还有 {count} 个", "{count} more", "ほか {count} 件", "외 {count}개"],
   "orchestration.branches.rules": ["分支规则", "Branch rules", "分岐ルール", "분기 규칙"],
   "orchestration.variableLabel.approved": ["通过", "Approved", "承認", "승인"],
   "orchestration.variableLabel.rejected": ["拒绝", "Rejected", "却下", "거부"],

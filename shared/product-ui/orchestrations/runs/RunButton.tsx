@@ -18,24 +18,32 @@ import { Popover, PopoverAnchor, PopoverContent } from "../../components/overlay
 import { ariaShortcut, shortcutName } from "../../components/text/shortcutName.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { EntryInputFields } from "./entry/EntryInputFields.tsx";
-import { DEBUG_CHOICES, type RunQuestion, type Runs } from "./useRuns.ts";
+import type { RunQuestion, Runs } from "./useRuns.ts";
+
+type Given = Pick<RunQuestion, "value" | "debug">;
 
 function StartForm({
   question,
+  onChange,
   onStart,
 }: {
   readonly question: RunQuestion;
+  readonly onChange: Runs["keep"];
   readonly onStart: Runs["answer"];
 }) {
   const t = useTranslate();
   const { entry, isDebug } = question;
-  const [value, setValue] = useState(question.value);
+  const [{ value, debug }, setGiven] = useState<Given>(question);
   const [isChecked, setChecked] = useState(false);
-  const [debug, setDebug] = useState(DEBUG_CHOICES);
+  const change = (next: Partial<Given>) => {
+    const given = { value, debug, ...next };
+    setGiven(given);
+    onChange(given.value, given.debug);
+  };
   const { allowSideEffects, variableOverrides } = debug;
   const setVariable = (name: string, text: string) => {
     const { [name]: _former, ...others } = variableOverrides;
-    setDebug({ ...debug, variableOverrides: text === "" ? others : { ...others, [name]: text } });
+    change({ debug: { ...debug, variableOverrides: text === "" ? others : { ...others, [name]: text } } });
   };
   return (
     <form
@@ -46,13 +54,18 @@ function StartForm({
         if (isEntryInputComplete(entry, value.input, value.fields, value.files)) onStart(value, debug);
       }}
     >
-      <EntryInputFields entry={entry} value={value} onChange={setValue} isChecked={isChecked} />
+      <EntryInputFields
+        entry={entry}
+        value={value}
+        onChange={(next) => change({ value: next })}
+        isChecked={isChecked}
+      />
       {isDebug && (
         <div className="mb-4">
           <p className="mb-2 text-sm text-muted">{t("orchestration.run.debugHint")}</p>
           <Checkbox
             checked={allowSideEffects}
-            onCheckedChange={(isAllowed) => setDebug({ ...debug, allowSideEffects: isAllowed })}
+            onCheckedChange={(isAllowed) => change({ debug: { ...debug, allowSideEffects: isAllowed } })}
           >
             {t("orchestration.run.allowSideEffects")}
           </Checkbox>
@@ -87,7 +100,7 @@ function StartForm({
 /** Starts the flow, after asking for what it wants to know. */
 export function RunButton({ runs }: { readonly runs: Runs }) {
   const t = useTranslate();
-  const { question, isPending, tools, dismiss, askForDebug, answer } = runs;
+  const { question, isPending, tools, dismiss, askForDebug, keep, answer } = runs;
   return (
     <Popover open={question !== undefined} onOpenChange={(isOpen) => !isOpen && dismiss()}>
       <PopoverAnchor asChild>
@@ -128,7 +141,7 @@ export function RunButton({ runs }: { readonly runs: Runs }) {
         className="w-88 overflow-y-auto p-4"
         aria-label={t("orchestration.run.start")}
       >
-        {question && <StartForm question={question} onStart={answer} />}
+        {question && <StartForm question={question} onChange={keep} onStart={answer} />}
       </PopoverContent>
     </Popover>
   );

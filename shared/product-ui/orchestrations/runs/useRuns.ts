@@ -13,6 +13,7 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { failureSentence } from "../commands/mutationError.ts";
 import {
   CommandRefused,
@@ -32,8 +33,9 @@ export interface RunQuestion {
   readonly entry: EntryInputDescription;
   /** Those that the flow refers to, by name. A debug run may take other values for them. */
   readonly variables: readonly string[];
-  /** With what was given last. */
+  /** With what was given last, or typed since. */
   readonly value: EntryInputValue;
+  readonly debug: DebugChoices;
 }
 
 export interface DebugChoices {
@@ -41,7 +43,7 @@ export interface DebugChoices {
   readonly variableOverrides: Readonly<Record<string, string>>;
 }
 
-export const DEBUG_CHOICES: DebugChoices = { allowSideEffects: true, variableOverrides: {} };
+const DEBUG_CHOICES: DebugChoices = { allowSideEffects: true, variableOverrides: {} };
 
 interface RunsOptions {
   readonly session: GraphSession;
@@ -79,7 +81,9 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
   }, [monitor, initialRunId, api, orchestrationId, locale]);
 
   const [question, setQuestion] = useState<RunQuestion>();
-  const lastInput = useRef<EntryInputValue>(undefined);
+  const lastInput = useRef<readonly [value: EntryInputValue, debug: DebugChoices]>(undefined);
+  const [isTyped, setTyped] = useState(false);
+  useLeaveGuard(isTyped);
   /** A start whose response was lost is repeated under the same id. */
   const attempt = useRef<{ readonly content: string; readonly requestId: string }>(undefined);
   /** The graph as the run on its way takes it. */
@@ -116,7 +120,8 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
   };
 
   const start = async (isDebug: boolean, value: EntryInputValue, debug: DebugChoices = DEBUG_CHOICES) => {
-    lastInput.current = value;
+    lastInput.current = [value, DEBUG_CHOICES];
+    setTyped(false);
     const { nodes } = session.definition;
     const webhook = nodes.find(({ componentKey }) => componentKey === "native.webhook");
     const { collectInput } = describeEntryInput(nodes);
@@ -151,9 +156,9 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
     if (!canRun || command.isPending) return;
     const { nodes } = session.definition;
     const entry = describeEntryInput(nodes);
-    const value = lastInput.current ?? initialEntryInput(entry);
+    const [value, debug] = lastInput.current ?? [initialEntryInput(entry), DEBUG_CHOICES];
     const variables = [...new Set(nodes.flatMap(({ config }) => referencedVariables(config)))];
-    if (isDebug || entry.collectInput) setQuestion({ isDebug, entry, value, variables });
+    if (isDebug || entry.collectInput) setQuestion({ isDebug, entry, value, debug, variables });
     else void start(false, value);
   };
 
@@ -196,6 +201,11 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
     isPending: command.isPending,
     askForDebug: () => ask(true),
     dismiss: () => setQuestion(undefined),
+    /** A click beside the form closes it, and loses nothing. */
+    keep: (value: EntryInputValue, debug: DebugChoices) => {
+      lastInput.current = [value, debug];
+      setTyped(true);
+    },
     answer: (value: EntryInputValue, debug: DebugChoices) => {
       setQuestion(undefined);
       void start(question?.isDebug ?? false, value, debug);

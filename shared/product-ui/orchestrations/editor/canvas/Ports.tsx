@@ -7,6 +7,9 @@ import { orchestrationConnectionLabel } from "../validation/labels.ts";
 import { BRANCH_SOURCE, branchHandle, MAIN_SOURCE, MAIN_TARGET, type EditorNodeData } from "./flow.ts";
 import { cachedPorts } from "./projection.ts";
 
+/** As many as stand beside a node without reaching the next. All are shown while it is selected. */
+const MAX_OPEN_WAYS = 4;
+
 interface PortsProps extends EditorNodeData {
   readonly selected: boolean;
   /** Handed on: reading it costs hundreds of nodes as much as a port does. */
@@ -40,7 +43,8 @@ export function Ports({ node, direction, openPorts, sideInputs, selected, editor
   };
   const main = outputs.find(({ name }) => name !== "error")?.name;
   const canFail = outputs.some(({ name }) => name === "error");
-  const named = branches.filter(({ name }) => selected || openPorts.includes(name));
+  const open = branches.filter(({ name }) => selected || openPorts.includes(name));
+  const named = selected || open.length <= MAX_OPEN_WAYS ? open : open.slice(0, MAX_OPEN_WAYS - 1);
   const hasTaken = branches.some(({ name }) => !openPorts.includes(name));
   const beside = inputs.filter(({ name }) => name !== MAIN_TARGET && (selected || sideInputs.includes(name)));
   const changing = [...named, ...beside].map(({ name }) => name).join(" ");
@@ -126,6 +130,11 @@ export function Ports({ node, direction, openPorts, sideInputs, selected, editor
               </span>
             </Handle>
           ))}
+          {open.length > named.length && (
+            <span className="h-5.5 rounded-full border border-line bg-surface px-2 text-xs leading-5 whitespace-nowrap text-muted">
+              {t("orchestration.branches.more", { count: open.length - named.length })}
+            </span>
+          )}
         </div>
       )}
     </>

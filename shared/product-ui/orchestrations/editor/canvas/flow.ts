@@ -182,7 +182,9 @@ export function toFlowNodes(
       id: node.id,
       type,
       position,
-      zIndex: layerOf(node, byId),
+      // The ways that are open stand beside the node, where another may be near.
+      zIndex:
+        layerOf(node, byId) + Number(cachedPorts(node).branches.some(({ name }) => openPorts.includes(name))),
       hidden: isHidden,
       draggable: !node.frozen,
       // Inside a frame, the canvas itself is meant.
