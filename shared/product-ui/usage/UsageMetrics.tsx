@@ -56,7 +56,7 @@ const MetricTab = ({ label, value, detail, chosen, onChoose }: MetricTabProps) =
       {label}
     </button>
     <div className="flex flex-wrap gap-x-3 text-xl font-semibold tabular-nums">{value}</div>
-    <p className="truncate text-xs text-muted">{detail}</p>
+    <p className="text-xs text-pretty text-muted">{detail}</p>
   </div>
 );
 
@@ -108,7 +108,7 @@ export function UsageMetrics({ report, metric, onMetricChange }: UsageMetricsPro
   }[metric];
   return (
     <div className="shrink-0 overflow-hidden rounded-lg border border-line">
-      <div role="group" aria-label={t("usage.metric")} className="grid grid-cols-3">
+      <div role="group" aria-label={t("usage.metric")} className="grid grid-cols-[4fr_3fr_3fr]">
         {(["cost", "tokens", "time"] as const).map((name) => (
           <MetricTab
             key={name}

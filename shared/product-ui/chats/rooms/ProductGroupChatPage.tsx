@@ -4,7 +4,7 @@ import SquarePen from "lucide-react/icons/square-pen";
 import { useState, type ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
-import { ChoiceState, EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { ChoiceState } from "../../components/feedback/EmptyState.tsx";
 import { ChoiceList } from "../../components/forms/Combobox.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../components/overlays/Popover.tsx";
 import type { AsyncState } from "../../data/useQuery.ts";
@@ -111,13 +111,11 @@ export function ProductGroupChatPage(props: ProductGroupChatPageProps) {
         />
       }
     >
-      {roomId === undefined && isGroup ? (
-        <ChoiceState icon={MessagesSquare} title={t("groupChat.empty.start")} />
-      ) : roomId === undefined ? (
-        <EmptyState
+      {roomId === undefined ? (
+        <ChoiceState
           icon={MessagesSquare}
           title={t("groupChat.empty.start")}
-          description={t("groupChat.empty.directHint")}
+          description={!isGroup && t("groupChat.empty.directHint")}
         />
       ) : (
         <RoomView

@@ -115,7 +115,12 @@ export function RoomList(props: RoomListProps) {
             isSearching ? (
               <EmptyState title={t("common.noResults")} />
             ) : (
-              <EmptyState icon={MessagesSquare} title={t("groupChat.empty.list")} action={props.start} />
+              <EmptyState
+                icon={MessagesSquare}
+                title={t("groupChat.empty.list")}
+                description={kind === "DIRECT" && t("groupChat.empty.directHint")}
+                action={props.start}
+              />
             )
           }
         >

@@ -14,7 +14,7 @@ import { useState, useSyncExternalStore } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
-import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { ChoiceState, EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
@@ -244,6 +244,7 @@ export function ProductDirectChatPage(props: ProductDirectChatPageProps) {
               <EmptyState
                 icon={Bot}
                 title={t("chat.empty.list")}
+                description={t("chat.empty.startHint")}
                 action={canWrite && <Button onClick={start}>{t("chat.create.title")}</Button>}
               />
             }
@@ -288,7 +289,7 @@ export function ProductDirectChatPage(props: ProductDirectChatPageProps) {
       }
     >
       {conversationId === undefined ? (
-        <EmptyState icon={Bot} title={t("chat.empty.start")} description={t("chat.empty.startHint")} />
+        <ChoiceState icon={Bot} title={t("chat.empty.start")} description={t("chat.empty.startHint")} />
       ) : (
         <OpenConversation
           key={conversationId}

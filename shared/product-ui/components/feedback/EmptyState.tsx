@@ -35,11 +35,14 @@ export function EmptyState({
   );
 }
 
-/** Asks to choose from the list beside it, unless that is empty and says so itself. */
+/** Asks to choose from the list beside it, once that has loaded and unless it is empty and says so itself. */
 export const ChoiceState = ({ className, ...rest }: EmptyStateProps) => (
   <EmptyState
     data-slot="choice-state"
-    className={cn("in-[[data-slot=page]:has([data-slot=empty-state])]:invisible", className)}
+    className={cn(
+      "in-[[data-slot=page]:has([data-slot=empty-state],[role=status][aria-busy=true])]:invisible",
+      className,
+    )}
     {...rest}
   />
 );

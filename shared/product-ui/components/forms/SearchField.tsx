@@ -1,8 +1,9 @@
 import Search from "lucide-react/icons/search";
 import X from "lucide-react/icons/x";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { cn } from "../cn.ts";
+import { scrollListToTop } from "../layout/scroll.ts";
 import { Input, type InputProps } from "./Input.tsx";
 
 interface SearchFieldProps extends Omit<InputProps, "value" | "onChange" | "onValueChange"> {
@@ -26,13 +27,16 @@ export function SearchField({
 }: SearchFieldProps) {
   const t = useTranslate();
   const locale = useLocale();
+  const field = useRef<HTMLDivElement>(null);
   /** What has been typed and not reported yet. */
   const [draft, setDraft] = useState<string>();
   const [composing, setComposing] = useState(false);
   const text = draft ?? value;
   const commit = (query: string) => {
     setDraft(undefined);
-    if (query !== value) onValueChange(query);
+    if (query === value) return;
+    scrollListToTop(field.current);
+    onValueChange(query);
   };
   const commitAfterPause = useEffectEvent(commit);
   useEffect(() => {
@@ -45,7 +49,7 @@ export function SearchField({
   const noun = locale === "en-US" ? what?.toLowerCase() : what;
   const label = placeholder ?? (noun ? t("common.searchFor", { what: noun }) : t("common.search"));
   return (
-    <div data-slot="search-field" className={cn("relative w-64 max-w-full", className)}>
+    <div ref={field} data-slot="search-field" className={cn("relative w-64 max-w-full", className)}>
       <Search aria-hidden="true" className="pointer-events-none absolute top-2 left-2.5 size-4 text-muted" />
       <Input
         role="searchbox"

@@ -2,6 +2,7 @@ import * as TabsPrimitive from "radix-ui/tabs";
 import { useEffect, useRef, type ReactNode } from "react";
 import { cn } from "../cn.ts";
 import { decorativeIcon, type Icon } from "../icon.tsx";
+import { scrollListToTop } from "./scroll.ts";
 
 export interface TabItem<Value extends string> {
   readonly value: Value;
@@ -62,7 +63,10 @@ export function Tabs<Value extends string>({
     <TabsPrimitive.Root
       data-slot="tabs"
       value={value}
-      onValueChange={(next) => onValueChange(next as Value)}
+      onValueChange={(next) => {
+        scrollListToTop(row.current);
+        onValueChange(next as Value);
+      }}
       className={cn("flex min-h-0 grow flex-col", className)}
     >
       {tabs.length > 0 && (

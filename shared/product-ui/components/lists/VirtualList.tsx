@@ -46,7 +46,7 @@ export function VirtualList<Item>({
   const visible = virtual ? virtualizer.getVirtualItems() : [];
   const indexes = virtual ? visible.map(({ index }) => index) : [...items.keys()].slice(0, firstRows);
   return (
-    <div ref={scroller} className={cn("min-h-0 grow overflow-y-auto", className)}>
+    <div ref={scroller} data-slot="virtual-list" className={cn("min-h-0 grow overflow-y-auto", className)}>
       <ul
         aria-label={label}
         style={virtual ? { height: virtualizer.getTotalSize(), paddingTop: visible[0]?.start } : undefined}
