@@ -283,6 +283,22 @@ test("messages written during a turn wait for it, can steer it, and are held bac
   expect(run).toHaveBeenCalledTimes(2);
 });
 
+test("a better wording keeps the skill that is called and whoever is mentioned", async () => {
+  const optimizePrompt = vi.fn(async (prompt: string) => `Please ${prompt.trim()}`);
+  const commands = async () => [{ name: "plan", description: "" }];
+  const { run } = await setUp([], { optimizePrompt, commands });
+  const ann = mentionToken({ id: "a1", name: "Ann", type: "AGENT" });
+  await paste(`/plan ask ${ann}`);
+  const improve = () => user.click(screen.getByRole("button", { name: "Improve the prompt" }));
+  await improve();
+  expect(optimizePrompt.mock.lastCall?.[0]).not.toMatch(/plan|a1/);
+  optimizePrompt.mockResolvedValueOnce("Please ask somebody");
+  await improve();
+  await screen.findByText(/^Couldn't improve the prompt/);
+  await submit(" today");
+  expect(run.mock.lastCall?.[0].prompt).toBe(`/plan Please ask ${ann} today`);
+});
+
 test("text that looks like a credential goes out only with consent", async () => {
   const { run } = await setUp([]);
   await submit("password=hunter2hunter2");

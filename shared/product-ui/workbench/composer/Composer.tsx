@@ -209,7 +209,9 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           {actions.mcpConnectors && <ConnectorMenu disabled={running} />}
           <RedactionToggle disabled={attaching} />
           <div className="grow" />
-          {!compact && <OptimizePromptButton key={`optimize:${key}`} draftKey={key} />}
+          {!compact && (
+            <OptimizePromptButton key={`optimize:${key}`} draftKey={key} commands={commandMenu.commands} />
+          )}
           {!compact && <ContextMeter />}
           <ModelMenu />
           {dictation && (

@@ -1,13 +1,28 @@
-import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { protectMentionTokens } from "@corvane/client-sdk/messages/mentionProtection.ts";
+import type { AvailableCommand } from "@corvane/client-sdk/workbench/agent.ts";
+import { findSlashCommandInvocations } from "@corvane/client-sdk/workbench/slashCommands.ts";
 import WandSparkles from "lucide-react/icons/wand-sparkles";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { useDraft, useScreen, useScreenState } from "../state/screen.ts";
 import { chosenModel } from "../state/sending.ts";
 
+/** What a rewrite may change: a skill that is called first and whoever is mentioned stay. */
+function rewritable(text: string, commands: readonly AvailableCommand[]) {
+  const [first] = findSlashCommandInvocations(text, commands);
+  const called = first?.start === 0 ? text.slice(0, first.length) : "";
+  return protectMentionTokens(text, called, crypto.randomUUID().slice(0, 8));
+}
+
+interface OptimizePromptButtonProps {
+  readonly draftKey: string;
+  readonly commands: readonly AvailableCommand[];
+}
+
 /** Lets the chosen model word the message better. */
-export function OptimizePromptButton({ draftKey }: { readonly draftKey: string }) {
+export function OptimizePromptButton({ draftKey, commands }: OptimizePromptButtonProps) {
   const [t, locale] = [useTranslate(), useLocale()];
   const { screen, props } = useScreen();
   const { optimizePrompt, errorMessage } = props.actions;
@@ -16,14 +31,16 @@ export function OptimizePromptButton({ draftKey }: { readonly draftKey: string }
   const model = chosenModel(props.modelOptions, choice);
   const optimization = useMutation(
     async (before: string) => {
-      const after = model && (await optimizePrompt?.(before, model, locale));
+      const { prompt, restore } = rewritable(before, commands);
+      const after = model && restore((await optimizePrompt?.(prompt, model, locale)) ?? "");
       // What was typed meanwhile is worth more.
-      if (after && screen.draft(draftKey).text === before) screen.changeDraft(draftKey, { text: after });
+      if (screen.draft(draftKey).text !== before) return;
+      if (after) screen.changeDraft(draftKey, { text: after });
+      else productToast.error(t("orchestration.llm.promptOptimizationFailed"));
     },
     { errors: errorMessage },
   );
-  // A model might change whom a mention means.
-  if (!optimizePrompt || !model || text.trim() === "" || text.search(MENTION_TOKEN) >= 0) return undefined;
+  if (!optimizePrompt || !model || text.trim() === "") return undefined;
   return (
     <IconButton
       icon={WandSparkles}
