@@ -285,7 +285,7 @@ test("messages written during a turn wait for it, can steer it, and are held bac
 
 test("a better wording keeps the skill that is called and whoever is mentioned", async () => {
   const optimizePrompt = vi.fn(async (prompt: string) => `Please ${prompt.trim()}`);
-  const commands = async () => [{ name: "plan", description: "" }];
+  const commands = async () => [{ name: "plan", description: "", source: "skill" as const }];
   const { run } = await setUp([], { optimizePrompt, commands });
   const ann = mentionToken({ id: "a1", name: "Ann", type: "AGENT" });
   await paste(`/plan ask ${ann}`);
