@@ -12,6 +12,7 @@ import type { Formatter, MessageKey, Translate } from "@corvane/localization";
 import { Button } from "../../components/buttons/Button.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { ProgressBar } from "../../components/feedback/ProgressBar.tsx";
+import { ProgressLine } from "../../components/feedback/ProgressLine.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
@@ -168,14 +169,21 @@ export function EngineSection({
       >
         {running ? (
           <>
-            <ProgressBar
-              aria-label={t("desensitization.components.title")}
-              value={running.percent / 100}
-              className="w-40"
-            />
-            <span className="w-10 text-right text-sm text-muted tabular-nums">
-              {format.number(running.percent / 100, { style: "percent" })}
-            </span>
+            {running.percent > 0 ? (
+              <>
+                <ProgressBar
+                  aria-label={t("desensitization.components.title")}
+                  value={running.percent / 100}
+                  className="w-40"
+                />
+                <span className="w-10 text-right text-sm text-muted tabular-nums">
+                  {format.number(running.percent / 100, { style: "percent" })}
+                </span>
+              </>
+            ) : (
+              // Also between the download and the last steps, where the percentage would fall back.
+              <ProgressLine className="mr-13 w-40" />
+            )}
             <Button busy={cancel.isPending || running.stage === "cancelling"} onClick={() => cancel.mutate()}>
               {t("common.cancel")}
             </Button>
