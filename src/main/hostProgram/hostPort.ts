@@ -33,6 +33,9 @@ export interface RequesterRuntimeRegistration extends RequesterRuntimeCredential
   readonly additionalRegistrations?: readonly RequesterRuntimeCredential[];
 }
 
+/** Why the start of a worker has failed that nobody waits for any more. */
+export const START_ABANDONED = "DESKTOP_TASK_RUNTIME_START_ABANDONED";
+
 /** The host manager's only contact with the operating system. */
 export interface DesktopHostPort {
   inspect(): Promise<DesktopHostSnapshot>;
@@ -43,6 +46,8 @@ export interface DesktopHostPort {
   start(): Promise<void>;
   bindRequesterRuntime(binding: HostBinding): Promise<void>;
   startRequesterRuntime(registration: RequesterRuntimeRegistration): Promise<void>;
+  /** A worker that isn't ready yet ends, and its start fails. Call it at any time. */
+  abandonStart?(): void;
   /** Keeps the binding, and does not guarantee that the process has exited. */
   stop(): Promise<void>;
   /** Removes the binding; fails while the process still runs. */

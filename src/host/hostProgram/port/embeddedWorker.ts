@@ -9,7 +9,7 @@ import {
   type WorkerHealth,
 } from "@corvane/client-sdk/hostProgram/healthFile.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
-import type { ReadyCli } from "../../../main/hostProgram/hostPort.ts";
+import { START_ABANDONED, type ReadyCli } from "../../../main/hostProgram/hostPort.ts";
 import {
   requesterRuntimeIdentity,
   type DesktopHostSnapshot,
@@ -35,6 +35,9 @@ export class EmbeddedWorker {
   #process: ForegroundProcess | undefined;
   /** Absent for a process that outlived its termination. */
   #started: { readonly cli: ReadyCli; readonly registration: RequesterRuntimeIdentity } | undefined;
+
+  /** Until the worker that is being started reports itself ready. */
+  #starting: AbortController | undefined;
 
   constructor(runner: HostProgramRunner) {
     this.#runner = runner;
@@ -90,6 +93,7 @@ export class EmbeddedWorker {
         `pid=${child.pid} exitCode=${code} signal=${signal ?? "none"}`,
       );
     });
+    this.#starting = exit;
     try {
       const readState = async () => (await this.#readHealth(child.pid))?.state;
       await waitForReadiness(readState, HEALTH_POLL_MS, exit.signal);
@@ -97,7 +101,13 @@ export class EmbeddedWorker {
     } catch (failure) {
       if (this.#process === child) await this.terminate();
       throw failure;
+    } finally {
+      if (this.#starting === exit) this.#starting = undefined;
     }
+  }
+
+  abandonStart(): void {
+    this.#starting?.abort(new Error(START_ABANDONED));
   }
 
   /** Never fails. Gives whether the process has exited. */

@@ -29,7 +29,7 @@ function withRequesterRuntimeBridge(
   return present({ ...registration, serverUrl, additionalRegistrations });
 }
 
-/** The host program of one host context. The host manager serialises every call but those for the log. */
+/** The host program of one host context. The host manager serialises every call but those for the log and `abandonStart`. */
 export class ShellDesktopHostPort implements DesktopHostPort {
   readonly #runner: HostProgramRunner;
   readonly #binding: BindingFile;
@@ -113,6 +113,10 @@ export class ShellDesktopHostPort implements DesktopHostPort {
       (handoff) => this.#worker.start({ ...handoff, ...webSearch }, registration),
       { platform, verifyPeer: (pid) => pid === this.#worker.pid },
     );
+  }
+
+  abandonStart(): void {
+    this.#worker.abandonStart();
   }
 
   async stop(): Promise<void> {

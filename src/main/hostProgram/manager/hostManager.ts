@@ -5,7 +5,7 @@ import { sleep } from "../../../shared/async/sleep.ts";
 import type { DesktopHostPreferences } from "../../../shared/hostProgram/preferences.ts";
 import type { DesktopAuthState } from "../../../shared/identity/authState.ts";
 import type { AccessTokenSource } from "../../runtimeIdentity/ports.ts";
-import type { DesktopHostPort, HostEndpoints } from "../hostPort.ts";
+import { START_ABANDONED, type DesktopHostPort, type HostEndpoints } from "../hostPort.ts";
 import {
   isForeignBinding,
   isStarted,
@@ -61,6 +61,11 @@ export class DesktopHostManager {
     this.#endpoints = endpoints;
     this.#preferences = new HostPreferences(preferences);
     this.#now = now;
+  }
+
+  /** For whoever is about to stop the host: it waits for no worker that is still starting. */
+  abandonStart(): void {
+    this.#port.abandonStart?.();
   }
 
   /** During an operation it shows the step in progress. */
@@ -202,7 +207,9 @@ export class DesktopHostManager {
         await operation();
       } catch (failure) {
         // A start can fail or time out while the host still comes up.
-        const starting = this.#snapshot.state === "starting" ? this.#snapshot.binding : undefined;
+        const isAbandoned = failure instanceof Error && failure.message === START_ABANDONED;
+        const mayComeUp = this.#snapshot.state === "starting" && !isAbandoned;
+        const starting = mayComeUp ? this.#snapshot.binding : undefined;
         if (starting && (await this.#recoverRunning(starting, expected))) return this.#snapshot;
         const { cliState, binding } = this.#snapshot;
         const message = (failure instanceof Error && failure.message) || "DESKTOP_HOST_OPERATION_FAILED";

@@ -13,6 +13,8 @@ export interface SupervisorCore {
   readonly settings: SupervisorSettings;
   readonly status: SupervisorStatus;
   readonly circuit: Circuit;
+  /** Ends the wait before another attempt. */
+  interruption: PromiseWithResolvers<void>;
 }
 
 /** Ends an operation that an update has overtaken, without any further transition or call. */

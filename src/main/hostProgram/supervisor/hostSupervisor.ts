@@ -36,12 +36,19 @@ export class DesktopHostSupervisor {
   readonly #serialize = createSerialQueue();
   #updatePaused = false;
   /** Invalidates operations that began before it changed. */
-  #updateGeneration = 0;
+  #generation = 0;
 
   constructor(daemon: DesktopHostManager, identity: HostIdentityPort, options: DesktopHostSupervisorOptions) {
     const settings = resolveSupervisorSettings(options);
     const status = new SupervisorStatus({ daemon, identity }, settings);
-    this.#core = { daemon, identity, settings, status, circuit: new Circuit() };
+    this.#core = {
+      daemon,
+      identity,
+      settings,
+      status,
+      circuit: new Circuit(),
+      interruption: Promise.withResolvers(),
+    };
     this.#recovery = new AutomaticRecovery(this.#core, {
       enqueue: (step) => this.#interruptible(step),
       reconcile: (state, check) => this.#runReconcile({ state, action: "reconcile", check }),
@@ -90,15 +97,25 @@ export class DesktopHostSupervisor {
     return this.#drain(() => stopForQuit(this.#core, "APPLICATION_QUIT"));
   }
 
-  /** Takes effect at once: reconciles that are queued or under way end at their next checkpoint. */
+  /**
+   * Call it before the host is stopped, which waits its turn. Reconciles that are queued or under way end at their
+   * next checkpoint, and with them the wait for a worker that is still starting.
+   */
+  interrupt(): void {
+    this.#generation += 1;
+    this.#recovery.stop();
+    this.#core.interruption.resolve();
+    this.#core.interruption = Promise.withResolvers();
+    this.#core.daemon.abandonStart();
+  }
+
   pauseForUpdate(): void {
     this.#updatePaused = true;
-    this.#updateGeneration += 1;
-    this.#recovery.stop();
+    this.interrupt();
   }
 
   resumeAfterUpdateFailure(): void {
-    this.#updateGeneration += 1;
+    this.#generation += 1;
     this.#updatePaused = false;
   }
 
@@ -159,9 +176,9 @@ export class DesktopHostSupervisor {
   ): Promise<DesktopHostSnapshot> {
     const { daemon } = this.#core;
     if (this.#updatePaused) return daemon.snapshot();
-    const generation = this.#updateGeneration;
+    const generation = this.#generation;
     const check = () => {
-      if (generation !== this.#updateGeneration) throw new Interrupted();
+      if (generation !== this.#generation) throw new Interrupted();
     };
     return this.#serialize(async () => {
       try {

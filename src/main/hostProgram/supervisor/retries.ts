@@ -62,7 +62,7 @@ export async function reconcileWithRetry(
       const delay = jitteredDelay(nominal, settings.random());
       const retryAt = settings.now() + delay;
       status.transition("DEGRADED", "RECONCILE_RETRY_SCHEDULED", { attempt, failureCode, retryAt });
-      await settings.wait(delay);
+      await Promise.race([settings.wait(delay), core.interruption.promise]);
     }
   }
 }

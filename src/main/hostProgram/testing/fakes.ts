@@ -3,7 +3,12 @@ import { onTestFinished, vi } from "vitest";
 import type { DesktopAuthState } from "../../../shared/identity/authState.ts";
 import type { DesktopRuntimeIdentitySnapshot } from "../../../shared/runtimeIdentity/snapshot.ts";
 import type { LentRegistration } from "../../runtimeIdentity/supervisor/supervisor.ts";
-import type { DesktopHostPort, HostRegistration, RequesterRuntimeRegistration } from "../hostPort.ts";
+import {
+  START_ABANDONED,
+  type DesktopHostPort,
+  type HostRegistration,
+  type RequesterRuntimeRegistration,
+} from "../hostPort.ts";
 import type { HostIdentityPort } from "../identityPort.ts";
 import { DesktopHostManager } from "../manager/hostManager.ts";
 import {
@@ -37,11 +42,18 @@ export class FakePort implements DesktopHostPort {
   async bindRequesterRuntime(binding: HostBinding) {
     this.#apply("bind", { binding });
   }
+  /** Set, a worker never becomes ready. */
+  hangs = false;
+  #starting: PromiseWithResolvers<void> | undefined;
   async startRequesterRuntime(registration: RequesterRuntimeRegistration) {
+    if (this.hangs) return (this.#starting = Promise.withResolvers<void>()).promise;
     this.#apply("startWorker", {
       state: "running",
       requesterRuntime: requesterRuntimeIdentity(registration),
     });
+  }
+  abandonStart() {
+    this.#starting?.reject(new Error(START_ABANDONED));
   }
   async stop() {
     this.#apply("stop", { state: "stopped", requesterRuntime: undefined });

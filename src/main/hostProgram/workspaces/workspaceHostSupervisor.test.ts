@@ -83,6 +83,23 @@ test("a host that the user has stopped stays so until the user starts it; a heal
   expect((await hosts.reconcile(state)).state).toBe("running");
 });
 
+test.each(["shutdown", "prepareForSessionEnd", "prepareForQuit", "restart"] as const)(
+  "%s waits neither for a worker that hangs nor for the next attempts to start it",
+  async (end) => {
+    const context = fakeContext();
+    const hosts = new DesktopWorkspaceHostSupervisor(context, () => fakeContext());
+    const state = inWorkspace("w1");
+    context.port.hangs = true;
+    const started = [hosts.reconcile(state), hosts.reconcile(state)];
+    await vi.advanceTimersByTimeAsync(1000);
+    context.port.hangs = false;
+    const ended = end === "restart" ? hosts.restart(state) : hosts[end]();
+    await vi.advanceTimersByTimeAsync(0);
+    expect((await ended).state).toBe(end === "restart" ? "running" : "stopped");
+    await Promise.all(started);
+  },
+);
+
 test("another account ends every context of the previous one", async () => {
   const { hosts, states } = await afterSwitch();
   await hosts.reconcile({ ...inWorkspace("w1"), actorId: "bob" });

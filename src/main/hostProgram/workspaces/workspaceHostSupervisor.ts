@@ -53,6 +53,8 @@ export class DesktopWorkspaceHostSupervisor {
   #stoppedKey: string | undefined;
   #initialUsed = false;
   #paused = false;
+  /** How often the hosts were to end. */
+  #ends = 0;
   #ending = false;
   #quitting = false;
 
@@ -107,7 +109,11 @@ export class DesktopWorkspaceHostSupervisor {
   }
 
   reconcile(state: DesktopAuthState): Promise<DesktopHostSnapshot> {
-    return this.#serialize(() => this.#run(state, "reconcile"));
+    const ends = this.#ends;
+    // What has waited while the hosts were to end would only start what ends next.
+    return this.#serialize(async () =>
+      ends === this.#ends ? this.#run(state, "reconcile") : this.snapshot(),
+    );
   }
 
   /** Whether there is nothing to reconcile for a state that is merely seen again, as pages poll it constantly. */
@@ -133,15 +139,18 @@ export class DesktopWorkspaceHostSupervisor {
 
   restart(state: DesktopAuthState): Promise<DesktopHostSnapshot> {
     this.#quitting = false;
+    this.#current().supervisor.interrupt();
     return this.#serialize(() => this.#run(state, "restart"));
   }
 
   disconnect(): Promise<DesktopHostSnapshot> {
+    this.#interrupt();
     return this.#serialize(() => this.#endAll("disconnect"));
   }
 
   /** For the user's own "Stop". */
   shutdown(): Promise<DesktopHostSnapshot> {
+    this.#interrupt();
     return this.#serialize(async () => {
       this.#stoppedKey = this.#selected?.key ?? this.#stoppedKey;
       return this.#endAll("shutdown");
@@ -155,12 +164,14 @@ export class DesktopWorkspaceHostSupervisor {
 
   prepareForSessionEnd(): Promise<DesktopHostSnapshot> {
     this.#stoppedKey = undefined;
+    this.#interrupt();
     return this.#serialize(() => this.#endAll("prepareForSessionEnd"));
   }
 
   /** From here on a late status event cannot register the desktop again. */
   prepareForQuit(): Promise<DesktopHostSnapshot> {
     this.#quitting = true;
+    this.#interrupt();
     return this.#serialize(() => this.#endAll("prepareForQuit"));
   }
 
@@ -260,6 +271,12 @@ export class DesktopWorkspaceHostSupervisor {
 
   #isActive(): boolean {
     return !this.#paused && !this.#quitting;
+  }
+
+  /** A stop waits for no start. */
+  #interrupt(): void {
+    this.#ends += 1;
+    for (const { supervisor } of this.#contexts()) supervisor.interrupt();
   }
 
   /** Each once, the initial one first. */
