@@ -7,6 +7,7 @@ import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
 import { sendDraft, useDraft, useSendingDraft, writeDraft } from "../data/drafts.ts";
+import { errorMessage } from "../data/errorMessage.ts";
 import { useFormat, useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { ActionCardFrame } from "../permissions/ActionCardFrame.tsx";
 
@@ -77,7 +78,9 @@ export function ExecutionApprovalCard({
       () =>
         operation().catch((failure: unknown) => {
           const explained = failureText(failure) === REAUTHORIZATION_REQUIRED ? explain?.() : undefined;
-          productToast.error(explained ?? t("work.approval.actionFailed"));
+          productToast.error(
+            explained ?? errorMessage(failure, { fallback: "work.approval.actionFailed" }, t),
+          );
         }),
       work,
     );

@@ -11,6 +11,7 @@ import {
 import type { InterventionPrompt } from "@corvane/client-sdk/executions/intervention.ts";
 import type { WorkItemHumanRequest } from "@corvane/client-sdk/workItems/executions.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
+import type { MessageKey } from "@corvane/localization";
 import MessageCircleQuestionMark from "lucide-react/icons/message-circle-question-mark";
 import X from "lucide-react/icons/x";
 import { useId, useState } from "react";
@@ -23,6 +24,7 @@ import { FieldMessage } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
 import { OptionList } from "../components/forms/OptionList.tsx";
 import { sendDraft, useSendingDraft } from "../data/drafts.ts";
+import { errorMessage } from "../data/errorMessage.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../transcript/AgentMarkdown.tsx";
 import type { HumanReplyAttachmentPort } from "../workItems/humanInputPorts.ts";
@@ -77,8 +79,17 @@ function ReplyForm({
   const changeFile = (id: string, file: WorkItemFile | undefined) =>
     setFileChanges((earlier) => ({ ...earlier, [id]: file }));
 
-  const perform = (work: Work, operation: () => Promise<unknown>, failureText: string) =>
-    sendDraft(sendingKey, () => operation().catch(() => productToast.error(failureText)), work);
+  const perform = (
+    work: Work,
+    operation: () => Promise<unknown>,
+    fallback: MessageKey = "common.error.unknown",
+  ) =>
+    sendDraft(
+      sendingKey,
+      () =>
+        operation().catch((failure: unknown) => productToast.error(errorMessage(failure, { fallback }, t))),
+      work,
+    );
 
   function submit() {
     setAttempted(true);
@@ -90,7 +101,7 @@ function ReplyForm({
       setSent(response);
       productToast.success(t("work.humanRequest.submitted"));
     };
-    void perform("send", send, t("work.humanRequest.submitFailed"));
+    void perform("send", send, "work.humanRequest.submitFailed");
   }
   const proceed = () => (isLast ? submit() : go(step + 1));
 
@@ -105,7 +116,7 @@ function ReplyForm({
 
   function remove(port: HumanReplyAttachmentPort, file: WorkItemFile) {
     const operation = () => port.remove(requestId, file).then(() => changeFile(file.id, undefined));
-    void perform("files", operation, t("work.humanRequest.attachments.removeFailed"));
+    void perform("files", operation, "work.humanRequest.attachments.removeFailed");
   }
 
   const problem = isTooLong
@@ -171,7 +182,7 @@ function ReplyForm({
               <AttachFilesButton
                 label={t("work.humanRequest.attachments.add")}
                 busy={busy === "files"}
-                onFiles={(picked) => void perform("files", () => upload(attachments, picked), "")}
+                onFiles={(picked) => void perform("files", () => upload(attachments, picked))}
               />
             )}
             <FieldMessage invalid className="grow">
