@@ -77,7 +77,8 @@ journey(
     await messages.last().getByText("第 299 条").waitFor();
     await page.getByRole("button", { name: "搜索此聊天" }).click();
     const search = page.getByRole("complementary");
-    await search.getByPlaceholder("搜索此聊天").fill("主视觉");
+    await search.getByRole("combobox", { name: "消息类型" }).click();
+    await page.getByRole("option", { name: "图片和视频" }).click();
     await search.getByRole("button", { name: /主视觉/ }).click();
     const isInView = `(([message], { top, bottom }) =>
       message?.getBoundingClientRect().top >= top && message.getBoundingClientRect().bottom <= bottom)(

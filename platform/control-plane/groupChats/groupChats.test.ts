@@ -103,7 +103,7 @@ test("whoever is removed reads and hears nothing more, not even in a workspace r
   expect(heardByAda()).toEqual(["GROUPCHAT_MESSAGE_ADDED"]);
   expect(heardByBen()).toEqual([]);
   expect(await listed(ben, "Release")).toEqual([]);
-  expect(await ben.api.searchGroupChatMessagesV1("Secret", undefined, undefined)).toEqual([]);
+  expect(await ben.api.searchGroupChatMessagesV1("Secret", undefined, undefined, undefined)).toEqual([]);
   const attempts = [
     () => read(ben, { id }),
     () => ben.api.sendGroupChatMessageV1(id, message("Hello?")),
@@ -330,8 +330,28 @@ test("pages follow each other without gaps in either direction, and searches ign
   expect(await page(5)).toEqual([[2, 3, 4], 2]);
   expect(await page(2)).toEqual([[1], undefined]);
   expect(await page(undefined, 2)).toEqual([[3, 4, 5], undefined]);
-  const found = await ben.api.searchGroupChatMessagesV1("%", undefined, undefined);
+  const found = await ben.api.searchGroupChatMessagesV1("%", undefined, undefined, undefined);
   expect(found).toMatchObject([{ roomId: id, roomTitle: "Release", message: { content: "100%" } }]);
+});
+
+test("messages of one kind are found without a text, however far back, and with one", async () => {
+  const { ada, ben, room, upload } = world;
+  const { id } = await room();
+  await ada.api.sendGroupChatMessageV1(id, message("The plan", { fileIds: [await upload(ada)] }));
+  await ada.api.sendGroupChatMessageV1(id, message("See https://corvane.example/plan"));
+  for (let index = 0; index < 60; index += 1)
+    await ben.api.sendGroupChatMessageV1(id, message(`www. is no address ${index}`));
+  const found = async (filter: string, query = "", before?: string) =>
+    (await ben.api.searchGroupChatMessagesV1(query, id, before, filter)).map((each) => each.message);
+  const sequences = async (...search: Parameters<typeof found>) =>
+    (await found(...search)).map(({ sequence }) => sequence);
+  expect(await sequences("FILE")).toEqual([1]);
+  expect(await sequences("LINK")).toEqual([2]);
+  expect(await sequences("MEDIA")).toEqual([]);
+  expect(await sequences("FILE", "address")).toEqual([]);
+  const newest = await found("TEXT");
+  expect(newest).toHaveLength(50);
+  expect(await sequences("TEXT", "", newest.at(-1)?.id)).toHaveLength(11);
 });
 
 test("searches find what people read, also in messages from before, and nothing that was recalled", async () => {
@@ -355,7 +375,7 @@ test("searches find what people read, also in messages from before, and nothing 
   await ada.api.forwardGroupChatMessagesV1(forwarded);
   await ben.api.recallGroupChatMessageV1(id, wrong.id);
   const found = async (query: string) =>
-    (await ben.api.searchGroupChatMessagesV1(query, undefined, undefined)).map(
+    (await ben.api.searchGroupChatMessagesV1(query, undefined, undefined, undefined)).map(
       (each) => each.message.sequence,
     );
   const cases: [string, number[]][] = [
@@ -369,7 +389,7 @@ test("searches find what people read, also in messages from before, and nothing 
     ["4", []],
   ];
   for (const [query, expected] of cases) expect([query, await found(query)]).toEqual([query, expected]);
-  const [record] = await ben.api.searchGroupChatMessagesV1("wrong room", undefined, undefined);
+  const [record] = await ben.api.searchGroupChatMessagesV1("wrong room", undefined, undefined, undefined);
   expect(record?.message.content).toMatch(/^.+:\nwrong room$/);
 
   plane.database.exec("ALTER TABLE chat_messages DROP COLUMN search_text");

@@ -47,8 +47,8 @@ export const groupChats = controlPlaneModule({
     listGroupChatsV1: (caller, _tenant, _workspace, query) => listRooms(plane, caller, query),
     getGroupChatV1: (caller, _tenant, _workspace, roomId, before, limit, after, search) =>
       readRoom(plane, caller, roomId, { before, limit, after, search }),
-    searchGroupChatMessagesV1: (caller, _tenant, _workspace, query, roomId, beforeMessageId) =>
-      searchMessages(plane, caller, query, roomId, beforeMessageId),
+    searchGroupChatMessagesV1: (caller, _tenant, _workspace, query, roomId, beforeMessageId, filter) =>
+      searchMessages(plane, caller, query, roomId, beforeMessageId, filter),
     createGroupChatV1: (caller, _tenant, _workspace, body) => createRoom(plane, caller, body),
     updateGroupChatV1: (caller, _tenant, _workspace, roomId, tag, body) =>
       updateRoom(plane, caller, roomId, tag, body),

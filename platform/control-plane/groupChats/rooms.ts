@@ -6,14 +6,21 @@ import type {
   RoomPreferenceChange,
 } from "@corvane/client-sdk/controlPlane/operations/groupChats.ts";
 import {
+  MAX_FOUND_MESSAGES,
   ROOM_MESSAGE_PAGE_SIZE,
   type FoundMessage,
   type ListedRoom,
   type RoomDetail,
   type RoomPreference,
 } from "@corvane/client-sdk/groupChats/records.ts";
+import {
+  MESSAGE_FILTERS,
+  messageMatchesFilter,
+  type MessageFilter,
+} from "@corvane/client-sdk/messages/filters.ts";
+import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
 import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
-import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
+import { isCount, isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
 import { executionQueue } from "../executions/services.ts";
 import { deleteUnusedUploads } from "../files/fileStore.ts";
 import { recordAudit } from "../governance/services.ts";
@@ -42,13 +49,13 @@ import {
   selectMessages,
   selectRooms,
   type Room,
+  type StoredMessage,
 } from "./store.ts";
 import { listCollaborations, selectCollaborations } from "./work/collaborationRecords.ts";
 import { attachmentsOf, messageView, previewOf, roomView, roomViews } from "./views.ts";
 
 const VERSION_CONFLICT = "GROUPCHAT_VERSION_CONFLICT";
 const MAX_LISTED_ROOMS = 1000;
-const MAX_FOUND_MESSAGES = 50;
 /** Between them the server answers others. */
 const ROOMS_AT_ONCE = 100;
 
@@ -146,24 +153,63 @@ export function readRoom(
   });
 }
 
+/** What a filter can be looked for by without reading the messages. */
+function mayMatch(filter: MessageFilter): Fragment {
+  if (filter === "ALL" || filter === "TEXT") return fragment`TRUE`;
+  if (filter === "LINK")
+    return fragment`(content LIKE '%http%' OR content LIKE '%www.%' OR content LIKE ${`${SHARED_TASK_PREFIX}%`})`;
+  return fragment`EXISTS (SELECT 1 FROM chat_files AS file
+    WHERE file.room_id = message.room_id AND file.sequence = message.sequence)`;
+}
+
+/** The newest that match, read a page at a time: few of them may. */
+function selectMatching(
+  plane: ControlPlane,
+  filter: MessageFilter,
+  beforeMessageId: string,
+  condition: Fragment,
+): StoredMessage[] {
+  const found: StoredMessage[] = [];
+  const isOfFiles = filter === "FILE" || filter === "MEDIA" || filter === "AUDIO";
+  // Ids are ordered by time.
+  for (let before = beforeMessageId || "g"; ;) {
+    const page = selectMessages(
+      plane,
+      fragment`${condition} AND id < ${before} ORDER BY id DESC LIMIT ${MAX_FOUND_MESSAGES}`,
+    );
+    for (const message of page) {
+      const { recalledAt, content, roomId, sequence } = message;
+      const attachments = isOfFiles ? attachmentsOf(plane, roomId, sequence) : [];
+      if (messageMatchesFilter({ recalledAt, text: content, attachments }, filter)) found.push(message);
+      if (found.length === MAX_FOUND_MESSAGES) return found;
+    }
+    const last = page.at(-1);
+    if (!last || page.length < MAX_FOUND_MESSAGES) return found;
+    before = last.id;
+  }
+}
+
 export function searchMessages(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   query: string,
   roomId: string,
   beforeMessageId: string,
+  wanted: string,
 ): FoundMessage[] {
   const text = foldedQuery(query);
-  if (text === "") return [];
+  const filter = isOneOf(wanted, MESSAGE_FILTERS) ? wanted : "ALL";
+  if (text === "" && filter === "ALL") return [];
   const rooms =
     roomId === ""
       ? fragment`room_id IN (${ownRoomIds(caller)})`
       : fragment`room_id = ${requireReadable(plane, caller, roomId).room.id}`;
-  // Ids are ordered by time.
-  const found = selectMessages(
+  const found = selectMatching(
     plane,
-    fragment`${rooms} AND ${contains(fragment`search_text`, text)} AND sender_type <> 'SYSTEM'
-      AND ${isShownTo(caller.actorId)} AND id < ${beforeMessageId || "g"} ORDER BY id DESC LIMIT ${MAX_FOUND_MESSAGES}`,
+    filter,
+    beforeMessageId,
+    fragment`${rooms} AND ${text === "" ? fragment`TRUE` : contains(fragment`search_text`, text)}
+      AND sender_type <> 'SYSTEM' AND ${isShownTo(caller.actorId)} AND ${mayMatch(filter)}`,
   );
   const appearance = createAppearances(plane, caller);
   const titles = new Map<string, string>();
@@ -178,7 +224,7 @@ export function searchMessages(
       roomId: message.roomId,
       roomTitle,
       message: previewOf(
-        { ...message, content: matchingPart(message, text) },
+        text === "" ? message : { ...message, content: matchingPart(message, text) },
         attachmentsOf(plane, message.roomId, message.sequence).map(({ fileName }) => fileName),
         appearance,
       ),

@@ -238,7 +238,10 @@ export interface RoomDetail {
   readonly externalBindings: readonly ExternalChatBinding[];
 }
 
-/** A message found by its text, with its room. */
+/** At once. */
+export const MAX_FOUND_MESSAGES = 50;
+
+/** A message found by its text or kind, with its room. */
 export interface FoundMessage {
   readonly roomId: string;
   readonly roomTitle: string;

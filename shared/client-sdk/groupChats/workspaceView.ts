@@ -159,7 +159,7 @@ export async function loadGroupChatWorkspaceWithClient(
     request.loadReferenceData?.(),
     searchQuery === ""
       ? []
-      : client.searchGroupChatMessagesV1(...path, searchQuery, roomId, undefined, bearer),
+      : client.searchGroupChatMessagesV1(...path, searchQuery, roomId, undefined, undefined, bearer),
   ]);
   const participants = participantRecords.map(shownParticipant);
   const own = reference?.members.find((member) => isSameId(member.actorId, actorId));

@@ -6,7 +6,8 @@ import {
 } from "./markers.ts";
 
 export type MediaClass = "MEDIA" | "AUDIO" | "FILE";
-export type MessageFilter = "ALL" | "TEXT" | "LINK" | MediaClass;
+export const MESSAGE_FILTERS = ["ALL", "FILE", "MEDIA", "AUDIO", "LINK", "TEXT"] as const;
+export type MessageFilter = (typeof MESSAGE_FILTERS)[number];
 
 interface Attachment {
   readonly mediaType?: string | null | undefined;

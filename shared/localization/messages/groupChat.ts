@@ -294,6 +294,13 @@ export const groupChatMessages = defineMessages({
     "{count}명 읽지 않음",
   ],
   "groupChat.search.inRoom": ["搜索此聊天", "Search this chat", "このチャットを検索", "이 채팅에서 검색"],
+  "groupChat.search.kind": ["消息类型", "Kind of message", "メッセージの種類", "메시지 종류"],
+  "groupChat.search.kind.ALL": ["全部消息", "All messages", "すべてのメッセージ", "모든 메시지"],
+  "groupChat.search.kind.AUDIO": ["音频", "Audio", "音声", "오디오"],
+  "groupChat.search.kind.FILE": ["文件", "Files", "ファイル", "파일"],
+  "groupChat.search.kind.LINK": ["链接和任务", "Links and tasks", "リンクとタスク", "링크 및 작업"],
+  "groupChat.search.kind.MEDIA": ["图片和视频", "Images and videos", "画像と動画", "이미지 및 동영상"],
+  "groupChat.search.kind.TEXT": ["文字", "Text", "テキスト", "텍스트"],
   "groupChat.search.label": [
     "搜索聊天和消息",
     "Search chats and messages",

@@ -2,6 +2,7 @@ import {
   MAX_ROOM_NICKNAME_LENGTH,
   NEWEST_SEQUENCE,
   type ExternalChatBinding,
+  type FoundMessage,
   type GroupChatRoom,
   type GroupChatRoomInput,
   type GroupChatSendResult,
@@ -22,6 +23,7 @@ import {
   loadGroupChatWorkspaceWithClient,
 } from "@corvane/client-sdk/groupChats/workspaceView.ts";
 import { inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
+import type { MessageFilter } from "@corvane/client-sdk/messages/filters.ts";
 import type { OrchestrationEntryInputs } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import { isCount, isSameId } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -83,6 +85,18 @@ export class DesktopGroupChatService {
       ? Object.fromEntries(ids.map((id) => [id, inlineContentUrl(workspaceId, id)]))
       : await loadAvatarUrls(this.#core, scope, ids);
     return Object.keys(avatarUrls).length === 0 && !conversationOnly ? view : { ...view, avatarUrls };
+  }
+
+  async findMessages(
+    workspaceId: string,
+    roomId: string,
+    query: string,
+    filter: MessageFilter,
+    beforeMessageId?: string,
+  ): Promise<readonly FoundMessage[]> {
+    requireId(roomId, "ID_INVALID");
+    const { api } = await this.#core.context(workspaceId);
+    return api.searchGroupChatMessagesV1(query, roomId, beforeMessageId, filter);
   }
 
   async loadListed(workspaceId: string, roomId: string): Promise<ListedRoom> {

@@ -3,6 +3,7 @@ import {
   EXTERNAL_CHAT_PROVIDERS,
   PUBLISH_MODES,
   ROOM_KINDS,
+  type FoundMessage,
   type GroupChatRoom,
   type GroupChatSendResult,
   type ListedRoom,
@@ -13,6 +14,7 @@ import {
   parseWorkMessageDeleteInput,
   type WorkMessageDeletionResult,
 } from "@corvane/client-sdk/groupChats/selections.ts";
+import { MESSAGE_FILTERS } from "@corvane/client-sdk/messages/filters.ts";
 import type { GroupChatRoomDetail, GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import {
@@ -59,6 +61,14 @@ export const groupChatsRequests = requestGroup("groupChats", {
     byDefault(false, optional(flag("conversationOnly"))),
     byDefault(false, optional(flag("directoryOnly"))),
   ).returns<GroupChatWorkspaceView>(),
+  /** Newest first. Any text, if only one kind of messages is looked for. */
+  findMessages: request(
+    workspaceId,
+    roomId,
+    text("query"),
+    oneOf("filter", MESSAGE_FILTERS),
+    optional(text("beforeMessageId")),
+  ).returns<readonly FoundMessage[]>(),
   /** One room as the lists show it. */
   loadListed: request(workspaceId, roomId).returns<ListedRoom>(),
   listRooms: request(workspaceId).as("list").returns<readonly GroupChatRoom[]>(),

@@ -137,13 +137,14 @@ export const groupChatOperations = {
     "afterSequence",
     "search",
   ).returns<RoomDetail>(),
-  /** Newest first, in all rooms of the caller. */
+  /** Newest first, in all rooms of the caller. With a `filter`, a text isn't needed. */
   searchGroupChatMessagesV1: operation(
     `GET ${WORKSPACE}/group-chat-messages`,
     ...workspace,
     "query",
     "roomId",
     "beforeMessageId",
+    "filter",
   ).returns<readonly FoundMessage[]>(),
   /** A direct room that exists already is returned instead. */
   createGroupChatV1: operation(`POST ${ROOMS}`, ...workspace, body(creationSchema))

@@ -1,12 +1,15 @@
-import type { FoundMessage } from "@corvane/client-sdk/groupChats/records.ts";
+import { MAX_FOUND_MESSAGES, type FoundMessage } from "@corvane/client-sdk/groupChats/records.ts";
+import { MESSAGE_FILTERS, type MessageFilter } from "@corvane/client-sdk/messages/filters.ts";
 import X from "lucide-react/icons/x";
 import { useState } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
+import { Select } from "../../components/forms/Select.tsx";
+import { LoadMore } from "../../components/lists/LoadMore.tsx";
 import { highlightSearchMatches } from "../../components/text/highlightSearchMatches.tsx";
-import { useQuery } from "../../data/useQuery.ts";
+import { useCursorQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { chatErrors } from "../errors.ts";
 import { previewText } from "../messages/content.ts";
@@ -56,17 +59,23 @@ interface MessageSearchProps {
   readonly onClose: () => void;
 }
 
-/** Looks for a text in one room. */
+/** Looks for a text in one room, or for its files, links and the like. */
 export function MessageSearch({ roomId, onOpen, onClose }: MessageSearchProps) {
-  const [t, locale] = [useTranslate(), useLocale()];
+  const t = useTranslate();
   const { api } = useRoomsScreen();
   const [text, setText] = useState("");
+  const [filter, setFilter] = useState<MessageFilter>("ALL");
   const query = text.trim();
-  const found = useQuery({
-    key: [CHATS, "found", roomId, query],
-    enabled: query !== "",
+  const isSearching = query !== "" || filter !== "ALL";
+  const found = useCursorQuery<FoundMessage>({
+    key: [CHATS, "found", roomId, query, filter],
+    enabled: isSearching,
     keepPrevious: true,
-    load: async () => (await api.load(locale, roomId, undefined, query, "GROUP", false, true)).foundMessages,
+    async load(before) {
+      const items = await api.findMessages(roomId, query, filter, before);
+      const oldest = items.length < MAX_FOUND_MESSAGES ? undefined : items.at(-1);
+      return { items, nextCursor: oldest?.message.id };
+    },
   });
   return (
     <>
@@ -80,17 +89,29 @@ export function MessageSearch({ roomId, onOpen, onClose }: MessageSearchProps) {
         />
         <IconButton icon={X} label={t("common.close")} onClick={onClose} />
       </div>
+      <div className="shrink-0 px-3 pb-2">
+        <Select
+          size="compact"
+          aria-label={t("groupChat.search.kind")}
+          value={filter}
+          choices={MESSAGE_FILTERS.map((value) => ({ value, label: t(`groupChat.search.kind.${value}`) }))}
+          onValueChange={setFilter}
+        />
+      </div>
       <div className="min-h-0 grow overflow-y-auto px-1 pb-3">
-        {query !== "" && (
-          <AsyncView query={found} errors={chatErrors} empty={<EmptyState title={t("common.noResults")} />}>
-            {(messages) => (
-              <FoundMessages
-                messages={messages}
-                query={query}
-                onOpen={({ message }) => onOpen(message.sequence)}
-              />
-            )}
-          </AsyncView>
+        {isSearching && (
+          <>
+            <AsyncView query={found} errors={chatErrors} empty={<EmptyState title={t("common.noResults")} />}>
+              {(messages) => (
+                <FoundMessages
+                  messages={messages}
+                  query={query}
+                  onOpen={({ message }) => onOpen(message.sequence)}
+                />
+              )}
+            </AsyncView>
+            <LoadMore query={found} />
+          </>
         )}
       </div>
     </>
