@@ -573,6 +573,32 @@ test("what failed returns to the composer with its missing file marked, and goes
   expect(run.mock.lastCall?.[0]).toMatchObject({ prompt: "Sum it up", attachmentIds: [chosen.id] });
 });
 
+test("after a quit, a file that was being redacted and that of a waiting message have to be chosen again", async () => {
+  const projectMemoryScope = crypto.randomUUID();
+  const redacted = task("a", { state: "failed", desensitizationEnabled: true });
+  const stageAttachments = () => new Promise<never>(() => undefined);
+  await setUp([redacted], { stageAttachments }, { projectMemoryScope, initialSessionId: "a" });
+  await paste("", [new File(["1,2"], "large.csv")]);
+  await screen.findByText("large.csv");
+
+  const next = await scopeOfNextWindow(projectMemoryScope);
+  const waiting = { id: "q1", prompt: "Sum it up", attachments: [attachment], createdAt: 1 };
+  const actions: Partial<WorkbenchActions> = {
+    missingAttachments: async (_directory, ids) => ids,
+    returnQueuedMessages: async (_id, kept) => (kept.length > 0 ? [] : [waiting]),
+  };
+  const { run } = await setUp([{ ...redacted, queuedMessages: [waiting] }], actions, {
+    projectMemoryScope: next,
+    initialSessionId: "a",
+  });
+  run.mockRejectedValueOnce(new Error("WORKBENCH_ATTACHMENT_RESELECT_REQUIRED"));
+  await user.click(await screen.findByRole("button", { name: "Send now" }));
+  for (const name of ["large.csv", "sales.csv"])
+    await screen.findByRole("button", { name: `Choose ${name} again` });
+  expect(editor().textContent).toBe("Sum it up");
+  expect(screen.queryByRole("button", { name: "Send now" })).toBeNull();
+});
+
 test("a message that asks for a recording starts one, whose meeting the conversation then knows", async () => {
   const start = vi.fn(async () => "meeting-1");
   const stop = vi.fn(async () => true);

@@ -7,9 +7,9 @@ import { DesensitizationToggle } from "../../desensitization/DesensitizationTogg
 import { jobProgress } from "../../desensitization/panel/texts.ts";
 import { DesensitizationPortContext, useFileJobs } from "../../desensitization/port.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { NEW_TASK_DRAFT } from "../state/memory.ts";
-import { dropPendingFiles } from "../state/redaction.ts";
-import { selectedSession, useDraft, useScreen, useScreenState, type PendingFile } from "../state/screen.ts";
+import { NEW_TASK_DRAFT, type PendingFile } from "../state/memory.ts";
+import { changePendingFiles } from "../state/redaction.ts";
+import { selectedSession, useDraft, useScreen, useScreenState } from "../state/screen.ts";
 import { switchRedaction } from "../state/workingDirectory.ts";
 
 export function RedactionToggle({ disabled }: { readonly disabled: boolean }) {
@@ -29,7 +29,13 @@ export function RedactionToggle({ disabled }: { readonly disabled: boolean }) {
   );
 }
 
-function PendingChip({ file, isNext }: { readonly file: PendingFile; readonly isNext: boolean }) {
+interface PendingChipProps {
+  readonly draftKey: string;
+  readonly file: PendingFile;
+  readonly isNext: boolean;
+}
+
+function PendingChip({ draftKey, file, isNext }: PendingChipProps) {
   const t = useTranslate();
   const { screen } = useScreen();
   const port = use(DesensitizationPortContext);
@@ -74,7 +80,7 @@ function PendingChip({ file, isNext }: { readonly file: PendingFile; readonly is
         })}
         disabled={!canCancel}
         onClick={() => {
-          if (errorText) dropPendingFiles(screen, [file]);
+          if (errorText) changePendingFiles(screen, draftKey, [file]);
           else if (job) port?.api.cancelFileJob(job.id).catch(screen.report);
         }}
       />
@@ -84,14 +90,13 @@ function PendingChip({ file, isNext }: { readonly file: PendingFile; readonly is
 
 /** Files on their way into the message: being redacted, or refused. */
 export function PendingFiles({ draftKey }: { readonly draftKey: string }) {
-  const pending = useScreenState((state) => state.pendingFiles);
-  const shown = pending.filter(({ key }) => key === draftKey);
-  if (shown.length === 0) return undefined;
-  const next = shown.find(({ errorText }) => errorText === undefined);
+  const pending = useDraft(draftKey, (draft) => draft.pendingFiles);
+  if (pending.length === 0) return undefined;
+  const next = pending.find(({ errorText }) => errorText === undefined);
   return (
     <ul className="flex flex-wrap gap-2">
-      {shown.map((file) => (
-        <PendingChip key={file.id} file={file} isNext={file === next} />
+      {pending.map((file) => (
+        <PendingChip key={file.id} draftKey={draftKey} file={file} isNext={file === next} />
       ))}
     </ul>
   );

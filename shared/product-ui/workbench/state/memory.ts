@@ -26,7 +26,18 @@ export const written = ({ text, attachments }: WrittenMessage): Message => ({
   attachments,
 });
 
+/** Being redacted for a message, or refused. */
+export interface PendingFile {
+  readonly id: string;
+  readonly name: string;
+  readonly relativePath?: string | undefined;
+  readonly jobId?: string;
+  readonly errorText?: string;
+}
+
 export interface Draft extends WrittenMessage {
+  /** After a quit they have to be chosen again. */
+  readonly pendingFiles: readonly PendingFile[];
   /** On the way to the host. A quit returns them to the field, unless the host has them. */
   readonly unsent: readonly (Message & { readonly at: number })[];
   /** Written while a turn ran; sent one by one as turns end. */
@@ -46,6 +57,7 @@ export const NEW_TASK_DRAFT = "new";
 export const EMPTY_DRAFT: Draft = {
   text: "",
   attachments: [],
+  pendingFiles: [],
   unsent: [],
   steering: [],
   autoSteering: true,
@@ -97,6 +109,10 @@ const storedDraftsSchema = z.lazy(() => {
     z.object({
       text: z.string(),
       attachments,
+      pendingFiles: withFallback(
+        z.array(z.object({ id: z.string(), name: z.string(), relativePath: z.optional(z.string()) })),
+        [],
+      ),
       unsent: withFallback(z.array(z.object({ ...message, at: z.number() })), []),
       steering: withFallback(z.array(z.object({ ...message, id: z.string() })), []),
       directory: maybe(z.object({ path: z.string(), binding: z.enum(["project", "conversation"]) })),
@@ -118,9 +134,9 @@ export interface ScreenMemory {
   readonly forgetTask: (sessionId: string) => void;
 }
 
-const isEmpty = ({ text, attachments, unsent, steering, redactionId, meetingId }: Draft) =>
+const isEmpty = ({ text, attachments, pendingFiles, unsent, steering, redactionId, meetingId }: Draft) =>
   text === "" &&
-  attachments.length + unsent.length + steering.length === 0 &&
+  attachments.length + pendingFiles.length + unsent.length + steering.length === 0 &&
   (redactionId ?? meetingId) === undefined;
 
 const SAVE_DELAY_MS = 300;
@@ -159,10 +175,15 @@ function loadMemory(scope: string): ScreenMemory {
   const drafts: ScreenMemory["drafts"] = createStore<Record<string, Draft | undefined>>(
     // Nothing is sent unasked after a restart.
     Object.fromEntries(
-      Object.entries(stored).map(([key, { unsent, steering, ...draft }]) => [
+      Object.entries(stored).map(([key, { attachments, pendingFiles, unsent, steering, ...draft }]) => [
         key,
         {
           ...draft,
+          attachments: [
+            ...attachments,
+            ...pendingFiles.map((file) => ({ ...file, mediaType: "", size: 0, isMissing: true })),
+          ],
+          pendingFiles: [],
           unsent: unsent.map((message) => withUserText(message)),
           steering: steering.map((message) => withUserText(message)),
           autoSteering: false,

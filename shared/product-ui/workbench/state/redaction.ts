@@ -4,8 +4,8 @@ import { CONTEXT_ID_PATTERN } from "@corvane/client-sdk/desensitization/governan
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
-import { NEW_TASK_DRAFT } from "./memory.ts";
-import type { PendingFile, Screen } from "./screen.ts";
+import { NEW_TASK_DRAFT, type PendingFile } from "./memory.ts";
+import type { Screen } from "./screen.ts";
 
 export interface Redaction {
   readonly enabled: boolean | undefined;
@@ -41,19 +41,19 @@ export async function saveRedaction(
   screen.changeDraft(NEW_TASK_DRAFT, { redactionId });
 }
 
-export function dropPendingFiles({ store }: Screen, dropped: readonly { readonly id: string }[]): void {
-  const ids = new Set(dropped.map(({ id }) => id));
-  store.set({ pendingFiles: store.get().pendingFiles.filter(({ id }) => !ids.has(id)) });
-}
-
-function changePendingFiles(
-  { store }: Screen,
+/** Without a change they leave the draft. */
+export function changePendingFiles(
+  screen: Screen,
+  key: string,
   changed: readonly { readonly id: string }[],
-  change: Partial<PendingFile>,
+  change?: Partial<PendingFile>,
 ): void {
   const ids = new Set(changed.map(({ id }) => id));
-  const { pendingFiles } = store.get();
-  store.set({ pendingFiles: pendingFiles.map((file) => (ids.has(file.id) ? { ...file, ...change } : file)) });
+  screen.changeDraft(key, {
+    pendingFiles: screen
+      .draft(key)
+      .pendingFiles.flatMap((file) => (!ids.has(file.id) ? file : change ? { ...file, ...change } : [])),
+  });
 }
 
 /**
@@ -66,13 +66,17 @@ export async function stageRedacted(
   directory: WorkbenchDirectory,
   files: readonly File[],
 ): Promise<void> {
-  const { actions, store } = screen;
+  const { actions } = screen;
   const { contextId } = redactionOf(screen, key);
   let remaining = files.map((file) => ({ id: crypto.randomUUID(), file }));
-  const added = remaining.map(({ id, file }) => ({ id, key, name: file.name }));
-  store.set({ pendingFiles: [...store.get().pendingFiles, ...added] });
+  const added = remaining.map(({ id, file: { name, webkitRelativePath } }) => ({
+    id,
+    name,
+    relativePath: webkitRelativePath || undefined,
+  }));
+  screen.changeDraft(key, { pendingFiles: [...screen.draft(key).pendingFiles, ...added] });
   const refuse = (refused: typeof remaining, error: unknown) => {
-    changePendingFiles(screen, refused, { errorText: actions.errorMessage(error) });
+    changePendingFiles(screen, key, refused, { errorText: actions.errorMessage(error) });
     remaining = remaining.filter((each) => !refused.includes(each));
   };
 
@@ -93,10 +97,10 @@ export async function stageRedacted(
         {
           onJob(jobId) {
             hasStarted = true;
-            changePendingFiles(screen, chosen, { jobId });
+            changePendingFiles(screen, key, chosen, { jobId });
           },
           onStaged(staged) {
-            dropPendingFiles(screen, remaining.slice(0, 1));
+            changePendingFiles(screen, key, remaining.slice(0, 1));
             remaining = remaining.slice(1);
             screen.changeDraft(key, { attachments: [...screen.draft(key).attachments, ...staged] });
           },
@@ -106,7 +110,7 @@ export async function stageRedacted(
     } catch (error) {
       const current = remaining.slice(0, 1);
       if (hasStarted && failureCode(error) === "DESENSITIZATION_PROCESS_CANCELLED") {
-        dropPendingFiles(screen, current);
+        changePendingFiles(screen, key, current);
         remaining = remaining.slice(1);
       } else refuse(hasStarted && !isDesensitizationEnvironmentError(error) ? current : remaining, error);
     }

@@ -42,15 +42,6 @@ export interface PendingRun extends PendingSubmission {
   readonly accepted?: true;
 }
 
-export interface PendingFile {
-  readonly id: string;
-  /** The draft that it was added to. */
-  readonly key: string;
-  readonly name: string;
-  readonly jobId?: string;
-  readonly errorText?: string;
-}
-
 export interface ScreenState extends ComposerSettings {
   readonly sessions?: readonly LocalWorkbenchSession[];
   readonly listError?: unknown;
@@ -75,8 +66,6 @@ export interface ScreenState extends ComposerSettings {
   readonly busy: boolean;
   /** The draft that files are being added to. */
   readonly attaching?: string;
-  /** Files that are being redacted, and those that could not be. */
-  readonly pendingFiles: readonly PendingFile[];
   /** Attachments that are being added again, redacted. */
   readonly replacedAttachments: readonly StagedAttachment[];
   readonly resolvingOption?: string;
@@ -166,7 +155,6 @@ export class Screen {
       previewOpen: false,
       shareOpen: false,
       busy: false,
-      pendingFiles: [],
       replacedAttachments: [],
     });
   }

@@ -9,7 +9,7 @@ import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } fro
 import { launchOrchestrations } from "./launching.ts";
 import { isRecordingRequest, recordInstead } from "./meetingRecording.ts";
 import { NEW_TASK_DRAFT, without, written, type Message, type WrittenMessage } from "./memory.ts";
-import { markMissingFiles, refusesMissingFile } from "./missingFiles.ts";
+import { isMissingFile, markMissingFiles, refusesMissingFile } from "./missingFiles.ts";
 import { rememberProject } from "./projects.ts";
 import { redactionOf } from "./redaction.ts";
 import { draftKeyOf, selectedSession, settingsOf, type ComposerSettings, type Screen } from "./screen.ts";
@@ -233,6 +233,14 @@ export function restoreMessage(screen: Screen, key: string, message: WrittenMess
   });
 }
 
+/** What lacks a file can only be sent anew, with another one. */
+export async function returnForFiles(screen: Screen, key: string, message: WrittenMessage): Promise<void> {
+  const known = screen.draft(key).attachments.map(({ id }) => id);
+  if (!message.attachments.some(({ id }) => known.includes(id))) restoreMessage(screen, key, message);
+  await markMissingFiles(screen, key);
+  productToast.info(screen.t("desktop.workbench.attachments.returned"));
+}
+
 function moveText(screen: Screen, from: string, to: string): void {
   const { text, attachments } = screen.draft(from);
   if (text === "" && attachments.length === 0) return;
@@ -253,13 +261,14 @@ async function sendWritten(
   session: LocalWorkbenchSession | undefined,
   message: Message,
   overrides?: Overrides,
+  report?: (error: unknown) => void,
 ): Promise<boolean> {
   // As the host will have it, or it would not be found there.
   const { text, userText, attachments } = message;
   const unsent = { text: promptOf(screen, text), userText, attachments, at: Date.now() };
   screen.changeDraft(key, { unsent: [...screen.draft(key).unsent, unsent] });
   try {
-    return await send(screen, session, message, overrides);
+    return await send(screen, session, message, overrides, report);
   } finally {
     screen.changeDraft(key, { unsent: screen.draft(key).unsent.filter((each) => each !== unsent) });
   }
@@ -305,9 +314,9 @@ export async function submitMessage(
 export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswer = false): Promise<void> {
   const { state } = screen;
   const key = draftKeyOf(state);
-  const { text, attachments } = screen.draft(key);
+  const { text, attachments, pendingFiles } = screen.draft(key);
   if ((text.trim() === "" && attachments.length === 0) || state.attaching === key || state.busy) return;
-  if (state.pendingFiles.some((file) => file.key === key))
+  if (pendingFiles.length > 0)
     return void productToast.warning(screen.t("desensitization.file.removeFailed"));
   if (refusesMissingFile(screen, attachments)) return;
   if (!isAnswer && isRecordingRequest(screen, key)) return recordInstead(screen, key);
@@ -337,10 +346,15 @@ export async function sendStagedMessage(screen: Screen, sessionId: string, id: s
   if (!session || !message || screen.sending.has(sessionId)) return;
   takeStagedMessage(screen, sessionId, id);
   const delivery = isActiveHere(session) ? ({ delivery: "steer" } as const) : {};
-  if (await sendWritten(screen, sessionId, session, message, delivery)) return;
+  let failure: unknown;
+  const note = (error: unknown) => void (failure = error);
+  if (await sendWritten(screen, sessionId, session, message, delivery, note)) return;
+  screen.changeDraft(sessionId, { autoSteering: false });
+  if (message.attachments.length > 0 && isMissingFile(failure))
+    return returnForFiles(screen, sessionId, message).catch(screen.report);
+  if (failure !== undefined) screen.report(failure);
   screen.changeDraft(sessionId, {
     steering: screen.draft(sessionId).steering.toSpliced(index, 0, message),
-    autoSteering: false,
   });
 }
 

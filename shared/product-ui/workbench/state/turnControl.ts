@@ -4,9 +4,9 @@ import type { WorkbenchApprovalPolicy } from "@corvane/client-sdk/workbench/sess
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { GoalControl, WorkbenchPermission } from "../types.ts";
 import type { WrittenMessage } from "./memory.ts";
-import { isMissingFile, markMissingFiles } from "./missingFiles.ts";
+import { isMissingFile } from "./missingFiles.ts";
 import { selectedSession, type Screen } from "./screen.ts";
-import { modelSettings, restoreMessage } from "./sending.ts";
+import { modelSettings, returnForFiles } from "./sending.ts";
 import { isActive, isHeldElsewhere } from "./sessions.ts";
 import { refreshPermissions, refreshSessions } from "./sync.ts";
 
@@ -42,12 +42,7 @@ export const retryTask = (screen: Screen, lastMessage?: () => WrittenMessage | u
     } catch (error) {
       const message = isMissingFile(error) ? lastMessage?.() : undefined;
       if (!message?.attachments.length) throw error;
-      // With other files it can only be sent anew.
-      const known = screen.draft(session.id).attachments.map(({ id }) => id);
-      if (!message.attachments.some(({ id }) => known.includes(id)))
-        restoreMessage(screen, session.id, message);
-      await markMissingFiles(screen, session.id);
-      productToast.info(screen.t("desktop.workbench.attachments.returned"));
+      await returnForFiles(screen, session.id, message);
     }
   });
 

@@ -1,10 +1,10 @@
 /** Where a new task works, and the files that are staged there. */
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
-import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { messageAttachmentPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import type { WorkbenchExecutionLocation } from "@corvane/client-sdk/workbench/sessions.ts";
 import { pickFiles } from "../../attachments/pickFiles.ts";
 import { withRelativePath } from "../../composer/FileDropZone.tsx";
+import type { StagedAttachment } from "../types.ts";
 import { NEW_TASK_DRAFT } from "./memory.ts";
 import { authorizeProject, rememberProject } from "./projects.ts";
 import { redactionOf, saveRedaction, stageRedacted } from "./redaction.ts";
@@ -52,10 +52,15 @@ async function moveAttachments(
 ): Promise<void> {
   const { readResource, stageAttachments } = screen.actions;
   if (!readResource || !stageAttachments) throw new Error("WORKBENCH_ATTACHMENT_RESELECT_REQUIRED");
-  const attachments: WorkbenchMessageAttachment[] = [];
+  const attachments: StagedAttachment[] = [];
   const { enabled, contextId } = redactionOf(screen, NEW_TASK_DRAFT);
   for (const attachment of screen.draft(NEW_TASK_DRAFT).attachments) {
-    const file = await readResource(from, messageAttachmentPath(attachment, from));
+    const reading = readResource(from, messageAttachmentPath(attachment, from));
+    const file = await (attachment.isMissing ? reading.catch(() => undefined) : reading);
+    if (!file) {
+      attachments.push(attachment);
+      continue;
+    }
     const moved = withRelativePath(file, attachment.relativePath ?? "");
     attachments.push(...(await stageAttachments(to, [moved], enabled, contextId)));
   }
@@ -97,7 +102,9 @@ export async function switchRedaction(screen: Screen, enabled: boolean): Promise
   const key = draftKeyOf(state);
   const session = selectedSession(state);
   await saveRedaction(screen, session, enabled);
-  const attachments = screen.draft(key).attachments.filter(({ redaction }) => !redaction);
+  const attachments = screen
+    .draft(key)
+    .attachments.filter(({ redaction, isMissing }) => !redaction && !isMissing);
   const directory = session?.directory ?? state.directory;
   if (!enabled || attachments.length === 0 || !directory || !actions.readResource) return;
   const from = session ? directory : await authorizeProject(screen, directory);
