@@ -1,12 +1,18 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempDisposableSync, readFileSync } from "node:fs";
+import { mkdirSync, mkdtempDisposableSync, readFileSync, renameSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { meetingBase } from "@corvane/client-sdk/meetings/commands.ts";
+import type { Meeting } from "@corvane/client-sdk/meetings/records.ts";
 import { expect, test } from "vitest";
 import { startControlPlane } from "../platform/control-plane/controlPlane.ts";
+import { captureName } from "../src/main/meetings/captureSlot.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 
-/** Of commit f96e57dc, which was killed while an agent answered and its user wrote on. */
+/**
+ * Of commit f96e57dc, which was killed while an agent answered and its user wrote on. The last seconds of a recording
+ * were waiting for a connection.
+ */
 const STORED = path.join(import.meta.dirname, "fixtures/earlierData.tgz");
 
 test("the data of an earlier version opens, with the half-written answer and all that wasn't sent", async () => {
@@ -17,6 +23,13 @@ test("the data of an earlier version opens, with the half-written answer and all
   await using resources = new AsyncDisposableStack();
   const plane = resources.adopt(await startControlPlane({ dataRoot: inFolder("plane") }), (each) =>
     each.close(),
+  );
+  // Its folder is named by the control plane's address, which is another one here.
+  const access = { base: meetingBase(workspace.tenantId, workspace.id), actorId };
+  mkdirSync(inFolder("desktop/meeting-capture"));
+  renameSync(
+    inFolder("recording"),
+    inFolder(`desktop/meeting-capture/${captureName(plane.baseUrl(), access)}`),
   );
   await using app = await startSignedInApplication({
     sameAccountAs: { plane, workspace, actorId },
@@ -40,4 +53,9 @@ test("the data of an earlier version opens, with the half-written answer and all
 
   await app.open(room);
   await page.getByRole("textbox", { name: /^发到/ }).getByText("群聊里的草稿").waitFor();
+
+  const listed = { action: "list", page: 1, pageSize: 10 };
+  const meetings = async () =>
+    (await app.invoke<{ items: Meeting[] }>("meetings.request", workspace.id, listed)).items;
+  await expect.poll(meetings).toMatchObject([{ captureState: "STOPPED", lastCommittedSeq: 16 }]);
 });
