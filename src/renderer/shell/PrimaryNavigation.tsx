@@ -17,6 +17,7 @@ import { signOut } from "../app/signOut.ts";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { RegistryContext } from "../routes/registry.tsx";
 import { workspaceEntry } from "../workspace/workspaceEntries.ts";
+import { switchErrors } from "../workspace/workspaceError.ts";
 import { useNavigation, useShell, useShellState } from "./context.ts";
 
 const DESTINATIONS = {
@@ -60,8 +61,10 @@ export const Workspaces = memo(function Workspaces({ frame }: FrameProps) {
   const { updateAuth } = useShell();
   const workspace = useWorkspace();
   const select = useMutation((workspaceId: string) => identity.selectWorkspace(workspaceId), {
-    errors: { fallback: "desktop.workspace.switchFailed" },
+    errors: switchErrors,
     onSuccess: (next) => updateAuth(next),
+    // It may be gone.
+    onError: refreshWorkspaces,
   });
   return (
     <WorkspaceSwitcher

@@ -1,6 +1,7 @@
 import { canCreateWorkspace, generateWorkspacePrefix } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { isComposing } from "@corvane/product-ui/components/forms/composition.ts";
+import { errorMessage } from "@corvane/product-ui/data/errorMessage.ts";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
@@ -14,9 +15,10 @@ import {
   type DesktopAuthState,
   type SignedInState,
 } from "../../shared/identity/authState.ts";
+import { refreshWorkspaces } from "../app/accountSync.ts";
 import { PersonalInvitationsOverlay } from "../invitations/PersonalInvitationsOverlay.tsx";
 import { workspaceEntry } from "./workspaceEntries.ts";
-import { workspaceError } from "./workspaceError.ts";
+import { switchErrors, workspaceError } from "./workspaceError.ts";
 import { WorkspaceSettingsView } from "./WorkspaceSettingsView.tsx";
 
 interface WorkspaceOverlayProps {
@@ -62,7 +64,10 @@ export function WorkspaceOverlay({
       onState(next);
       onClose?.();
     },
-    onError: () => productToast.error(t("desktop.workspace.switchFailed"), { toasterId: TOASTER }),
+    onError(error) {
+      refreshWorkspaces();
+      productToast.error(errorMessage(error, switchErrors, t), { toasterId: TOASTER });
+    },
   });
   const logout = useMutation(() => controller.logout(), {
     inlineError: true,

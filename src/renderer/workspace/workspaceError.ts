@@ -22,5 +22,7 @@ export const workspaceErrors: ErrorTable = {
   fallback: "desktop.workspace.error.operationFailed",
 };
 
+export const switchErrors: ErrorTable = { ...workspaceErrors, fallback: "desktop.workspace.switchFailed" };
+
 export const workspaceError = (error: unknown, translate: Translate): string =>
   errorMessage(error, workspaceErrors, translate);

@@ -26,7 +26,8 @@ const fallbackClass = "flex size-full items-center justify-center";
 const segments = new Intl.Segmenter();
 
 function initialOf(name: string): string | undefined {
-  const [initial] = segments.segment(name.trim());
+  // Brackets and what can't be seen say nothing.
+  const [initial] = segments.segment(name.replace(/^[\s\p{C}\p{P}]+/u, "") || name.trim());
   return initial?.segment.toLocaleUpperCase();
 }
 
