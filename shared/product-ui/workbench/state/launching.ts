@@ -58,13 +58,14 @@ const describeFile = ({ name, size, lastModified }: File) => [name, size, lastMo
 
 /**
  * Starts the orchestrations that a message is for. Undefined when it is for an agent; otherwise whether it was sent.
- * Without a task, they begin a conversation that holds nothing else.
+ * Without a task, they begin a conversation that holds nothing else. `onAnswered` is called when they know all that they ask.
  */
 export async function launchOrchestrations(
   screen: Screen,
   session: LocalWorkbenchSession | undefined,
   prompt: string,
   { attachments }: Message,
+  onAnswered: () => void,
 ): Promise<boolean | undefined> {
   const { orchestrations } = screen.actions;
   const ids = orchestrations ? addressedOrchestrations(prompt) : [];
@@ -73,6 +74,7 @@ export async function launchOrchestrations(
   try {
     const answer = await askEntryAnswer(ids, text);
     if (!answer) return false;
+    onAnswered();
     const { fieldFiles } = answer;
     const content = JSON.stringify(
       [session?.id, prompt, attachments.map(({ id }) => id), answer.inputs, fieldFiles],

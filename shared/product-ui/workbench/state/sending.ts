@@ -328,11 +328,18 @@ export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswe
     return submitDraft(screen, overrides, isAnswer);
   }
   const message = written({ text, attachments });
-  screen.changeDraft(key, { text: "", attachments: [] });
+  let isTaken = false;
+  const take = () => {
+    isTaken = true;
+    screen.changeDraft(key, { text: "", attachments: [] });
+  };
   const prompt = promptOf(screen, text);
-  const isLaunched = await launchOrchestrations(screen, selectedSession(state), prompt, message);
-  if (isLaunched === undefined) await submitMessage(screen, message, overrides, state);
-  else if (!isLaunched) restoreMessage(screen, key, message);
+  // While an orchestration asks for more, the message stays in its field, and so outlives a quit.
+  const isLaunched = await launchOrchestrations(screen, selectedSession(state), prompt, message, take);
+  if (isLaunched === undefined) {
+    take();
+    await submitMessage(screen, message, overrides, state);
+  } else if (!isLaunched && isTaken) restoreMessage(screen, key, message);
 }
 
 export function takeStagedMessage(screen: Screen, key: string, id: string): void {
