@@ -182,6 +182,31 @@ journey(
   },
 );
 
+journey("a new note gets its title as a name while its text is being written", async ({ app }) => {
+  const { parent, root } = await seedWiki(app);
+  onTestFinished(() => rm(parent, { recursive: true, force: true }));
+  const { page } = app;
+  await app.open("/wiki");
+  await page.getByRole("treeitem", { name: "常用联系人" }).click();
+  await page.getByRole("textbox", { name: "常用联系人" }).waitFor();
+  await page.keyboard.press("Alt+n");
+  await expect.poll(() => readdir(root)).toContain("未命名.md");
+  await page.getByRole("textbox", { name: "未命名" }).and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("购物清单");
+  await expect.poll(() => readFile(path.join(root, "未命名.md"), "utf8")).toBe("# 购物清单\n\n");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.type("牛奶");
+  await expect.poll(() => readdir(root)).toContain("购物清单.md");
+  await page.keyboard.type("面包");
+  const text = () => readFile(path.join(root, "购物清单.md"), "utf8");
+  await expect.poll(text).toBe("# 购物清单\n牛奶面包\n");
+  await page.getByRole("tab", { name: "购物清单" }).and(page.locator("[aria-selected=true]")).waitFor();
+  await page.getByRole("treeitem", { name: "购物清单" }).waitFor();
+  expect(await readdir(root)).not.toContain("未命名.md");
+  await page.keyboard.press("Control+z");
+  await expect.poll(text).not.toContain("面包");
+});
+
 journey("a note is edited beside another program, and a conflict keeps both texts", async ({ app }) => {
   const { parent, root } = await seedWiki(app);
   onTestFinished(() => rm(parent, { recursive: true, force: true }));

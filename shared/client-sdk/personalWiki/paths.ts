@@ -1,5 +1,7 @@
 /** Rules for the names of a wiki's files, which the host, its index and the screens share. */
 
+import { UNTITLED_NOTE } from "@corvane/localization/untitledNote.ts";
+
 export const isMarkdownPath = (path: string): boolean => /\.(?:md|markdown)$/i.test(path);
 
 export const parentOfWikiPath = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf("/")));
@@ -14,3 +16,11 @@ export const stemOfWikiName = (name: string): string => {
   const dot = name.lastIndexOf(".");
   return dot > 0 ? name.slice(0, dot) : name;
 };
+
+const UNTITLED = new RegExp(`^(?:${UNTITLED_NOTE.join("|")})(?: \\d+)?$`);
+
+/** Whether this is what a note is called until somebody gives it a title. */
+export const isUntitled = (title: string): boolean => UNTITLED.test(title);
+
+export const isUntitledNotePath = (path: string): boolean =>
+  isMarkdownPath(path) && isUntitled(stemOfWikiName(nameOfWikiPath(path)));

@@ -1,3 +1,4 @@
+import { UNTITLED_NOTE } from "../untitledNote.ts";
 import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const personalWikiMessages = defineMessages({
@@ -52,7 +53,7 @@ export const personalWikiMessages = defineMessages({
   ],
   "personalWiki.newNote": ["新建笔记", "New note", "新しいノート", "새 노트"],
   "personalWiki.newFolder": ["新建文件夹", "New folder", "新しいフォルダー", "새 폴더"],
-  "personalWiki.untitledNote": ["未命名", "Untitled", "無題", "제목 없음"],
+  "personalWiki.untitledNote": UNTITLED_NOTE,
   "personalWiki.entryCreated": ["已新建笔记", "Note created", "ノートを作成しました", "노트를 만들었습니다"],
   "personalWiki.selectSeveral": ["选择多项", "Select several", "複数選択", "여러 개 선택"],
   "personalWiki.searchByName": ["按名称查找", "Find by name", "名前で検索", "이름으로 찾기"],

@@ -22,7 +22,7 @@ import { OpenWikiContext, type OpenWiki } from "./context.ts";
 import { foldersAbove } from "./entries.ts";
 import { LinksPanel } from "./graph/LinksPanel.tsx";
 import { NoteBar } from "./notes/NoteBar.tsx";
-import { NotePane, type NoteMode } from "./notes/NotePane.tsx";
+import { NotePane, useNotePath, type NoteMode } from "./notes/NotePane.tsx";
 import { useShownSession } from "./notes/useShownSession.ts";
 import { useWikiDocuments } from "./notes/useWikiDocuments.ts";
 import { PersonalWikiEmptyState } from "./PersonalWikiEmptyState.tsx";
@@ -77,14 +77,17 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
   const isExternal = document !== undefined && isExternalDocument(document);
   const path = isExternal ? undefined : activeTab?.path;
   const isLoaded = document !== undefined && (isExternal || document.path === path);
-  const known = isLoaded
-    ? sessions.open(document)
-    : path === undefined
-      ? undefined
-      : sessions.find(wiki.repositoryId, path);
+  const earlier = path === undefined ? undefined : sessions.find(wiki.repositoryId, path);
+  const movedTo = useNotePath(earlier);
+  const isMoved = movedTo !== undefined && movedTo !== path;
+  const known = isLoaded && !isMoved ? sessions.open(document) : earlier;
+  const follow = useEffectEvent(documents.follow);
   useEffect(() => {
-    if (isLoaded) known?.offer(document);
-  }, [isLoaded, document, known]);
+    if (path !== undefined && isMoved) follow(path, movedTo);
+  }, [path, isMoved, movedTo]);
+  useEffect(() => {
+    if (isLoaded && !isMoved) known?.offer(document);
+  }, [isLoaded, isMoved, document, known]);
   const isReading = path !== undefined && isMarkdownPath(path) && (loadingDocument || path !== selectedPath);
   const isUnknown = path !== undefined && !known && !isReading;
   const found = useQuery({
@@ -151,7 +154,7 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
             forward={documents.forward}
           />
           <NotePane
-            key={`${shown.document.repositoryId}:${shown.document.path}`}
+            key={shown.id}
             session={shown}
             mode={mode}
             takesFocus={documents.takesFocus}

@@ -37,6 +37,10 @@ export interface PersonalWikiPageProps {
   readonly onDeleteEntry: OnEntry<Promise<void>>;
   readonly onRenameEntry: (repositoryId: string, entry: PersonalWikiEntry, name: string) => Promise<void>;
   readonly onSaveDocument: (document: WikiDocument, bodyMarkdown: string) => Promise<WikiDocument>;
+  /** Names a new note after its title, and resolves to its path. */
+  readonly onNameDocument: (document: WikiDocument) => Promise<string>;
+  /** The open document is selected under its new path. */
+  readonly onDocumentMoved: (from: string, to: string) => void;
   /** The document as its file is now. */
   readonly onReadDocument: (document: WikiDocument) => Promise<WikiDocument>;
   /** Saves a text as a new note beside the document, and resolves to it if this page can show it. */

@@ -117,6 +117,26 @@ test("a folder is opened, listed, renamed and removed; its files stay", async ()
   await expect(options.store.load(actorId, workspaceId)).rejects.toThrow("STATE_INVALID");
 });
 
+test("a new note is named after its title, unless a link leads to it", async () => {
+  const { wiki, at, open } = await openWiki();
+  await writeFile(at("Plan B- now.md"), "taken");
+  await writeFile(at("Linking.md"), "[[Untitled 1]]");
+  const id = await open();
+  const name = async (file: string, text: string) => {
+    await writeFile(at(file), text);
+    await vi.waitFor(async () => {
+      const found = await wiki.queryRepository(workspaceId, id, { kind: "entry", path: file });
+      expect([found.index.state, found.entries.length]).toEqual(["READY", 1]);
+    });
+    return (await wiki.nameRepositoryDocument(workspaceId, id, file)).path;
+  };
+  expect(await name("Untitled.md", "# **Plan** B: now\n\nText")).toBe("Plan B- now 2.md");
+  expect(await readFile(at("Plan B- now 2.md"), "utf8")).toBe("# **Plan** B: now\n\nText");
+  expect(await name("Untitled 1.md", "# Linked\n")).toBe("Untitled 1.md");
+  expect(await name("未命名.md", "# 未命名\n")).toBe("未命名.md");
+  expect(await name("Chosen.md", "# Other\n")).toBe("Chosen.md");
+});
+
 test("nothing outside the folder can be read or written, through links either", async () => {
   const { wiki, at, open, folder } = await openWiki();
   const id = await open();

@@ -2,7 +2,11 @@ import { randomUUID } from "node:crypto";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { isWorkbenchAudioAttachment } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import type { GroupService } from "../../shared/ipc/contract.ts";
-import { joinWikiPath, parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
+import {
+  isUntitledNotePath,
+  joinWikiPath,
+  parentOfWikiPath,
+} from "@corvane/client-sdk/personalWiki/paths.ts";
 import type {
   personalWikiRequests,
   PersonalWikiReplyAttachment,
@@ -141,6 +145,18 @@ export function personalWikiEntries(
       const saved = await addCopy(repository, checkedNote(note));
       await refreshIndex(repository, saved.path);
       return saved;
+    },
+
+    async nameRepositoryDocument(workspaceId, repositoryId, path) {
+      const { repository } = await open(workspaceId, repositoryId);
+      const entry = localRelativePath(path);
+      if (!isUntitledNotePath(entry)) return { path: entry };
+      const { backlinkCount, index } = await port.queryIndex(repository, { kind: "entry", path: entry });
+      // Links name a note, and don't follow it.
+      if (backlinkCount !== 0 || index.state !== "READY") return { path: entry };
+      const named = await port.renameToTitle(repository, entry);
+      if (named !== entry) await refreshIndex(repository, entry, named);
+      return { path: named };
     },
 
     async createRepositoryEntry(workspaceId, repositoryId, { kind, name, parentPath }) {

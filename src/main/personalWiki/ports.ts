@@ -91,6 +91,8 @@ export interface PersonalWikiRepositoryPort {
     kind: PersonalWikiEntryKind,
     name: string,
   ): Promise<void>;
+  /** Calls a note what its title says, and resolves to its path. */
+  renameToTitle(repository: ScopedWikiRepository, path: string): Promise<string>;
   /** Moves it to the system's trash. */
   deleteEntry(repository: ScopedWikiRepository, path: string, kind: PersonalWikiEntryKind): Promise<void>;
   createEntry(

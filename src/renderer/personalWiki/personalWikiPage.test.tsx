@@ -80,6 +80,14 @@ function start() {
         write(`${title}.md`, bodyMarkdown);
         return read(`${title}.md`);
       },
+      nameRepositoryDocument(_workspaceId, _repositoryId, path) {
+        const named = `${read(path).title}.md`;
+        return (rename(path, named), { path: named });
+      },
+      renameRepositoryEntry(_workspaceId, repositoryId, path, _kind, name) {
+        rename(path, `${name}.md`);
+        return snapshot(repositoryId);
+      },
       createRepositoryEntry(_workspaceId, repositoryId, { name }) {
         write(`${name}.md`, "");
         return { path: `${name}.md`, snapshot: snapshot(repositoryId) };
@@ -91,13 +99,17 @@ function start() {
       },
     },
   });
+  function rename(from: string, to: string): void {
+    files.set(to, files.get(from) as { text: string; modifiedAt: string });
+    files.delete(from);
+  }
   function read(path: string) {
     const file = files.get(path);
     if (!file) throw new Error("DESKTOP_PERSONAL_WIKI_ENTRY_UNAVAILABLE");
     return {
       ...entry(path, file.modifiedAt),
       repositoryId: "one",
-      title: path,
+      title: /^# (.*)/.exec(file.text)?.[1] ?? path,
       bodyMarkdown: file.text,
     };
   }
@@ -166,6 +178,25 @@ test("a new note can be written in, also by whoever was reading", async () => {
   await screen.findByRole("document", { name: "Plan.md" });
   await press("New note");
   await screen.findByRole("textbox", { name: "Untitled.md" });
+});
+
+test("a new note is called what its first title says, and whoever writes it goes on undisturbed", async () => {
+  const { open, files } = start();
+  await open("fast", "/wiki?repository=one&path=Plan.md");
+  await screen.findByRole("textbox", { name: "Plan.md" });
+  await press("New note");
+  const editor = await screen.findByRole("textbox", { name: "Untitled.md" });
+  await typeInto("Untitled.md", "# Trip");
+  await waitFor(() => expect(files.get("Untitled.md")?.text).toBe("# Trip"));
+  await act(async () => {
+    editor.blur();
+    dispatchEvent(new Event("focus"));
+  });
+  await waitFor(() => expect(screen.getByRole("tab").textContent).toBe("Trip"));
+  expect([...files.keys()]).not.toContain("Untitled.md");
+  expect(editor.isConnected).toBe(true);
+  await typeInto("Untitled.md", " to Rome");
+  await waitFor(() => expect(files.get("Trip.md")?.text).toBe("# Trip to Rome"));
 });
 
 test("an unsaved text from before drafts named their workspace is still there, and goes with it", async () => {

@@ -363,6 +363,21 @@ export function usePersonalWikiPage({
       if (currentRepository(repository)) refresh().catch(tryLater);
       return saved;
     },
+    async onNameDocument(open) {
+      const { repositoryId: repository, path } = open;
+      const named = await controller.nameRepositoryDocument(workspaceId, repository, path);
+      if (named.path !== path && currentRepository(repository)) refresh().catch(tryLater);
+      return named.path;
+    },
+    onDocumentMoved(from, to) {
+      if (selectedPath !== from) return;
+      setLastRead((last) =>
+        last?.key === readKey(from) && last.document
+          ? { ...last, key: readKey(to), document: { ...last.document, path: to } }
+          : last,
+      );
+      setSelectedPath(to);
+    },
     onReadDocument: (open) =>
       isExternalDocument(open)
         ? controller.readExternalMarkdown(open.sourceId)

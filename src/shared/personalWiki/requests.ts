@@ -121,6 +121,8 @@ export const personalWikiRequests = requestGroup("personalWiki", {
     ...repository,
     spread(text("parentPath"), text("title"), text("bodyMarkdown")),
   ).returns<PersonalWikiDocument>(),
+  /** Gives a note that nobody has named its title as a name, unless other notes link to it. */
+  nameRepositoryDocument: request(...entry).returns<{ readonly path: string }>(),
   createRepositoryEntry: request(
     ...repository,
     spread(oneOf("kind", ["DIRECTORY", "MARKDOWN"]), text("name"), text("parentPath")),

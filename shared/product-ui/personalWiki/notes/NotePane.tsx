@@ -12,10 +12,16 @@ import type { NoteSession, NoteStatus } from "./noteSession.ts";
 
 const CHECK_INTERVAL_MS = 3000;
 
+const neverChanges = () => () => undefined;
+
 export type NoteMode = "edit" | "read";
 
 export const useNoteStatus = (session: NoteSession): NoteStatus =>
   useSyncExternalStore(session.subscribe, session.getStatus);
+
+/** Where the note is by now: it may get another name while it is open. */
+export const useNotePath = (session: NoteSession | undefined): string | undefined =>
+  useSyncExternalStore(session?.subscribe ?? neverChanges, () => session?.getPath());
 
 /** What another program does to the file shows while the note is on screen. */
 function useForeignChanges(session: NoteSession): void {
@@ -28,6 +34,8 @@ function useForeignChanges(session: NoteSession): void {
     return () => {
       clearInterval(timer);
       removeEventListener("focus", check);
+      // Whoever turns to something else has finished its title.
+      void session.nameByTitle();
     };
   }, [session]);
 }

@@ -32,6 +32,7 @@ function open(
         state.file ? (state.file.modifiedAt === modifiedAt ? undefined : state.file) : null,
       keepDraft: (_document, kept) => void drafts.push(kept?.body),
       savesByItself,
+      nameByTitle: async () => {},
     },
     (text, onChange) => new EditorDocument(text, [], onChange),
     draft,

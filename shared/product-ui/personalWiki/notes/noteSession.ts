@@ -1,5 +1,6 @@
 import type { Text } from "@codemirror/state";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { isUntitled, isUntitledNotePath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import type { EditorDocument } from "../../components/text/editor/editorDocument.ts";
 import { createSignal } from "../../data/signal.ts";
 import type { WikiDocument } from "../types.ts";
@@ -24,16 +25,22 @@ export interface NotePort {
   /** Keeps what isn't in the file yet, also through a crash. */
   readonly keepDraft: (document: WikiDocument, draft: NoteDraft | undefined) => void;
   readonly savesByItself: boolean;
+  /** Gives the note its title as a name, unless something speaks against it, and moves its session there. */
+  readonly nameByTitle: (document: WikiDocument) => Promise<void>;
 }
 
 const SAVE_DELAY_MS = 1000;
 /** Somebody who types without a pause loses no more in a crash. */
 const KEEP_DELAY_MS = 3000;
 
+let sessions = 0;
+
 const isConflict = (failure: unknown) => failureText(failure).includes("VERSION_CONFLICT");
 
 /** One open note: its text with the history, and how that text stands to the file. */
 export class NoteSession {
+  /** Stays when the note gets another name. */
+  readonly id = String((sessions += 1));
   readonly editor: EditorDocument;
   readonly #port: NotePort;
   readonly #signal = createSignal();
@@ -45,6 +52,8 @@ export class NoteSession {
   #isAboutToKeep = false;
   #saving: Promise<void> | undefined;
   #isChecking = false;
+  /** The title that was written here last, until the note has been named after it. */
+  #newTitle: string | undefined;
 
   constructor(
     document: WikiDocument,
@@ -80,6 +89,8 @@ export class NoteSession {
 
   readonly subscribe = this.#signal.subscribe;
   readonly getStatus = (): NoteStatus => this.#status;
+
+  readonly getPath = (): string => this.#document.path;
 
   readonly getContent = (): Text => this.editor.content;
 
@@ -138,7 +149,36 @@ export class NoteSession {
       await this.#saving;
       if (this.#status.phase === "failed") break;
     }
+    void this.nameByTitle();
     return !this.isUnsaved;
+  }
+
+  /**
+   * A note that nobody has named gets its first title as a name, once its writer has gone on from there. What
+   * somebody else is writing is left to him.
+   */
+  async nameByTitle(): Promise<void> {
+    const document = this.#document;
+    const { phase, theirs, isMissing } = this.#status;
+    const isSettled = phase === "saved" && !theirs && !isMissing && !this.#saving;
+    if (this.#newTitle === undefined || !isSettled || !this.#port.savesByItself) return;
+    if (!isUntitledNotePath(document.path) || isUntitled(this.#newTitle) || this.editor.isAtTitle) return;
+    this.#newTitle = undefined;
+    // What is typed meanwhile is saved under the new name.
+    this.#saving = this.#port
+      .nameByTitle(document)
+      .catch(() => undefined)
+      .finally(() => (this.#saving = undefined));
+    await this.#saving;
+  }
+
+  /** Its file has another name now. */
+  move(path: string): void {
+    if (path === this.#document.path) return;
+    this.#port.keepDraft(this.#document, undefined);
+    this.#document = { ...this.#document, path };
+    if (this.isUnsaved) this.#keepDraft();
+    this.#signal.emit();
   }
 
   /** For a page that may not live to see the answer. */
@@ -151,7 +191,9 @@ export class NoteSession {
   async #write(): Promise<void> {
     const { version } = this.editor;
     try {
-      this.#settle(await this.#port.save(this.#document, this.editor.text), version);
+      const saved = await this.#port.save(this.#document, this.editor.text);
+      this.#newTitle = saved.title;
+      this.#settle(saved, version);
     } catch (failure) {
       this.#keepDraft();
       if (isConflict(failure)) await this.#read();
@@ -167,6 +209,7 @@ export class NoteSession {
     // The disk may be back, or have room again.
     const { phase, isMissing } = this.#status;
     if (phase === "failed" && !isMissing && this.#port.savesByItself) await this.save();
+    else await this.nameByTitle();
   }
 
   async #read(isLate = () => false): Promise<void> {

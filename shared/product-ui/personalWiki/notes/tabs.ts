@@ -1,3 +1,4 @@
+import { wikiPathTitle } from "../entries.ts";
 import type { PersonalWikiEntry } from "../types.ts";
 
 export interface WikiDocumentTab {
@@ -63,7 +64,8 @@ export function moveInTabs(state: WikiTabs, repositoryId: string, from: string, 
       const isInside = path === from || path?.startsWith(`${from}/`);
       if (tab.repositoryId !== repositoryId || path === undefined || !isInside) return tab;
       if (to === undefined) return { id: tab.id, title: "" };
-      return { id: tab.id, title: tab.title, repositoryId, path: to + path.slice(from.length) };
+      const moved = to + path.slice(from.length);
+      return { id: tab.id, title: wikiPathTitle(moved), repositoryId, path: moved };
     }),
   };
 }

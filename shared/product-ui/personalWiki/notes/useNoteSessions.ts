@@ -22,6 +22,8 @@ export const noteDraftsKey = (draftScope: string, repositoryId: string): string 
   `wiki:${draftScope}:${repositoryId}:`;
 
 interface NotePage extends Pick<NotePort, "save" | "readChanged"> {
+  /** Resolves to the note's path from then on. */
+  readonly nameByTitle: (document: WikiDocument) => Promise<string>;
   readonly findNames: (query: string, document: WikiDocument) => Promise<readonly WikiName[]>;
   readonly onFollow: (target: string, document: WikiDocument) => void;
 }
@@ -39,6 +41,15 @@ interface OpenNote {
 const openNotes = new Map<string, WeakRef<OpenNote>>();
 
 const keyOf = ({ document }: NoteSession) => noteKey(document.repositoryId, document.path);
+/** All pages find the note under its new path, and each changes its tabs when it is drawn next. */
+function moveNote(session: NoteSession, path: string): void {
+  const key = keyOf(session);
+  const shared = openNotes.get(key);
+  openNotes.delete(key);
+  session.move(path);
+  if (shared) openNotes.set(keyOf(session), shared);
+}
+
 const isAt = (key: string, place: string) => key === place || key.startsWith(`${place}/`);
 
 export interface NoteSessions {
@@ -52,6 +63,10 @@ export interface NoteSessions {
   readonly release: (repositoryId: string, path: string) => Promise<boolean>;
   /** Gives up what is not in the files. */
   readonly discard: (repositoryId: string, path: string) => void;
+  /** Its file, or the folder that it is in, has another name. */
+  readonly move: (repositoryId: string, from: string, to: string) => void;
+  /** Notes that have got another name are found only there from now on. */
+  readonly followMoves: () => void;
   /** Something else may be there from now on. */
   readonly forget: (repositoryId: string, path: string) => void;
 }
@@ -84,10 +99,11 @@ export function useNoteSessions({
         readChanged: (...values) => note.page.readChanged(...values),
         keepDraft: (current, draft) => writeDraft(draftsKey + current.path, draft),
         savesByItself: !isExternal,
+        nameByTitle: async (current) => moveNote(note.session, await note.page.nameByTitle(current)),
       };
       const links = {
-        findNames: (query: string) => note.page.findNames(query, document),
-        onFollow: (target: string) => note.page.onFollow(target, document),
+        findNames: (query: string) => note.page.findNames(query, note.session.document),
+        onFollow: (target: string) => note.page.onFollow(target, note.session.document),
       };
       const session = new NoteSession(
         document,
@@ -147,6 +163,17 @@ export function useNoteSessions({
         for (const session of at(repositoryId, path)) {
           session.discard();
           notes.delete(keyOf(session));
+        }
+      },
+      move(repositoryId, from, to) {
+        for (const session of at(repositoryId, from))
+          moveNote(session, to + session.document.path.slice(from.length));
+      },
+      followMoves() {
+        for (const [key, note] of [...notes]) {
+          if (keyOf(note.session) === key) continue;
+          notes.delete(key);
+          notes.set(keyOf(note.session), note);
         }
       },
       forget(repositoryId, path) {

@@ -36,6 +36,7 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
   const sessions = useNoteSessions({
     draftScope: props.draftScope,
     save: props.onSaveDocument,
+    nameByTitle: props.onNameDocument,
     async readChanged(document) {
       if (isExternalDocument(document) || !wiki || document.repositoryId !== wiki.repositoryId) {
         try {
@@ -185,6 +186,13 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
     });
   }
 
+  /** After another page, or the note itself, has given it another name. */
+  function follow(from: string, to: string): void {
+    sessions.followMoves();
+    moved(from, to);
+    props.onDocumentMoved(from, to);
+  }
+
   /** Gives a text whose file is gone another file, and shows that in its place. */
   async function saveAsNewNote({ document, editor }: NoteSession): Promise<void> {
     const { content } = editor;
@@ -221,6 +229,7 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
     closeDocumentTab: (id: string) => void closeDocumentTab(id),
     openNewTab: () => setState(addWikiTab),
     moved,
+    follow,
     /** Until an entry is chosen in the tree, which then keeps the focus, notes can be typed into at once. */
     requestFocus: () => void (takesFocus.current = true),
     takesFocus: () => takesFocus.current,

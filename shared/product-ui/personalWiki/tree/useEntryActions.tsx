@@ -67,8 +67,10 @@ export function useEntryActions(props: PersonalWikiPageProps, documents: WikiDoc
       if (!(await documents.sessions.save(repositoryId, entry.path)))
         throw new Error(t("personalWiki.unsavedFirst"));
       await props.onRenameEntry(repositoryId, entry, name);
-      documents.sessions.forget(repositoryId, entry.path);
-      documents.moved(entry.path, renamedWikiPath(entry, name));
+      const renamed = renamedWikiPath(entry, name);
+      documents.sessions.move(repositoryId, entry.path, renamed);
+      documents.sessions.followMoves();
+      documents.moved(entry.path, renamed);
     };
     setDialog(
       <NameDialog

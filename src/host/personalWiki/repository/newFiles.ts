@@ -25,7 +25,7 @@ export function fittingName(stem: string, ending: string): string {
 }
 
 /** The name itself, then "Plan 2.md" and so on; `second` is the number that the second file gets. */
-function* numberedNames(name: string, second: number): Generator<string> {
+export function* numberedNames(name: string, second: number): Generator<string> {
   const stem = stemOfWikiName(name);
   const extension = name.slice(stem.length);
   yield fittingName(stem, extension);

@@ -2,6 +2,8 @@ import { randomUUID } from "node:crypto";
 import type { Stats } from "node:fs";
 import { mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { markdownToPlainText } from "@corvane/client-sdk/text/markdownText.ts";
 import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
 import type { DesktopShell } from "../../../../platform/desktop-shell/index.ts";
@@ -12,7 +14,13 @@ import type {
   ScopedWikiRepository,
 } from "../../../main/personalWiki/ports.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
-import { isMarkdownPath, joinWikiPath, stemOfWikiName } from "@corvane/client-sdk/personalWiki/paths.ts";
+import {
+  isMarkdownPath,
+  isUntitled,
+  joinWikiPath,
+  parentOfWikiPath,
+  stemOfWikiName,
+} from "@corvane/client-sdk/personalWiki/paths.ts";
 import type { PersonalWikiDocument, PersonalWikiFilePreview } from "../../../shared/personalWiki/records.ts";
 import { personalWikiMediaType } from "../../../shared/personalWiki/mediaTypes.ts";
 import { hasCode } from "../../files/durable.ts";
@@ -22,9 +30,10 @@ import type { PersonalWikiIndexes } from "../index/indexes.ts";
 import { DOCUMENT_INVALID, FILE_TOO_LARGE, readMarkdownFile, saveMarkdownFile } from "../markdownFiles.ts";
 import { ENTRY_EXISTS, ENTRY_INVALID, existingEntry, renameWikiEntry, requireInside } from "./entries.ts";
 import { usableDirectory, type LocationRules } from "./locations.ts";
-import { createNamedNote } from "./newFiles.ts";
+import { createNamedNote, numberedNames } from "./newFiles.ts";
 import {
   checkArchive,
+  noteFileStem,
   writeArchive,
   writeFileCopy,
   writeNote,
@@ -205,6 +214,26 @@ export function createRepositoryPort(options: RepositoryPortOptions): PersonalWi
         inRepository(repository, async (root) =>
           renameWikiEntry(root, (await existingEntry(root, relative, kind)).path, name),
         ),
+      ),
+
+    renameToTitle: (repository, relative) =>
+      renaming(() =>
+        inRepository(repository, async (root) => {
+          const { title: heading } = await readDocument(repository.id, root, relative);
+          const title = markdownToPlainText(`# ${heading}`).text;
+          // A title of marks alone names nothing.
+          if (isUntitled(title) || !/[\p{L}\p{N}]/u.test(title)) return relative;
+          const { path: file } = await existingEntry(root, relative, "MARKDOWN");
+          for (const name of numberedNames(`${noteFileStem(title)}.md`, 2)) {
+            try {
+              await renameWikiEntry(root, file, name);
+              return joinWikiPath(parentOfWikiPath(relative), name);
+            } catch (failure) {
+              if (!failureText(failure).includes(ENTRY_EXISTS)) throw failure;
+            }
+          }
+          throw new Error(ENTRY_EXISTS);
+        }),
       ),
 
     deleteEntry: (repository, relative, kind) =>

@@ -9,6 +9,7 @@ import {
   type TransactionSpec,
 } from "@codemirror/state";
 import { EditorView, type ViewUpdate } from "@codemirror/view";
+import { isUntitled } from "@corvane/client-sdk/personalWiki/paths.ts";
 
 /** More than a page. To split a long text into its lines takes longer than to draw this much of it. */
 const BEGINNING_LENGTH = 20_000;
@@ -53,12 +54,16 @@ export class EditorDocument {
     const end = this.#text.indexOf("\n", BEGINNING_LENGTH);
     const beginning = end < 0 ? this.#text : this.#text.slice(0, end);
     if (end >= 0) this.#rest = this.#text.slice(end);
-    // In a new note, which is a heading alone, the text goes below it.
-    const anchor = /^# [^\n]*\n+$/.test(beginning) ? beginning.length : 0;
+    // A new note is a heading alone. What is typed gives it a title, or goes below the one that it has.
+    const heading = /^# ([^\n]*)\n+$/.exec(beginning)?.[1];
+    const isUnnamed = heading !== undefined && isUntitled(heading);
+    const selection = isUnnamed
+      ? { anchor: 2, head: 2 + heading.length }
+      : { anchor: heading === undefined ? 0 : beginning.length };
     this.#state = EditorState.create({
       // Faster than its own search for every kind of line break.
       doc: Text.of(beginning.split("\n")),
-      selection: { anchor },
+      selection,
       extensions: [
         extensions,
         EditorView.updateListener.of((update) => {
@@ -168,6 +173,12 @@ export class EditorDocument {
       changes: difference(this.#readText(), normalized(text)),
       annotations: Transaction.addToHistory.of(isUndoable),
     });
+  }
+
+  /** Whether somebody is writing in the first line. */
+  get isAtTitle(): boolean {
+    const { doc, selection } = this.#state;
+    return this.#view?.hasFocus === true && selection.main.head <= doc.line(1).to;
   }
 
   focus(): void {
