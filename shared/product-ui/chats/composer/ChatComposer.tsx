@@ -57,7 +57,8 @@ export interface ChatComposerProps {
   readonly context?: ReactNode;
   /** Beside the send button. */
   readonly actions?: ReactNode;
-  readonly onSend: (message: ComposedMessage) => void;
+  /** What has to be asked first stays in the field meanwhile, and if the answer is false. */
+  readonly onSend: (message: ComposedMessage) => void | Promise<boolean>;
   /** ↑ in an empty composer. */
   readonly onEnterMessages?: () => void;
 }
@@ -90,9 +91,13 @@ export function ChatComposer(props: ChatComposerProps) {
   const isEmpty = text.trim() === "" && files.length === 0;
   function submit() {
     if (isEmpty || excess > 0) return;
-    props.onSend({ content: text.trim(), replyTo, files });
-    changeChatDraft(draftKey, { text: "", replyTo: undefined, fileNames: [] });
-    void keepFiles(draftKey, []);
+    const clear = () => {
+      changeChatDraft(draftKey, { text: "", replyTo: undefined, fileNames: [] });
+      void keepFiles(draftKey, []);
+    };
+    const isSent = props.onSend({ content: text.trim(), replyTo, files });
+    if (isSent) void isSent.then((sent) => sent && clear());
+    else clear();
     editor.current?.focus();
   }
   const attach = () => void pickFiles().then((picked) => picked && addFiles(picked));

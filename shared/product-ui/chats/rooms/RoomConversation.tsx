@@ -35,7 +35,7 @@ import {
   type ChatComposerHandle,
   type ComposedMessage,
 } from "../composer/ChatComposer.tsx";
-import { readChatDraft, restoreChatDraft } from "../composer/drafts.ts";
+import { readChatDraft } from "../composer/drafts.ts";
 import type { NewMessage } from "../composer/outbox.ts";
 import { ConversationView, type ConversationHandle } from "../ConversationView.tsx";
 import { chatErrors, isChatGone } from "../errors.ts";
@@ -142,27 +142,22 @@ export function RoomConversation({
   );
   const draftKey = draftKeyOf(screen, roomId);
   useMarkedDraft(draftKey);
-  async function send(message: ComposedMessage) {
-    const { replyTo, files } = message;
-    const content = withTypedMentions(message.content, participants ?? [], viewer.id);
+  function send({ content: written, replyTo, files }: ComposedMessage): void | Promise<boolean> {
+    const content = withTypedMentions(written, participants ?? [], viewer.id);
+    const message = { conversationId: roomId, content: withEverybodyMention(content), replyTo };
     const flows = findMentionTokens(content).flatMap(({ mention }) =>
       mention.type === "ORCHESTRATION" ? mention.id : [],
     );
+    if (flows.length === 0) return outbox.add(message, files);
     const text = content.replaceAll(MENTION_TOKEN, "").trim();
-    const answer = flows.length > 0 ? await askEntryAnswer([...new Set(flows)], text) : undefined;
-    if (flows.length > 0 && !answer) return restoreChatDraft(draftKey, message);
-    const asked = answer && messageOrchestrationInputs(files, answer.inputs, answer.fieldFiles);
-    if (asked && takeFiles(asked.files, { count: MAX_CHAT_FILES }, t).length < asked.files.length)
-      return restoreChatDraft(draftKey, message);
-    outbox.add(
-      {
-        conversationId: roomId,
-        content: withEverybodyMention(content),
-        replyTo,
-        orchestrationInputs: asked?.inputs as NewMessage["orchestrationInputs"],
-      },
-      asked?.files ?? files,
-    );
+    return askEntryAnswer([...new Set(flows)], text).then((answer) => {
+      const asked = answer && messageOrchestrationInputs(files, answer.inputs, answer.fieldFiles);
+      if (!asked || takeFiles(asked.files, { count: MAX_CHAT_FILES }, t).length < asked.files.length)
+        return false;
+      const orchestrationInputs = asked.inputs as NewMessage["orchestrationInputs"];
+      outbox.add({ ...message, orchestrationInputs }, asked.files);
+      return true;
+    });
   }
   const { answer, stopButton } = useRunComposer(runs, draftKey);
   const suggestion = useMutation(
@@ -290,7 +285,7 @@ export function RoomConversation({
                 {stopButton}
               </>
             }
-            onSend={answer?.send ?? ((message) => void send(message))}
+            onSend={answer?.send ?? send}
             onEnterMessages={() => conversation.current?.enter()}
           />
         )}
