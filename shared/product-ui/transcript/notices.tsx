@@ -109,14 +109,15 @@ export function StatusNotice({ entry }: { readonly entry: StructuredHistoryEntry
   return key && <ActivityRow icon={Info} label={t(key)} />;
 }
 
-/** The last line of a running turn. */
-export function WorkingNotice({
-  segment,
-  since,
-}: {
+interface WorkingNoticeProps {
   readonly segment: readonly StructuredHistoryEntry[];
   readonly since: number;
-}) {
+  /** The steps aren't shown, so that this has to say that a model is waited for. */
+  readonly folded?: boolean;
+}
+
+/** The last line of a running turn. */
+export function WorkingNotice({ segment, since, folded = false }: WorkingNoticeProps) {
   const t = useTranslate();
   const elapsed = useElapsed(since);
   const last = segment.findLast((entry) => entry.kind !== "status");
@@ -124,7 +125,7 @@ export function WorkingNotice({
     last?.kind === "activity" && last.activity.status === "in_progress" ? last.activity.phase : "working";
   const isWaiting = last?.kind === "tool" && last.toolCall.status === "pending";
   const hasNoModel =
-    last?.kind === "tool" && last.toolCall.status === "in_progress" && isModelWait(last.toolCall);
+    folded && last?.kind === "tool" && last.toolCall.status === "in_progress" && isModelWait(last.toolCall);
   return (
     <p data-slot="working" className="flex h-7 items-center gap-2 text-sm text-muted">
       <span aria-hidden="true" className="mx-0.75 size-2 animate-shimmer rounded-full bg-accent" />

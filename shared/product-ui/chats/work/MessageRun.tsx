@@ -195,7 +195,7 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
             {t("groupChat.processing")}
           </span>
         ) : (
-          <WorkingNotice segment={steps} since={since} />
+          <WorkingNotice segment={steps} since={since} folded={!isOpen} />
         )}
         {hasSteps && (
           <button

@@ -31,11 +31,14 @@ export function Alert({ tone = "danger", title, action, className, children }: A
       className={cn("flex shrink-0 gap-2.5 rounded-lg px-3.5 py-2.5 animate-appear", surface, className)}
     >
       {decorativeIcon(icon, cn("mt-0.75", ink))}
-      <div className="min-w-0 grow">
-        {title && <p className="font-semibold">{title}</p>}
-        {children}
+      {/* Where there is little room, the action stands below the text. */}
+      <div className="flex min-w-0 grow flex-wrap gap-x-2.5 gap-y-2">
+        <div className="min-w-0 grow basis-48">
+          {title && <p className="font-semibold">{title}</p>}
+          {children}
+        </div>
+        {action && <div className="-my-0.75 max-w-full self-center">{action}</div>}
       </div>
-      {action && <div className="-my-0.75 shrink-0 self-center">{action}</div>}
     </div>
   );
 }

@@ -20,15 +20,18 @@ export const DoneRow = ({ icon, children, action, note }: DoneRowProps) => (
     className="my-1.5 flex min-h-9 items-center gap-2 rounded-md border border-line px-2.5 py-1.5 text-sm"
   >
     {decorativeIcon(icon, "text-accent-ink")}
-    <span className="min-w-0 grow">{children}</span>
-    {note !== undefined ? (
-      <span className="shrink-0 text-muted">{note}</span>
-    ) : (
-      action && (
-        <TextButton className="shrink-0" disabled={action.busy} onClick={action.onPress}>
-          {action.label}
-        </TextButton>
-      )
-    )}
+    {/* A note that leaves too little room stands below. */}
+    <span className="flex min-w-0 grow flex-wrap items-center gap-x-2">
+      <span className="min-w-0 grow basis-36">{children}</span>
+      {note !== undefined ? (
+        <span className="text-muted">{note}</span>
+      ) : (
+        action && (
+          <TextButton disabled={action.busy} onClick={action.onPress}>
+            {action.label}
+          </TextButton>
+        )
+      )}
+    </span>
   </div>
 );
