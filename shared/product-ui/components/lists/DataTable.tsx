@@ -23,6 +23,7 @@ import { RowNameContext } from "./rowName.ts";
 import { RowsBelow, useFirstRows } from "./RowsBelow.tsx";
 import type { ScrollMemory } from "./scrollMemory.ts";
 import { nextSort, sortRows, type Sort } from "./sorting.ts";
+import { useSteadyRows } from "./useSteadyRows.ts";
 
 const ROW_HEIGHT = 40;
 const MAX_UNVIRTUALIZED_ROWS = 100;
@@ -304,6 +305,12 @@ export function DataTable<Row>({
   const essential = layout.filter(({ secondary }) => !secondary);
   const widths = { "--full-width": totalWidth(layout), "--narrow-width": totalWidth(essential) };
   const lines = linesOf(sorted, groups);
+  useSteadyRows(
+    scroller,
+    lines,
+    (line) => ("group" in line ? `group:${line.group.id}` : rowKey(line.row)),
+    rowHeight,
+  );
   const body = () => {
     if (!rows) return <SkeletonBody columns={layout} />;
     if (lines.length > MAX_UNVIRTUALIZED_ROWS) return <VirtualBody lines={lines} renderLine={renderLine} />;
@@ -327,7 +334,7 @@ export function DataTable<Row>({
         ref={scroller}
         data-slot="data-table-scroller"
         className={cn(
-          "relative min-h-0 grow scroll-pt-9 overflow-auto",
+          "relative min-h-0 grow scroll-pt-9 overflow-auto [overflow-anchor:none]",
           essential.length < layout.length && "@container/table",
         )}
         onScroll={({ currentTarget }) => rows && scrollMemory?.write(currentTarget)}
