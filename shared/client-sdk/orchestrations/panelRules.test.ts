@@ -125,6 +125,17 @@ test("a field offers what earlier steps give, once each", () => {
   };
   const values = promptVariableOptions(graph, graph.nodes[1] as never, t).map(({ value }) => value);
   expect(values).toEqual(["out", "fields", "fields.供应商", "files"].map((path) => `{{${form}.${path}}}`));
+
+  const query = { ...graph, nodes: [node(form, "native.sql-database"), ...graph.nodes.slice(1)] };
+  const columns = (outputs?: object) =>
+    promptVariableOptions(query, query.nodes[1] as never, t, new Map([[form, { outputs }]]))
+      .map(({ value }) => value)
+      .filter((value) => value.includes("[]"));
+  expect(columns()).toEqual([]);
+  expect(columns({ out: { rows: [{ id: 1, 姓名: "a" }] } })).toEqual([
+    `{{${form}.result[].id}}`,
+    `{{${form}.result[].姓名}}`,
+  ]);
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { compileOrchestrationConditionExpression, readConditionExpression } from "./conditions.ts";
-import { checkOrchestrationExpressionSyntax } from "./syntax.ts";
+import { checkOrchestrationExpressionSyntax, evaluateOrchestrationExpression } from "./syntax.ts";
 import { readOrchestrationExpressionPath, resolveOrchestrationExpressionTemplates } from "./templates.ts";
 
 const id = "3FA85F64-5717-4562-b3fc-2c963f66afa6";
@@ -20,6 +20,20 @@ test.each([
   ["a(1)", false],
 ])("%s is an expression: %s", (text, isValid) => {
   expect(checkOrchestrationExpressionSyntax(text)).toBe(isValid);
+});
+
+test("empty brackets read a field of every row", () => {
+  const rows = [
+    { name: "a", tags: [{ id: 1 }, { id: 2 }] },
+    { name: "b", tags: [] },
+  ];
+  const read = (segments: readonly string[]) =>
+    segments.reduce<unknown>((value, key) => (value as Record<string, unknown>)[key], { rows });
+  const evaluate = (text: string) => evaluateOrchestrationExpression(text, read);
+  expect(evaluate("rows[].name")).toEqual(["a", "b"]);
+  expect(evaluate("{{rows[].tags[].id}}")).toEqual([[1, 2], []]);
+  expect(evaluate("rows[1].name")).toBe("b");
+  expect(evaluate("rows[0].name[]")).toBeNull();
 });
 
 test("the condition builder's tree becomes a text and comes back from it", () => {

@@ -24,8 +24,10 @@ export type Expression =
 export type ReadReference = (segments: readonly string[]) => unknown;
 
 const SEGMENT = "[\\p{L}\\p{N}_$-]+";
+/** Stands for every element of a list: `rows[].name` are the names of all rows. */
+const EACH = "[]";
 const REFERENCE = new RegExp(
-  `^[\\p{L}\\p{N}_$]${SEGMENT.replace("+", "*")}(?:\\.${SEGMENT}|\\[\\d+\\])*$`,
+  `^[\\p{L}\\p{N}_$]${SEGMENT.replace("+", "*")}(?:\\.${SEGMENT}|\\[\\d*\\])*$`,
   "u",
 );
 const TOKEN = new RegExp(
@@ -34,7 +36,7 @@ const TOKEN = new RegExp(
     `\\{\\{[^{}]+\\}\\}`,
     `"(?:[^"\\\\]|\\\\.)*"`,
     `-?\\d+(?:\\.\\d+)?(?:[eE][+-]?\\d+)?(?![\\p{L}\\p{N}_.-])`,
-    `[\\p{L}\\p{N}_$]${SEGMENT.replace("+", "*")}(?:\\.${SEGMENT}|\\[\\d+\\])*`,
+    `[\\p{L}\\p{N}_$]${SEGMENT.replace("+", "*")}(?:\\.${SEGMENT}|\\[\\d*\\])*`,
     `&&|\\|\\||[=!<>]=|[<>!()]`,
   ].join("|"),
   "uy",
@@ -98,7 +100,11 @@ export function parseExpression(text: string): Expression | undefined {
       return value === undefined ? undefined : { type: "literal", value };
     }
     if (!REFERENCE.test(bare)) return undefined;
-    return { type: "reference", text: token, segments: bare.replace(/\[(\d+)\]/g, ".$1").split(".") };
+    return {
+      type: "reference",
+      text: token,
+      segments: bare.replace(/\[(\d*)\]/g, (_, index) => `.${index || EACH}`).split("."),
+    };
   }
 
   function comparison(): Expression | undefined {
@@ -140,12 +146,22 @@ function compare(operator: Comparison, left: unknown, right: unknown): boolean {
   return operator === "<" ? left < right : left <= right;
 }
 
+function readReference(segments: readonly string[], read: ReadReference): unknown {
+  const position = segments.indexOf(EACH);
+  if (position === -1) return read(segments);
+  const [list, rest] = [segments.slice(0, position), segments.slice(position + 1)];
+  const elements = read(list);
+  return Array.isArray(elements)
+    ? elements.map((_, index) => readReference([...list, String(index), ...rest], read))
+    : null;
+}
+
 function evaluate(expression: Expression, read: ReadReference): unknown {
   switch (expression.type) {
     case "literal":
       return expression.value;
     case "reference":
-      return read(expression.segments);
+      return readReference(expression.segments, read);
     case "not":
       return !evaluate(expression.operand, read);
     case "compare":

@@ -125,11 +125,44 @@ function loopOptions(loop: GraphNode, nodes: readonly GraphNode[], t: Translate)
   ];
 }
 
-/** Everything that the node's fields can refer to: loop variables, then what earlier nodes give, nearest first. */
+/** Columns that a query gave, as fields of its result. */
+export function sqlOutputFields({ componentKey }: Pick<GraphNode, "componentKey">, sample: unknown) {
+  if (componentKey !== "native.sql-database" || !isRecord(sample)) return [];
+  const listed = Array.isArray(sample["columns"]) ? sample["columns"].filter(isFilledText) : [];
+  const rowsIn = (value: unknown) =>
+    Array.isArray(value) ? (value as readonly unknown[]).find(isRecord) : undefined;
+  const out = isRecord(sample["out"]) ? sample["out"]["rows"] : undefined;
+  const columns = listed.length > 0 ? listed : Object.keys(rowsIn(sample["result"]) ?? rowsIn(out) ?? {});
+  return columns.map((column) => ({ name: `result[].${column}`, label: column, types: ["Data"] }));
+}
+
+function columnOptions(
+  source: GraphNode,
+  sample: unknown,
+  { nodes }: OrchestrationGraph,
+  t: Translate,
+): VariableOption[] {
+  const group = nodeName(source, nodes, t);
+  return sqlOutputFields(source, sample)
+    .filter(({ label }) => SPELLABLE.test(label))
+    .slice(0, MAX_FIELDS_PER_NODE)
+    .map(({ name, label }) => ({
+      ...plainOption(`${source.id}.${name}`, group, `${outputName("result", t)} › ${label}`, "array", t),
+      chipLabel: label,
+      sourceNodeId: source.id,
+      componentKey: source.componentKey,
+    }));
+}
+
+/**
+ * Everything that the node's fields can refer to: loop variables, then what earlier nodes give, nearest first.
+ * `samples` holds what nodes gave in a run, from which a query's columns are known.
+ */
 export function promptVariableOptions(
   graph: OrchestrationGraph,
   node: GraphNode,
   t: Translate,
+  samples?: ReadonlyMap<string, { readonly outputs: unknown }>,
 ): VariableOption[] {
   const structure = graphStructure(graph);
   const loop = node.componentKey === "native.loop" ? node : structure.loopsOf(node)[0];
@@ -140,7 +173,10 @@ export function promptVariableOptions(
     ...graph.nodes
       .filter(({ id }) => upstream.has(id) && id !== node.id)
       .reverse()
-      .flatMap((source) => nodeVariableOptions(source, graph, t)),
+      .flatMap((source) => [
+        ...nodeVariableOptions(source, graph, t),
+        ...columnOptions(source, samples?.get(source.id)?.outputs, graph, t),
+      ]),
   ];
   for (const option of options) if (!offered.has(option.value)) offered.set(option.value, option);
   return [...offered.values()];
@@ -185,17 +221,6 @@ export function describeVariable(
     componentKey: source?.componentKey,
     ...(!source && { isBroken: true }),
   };
-}
-
-/** Columns that a query gave, as fields of its result. */
-export function sqlOutputFields({ componentKey }: Pick<GraphNode, "componentKey">, sample: unknown) {
-  if (componentKey !== "native.sql-database" || !isRecord(sample)) return [];
-  const listed = Array.isArray(sample["columns"]) ? sample["columns"].filter(isFilledText) : [];
-  const rowsIn = (value: unknown) =>
-    Array.isArray(value) ? (value as readonly unknown[]).find(isRecord) : undefined;
-  const out = isRecord(sample["out"]) ? sample["out"]["rows"] : undefined;
-  const columns = listed.length > 0 ? listed : Object.keys(rowsIn(sample["result"]) ?? rowsIn(out) ?? {});
-  return columns.map((column) => ({ name: `result[].${column}`, label: column, types: ["Data"] }));
 }
 
 export const isVariableText = (value: unknown): value is string => isString(value) && value.includes("{{");

@@ -1,7 +1,7 @@
 import { variableReference } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import { promptVariableOptions } from "@corvane/client-sdk/orchestrations/variables/options.ts";
 import type { VariableOption } from "@corvane/client-sdk/orchestrations/variables/options.ts";
-import { useEffect, useEffectEvent, useMemo, useRef } from "react";
+import { use, useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { createPortal } from "react-dom";
 import { cn } from "../../../components/cn.ts";
 import { ChoiceList } from "../../../components/forms/Combobox.tsx";
@@ -11,6 +11,7 @@ import { menuSurfaceClass } from "../../../components/overlays/menuClasses.ts";
 import { useQuery } from "../../../data/useQuery.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { componentIcon } from "../../componentIcons.ts";
+import { RunsContext } from "../../runs/context.ts";
 import { CHOICES } from "../catalogue.ts";
 import { useInspector } from "../context.ts";
 import { placeVariablePicker, variablePickerContainerBounds } from "./placement.ts";
@@ -30,6 +31,7 @@ export function VariablePicker({ field, anchor, filter, onPick, onClose }: Varia
   const t = useTranslate();
   const { graph, node, catalogue } = useInspector();
   const { loadVariables } = catalogue;
+  const runs = use(RunsContext);
   const { data: shared } = useQuery({
     key: [CHOICES, catalogue.scope, "variables"],
     load: async () => (await loadVariables?.()) ?? [],
@@ -37,7 +39,7 @@ export function VariablePicker({ field, anchor, filter, onPick, onClose }: Varia
   });
   const ref = useRef<HTMLDivElement>(null);
   const choices = useMemo(() => {
-    const options = promptVariableOptions(graph, node, t);
+    const options = promptVariableOptions(graph, node, t, runs?.monitor.store.get().nodes);
     const fromSteps = (filter?.(options) ?? options).map(({ value, group, label, type, componentKey }) => ({
       value,
       group,
@@ -51,7 +53,7 @@ export function VariablePicker({ field, anchor, filter, onPick, onClose }: Varia
       label: name,
     }));
     return [...fromSteps, ...fromWorkspace];
-  }, [graph, node, t, filter, shared]);
+  }, [graph, node, t, filter, shared, runs]);
   const close = useEffectEvent(onClose);
   useEffect(() => {
     ref.current?.querySelector("input")?.focus();
