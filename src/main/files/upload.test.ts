@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import { startTestWorkspace } from "../../../platform/control-plane/testing/controlPlane.ts";
 import { withFileTransferDeadline } from "./transferDeadline.ts";
-import { chatFileSteps, desktopUploadRequest, uploadFile } from "./upload.ts";
+import { chatFileSteps, createFileRegistration, desktopUploadRequest, uploadFile } from "./upload.ts";
 
 const codes = { uriInvalid: "URI_INVALID", uploadFailed: "UPLOAD_FAILED" };
 /** A view into a larger buffer. */
@@ -67,4 +67,17 @@ test("a transfer that is cancelled while its bytes are sent is never committed",
   await expect(transfer).rejects.toThrow("DESENSITIZATION_PROCESS_CANCELLED");
   await expect(upload).rejects.toThrow("DESENSITIZATION_PROCESS_CANCELLED");
   expect(steps.commit).not.toHaveBeenCalled();
+});
+
+test("a file whose registration got no answer is registered as the same upload, unless it was refused", async () => {
+  const registerOnce = createFileRegistration();
+  let uploads = 0;
+  const upload = async () => ({ id: String(++uploads) });
+  const failing = (code: string) => () => Promise.reject(new Error(code));
+  const register = async (id: string) => id;
+  await expect(registerOnce("a", file, upload, failing("CONTROL_PLANE_UNREACHABLE"))).rejects.toThrow();
+  expect(await registerOnce("b", file, upload, register)).toBe("2");
+  expect(await registerOnce("a", file, upload, register)).toBe("1");
+  await expect(registerOnce("a", file, upload, failing("FILE_NOT_FOUND"))).rejects.toThrow();
+  expect(await registerOnce("a", file, upload, register)).toBe("4");
 });

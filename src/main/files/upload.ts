@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import type { CallOptions } from "@corvane/client-sdk/controlPlane/operation.ts";
 import type {
   FileRecord,
@@ -142,3 +143,27 @@ export const chatFileSteps = (
   commit: ({ uploadId }, { sha256 }, options) =>
     client.commitWorkItemFileUploadV1(tenantId, workspaceId, uploadId, { sha256 }, bearer, options),
 });
+
+/**
+ * For files that are registered once they have been uploaded. Another try after a lost response registers the same
+ * upload, which the control plane knows by its id, and makes no second record.
+ */
+export function createFileRegistration() {
+  const unconfirmed = new Map<string, string>();
+  return async <Result>(
+    owner: string,
+    { fileName, bytes }: UploadSource,
+    upload: () => Promise<{ readonly id: string }>,
+    register: (fileId: string) => Promise<Result>,
+  ): Promise<Result> => {
+    const key = JSON.stringify([owner, fileName, await digestParts(bytes)]);
+    const fileId = unconfirmed.get(key) ?? (await upload()).id;
+    unconfirmed.delete(key);
+    try {
+      return await register(fileId);
+    } catch (failure) {
+      if (isNetworkConnectionFailure(failure)) unconfirmed.set(key, fileId);
+      throw failure;
+    }
+  };
+}

@@ -9,11 +9,13 @@ import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { filled } from "@corvane/client-sdk/validation/schemas.ts";
 import { prepareDesensitizationFile } from "../../desensitization/gateway.ts";
-import { chatFileSteps, uploadFile } from "../../files/upload.ts";
+import { chatFileSteps, createFileRegistration, uploadFile } from "../../files/upload.ts";
 import { decodeBase64, type AgentsContext } from "../context.ts";
 import { preserveKnowledgeSourceProblem } from "./knowledge.ts";
 
 const UPLOAD_FAILED = "DESKTOP_AGENT_KNOWLEDGE_UPLOAD_FAILED";
+
+const registerOnce = createFileRegistration();
 
 function requireSize({ length }: Uint8Array, maxBytes: number): void {
   if (length < 1 || length > maxBytes) throw new Error("DESKTOP_AGENT_KNOWLEDGE_SIZE_INVALID");
@@ -80,15 +82,18 @@ export const knowledgeUploads = ({ client, target, baseUrl, fetchImpl }: AgentsC
         },
       );
     // The batch authorised the original bytes, and its grant may have expired while earlier files were sent.
-    const { id: fileId } = await transfer(isRedacted ? undefined : input.authorization).catch(
-      (failure: unknown) => (failureCode(failure) === UPLOAD_FAILED ? transfer() : Promise.reject(failure)),
-    );
+    const upload = () =>
+      transfer(isRedacted ? undefined : input.authorization).catch((failure: unknown) =>
+        failureCode(failure) === UPLOAD_FAILED ? transfer() : Promise.reject(failure),
+      );
     const { visibility: recallVisibility = "WORKSPACE", actorIds: recallActorIds = [] } = input.access ?? {};
-    await preserveKnowledgeSourceProblem(() =>
-      client.registerDigitalEmployeeKnowledgeSourceV1(
-        ...path,
-        { fileId, displayName, recallVisibility, recallActorIds },
-        bearer,
+    await registerOnce(JSON.stringify([path, displayName]), file, upload, (fileId) =>
+      preserveKnowledgeSourceProblem(() =>
+        client.registerDigitalEmployeeKnowledgeSourceV1(
+          ...path,
+          { fileId, displayName, recallVisibility, recallActorIds },
+          bearer,
+        ),
       ),
     );
   },

@@ -15,7 +15,7 @@ import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { withTimeout } from "../../../shared/async/withTimeout.ts";
 import { prepareDesensitizationFile } from "../../desensitization/gateway.ts";
-import { chatFileSteps, uploadFile } from "../../files/upload.ts";
+import { chatFileSteps, createFileRegistration, uploadFile } from "../../files/upload.ts";
 import { localScope, type LocalIdentity, type LocalScope } from "../../identity/localScope.ts";
 import { identityChanged } from "../../identity/ownerAccess.ts";
 import { workspaceScope, type ScopeIdentity, type WorkspaceApiScope } from "../../identity/workspaceScope.ts";
@@ -36,6 +36,8 @@ interface CompanionMemoryOptions {
 
 const MEMORIES_INVALID = "TODAY_COMPANION_MEMORIES_INVALID";
 const UPLOAD_FAILED = "COMPANION_MEMORY_UPLOAD_FAILED";
+
+const registerOnce = createFileRegistration();
 
 /** These wait for a model. The others hold up prompts, and edits that could wait in the queue. */
 const WITH_MODEL = new Set<CompanionMemoryRequest["operation"]>([
@@ -253,14 +255,17 @@ export function createCompanionMemoryService(options: CompanionMemoryOptions) {
         await scope.verify();
         const codes = { uriInvalid: UPLOAD_FAILED, uploadFailed: UPLOAD_FAILED };
         const { commit } = chatFileSteps(client, scope);
-        const { id: fileId } = await uploadFile({ baseUrl, fetchImpl, codes }, file, {
-          authorize: (request, call) => scope.api.authorizeCompanionMemoryUploadV1(request, call),
-          async commit(...values) {
-            await scope.verify();
-            return commit(...values);
-          },
-        });
-        return scope.api.registerCompanionMemoryDocumentV1({ fileId });
+        const upload = () =>
+          uploadFile({ baseUrl, fetchImpl, codes }, file, {
+            authorize: (request, call) => scope.api.authorizeCompanionMemoryUploadV1(request, call),
+            async commit(...values) {
+              await scope.verify();
+              return commit(...values);
+            },
+          });
+        return registerOnce(JSON.stringify([workspaceId, expectedActorId]), file, upload, (fileId) =>
+          scope.api.registerCompanionMemoryDocumentV1({ fileId }),
+        );
       }),
   };
 }
