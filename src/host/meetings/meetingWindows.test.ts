@@ -184,6 +184,10 @@ test("a recording that stops says why where its owner looks: in another applicat
   expect(shown).toEqual([expect.stringContaining("the recording is paused")]);
   await publish();
   expect(shown).toEqual([]);
+  // Whoever signs out ends the recording with the page.
+  await publish("microphoneLost");
+  windows.clear();
+  expect(shown).toEqual([]);
   main.focus();
   await publish("microphoneLost");
   expect(shown).toEqual([]);

@@ -145,7 +145,9 @@ export class ShellMeetingWindows {
 
   clear(): void {
     this.#generation += 1;
+    const { capture, locale } = this.#context ?? {};
     this.#context = undefined;
+    if (capture?.problem !== undefined && locale) this.#options.problemChanged(undefined, locale);
     this.#afterRelease = undefined;
     for (const { window } of this.#windows.values()) window?.destroy();
   }
