@@ -1,3 +1,4 @@
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type {
   AutoApprovalAdminSettings,
   AutoApprovalEntry,
@@ -150,7 +151,9 @@ export function JudgingAgentDialog({
         <Alert tone="warning" title={t("settings.unifiedTodos.agentChanged")} className="mb-4">
           {/* Set apart: whoever has written it must not seem to be the product. */}
           <blockquote className="my-2 max-h-48 overflow-y-auto rounded-md border border-line bg-surface px-3 py-2">
-            {changed.model !== undefined && <p className="font-mono text-sm">{changed.model}</p>}
+            {changed.model !== undefined && (
+              <p className="font-mono text-sm">{plainModelName(changed.model)}</p>
+            )}
             <p className="whitespace-pre-wrap wrap-anywhere">{changed.instructions}</p>
           </blockquote>
           <Checkbox checked={isConfirmed} onCheckedChange={setConfirmed}>

@@ -1,3 +1,4 @@
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
 import { workbenchReasoningEfforts } from "@corvane/client-sdk/workbench/models.ts";
 import { workbenchApprovalPolicies } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -162,7 +163,7 @@ export function ModelMenu() {
       align="end"
       label={label}
       current={
-        (current?.displayName ?? (isUnknown ? choice?.model : undefined) ?? label) +
+        (current?.displayName ?? (isUnknown && choice ? plainModelName(choice.model) : undefined) ?? label) +
         (effort === "auto" ? "" : ` · ${effortLabel}`)
       }
     >
