@@ -12,6 +12,7 @@ export const actorPickerMessages = defineMessages({
   "actorPicker.search": ["按名称搜索", "Search by name", "名前で検索", "이름으로 검색"],
   "actorPicker.allOrganizations": ["全部组织", "All organizations", "すべての組織", "모든 조직"],
   "actorPicker.organizations": ["组织", "Organizations", "組織", "조직"],
+  "actorPicker.createdByMe": ["我创建的", "Created by me", "自分が作成", "내가 만든 항목"],
   "actorPicker.category": ["类型", "Type", "種類", "유형"],
   "actorPicker.remove": ["移除 {name}", "Remove {name}", "{name} を外す", "{name} 제거"],
   "actorPicker.loadFailed": [

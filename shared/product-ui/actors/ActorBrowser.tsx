@@ -1,11 +1,13 @@
 import { buildParentTree, type TreeNode } from "@corvane/client-sdk/memberships/parentTree.ts";
 import type { Organization } from "@corvane/client-sdk/memberships/records.ts";
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import Check from "lucide-react/icons/check";
 import { useState } from "react";
 import { cn } from "../components/cn.ts";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { RemovableChip } from "../components/feedback/RemovableChip.tsx";
+import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { ChoiceRow } from "../components/forms/choice.tsx";
 import { SearchField } from "../components/forms/SearchField.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
@@ -19,6 +21,8 @@ import { actorKey } from "./recentActors.ts";
 import { includesActor, pickActor, resetActorPicker, type ActorSelection } from "./selection.ts";
 
 const PAGE_SIZE = 20;
+const IN_ORGANIZATIONS = ["MEMBER", "DIGITAL_EMPLOYEE", "SQUAD"] as const;
+const WITH_CREATOR = ["AGENT", "DIGITAL_EMPLOYEE", "SQUAD"] as const;
 const rowClass = cn(menuItemClass, "hover:bg-fill focus-visible:bg-fill disabled:opacity-45");
 
 interface TreeProps {
@@ -67,8 +71,9 @@ export function ActorBrowser(props: ActorBrowserProps) {
     load: async () => (await loadOrganizations?.()) ?? [],
     enabled: loadOrganizations !== undefined,
   });
-  const tree = category === "MEMBER" ? buildParentTree(organizations.data ?? [], locale) : [];
+  const tree = isOneOf(category, IN_ORGANIZATIONS) ? buildParentTree(organizations.data ?? [], locale) : [];
   const organizationId = tree.length > 0 ? state.organizationId : undefined;
+  const hasCreator = isOneOf(category, WITH_CREATOR);
   const request = {
     category,
     query,
@@ -76,6 +81,7 @@ export function ActorBrowser(props: ActorBrowserProps) {
     page,
     pageSize: PAGE_SIZE,
     ...(organizationId && { organizationId, includeDescendants: true }),
+    ...(hasCreator && state.createdByMe && { createdByMe: true }),
   };
   const found = useQuery({
     key: ["actors", "page", cacheKey, request],
@@ -93,7 +99,7 @@ export function ActorBrowser(props: ActorBrowserProps) {
       onClose={onClose}
     >
       <div className="actor-picker-dialog grid grid-cols-1 gap-3">
-        <div className="flex flex-wrap gap-2">
+        <div className="flex flex-wrap items-center gap-2">
           <SearchField
             className="w-40 grow"
             placeholder={t("actorPicker.search")}
@@ -108,6 +114,11 @@ export function ActorBrowser(props: ActorBrowserProps) {
               choices={categories.map((type) => ({ value: type, label: t(`actorPicker.type.${type}`) }))}
               onValueChange={(type) => filter({ category: type })}
             />
+          )}
+          {hasCreator && (
+            <Checkbox checked={state.createdByMe} onCheckedChange={(createdByMe) => filter({ createdByMe })}>
+              {t("actorPicker.createdByMe")}
+            </Checkbox>
           )}
         </div>
         <div className="flex h-80 rounded-lg border border-line">

@@ -33,5 +33,6 @@ export function resetActorPicker({ categories, selected }: Pick<ActorSelection, 
     query: "",
     page: 1,
     organizationId: undefined as string | undefined,
+    createdByMe: false,
   };
 }

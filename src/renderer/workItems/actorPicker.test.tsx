@@ -12,8 +12,10 @@ const ACTORS: readonly ActorOption[] = [
   { type: "AGENT", id: "analyst", name: "Analyst" },
 ];
 
-async function loadPage({ category, query, page, pageSize }: ActorPageRequest) {
-  const items = ACTORS.filter(({ type, name }) => type === category && name.includes(query));
+async function loadPage({ category, query, page, pageSize, createdByMe }: ActorPageRequest) {
+  const items = ACTORS.filter(
+    ({ type, name }) => type === category && name.includes(query) && !(createdByMe && name === "Analyst"),
+  );
   return { items, total: items.length, page, pageSize };
 }
 
@@ -73,6 +75,9 @@ test("the extended view drops what it does not offer, and applies its choice on 
   const dialog = within(screen.getByRole("dialog"));
   await user.click(await dialog.findByRole("button", { name: "Bo" }));
   await user.click(dialog.getByRole("radio", { name: "Agents" }));
+  await user.click(dialog.getByRole("checkbox", { name: "Created by me" }));
+  await dialog.findByText("No results");
+  await user.click(dialog.getByRole("checkbox", { name: "Created by me" }));
   await user.click(await dialog.findByRole("button", { name: "Analyst" }));
   expect(document.querySelector("output")?.textContent).toBe("squad");
   await user.click(dialog.getByRole("button", { name: "Confirm" }));
