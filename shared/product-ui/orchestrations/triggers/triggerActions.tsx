@@ -79,7 +79,6 @@ export function TriggerSwitch({ trigger, canEdit }: TriggerProps) {
       aria-label={`${t("orchestration.triggers.enabled")}: ${trigger.orchestrationName}`}
       checked={command.isPending ? !enabled : enabled}
       disabled={!canEdit || command.isPending}
-      onClick={(event) => event.stopPropagation()}
       onCheckedChange={(next) => void change(next)}
     />
   );
