@@ -1,3 +1,4 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import { quickCreateErrorKey } from "@corvane/client-sdk/quickCreate/errorKeys.ts";
@@ -48,6 +49,7 @@ const PROJECT_KEYS: Keys = {
 
 /** For failed commands other than delete. */
 export function desktopWorkItemMutationErrorMessage(failure: unknown, t: Translate): string {
+  if (isNetworkConnectionFailure(failure)) return t("common.error.networkConnection");
   const code = desktopWorkItemMutationErrorCode(failure);
   const key =
     workCollaborationErrorKey(code) ??
@@ -78,6 +80,7 @@ export function readableCollaborationError(
   t: Translate,
   fallback: "operation" | "load" = "operation",
 ): string {
+  if (isNetworkConnectionFailure(failure)) return t("common.error.networkConnection");
   const code = /(?:^|:)([A-Z][A-Z0-9_]{2,100})$/.exec(extractProblemMessage(failure) ?? "")?.[1];
   const key =
     workCollaborationErrorKey(failure) ?? executionOriginErrorKey(failure) ?? TRAILING_CODE_KEYS[code ?? ""];

@@ -47,6 +47,8 @@ test.each<[(failure: unknown, translate: typeof t) => string, unknown, MessageKe
   [desktopWorkItemMutationErrorMessage, { status: 409 }, "work.notice.versionConflict"],
   [desktopWorkItemMutationErrorMessage, new Error("WORK_PROJECT_ACCESS_DENIED"), "work.project.forbidden"],
   [desktopWorkItemMutationErrorMessage, new Error("secret text"), "work.notice.operationFailed"],
+  [desktopWorkItemMutationErrorMessage, new Error("CONTROL_PLANE_TIMEOUT"), "common.error.networkConnection"],
+  [readableCollaborationError, new Error("CONTROL_PLANE_UNREACHABLE"), "common.error.networkConnection"],
   [
     readableCollaborationError,
     new Error("DESKTOP_WORK_COLLABORATION_FAILED:COLLAB_MENTION_NOT_VISIBLE"),
