@@ -332,6 +332,8 @@ test("speech becomes text while it is recorded; a model writes the minutes and a
     speakers: [{ line: 1, name: "Ada" }],
   };
   const model = await startModel([
+    // It is busy for a moment.
+    (response) => response.writeHead(503).end("{}"),
     JSON.stringify(minutes),
     JSON.stringify({ answer: "On Friday.", lines: [2] }),
   ]);

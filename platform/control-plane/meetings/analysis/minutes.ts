@@ -6,6 +6,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.
 import { serviceKey } from "../../services.ts";
 import { getMeeting, toNote, updateMeeting, utterancesOf, type StoredMeeting } from "../store.ts";
 import { callerFor } from "./owner.ts";
+import { isPassing, PatientRun } from "./patience.ts";
 
 /** What a model reads well at once. */
 const PART_LENGTH = 24_000;
@@ -88,7 +89,7 @@ async function overviewOf(
 /** Writes the minutes of each meeting whose transcript is complete. */
 export class MinutesWriter {
   readonly #plane: ControlPlane;
-  readonly #running = new Map<string, { readonly stop: AbortController; readonly done: Promise<void> }>();
+  readonly #running = new Map<string, { readonly run: PatientRun; readonly done: Promise<void> }>();
 
   constructor(plane: ControlPlane) {
     this.#plane = plane;
@@ -99,48 +100,52 @@ export class MinutesWriter {
   }
 
   wake(meeting: StoredMeeting): void {
-    if (this.#running.has(meeting.id)) return;
-    const stop = new AbortController();
-    const done = this.#write(meeting, stop.signal).finally(() => this.#running.delete(meeting.id));
-    this.#running.set(meeting.id, { stop, done });
+    const running = this.#running.get(meeting.id);
+    if (running) return running.run.hurry();
+    const run = new PatientRun();
+    const done = run
+      .do({
+        attempt: (isFirst) => this.#write(meeting, run.stop.signal, isFirst),
+        mayPass: isPassing,
+        fail: (failure) => this.#fail(meeting, failure),
+        waits: () => true,
+      })
+      .finally(() => this.#running.delete(meeting.id));
+    this.#running.set(meeting.id, { run, done });
   }
 
   async close(): Promise<void> {
     await Promise.all(
-      [...this.#running.values()].map(({ stop, done }) => {
-        stop.abort();
+      [...this.#running.values()].map(({ run, done }) => {
+        run.stop.abort();
         return done;
       }),
     );
   }
 
-  async #write(meeting: StoredMeeting, signal: AbortSignal): Promise<void> {
+  async #write(meeting: StoredMeeting, signal: AbortSignal, isFirst: boolean): Promise<void> {
     const plane = this.#plane;
     const { id } = meeting;
-    try {
-      const caller = callerFor(plane, meeting, signal);
-      const utterances = utterancesOf(plane, id);
-      if (utterances.length === 0) {
-        updateMeeting(plane, caller, id, { minutesState: "EMPTY", minutesFailure: null });
-        return;
-      }
-      updateMeeting(plane, caller, id, { minutesState: "RUNNING", minutesFailure: null });
-      const notes = plane.sql.all`SELECT * FROM meeting_notes WHERE meeting_id = ${id} ORDER BY position`.map(
-        (row) => toNote(row).text,
-      );
-      const language = languages[meeting.locale];
-      const parts: Part[] = [];
-      for (const part of inParts(utterances))
-        parts.push(
-          await askModel(plane, caller, { prompt: promptFor(language, part, notes), schema: partSchema }),
-        );
-      const overview = await overviewOf(plane, caller, parts, language);
-      signal.throwIfAborted();
-      this.#store(caller, id, utterances, parts, overview);
-    } catch (failure) {
-      if (signal.aborted) return;
-      this.#fail(meeting, failure);
+    const caller = callerFor(plane, meeting, signal);
+    const utterances = utterancesOf(plane, id);
+    if (utterances.length === 0) {
+      updateMeeting(plane, caller, id, { minutesState: "EMPTY", minutesFailure: null });
+      return;
     }
+    // Whoever reads why there are none goes on reading it until they are there.
+    if (isFirst) updateMeeting(plane, caller, id, { minutesState: "RUNNING", minutesFailure: null });
+    const notes = plane.sql.all`SELECT * FROM meeting_notes WHERE meeting_id = ${id} ORDER BY position`.map(
+      (row) => toNote(row).text,
+    );
+    const language = languages[meeting.locale];
+    const parts: Part[] = [];
+    for (const part of inParts(utterances))
+      parts.push(
+        await askModel(plane, caller, { prompt: promptFor(language, part, notes), schema: partSchema }),
+      );
+    const overview = await overviewOf(plane, caller, parts, language);
+    signal.throwIfAborted();
+    this.#store(caller, id, utterances, parts, overview);
   }
 
   #fail(meeting: StoredMeeting, failure: unknown): void {

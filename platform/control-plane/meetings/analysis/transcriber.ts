@@ -1,6 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { MEETING_SAMPLE_RATE, type MeetingUtterance } from "@corvane/client-sdk/meetings/records.ts";
-import { isLastingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { beginMediaCall } from "../../models/metering.ts";
 import { mayUse } from "../../models/offerings.ts";
@@ -9,6 +8,7 @@ import { openRecognizer, type Recognizer } from "../../models/upstream/speech/re
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import {
   announceMeeting,
+  findMeeting,
   getMeeting,
   meetingSounds,
   soundOf,
@@ -18,6 +18,7 @@ import {
 } from "../store.ts";
 import { minutesWriter } from "./minutes.ts";
 import { callerFor } from "./owner.ts";
+import { isLasting, PatientRun } from "./patience.ts";
 import type { Transcriptions } from "./services.ts";
 import { SpeechSegmenter, type SpeechPart } from "./speechSegments.ts";
 
@@ -29,7 +30,6 @@ const QUIET_MS = 3000;
 const PARTIAL_INTERVAL_MS = 500;
 /** How much silence is remembered to hold nothing at once. */
 const SILENCE_SAMPLES = 60 * MEETING_SAMPLE_RATE;
-const RETRY_DELAYS_MS = [1000, 5000, 20_000];
 /** Until a workspace without a speech provider, or with a failing one, is looked at again. */
 const PAUSE_MS = 15_000;
 /** For what only people can mend, as a refused key: they can ask for another attempt. */
@@ -38,13 +38,15 @@ const PREVIEW_LENGTH = 300;
 
 const toLine = (text: string) => toPlainText(text).replace(/\s+/g, " ").trim();
 
-const isLasting = (failure: unknown) => failure instanceof ApiError && isLastingModelFailure(failure.message);
-
-interface Run {
+class Run extends PatientRun {
   readonly meeting: StoredMeeting;
-  readonly stop: AbortController;
-  more: PromiseWithResolvers<void>;
+  more = Promise.withResolvers<void>();
   partial?: { readonly startMs: number; readonly text: string };
+
+  constructor(meeting: StoredMeeting) {
+    super();
+    this.meeting = meeting;
+  }
 }
 
 interface Passage {
@@ -73,6 +75,7 @@ export class Transcriber implements Transcriptions {
     const running = this.#runs.get(meeting.id);
     if (running) {
       running.more.resolve();
+      if (isAsked) running.hurry();
       return;
     }
     if (
@@ -82,7 +85,7 @@ export class Transcriber implements Transcriptions {
     )
       return;
     this.#pausedUntil.delete(meeting.id);
-    const run: Run = { meeting, stop: new AbortController(), more: Promise.withResolvers() };
+    const run = new Run(meeting);
     this.#runs.set(meeting.id, run);
     const done = this.#work(run).finally(() => {
       this.#runs.delete(meeting.id);
@@ -99,27 +102,28 @@ export class Transcriber implements Transcriptions {
     await Promise.all(this.#ending);
   }
 
-  async #work(run: Run): Promise<void> {
-    const { signal } = run.stop;
-    for (const retryDelay of [...RETRY_DELAYS_MS, undefined]) {
-      try {
-        const isComplete = await this.#transcribe(run);
-        if (isComplete)
-          this.#plane.service(minutesWriter).wake(getMeeting(this.#plane, run.meeting, run.meeting.id));
-        else this.#pausedUntil.set(run.meeting.id, performance.now() + PAUSE_MS);
-        return;
-      } catch (failure) {
-        if (signal.aborted) return;
-        const isGone = failure instanceof ApiError && failure.status === 404;
-        if (isGone) return;
-        if (!(failure instanceof ApiError)) console.error("[control-plane] A transcript failed.", failure);
-        if (retryDelay === undefined || isLasting(failure)) return this.#fail(run, failure);
-        await delay(retryDelay, undefined, { signal, ref: false }).catch(() => undefined);
-      }
-    }
+  #work(run: Run): Promise<void> {
+    const { id } = run.meeting;
+    return run.do({
+      attempt: async () => {
+        try {
+          const isComplete = await this.#transcribe(run);
+          if (isComplete) this.#plane.service(minutesWriter).wake(getMeeting(this.#plane, run.meeting, id));
+          else this.#pausedUntil.set(id, performance.now() + PAUSE_MS);
+        } catch (failure) {
+          const isGone = failure instanceof ApiError && failure.status === 404;
+          if (!isGone) throw failure;
+        }
+      },
+      mayPass: (failure) => !isLasting(failure),
+      fail: (failure) => this.#fail(run, failure),
+      // While it is recorded, new sound starts the next attempt.
+      waits: () => findMeeting(this.#plane, id)?.captureState === "STOPPED",
+    });
   }
 
   #fail({ meeting }: Run, failure: unknown): void {
+    if (!(failure instanceof ApiError)) console.error("[control-plane] A transcript failed.", failure);
     const pauseMs = isLasting(failure) ? LASTING_PAUSE_MS : PAUSE_MS;
     this.#pausedUntil.set(meeting.id, performance.now() + pauseMs);
     const transcriptFailure = failure instanceof ApiError ? failure.message : "MEETING_TRANSCRIPT_FAILED";

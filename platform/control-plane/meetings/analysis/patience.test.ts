@@ -1,0 +1,25 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { ProviderFailure } from "../../models/upstream/http.ts";
+import { isPassing, PatientRun } from "./patience.ts";
+
+test("work on a meeting waits for its model, says so after a while, and goes on at once when somebody asks", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let isAway = true;
+  const attempt = vi.fn<() => Promise<void>>(async () => {
+    if (isAway) throw new ProviderFailure("MODEL_PROVIDER_UNREACHABLE");
+  });
+  const fail = vi.fn<() => void>();
+  const run = new PatientRun();
+  const done = run.do({ attempt, mayPass: isPassing, fail, waits: () => true });
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(fail).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(fail).toHaveBeenCalled();
+  const attempts = attempt.mock.calls.length;
+  expect(attempts).toBeGreaterThan(10);
+  isAway = false;
+  run.hurry();
+  await done;
+  expect(attempt).toHaveBeenCalledTimes(attempts + 1);
+});

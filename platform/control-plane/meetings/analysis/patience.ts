@@ -1,0 +1,69 @@
+import {
+  isLastingModelFailure,
+  isPassingModelFailure,
+} from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import { ApiError } from "../../module.ts";
+
+const QUICK_DELAYS_MS = [1000, 5000, 20_000];
+const DELAY_MS = 60_000;
+/** For about half an hour, as other work that nobody watches. */
+const MAX_ATTEMPTS = 33;
+
+const codeOf = (failure: unknown) => (failure instanceof ApiError ? failure.message : "");
+
+/** Only people can mend it, such as a refused key. */
+export const isLasting = (failure: unknown): boolean => isLastingModelFailure(codeOf(failure));
+
+/** The model is busy or out of reach. */
+export const isPassing = (failure: unknown): boolean => isPassingModelFailure(codeOf(failure));
+
+interface PatientWork {
+  /** Does it, or throws. */
+  readonly attempt: (isFirst: boolean) => Promise<void>;
+  /** Whether it is worth a few quick attempts more. */
+  readonly mayPass: (failure: unknown) => boolean;
+  /** Has the meeting say why nothing came of it so far. */
+  readonly fail: (failure: unknown) => void;
+  /** Whether it goes on waiting for its model after that. */
+  readonly waits: () => boolean;
+}
+
+/** Work on a meeting's recording, which its owner rarely watches. */
+export class PatientRun {
+  readonly stop = new AbortController();
+  #asked = Promise.withResolvers<void>();
+
+  /** Somebody wants another attempt at once. */
+  hurry(): void {
+    this.#asked.resolve();
+  }
+
+  async do({ attempt, mayPass, fail, waits }: PatientWork): Promise<void> {
+    const { signal } = this.stop;
+    for (let count = 1; !signal.aborted; count += 1) {
+      try {
+        return await attempt(count === 1);
+      } catch (failure) {
+        if (signal.aborted) return;
+        const quick = mayPass(failure) ? QUICK_DELAYS_MS[count - 1] : undefined;
+        if (quick === undefined) fail(failure);
+        if (quick === undefined && (!isPassing(failure) || !waits() || count >= MAX_ATTEMPTS)) return;
+        if (await this.#wasAsked(quick ?? DELAY_MS)) count = 0;
+      }
+    }
+  }
+
+  /** Whether somebody has asked during the pause, which that ends. */
+  async #wasAsked(pauseMs: number): Promise<boolean> {
+    const { signal } = this.stop;
+    this.#asked = Promise.withResolvers();
+    const over = Promise.withResolvers<boolean>();
+    const end = () => over.resolve(false);
+    const timer = setTimeout(end, pauseMs).unref();
+    signal.addEventListener("abort", end);
+    const wasAsked = await Promise.race([this.#asked.promise.then(() => true), over.promise]);
+    clearTimeout(timer);
+    signal.removeEventListener("abort", end);
+    return wasAsked;
+  }
+}
