@@ -1,3 +1,4 @@
+import { hasEnded } from "@corvane/client-sdk/desensitization/jobs.ts";
 import X from "lucide-react/icons/x";
 import { use } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
@@ -40,8 +41,9 @@ function PendingChip({ draftKey, file, isNext }: PendingChipProps) {
   const { screen } = useScreen();
   const port = use(DesensitizationPortContext);
   const { name, jobId, errorText } = file;
-  const running = useFileJobs().find(({ id }) => id === jobId);
-  const job = isNext ? running : undefined;
+  const ownJob = useFileJobs().find(({ id }) => id === jobId);
+  // The job in which the file before this one has failed says nothing about it.
+  const job = isNext && ownJob && !hasEnded(ownJob) ? ownJob : undefined;
   const waiting = t(`desensitization.file.stage.${isNext ? "checking" : "queued"}`);
   const detail = errorText ?? (job ? jobProgress(job, t).text : waiting);
   const canCancel = errorText !== undefined || job?.cancellable === true;
