@@ -1,6 +1,7 @@
 import { notificationOperations } from "@corvane/client-sdk/controlPlane/operations/notifications.ts";
 import { parseWorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts";
 import { isDateString } from "@corvane/client-sdk/validation/values.ts";
+import { chosenLocale } from "../account/profile.ts";
 import { ApiError, controlPlaneModule, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
 import { allRows, fragment, joinFragments, type Fragment } from "../storage/fragments.ts";
@@ -13,6 +14,7 @@ import {
   notificationsMigration,
   toNotification,
   updateNotifications,
+  wordingsMigration,
 } from "./store.ts";
 import { evaluateWorkerAnswer, recordWorkbenchEvent } from "./workbenchEvents.ts";
 
@@ -62,6 +64,7 @@ export const notifications = controlPlaneModule({
     "create-notification-preferences": preferencesMigration,
     "index-notifications-of-target": `CREATE INDEX notifications_of_target
       ON notifications (workspace_id, actor_id, target_id) WHERE archived = 0`,
+    "word-notifications-in-each-language": wordingsMigration,
   },
   provides: [provide(notifier, createNotifier)],
   handlers: (plane) => {
@@ -73,7 +76,9 @@ export const notifications = controlPlaneModule({
       listNotificationsV1: (caller, _workspaceId, kind, unreadOnly, archivedOnly, occurredAt, id, limit) => {
         const size = parsePageSize(limit, { defaultSize: 50, maxSize: 100 });
         const query = select(caller, { kind, unreadOnly, archivedOnly }, ...before(occurredAt, id));
-        const found = allRows(plane, fragment`${query} LIMIT ${size + 1}`).map(toNotification);
+        const found = allRows(plane, fragment`${query} LIMIT ${size + 1}`).map(
+          toNotification(chosenLocale(plane, caller.actorId)),
+        );
         const last = found.length > size ? found[size - 1] : undefined;
         return {
           items: found.slice(0, size),
@@ -82,7 +87,11 @@ export const notifications = controlPlaneModule({
       },
       listNotificationPageV1: (caller, _workspaceId, query) => {
         const page = pageByNumber(plane, select(caller, query), query);
-        return { ...page, items: page.items.map(toNotification), unreadCount: countUnread(plane, caller) };
+        return {
+          ...page,
+          items: page.items.map(toNotification(chosenLocale(plane, caller.actorId))),
+          unreadCount: countUnread(plane, caller),
+        };
       },
       getNotificationUnreadCountV1: (caller) => ({ unreadCount: countUnread(plane, caller) }),
       markNotificationsReadV1: (caller, _workspaceId, { ids }) => markRead(caller, among(ids)),

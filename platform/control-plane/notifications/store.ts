@@ -7,7 +7,7 @@ import {
 import { NOTIFICATION_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
 import { isUuid, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
-import { defaultLocale, type Locale } from "@corvane/localization/locales.ts";
+import { defaultLocale, supportedLocales, type Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { newId } from "../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
@@ -41,13 +41,26 @@ export const notificationsMigration = `
   CREATE INDEX notifications_unread ON notifications (workspace_id, actor_id, occurred_at, id)
     WHERE read = 0 AND archived = 0`;
 
-export const toNotification = (row: Row) =>
+/** By language: whoever changes theirs reads older notifications in the new one. */
+export const wordingsMigration = "ALTER TABLE notifications ADD COLUMN wordings TEXT";
+
+interface Wording {
+  readonly title: string;
+  readonly body: string;
+}
+
+function wordingIn(locale: Locale | null | undefined, row: Row): Wording {
+  const wordings = JSON.parse((row["wordings"] as string | null) ?? "{}") as Partial<Record<Locale, Wording>>;
+  return (locale && wordings[locale]) ?? { title: row["title"] as string, body: row["body"] as string };
+}
+
+/** Without a language of the reader's choice, a notification keeps the one that it was made in. */
+export const toNotification = (locale: Locale | null | undefined) => (row: Row) =>
   ({
     id: row["id"],
     sourceEventId: row["source_event_id"],
     kind: row["kind"],
-    title: row["title"],
-    body: row["body"],
+    ...wordingIn(locale, row),
     targetType: row["target_type"],
     targetId: row["target_id"] ?? undefined,
     completed: row["completed"] === 1,
@@ -115,17 +128,26 @@ function notifyOne(
   if (!channels.includes("IN_APP") && !channels.includes("DESKTOP")) return;
   const locale = (member["locale"] as Locale | null) ?? notification.fallbackLocale ?? defaultLocale;
   // Clients refuse a whole list for one item that is too long, holds a control character or has an odd id.
-  const render = (text: NewNotification["title"], maxLength: number) =>
+  const render = (text: NewNotification["title"], maxLength: number, locale: Locale) =>
     toPlainText(typeof text === "string" ? text : text(createTranslator(locale), createFormatter(locale)))
       .slice(0, maxLength)
       .toWellFormed();
+  const wordingOf = (locale: Locale): Wording => ({
+    title: render(title, MAX_NOTIFICATION_TITLE, locale),
+    body: render(body, MAX_NOTIFICATION_BODY, locale),
+  });
+  const isTranslated = typeof title !== "string" || typeof body !== "string";
+  const wordings = isTranslated
+    ? JSON.stringify(Object.fromEntries(supportedLocales.map((each) => [each, wordingOf(each)])))
+    : null;
+  const own = wordingOf(locale);
   const { changes } = plane.sql.run`INSERT INTO notifications
       (id, workspace_id, actor_id, source_event_id, occasion, kind, source, title, body,
-       target_type, target_id, context, occurred_at, completed)
+       target_type, target_id, context, occurred_at, completed, wordings)
     VALUES (${newId()}, ${workspaceId}, ${actorId}, ${sourceEventId}, ${key ?? null}, ${kind}, ${source},
-      ${render(title, MAX_NOTIFICATION_TITLE)}, ${render(body, MAX_NOTIFICATION_BODY)},
+      ${own.title}, ${own.body},
       ${target?.type ?? ""}, ${isUuid(target?.id) ? target.id : null}, ${context ? JSON.stringify(context) : null},
-      ${new Date(plane.now()).toISOString()}, ${Number(completed)})
+      ${new Date(plane.now()).toISOString()}, ${Number(completed)}, ${wordings})
     ON CONFLICT DO NOTHING`;
   if (changes > 0) announce(plane, workspaceId, actorId, "NOTIFICATION_CREATED");
 }

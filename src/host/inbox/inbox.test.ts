@@ -67,7 +67,7 @@ async function startInbox() {
 
 const titles = ({ items }: { items: readonly { title: string }[] }) => items.map(({ title }) => title);
 
-test("a notification is in the language that its recipient reads, not its sender's", async () => {
+test("a notification is in the language that its recipient reads, also after a change", async () => {
   const { plane, inbox, workspaceId, notify, session } = await startInbox();
   const korean = createControlPlaneClient({
     baseUrl: plane.baseUrl(),
@@ -77,6 +77,9 @@ test("a notification is in the language that its recipient reads, not its sender
   await korean.getProfileV1(session.accessToken);
   notify((translate) => translate("common.cancel"), { fallbackLocale: "en-US" });
   expect(titles(await inbox.list(workspaceId, active))).toEqual(["취소"]);
+  const { version } = await korean.getProfileV1(session.accessToken);
+  await korean.updateUserV1(`"${version}"`, session.actorId, { locale: "ja-JP" }, session.accessToken);
+  expect(titles(await inbox.list(workspaceId, active))).toEqual(["キャンセル"]);
 });
 
 test("notifications are paged, filtered, read, archived and restored", async () => {
