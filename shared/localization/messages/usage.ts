@@ -50,9 +50,9 @@ export const usageMessages = defineMessages({
   ],
   "usage.moreModels": ["另外 {count} 个模型", "{count} more", "ほか {count} 件", "그 밖의 모델 {count}개"],
   "usage.unpriced": [
-    "使用时 {models} 没有价格，费用少算了 {tokens} Token。",
+    "以下模型使用时没有价格，费用少算了 {tokens} Token：{models}。",
     "{models} had no price when used, so the cost leaves out {tokens} tokens.",
-    "利用時に {models} の価格がなかったため、{tokens} トークン分が費用に含まれていません。",
+    "次のモデルは利用時に価格がなかったため、{tokens} トークン分が費用に含まれていません：{models}",
     "사용 당시 {models}의 가격이 없어 {tokens} 토큰이 비용에서 빠졌습니다.",
   ],
   "usage.setPrices": ["设置价格", "Set prices", "価格を設定", "가격 설정"],
