@@ -15,6 +15,16 @@ export const orchestrationInspectorMessages = defineMessages({
     "前のステップの結果を選択",
     "이전 단계의 결과 선택",
   ],
+  "orchestration.variables.system": ["运行信息", "This run", "この実行", "이 실행"],
+  "orchestration.variables.system.date": ["当天日期", "Today's date", "今日の日付", "오늘 날짜"],
+  "orchestration.variables.system.time": ["当前时间", "Current time", "現在の時刻", "현재 시각"],
+  "orchestration.variables.system.user_name": [
+    "启动人姓名",
+    "Who started it",
+    "開始した人の名前",
+    "시작한 사람",
+  ],
+  "orchestration.variables.system.run_id": ["运行编号", "Run ID", "実行 ID", "실행 ID"],
   "orchestration.variables.missingNode": ["已删除的节点", "Deleted step", "削除したステップ", "삭제된 단계"],
   "orchestration.variables.empty": [
     "前面的步骤还没有可用的结果。",

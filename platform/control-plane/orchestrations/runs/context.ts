@@ -4,6 +4,7 @@ import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import { isUnsafeKey, readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import { isUuidShaped, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { memberTimeZone } from "../../account/services.ts";
 import { actAs } from "../../executions/queue.ts";
 import type { ControlPlane } from "../../module.ts";
 import { findAppearance } from "../../workspaces/membership.ts";
@@ -44,9 +45,15 @@ function findState(frame: Frame | undefined, id: string): NodeState | undefined 
 }
 
 function systemVariable({ plane, run }: RunSituation, name: string | undefined): unknown {
-  const time = new Date(plane.now()).toISOString();
-  if (name === "date") return time.slice(0, 10);
-  if (name === "time") return time.slice(11, 19);
+  if (name === "date" || name === "time") {
+    const timeZone = plane.service(memberTimeZone)({
+      workspaceId: run.workspaceId,
+      actorId: run.startedBy,
+    });
+    // In this locale it reads "2026-05-04 17:30:00".
+    const [date, time] = new Date(plane.now()).toLocaleString("sv-SE", { timeZone }).split(" ");
+    return name === "date" ? date : time;
+  }
   if (name === "run_id") return run.id;
   return name === "user_name"
     ? (findAppearance(plane, run.workspaceId, run.startedBy)?.displayName ?? "")

@@ -66,6 +66,19 @@ test("a run takes the branch that holds, waits at a join and gives what its outp
   for (const node of view.nodes) parseDebugNode({ endedAt: view.run.updatedAt, ...node });
 });
 
+test("the date is that of whoever has started the run", async () => {
+  const { run, plane } = await setUp();
+  const dateIn = async (zone: string) => {
+    plane.sql.run`UPDATE profiles SET device_time_zone = ${zone}`;
+    const result = ["output", { template: "{{sys.date}}" }] as const;
+    return (await run(graphOf({ begin: ["start"], result }, [["begin", "result"]]))).run.outputs?.["text"];
+  };
+  // These are 25 hours apart.
+  const [west, east] = [await dateIn("Pacific/Pago_Pago"), await dateIn("Pacific/Kiritimati")];
+  expect(west).toMatch(/^\d{4}-\d\d-\d\d$/);
+  expect(east).not.toBe(west);
+});
+
 test("a loop gives each turn's result, with its own state", async () => {
   const { run, client, own, scope } = await setUp();
   const view = await run(

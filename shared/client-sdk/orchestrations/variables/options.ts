@@ -1,5 +1,5 @@
 import type { Translate } from "@corvane/localization/translator.ts";
-import { isFilledText, isRecord, isString } from "../../validation/values.ts";
+import { isFilledText, isOneOf, isRecord, isString } from "../../validation/values.ts";
 import { graphOutputSchema, outputName } from "../flow/schemas.ts";
 import { LOOP_VARIABLES } from "../flow/loops.ts";
 import type { GraphNode, OrchestrationGraph } from "../graph.ts";
@@ -182,6 +182,20 @@ export function promptVariableOptions(
   return [...offered.values()];
 }
 
+/** What a run knows by itself, under "sys". Dates and times are those of whoever has started it. */
+export const SYSTEM_VARIABLES = ["date", "time", "user_name", "run_id"] as const;
+
+export const systemVariableOptions = (t: Translate): VariableOption[] =>
+  SYSTEM_VARIABLES.map((name) =>
+    plainOption(
+      `sys.${name}`,
+      t("orchestration.variables.system"),
+      t(`orchestration.variables.system.${name}`),
+      "string",
+      t,
+    ),
+  );
+
 export interface VariableDescription {
   readonly group: string;
   readonly chipPrefix: string;
@@ -207,6 +221,10 @@ export function describeVariable(
   if (first === "workspace" && id) {
     const group = t("orchestration.variables.workspace");
     return { group, chipPrefix: "", label: id };
+  }
+  if (first === "sys" && isOneOf(id, SYSTEM_VARIABLES)) {
+    const group = t("orchestration.variables.system");
+    return { group, chipPrefix: "", label: t(`orchestration.variables.system.${id}`) };
   }
   if (first !== "upstream" || !id) return undefined;
   const source = nodes.find((node) => node.id.toLowerCase() === id);

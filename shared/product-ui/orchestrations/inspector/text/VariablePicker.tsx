@@ -1,6 +1,9 @@
 import { variableReference } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
-import { promptVariableOptions } from "@corvane/client-sdk/orchestrations/variables/options.ts";
-import type { VariableOption } from "@corvane/client-sdk/orchestrations/variables/options.ts";
+import {
+  promptVariableOptions,
+  systemVariableOptions,
+  type VariableOption,
+} from "@corvane/client-sdk/orchestrations/variables/options.ts";
 import { use, useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { createPortal } from "react-dom";
 import { cn } from "../../../components/cn.ts";
@@ -39,7 +42,8 @@ export function VariablePicker({ field, anchor, filter, onPick, onClose }: Varia
   });
   const ref = useRef<HTMLDivElement>(null);
   const choices = useMemo(() => {
-    const options = promptVariableOptions(graph, node, t, runs?.monitor.store.get().nodes);
+    const samples = runs?.monitor.store.get().nodes;
+    const options = [...promptVariableOptions(graph, node, t, samples), ...systemVariableOptions(t)];
     const fromSteps = (filter?.(options) ?? options).map(({ value, group, label, type, componentKey }) => ({
       value,
       group,
