@@ -64,6 +64,13 @@ export const memoryHubMessages = defineMessages({
     "話しかけるか、「覚えておいて…」と言ってみてください。",
     "말을 걸거나 “기억해 줘…”라고 말해 보세요.",
   ],
+  "memoryHub.write": ["写成一段介绍", "Write it as a portrait", "紹介文にまとめる", "소개 글로 정리하기"],
+  "memoryHub.writeFailed": [
+    "介绍没有写成。请检查工作区是否已连接模型，然后重试。",
+    "The portrait could not be written. Check that the workspace has a connected model, then try again.",
+    "紹介文を作成できませんでした。ワークスペースにモデルが接続されているか確認して、もう一度お試しください。",
+    "소개 글을 작성하지 못했습니다. 워크스페이스에 모델이 연결되어 있는지 확인한 뒤 다시 시도하세요.",
+  ],
   "memoryHub.category.basic": ["基本情况", "Basics", "基本", "기본 정보"],
   "memoryHub.category.work": ["工作", "Work", "仕事", "일"],
   "memoryHub.category.relationship": ["和你共事的人", "People", "一緒に働く人", "함께 일하는 사람"],

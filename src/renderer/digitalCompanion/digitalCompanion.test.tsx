@@ -1,4 +1,5 @@
-import { fireEvent } from "@testing-library/react";
+import { announceMemoryUpdate } from "@corvane/product-ui/digitalCompanion/memory/memoryPort.ts";
+import { act, fireEvent } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type {
   DigitalCompanionSnapshot,
@@ -20,6 +21,16 @@ const fact = {
   profileEvidence: [{ quote: "please use tables" }],
 };
 
+const state = {
+  learningEnabled: true,
+  version: 3,
+  memoryVersion: 7,
+  profile: "",
+  dreamingProfile: JSON.stringify({
+    entries: [{ factId: fact.id, text: fact.content, confidence: "explicit", category: "work" }],
+  }),
+};
+
 function openCompanion(request = vi.fn<(...values: unknown[]) => unknown>()) {
   let saved = {
     workspaceId: "design",
@@ -30,15 +41,6 @@ function openCompanion(request = vi.fn<(...values: unknown[]) => unknown>()) {
     avatar: "aurora",
     memories: [fact],
   } as unknown as DigitalCompanionSnapshot;
-  const state = {
-    learningEnabled: true,
-    version: 3,
-    memoryVersion: 7,
-    profile: "",
-    dreamingProfile: JSON.stringify({
-      entries: [{ factId: fact.id, text: fact.content, confidence: "explicit", category: "work" }],
-    }),
-  };
   const update = vi.fn<(id: string, update: DigitalCompanionUpdate) => DigitalCompanionSnapshot>(
     (_id, changes) => (saved = { ...saved, ...changes }),
   );
@@ -143,6 +145,26 @@ test("a statement shows its words, and a correction waits for the connection", a
   expect((screen.getByLabelText("What it should say") as HTMLTextAreaElement).value).toBe(
     "I write them as lists",
   );
+});
+
+test("what is known is told as one text, until the memory changes", async () => {
+  let memoryVersion = 7;
+  const { bridge } = openCompanion(vi.fn(() => ({ ...state, memoryVersion })));
+  const paragraph = (text: string) => ({ text, entryKeys: [`memory:${fact.id}`] });
+  const profileNarrative = {
+    intro: paragraph("You like things in order."),
+    sections: [{ category: "work", paragraphs: [paragraph("Your reports are tables.")] }],
+  };
+  Object.assign(bridge.todayBriefs, {
+    composeProfile: async () => ({ profileNarrative, profileUpdates: [] }),
+  });
+  await show(<CompanionSettingsSection />, { bridge, toasts: true });
+  await press("Write it as a portrait");
+  await screen.findByText("Your reports are tables.");
+  memoryVersion = 8;
+  await act(async () => void announceMemoryUpdate());
+  await screen.findByRole("button", { name: "Write it as a portrait" });
+  expect(pageText()).not.toContain("Your reports");
 });
 
 test("a correction that was begun earlier replaces no newer text unseen", async () => {

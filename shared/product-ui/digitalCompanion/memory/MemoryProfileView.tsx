@@ -3,15 +3,51 @@ import type { CompanionMemoryState } from "@corvane/client-sdk/digitalCompanion/
 import { selectGroundedProfileEntries } from "@corvane/client-sdk/digitalCompanion/profile/grounding.ts";
 import { profileCategories } from "@corvane/client-sdk/digitalCompanion/profile/profile.ts";
 import { neutralizeLeadWording } from "@corvane/client-sdk/digitalCompanion/profile/wording.ts";
+import type { TodayProfileNarrative } from "@corvane/client-sdk/todayHome/brief/profileNarrative.ts";
 import Sparkles from "lucide-react/icons/sparkles";
 import { useMemo, useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { Disclosure } from "./Disclosure.tsx";
 import { MemoryFact } from "./MemoryFact.tsx";
 import { useMemorySource } from "./memoryPort.ts";
 
 const FACT_PREFIX = "memory:";
+
+/** All of it as one text, which goes once the memory has changed: something in it may have been forgotten. */
+function ProfileText({ memoryVersion }: Pick<CompanionMemoryState, "memoryVersion">) {
+  const t = useTranslate();
+  const { writeProfile } = useMemorySource();
+  const [written, setWritten] = useState<TodayProfileNarrative & { readonly memoryVersion: number }>();
+  const write = useMutation(writeProfile, {
+    errors: { fallback: "memoryHub.writeFailed" },
+    onSuccess: ({ profileNarrative }) =>
+      profileNarrative && setWritten({ ...profileNarrative, memoryVersion }),
+  });
+  if (written?.memoryVersion !== memoryVersion)
+    return (
+      <Button
+        icon={Sparkles}
+        busy={write.isPending}
+        className="justify-self-start"
+        onClick={() => write.mutate()}
+      >
+        {t("memoryHub.write")}
+      </Button>
+    );
+  const paragraphs = [written.intro, ...written.sections.flatMap((section) => section.paragraphs)];
+  return (
+    <section aria-label={t("memoryHub.about")} className="grid max-w-200 gap-2">
+      {paragraphs.map(({ text }, index) => (
+        <p key={index} className="wrap-anywhere">
+          {text}
+        </p>
+      ))}
+    </section>
+  );
+}
 
 /** What the companion has concluded about the member, under five headings. */
 export function MemoryProfileView({ state }: { readonly state: CompanionMemoryState }) {
@@ -27,6 +63,7 @@ export function MemoryProfileView({ state }: { readonly state: CompanionMemorySt
     return <EmptyState icon={Sparkles} title={t("memoryHub.empty")} description={t("memoryHub.emptyHint")} />;
   return (
     <div className="grid gap-5 pt-3">
+      <ProfileText memoryVersion={memoryVersion} />
       {profileCategories.map((category) => {
         const shown = entries.filter((entry) => entry.category === category);
         return (

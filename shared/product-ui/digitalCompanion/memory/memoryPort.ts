@@ -3,6 +3,7 @@ import type {
   CompanionMemoryDocumentUpload,
   CompanionMemoryRequest,
 } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
+import type { TodayProfileResult } from "@corvane/client-sdk/todayHome/brief/profileNarrative.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createContext, use } from "react";
 import type { digitalCompanionRequests } from "../../../../src/shared/digitalCompanion/requests.ts";
@@ -18,6 +19,8 @@ export interface CompanionMemorySource {
   readonly key: string;
   readonly request: (request: CompanionMemoryRequest) => Promise<unknown>;
   readonly uploadDocument: (file: CompanionMemoryDocumentUpload) => Promise<unknown>;
+  /** Has a model tell who the member is, from what the memory has concluded. */
+  readonly writeProfile: () => Promise<TodayProfileResult>;
   /** Reading and writing memories as files of this computer. */
   readonly files: Pick<
     InWorkspace<typeof digitalCompanionRequests>,
