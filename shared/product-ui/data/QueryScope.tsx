@@ -1,5 +1,6 @@
 import { notifyManager, QueryClient, QueryClientProvider } from "@tanstack/react-query";
-import { useEffect, useState, type ReactNode } from "react";
+import { useEffect, useRef, useState, type ReactNode } from "react";
+import { useLocale } from "../i18n/useTranslate.ts";
 import { keepEqual } from "./keepEqual.ts";
 
 // The default timer would put every response a frame late.
@@ -21,6 +22,14 @@ const createClient = () =>
 function Cache({ children }: { readonly children: ReactNode }) {
   const [client] = useState(createClient);
   useEffect(() => () => client.clear(), [client]);
+  const locale = useLocale();
+  const readIn = useRef(locale);
+  useEffect(() => {
+    if (readIn.current === locale) return;
+    readIn.current = locale;
+    // Many answers hold texts in the reader's language.
+    void client.invalidateQueries();
+  }, [client, locale]);
   return <QueryClientProvider client={client}>{children}</QueryClientProvider>;
 }
 

@@ -12,8 +12,9 @@ import type {
 } from "@corvane/client-sdk/memberships/records.ts";
 import type { PersonnelPage } from "@corvane/client-sdk/productSettings/personnel.ts";
 import type { SquadDirectoryPage } from "@corvane/client-sdk/squads/records.ts";
-import { createContext, use, useState } from "react";
+import { createContext, use } from "react";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
+import { useShownText } from "../i18n/useShownText.ts";
 import { useMutation } from "../data/useMutation.ts";
 import type { FormActionResult, ImportAction, MemberCommand, OrganizationCommand } from "./commands.ts";
 
@@ -92,7 +93,7 @@ export function useAction<Command, Result extends FormActionResult<unknown>>(
   action: (command: Command) => Promise<Result>,
   { inline = false, onResult, onSuccess }: ActionOptions<Result> = {},
 ) {
-  const [error, setError] = useState<string>();
+  const [error, setError] = useShownText();
   const { mutate, isPending } = useMutation(action, {
     concurrent: !inline,
     onSuccess(result) {

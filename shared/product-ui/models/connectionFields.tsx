@@ -5,6 +5,7 @@ import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Input } from "../components/forms/Input.tsx";
 import { PasswordInput } from "../components/forms/PasswordInput.tsx";
+import { useWorded } from "../i18n/useShownText.ts";
 import { useFormat, useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { ConnectionLogoPicker } from "./ModelProviderLogo.tsx";
 import type { ModelProviderActionResult } from "./records.ts";
@@ -92,7 +93,7 @@ export function useConnectionTest(provider: string) {
   const t = useTranslate();
   const generation = useRef(0);
   const [busy, setBusy] = useState(false);
-  const [result, setResult] = useState<ModelProviderActionResult>();
+  const [result, setResult] = useWorded<ModelProviderActionResult>();
   async function run(test: () => Promise<ModelProviderActionResult>): Promise<void> {
     const started = generation.current;
     setBusy(true);
@@ -115,7 +116,7 @@ export function useConnectionTest(provider: string) {
     run: (test: () => Promise<ModelProviderActionResult>) => void (busy || run(test)),
     clear() {
       generation.current += 1;
-      setResult(undefined);
+      setResult();
     },
   };
 }

@@ -3,6 +3,7 @@ import type { ModelReferenceConflict } from "@corvane/client-sdk/modelProviders/
 import type { ModelUsagePermission } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
 import { createContext, use, useRef, useState } from "react";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
+import { useWorded } from "../i18n/useShownText.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import type {
   ModelProviderAction,
@@ -60,13 +61,13 @@ export function useModelAction(unavailableKey: UnavailableKey = "models.notice.o
   const { showConflict } = useModelScreen();
   const running = useRef(false);
   const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<ModelProviderActionResult>();
+  const [failure, setFailure] = useWorded<ModelProviderActionResult>();
 
   async function perform(action: ModelProviderAction, form: FormData, options: RunOptions): Promise<void> {
     if (running.current) return;
     running.current = true;
     setBusy(true);
-    setFailure(undefined);
+    setFailure();
     const result = await action(form).catch((): ModelProviderActionResult => ({
       kind: "error",
       message: t(unavailableKey),
@@ -94,7 +95,7 @@ export function useModelAction(unavailableKey: UnavailableKey = "models.notice.o
     busy,
     failure,
     error: failure && (failure.detail ?? failure.message),
-    clear: () => setFailure(undefined),
+    clear: () => setFailure(),
     run: (action: ModelProviderAction, form: FormData, options: RunOptions = {}) =>
       void perform(action, form, options),
   };

@@ -32,6 +32,7 @@ import {
 import { FileDropZone } from "../composer/FileDropZone.tsx";
 import { MessageEditor, type MessageEditorHandle } from "../composer/MessageEditor.tsx";
 import { DesensitizationToggle } from "../desensitization/DesensitizationToggle.tsx";
+import type { Wording } from "../i18n/useShownText.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import type { QuickCreatePreset } from "../quickActions/quickCreateRequests.ts";
 import { EntryAttachments, entryFileKey } from "../workAttachments/EntryAttachments.tsx";
@@ -47,6 +48,8 @@ import { LocalExecutionAlert, type LocalExecution } from "./LocalExecutionAlert.
 import { inMode, newDraft, planCreation, type QuickCreateDraft, type QuickCreatePlan } from "./draft.ts";
 import { ACCEPTANCE_FIELD, QuickCreateOptions } from "./QuickCreateOptions.tsx";
 import { useSubmission, type CreatedItem, type QuickCreatePort } from "./useSubmission.ts";
+
+const requirementRequired: Wording = (t) => t("quickActions.requirementRequired");
 
 const WORKER_TYPES = ["AGENT", "DIGITAL_EMPLOYEE", "SQUAD", "ORCHESTRATION"] as const;
 
@@ -133,17 +136,17 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
   /** What is written answers the complaint that nothing was. */
   function write(typed: Partial<Pick<QuickCreateDraft, "title" | "text">>): void {
     change(typed);
-    if (problem?.message === t("quickActions.requirementRequired")) setProblem(undefined);
+    if (problem?.message === requirementRequired) setProblem(undefined);
   }
 
   function trySubmit(): void {
     if (isPending || isBlocked) return;
     if (!isWithinAcceptanceLimit(acceptanceCriteriaOf(plan.input.acceptanceCriteria ?? []))) {
-      setProblem({ message: t("work.notice.acceptanceLimitExceeded") });
+      setProblem({ message: (t) => t("work.notice.acceptanceLimitExceeded") });
       flushSync(() => setShowsOptions(true));
       document.getElementsByName(ACCEPTANCE_FIELD)[0]?.focus();
     } else if ((isManual ? draft.title : draft.text).trim() === "") {
-      setProblem({ message: t("quickActions.requirementRequired") });
+      setProblem({ message: requirementRequired });
       focusFirstField();
     } else submit(plan);
   }
@@ -151,7 +154,9 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
   function addFiles(picked: readonly File[] | null): void {
     const accepted = picked?.filter(({ size }) => isAttachableSize(size)) ?? [];
     setProblem(
-      accepted.length < (picked?.length ?? 0) ? { message: t("work.attachments.sizeInvalid") } : undefined,
+      accepted.length < (picked?.length ?? 0)
+        ? { message: (t) => t("work.attachments.sizeInvalid") }
+        : undefined,
     );
     change({
       files: [...new Map([...draft.files, ...accepted].map((file) => [entryFileKey(file), file])).values()],
@@ -185,7 +190,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
               ? undefined
               : (dropped) =>
                   void dropped.then(addFiles, () =>
-                    setProblem({ message: t("work.attachments.uploadFailed") }),
+                    setProblem({ message: (t) => t("work.attachments.uploadFailed") }),
                   )
           }
         >
@@ -378,7 +383,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                     )
                   }
                 >
-                  {problem.message}
+                  {problem.message(t)}
                 </Alert>
               )}
             </div>

@@ -14,7 +14,7 @@ import type { Translate } from "@corvane/localization";
 import { useState } from "react";
 import { errorMessage } from "../data/errorMessage.ts";
 import { useMutation } from "../data/useMutation.ts";
-import { useTranslate } from "../i18n/useTranslate.ts";
+import type { Wording } from "../i18n/useShownText.ts";
 import { ATTACHMENT_ERRORS } from "../workAttachments/errors.ts";
 import type { WorkAttachmentPort } from "../workAttachments/types.ts";
 import type { QuickCreatePlan } from "./draft.ts";
@@ -48,7 +48,7 @@ interface Progress {
 }
 
 export interface SubmissionProblem {
-  readonly message: string;
+  readonly message: Wording;
   /** The item that it is about. */
   readonly workItemId?: string;
 }
@@ -79,7 +79,6 @@ interface SubmissionCallbacks {
 
 /** Creates the item, uploads its files and starts its agent. After a failure it goes on where it stopped. */
 export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: SubmissionCallbacks) {
-  const t = useTranslate();
   const [progress, setProgress] = useState<Progress>();
   const [problem, setProblem] = useState<SubmissionProblem>();
 
@@ -91,16 +90,18 @@ export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: Subm
       // Before the item exists, so that none is left without the files that it is about.
       if (files.length > 0) await port.attachments.redact(redactionContextId, files);
     } catch (failure) {
-      const reason = desensitizationErrorMessage(failure, t) ?? errorMessage(failure, ATTACHMENT_ERRORS, t);
       const name = failureField(failure, "fileName");
-      const message = isString(name) ? t("desensitization.error.named", { name, reason }) : reason;
+      const message: Wording = (t) => {
+        const reason = desensitizationErrorMessage(failure, t) ?? errorMessage(failure, ATTACHMENT_ERRORS, t);
+        return isString(name) ? t("desensitization.error.named", { name, reason }) : reason;
+      };
       return setProblem({ message });
     }
     try {
       const item = await port.create(plan);
       if (item.kind === "duplicate")
         return setProblem({
-          message: t("quickActions.duplicateActive", { identifier: item.identifier }),
+          message: (t) => t("quickActions.duplicateActive", { identifier: item.identifier }),
           workItemId: item.id,
         });
       port.onCreated(item);
@@ -108,15 +109,18 @@ export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: Subm
     } catch (failure) {
       if (failureCode(failure) === "IDEMPOTENCY_KEY_CONFLICT") onKeyUsed();
       const key = quickCreateErrorKey(failure);
-      const general = key === "work.notice.operationFailed" ? refusalText(failure, t) : undefined;
-      setProblem({ message: general ?? t(key) });
+      const isGeneral = key === "work.notice.operationFailed";
+      setProblem({ message: (t) => (isGeneral ? refusalText(failure, t) : undefined) ?? t(key) });
     }
   }
 
   async function complete(started: Progress): Promise<void> {
     const { item, plan } = started;
     const fail = (failure: unknown, phase?: "assignment" | "execution") =>
-      setProblem({ message: quickCreateFollowUpFailureMessage(failure, t, phase), workItemId: item.id });
+      setProblem({
+        message: (t) => quickCreateFollowUpFailureMessage(failure, t, phase),
+        workItemId: item.id,
+      });
     setProgress(started);
     const outcome = await uploadFilesWithRecovery(
       started.remainingFiles,

@@ -1,3 +1,4 @@
+import type { Translate } from "@corvane/localization";
 import { useEffect, useEffectEvent, useState } from "react";
 import { useReadOnReconnection } from "../data/reconnection.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -13,8 +14,11 @@ export interface PreviewState {
 /** Loads once for each key, also when its tab was hidden in between, and polls while the file is converted. */
 export function useAttachmentPreview(key: string, loadPreview: LoadPreview): PreviewState {
   const t = useTranslate();
-  const [state, setState] = useState<Omit<PreviewState, "retry"> & { readonly key: string }>();
-  const current = state?.key === key ? state : undefined;
+  const [state, setState] = useState<
+    Omit<PreviewState, "retry"> & { readonly key: string; readonly t: Translate }
+  >();
+  // The adapter has worded the failure, which only another try says in another language.
+  const current = state?.key === key && (state.errorText === undefined || state.t === t) ? state : undefined;
   const isSettled = Boolean(current?.preview ?? current?.errorText);
   const load = useEffectEvent(loadPreview);
   useEffect(() => {
@@ -26,14 +30,15 @@ export function useAttachmentPreview(key: string, loadPreview: LoadPreview): Pre
       try {
         const result = await load(signal);
         if (result.status === "ready")
-          return signal.aborted ? result.localHtml?.release() : setState({ key, preview: result });
+          return signal.aborted ? result.localHtml?.release() : setState({ key, t, preview: result });
         signal.throwIfAborted();
-        setState({ key, isConverting: true });
+        setState({ key, t, isConverting: true });
         timer = setTimeout(() => void attempt(), result.retryAfterMs);
       } catch (failure) {
         if (!signal.aborted)
           setState({
             key,
+            t,
             errorText: (failure instanceof Error && failure.message) || t("attachment.loadFailed"),
           });
       }

@@ -71,7 +71,10 @@ export const useShell = (): ShellActions => required(use(ShellActionsContext), "
 /** Changes with every switch of tabs: meant for slots rather than for whole pages. */
 export const useShellState = (): ShellState => required(use(ShellStateContext), "PAGE_SHELL_MISSING");
 
-/** Names the tab and the window after what the page shows, once that is known. */
+/**
+ * Names the tab and the window after the record that the page shows, once that is known. Other pages are called what
+ * their route is, also in another language (`productRouteTitle`).
+ */
 export function useTabTitle(title: string | undefined): void {
   const { route, embedded } = useRoute();
   const visible = useDocumentTabVisible();

@@ -1,4 +1,5 @@
 import { productRouteLabelKey } from "@corvane/client-sdk/navigation/routeLabels.ts";
+import { routePath } from "@corvane/client-sdk/navigation/routes.ts";
 import type { Translate } from "@corvane/localization";
 import { MAX_TAB_TITLE_LENGTH } from "../../shared/tabs/types.ts";
 
@@ -12,6 +13,7 @@ export const toTabTitle = (text: string): string =>
     .trimEnd();
 
 export function productRouteTitle(route: string, t: Translate): string {
-  const key = productRouteLabelKey(route);
+  const key =
+    routePath(route) === "/skills/recorder" ? "workflowRecorder.title" : productRouteLabelKey(route);
   return key ? t(key) : toTabTitle(route);
 }

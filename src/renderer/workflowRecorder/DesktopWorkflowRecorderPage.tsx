@@ -10,7 +10,7 @@ import { RECORDER, type Microphone } from "@corvane/product-ui/workflowRecorder/
 import { useEffect, useState } from "react";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useConfigureModels } from "../modelProviders/useConfigureModels.ts";
-import { useNavigation, useTabTitle } from "../shell/context.ts";
+import { useNavigation } from "../shell/context.ts";
 import { raiseSkillEvent, SKILLS_CHANGED } from "../skills/events.ts";
 import { SKILLS_KEY } from "../skills/useSkillActions.ts";
 import { DesktopWorkflowCapture } from "./capture/workflowCapture.ts";
@@ -64,7 +64,6 @@ export function DesktopWorkflowRecorderPage() {
   const invalidate = useInvalidate();
   const { microphones, nativeSpeechAvailable } = useSpeechInput();
   const [captureRevision, setCaptureRevision] = useState(0);
-  useTabTitle(t("workflowRecorder.title"));
   const errorMessage = (failure: unknown) => t(workflowRecorderErrorKey(failure));
 
   async function importSkill(recordingId: string, files: readonly SkillUploadFile[]) {

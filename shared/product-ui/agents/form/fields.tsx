@@ -3,7 +3,6 @@ import { THINKING_LEVELS, type Agent } from "@corvane/client-sdk/agents/workers.
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { availableWorkbenchModelOptions } from "@corvane/client-sdk/modelProviders/options.ts";
-import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field, FieldMessage } from "../../components/forms/Field.tsx";
@@ -11,6 +10,7 @@ import { Textarea } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { MAX_AVATAR_BYTES } from "../../components/identity/avatarFromFile.ts";
 import { AvatarUploadButton } from "../../components/identity/AvatarUploadButton.tsx";
+import { useShownText } from "../../i18n/useShownText.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { ModelProviderLogo } from "../../models/ModelProviderLogo.tsx";
 import { AgentAvatar } from "../AgentAvatar.tsx";
@@ -34,7 +34,7 @@ export const bindText = (
 export function AvatarField({ draft, onChange, worker }: FieldsProps & { readonly worker?: Agent }) {
   const t = useTranslate();
   const format = useFormat();
-  const [error, setError] = useState<string>();
+  const [error, setError] = useShownText();
   const { avatar, clearAvatar, name, workerKind } = draft;
   const size = format.bytes(MAX_AVATAR_BYTES);
   const stored = clearAvatar ? undefined : worker?.avatarUrl;
@@ -47,12 +47,12 @@ export function AvatarField({ draft, onChange, worker }: FieldsProps & { readonl
       <AvatarUploadButton
         label={t("agents.avatar.upload")}
         onPick={({ upload }) => {
-          setError(undefined);
+          setError();
           onChange({ avatar: upload, clearAvatar: false });
         }}
-        onEmpty={() => setError(t("digitalEmployees.create.avatarEmpty"))}
+        onEmpty={() => setError((t) => t("digitalEmployees.create.avatarEmpty"))}
         onError={(failure) =>
-          setError(
+          setError((t) =>
             t(
               failureCode(failure) === "DESKTOP_PROFILE_AVATAR_SIZE_INVALID"
                 ? "digitalEmployees.create.avatarTooLarge"

@@ -1,11 +1,11 @@
 import * as RadioGroup from "radix-ui/radio-group";
-import { useState } from "react";
 import type { PickedAvatar } from "../../components/identity/avatarFromFile.ts";
 import { AvatarUploadButton } from "../../components/identity/AvatarUploadButton.tsx";
 import { IdentityAvatar } from "../../components/identity/IdentityAvatar.tsx";
 import { Portrait, PORTRAIT_COUNT } from "../../components/identity/Portrait.tsx";
 import { SettingsRow } from "../../components/layout/Settings.tsx";
 import { errorMessage } from "../../data/errorMessage.ts";
+import { useShownText } from "../../i18n/useShownText.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { settingsErrors } from "../errors.ts";
 
@@ -29,9 +29,9 @@ interface ProductProfileAvatarPickerProps {
 export function ProductProfileAvatarPicker(props: ProductProfileAvatarPickerProps) {
   const { stableId, name, gender, avatarUrl, avatarPreset, disabled, onChange } = props;
   const t = useTranslate();
-  const [error, setError] = useState<string>();
+  const [error, setError] = useShownText();
   function choose(choice: AvatarChoice) {
-    setError(undefined);
+    setError();
     onChange(choice);
   }
   return (
@@ -74,7 +74,7 @@ export function ProductProfileAvatarPicker(props: ProductProfileAvatarPickerProp
           label={t("settings.profile.upload")}
           disabled={disabled}
           onPick={(avatar) => choose({ avatarPreset: "", avatar })}
-          onError={(failure) => setError(errorMessage(failure, settingsErrors, t))}
+          onError={(failure) => setError((t) => errorMessage(failure, settingsErrors, t))}
         />
       </div>
     </SettingsRow>

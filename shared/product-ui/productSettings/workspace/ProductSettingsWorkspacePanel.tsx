@@ -7,6 +7,7 @@ import { AvatarUploadButton } from "../../components/identity/AvatarUploadButton
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
 import { errorMessage } from "../../data/errorMessage.ts";
 import { useMutation } from "../../data/useMutation.ts";
+import { useShownText } from "../../i18n/useShownText.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { settingsErrors } from "../errors.ts";
 import { useWorkspaceEdit, workspaceTexts, type WorkspaceTexts } from "../../workspace/useWorkspaceEdit.ts";
@@ -39,14 +40,14 @@ export function ProductSettingsWorkspacePanel({
   // Only what was typed, so that the other fields follow changes made elsewhere.
   const [edits, setEdits] = useState<Partial<WorkspaceTexts>>({});
   const [icon, setIcon] = useState<PickedAvatar>();
-  const [iconError, setIconError] = useState<string>();
+  const [iconError, setIconError] = useShownText();
   const values = { ...workspace, ...edits };
   const { name, slug, workItemPrefix } = values;
   const invalid = name.trim() === "" || workItemPrefix.trim() === "";
 
   function pickIcon(picked: PickedAvatar | undefined) {
     setIcon(picked);
-    setIconError(undefined);
+    setIconError();
   }
   function discard() {
     setEdits({});
@@ -100,7 +101,7 @@ export function ProductSettingsWorkspacePanel({
               label={t("settings.general.changeIcon")}
               disabled={save.isPending}
               onPick={pickIcon}
-              onError={(error) => setIconError(errorMessage(error, settingsErrors, t))}
+              onError={(error) => setIconError((t) => errorMessage(error, settingsErrors, t))}
             />
           )}
         </SettingsRow>

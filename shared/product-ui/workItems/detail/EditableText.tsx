@@ -8,6 +8,7 @@ import { cn } from "../../components/cn.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { FieldMessage } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { useShownText } from "../../i18n/useShownText.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { sendDraft, useDraft, useSendingDraft, writeDraft } from "../../data/drafts.ts";
 import { useIsLeft } from "../../data/useDraftMutation.ts";
@@ -53,9 +54,9 @@ export function EditableText(props: EditableTextProps) {
   const [isRestored] = useState(draft !== undefined);
   const edit = draft ?? opened;
   const isLeft = useIsLeft();
-  const [error, setError] = useState<string>();
+  const [error, setError] = useShownText();
   if (hasArrived && opened) setOpened(undefined);
-  if (hasArrived && error !== undefined) setError(undefined);
+  if (hasArrived && error !== undefined) setError();
   useEffect(() => {
     if (hasArrived) writeDraft(draftKey, undefined);
   }, [hasArrived, draftKey]);
@@ -92,7 +93,7 @@ export function EditableText(props: EditableTextProps) {
       writeDraft(draftKey, undefined);
       setOpened(undefined);
     });
-    setError(undefined);
+    setError();
     if (hadFocus) editButton.current?.focus();
   }
   async function save(overwrite = false) {

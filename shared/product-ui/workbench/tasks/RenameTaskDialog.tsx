@@ -3,6 +3,7 @@ import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useShownText } from "../../i18n/useShownText.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useScreen } from "../state/screen.ts";
 import { normalizeTaskTitle, sessionTitle } from "../state/sessions.ts";
@@ -12,13 +13,13 @@ export function RenameTaskDialog({ session }: { readonly session: LocalWorkbench
   const t = useTranslate();
   const { screen } = useScreen();
   const [draft, setDraft] = useState(sessionTitle(session));
-  const [error, setError] = useState<string>();
+  const [error, setError] = useShownText();
   const [busy, setBusy] = useState(false);
   const close = () => screen.store.set({ renaming: undefined });
 
   async function rename() {
     const title = normalizeTaskTitle(draft);
-    setError(title ? undefined : t("desktop.workbench.renameTaskInvalid"));
+    setError(title ? undefined : (t) => t("desktop.workbench.renameTaskInvalid"));
     if (!title || !screen.actions.renameSession) return;
     setBusy(true);
     try {
@@ -26,7 +27,7 @@ export function RenameTaskDialog({ session }: { readonly session: LocalWorkbench
       close();
       productToast.success(t("desktop.workbench.taskRenamed"));
     } catch (failure) {
-      setError(screen.actions.errorMessage(failure));
+      setError(() => screen.actions.errorMessage(failure));
     }
     setBusy(false);
   }

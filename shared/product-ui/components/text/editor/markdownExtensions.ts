@@ -18,19 +18,31 @@ import { completeWikiNames, followLinks, wikiLinkMarks, type WikiLinkPort } from
 import { markdownStyle } from "./markdownStyle.ts";
 import { taskBoxes } from "./taskBoxes.ts";
 
-const searchPhrases = (t: Translate) => ({
-  Find: t("markdownEditor.find"),
-  Replace: t("markdownEditor.replaceWith"),
-  next: t("markdownEditor.next"),
-  previous: t("markdownEditor.previous"),
-  all: t("markdownEditor.all"),
-  "match case": t("markdownEditor.matchCase"),
-  regexp: t("markdownEditor.regexp"),
-  "by word": t("markdownEditor.byWord"),
-  replace: t("markdownEditor.replace"),
-  "replace all": t("markdownEditor.replaceAll"),
-  close: t("common.close"),
-});
+const SEARCH_PHRASES = {
+  Find: "markdownEditor.find",
+  Replace: "markdownEditor.replaceWith",
+  next: "markdownEditor.next",
+  previous: "markdownEditor.previous",
+  all: "markdownEditor.all",
+  "match case": "markdownEditor.matchCase",
+  regexp: "markdownEditor.regexp",
+  "by word": "markdownEditor.byWord",
+  replace: "markdownEditor.replace",
+  "replace all": "markdownEditor.replaceAll",
+  close: "common.close",
+} as const;
+
+/** Worded each time that the editor asks: a text stays open when its reader changes the language. */
+const searchPhrases = (t: Translate): Record<string, string> =>
+  Object.defineProperties(
+    {},
+    Object.fromEntries(
+      Object.entries(SEARCH_PHRASES).map(([phrase, key]) => [
+        phrase,
+        { enumerable: true, get: () => t(key) },
+      ]),
+    ),
+  );
 
 const { language: whole, support } = markdown({
   base: markdownLanguage,

@@ -12,6 +12,7 @@ import { Field } from "../../../components/forms/Field.tsx";
 import { Textarea } from "../../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../../components/forms/SegmentedControl.tsx";
 import { FormDialog } from "../../../components/overlays/FormDialog.tsx";
+import { useShownText } from "../../../i18n/useShownText.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 
 interface JsonImportDialogProps {
@@ -33,7 +34,7 @@ export function JsonImportDialog({
   const t = useTranslate();
   const [text, setText] = useState("");
   const [mode, setMode] = useState<"merge" | "replace">("merge");
-  const [error, setError] = useState<string>();
+  const [error, setError] = useShownText();
 
   function submit() {
     const sample = parseJson(text);
@@ -41,7 +42,7 @@ export function JsonImportDialog({
     try {
       imported = httpParameterRowsFromSample(sample, location);
     } catch {
-      return setError(t("orchestration.apiConfig.responseExampleInvalid"));
+      return setError((t) => t("orchestration.apiConfig.responseExampleInvalid"));
     }
     const kept = isResponse ? [] : rows.filter((row) => row.location !== location);
     const next = mode === "replace" ? [...kept, ...imported] : mergeHttpParameterRows(rows, imported);
@@ -66,7 +67,7 @@ export function JsonImportDialog({
           value={text}
           onValueChange={(next) => {
             setText(next);
-            setError(undefined);
+            setError();
           }}
         />
       </Field>

@@ -8,6 +8,7 @@ import { SegmentedControl } from "../../../components/forms/SegmentedControl.tsx
 import { Popover, PopoverContent, PopoverTrigger } from "../../../components/overlays/Popover.tsx";
 import { useMutation } from "../../../data/useMutation.ts";
 import { useQuery } from "../../../data/useQuery.ts";
+import { useShownText } from "../../../i18n/useShownText.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { WorkStatusIcon } from "../../fields/glyphs.tsx";
 import { useWorkItemPorts, type FormFields } from "../ports.ts";
@@ -86,13 +87,13 @@ interface RelationshipLinkButtonProps extends Pick<LinkFormProps, "resources"> {
 export function RelationshipLinkButton({ pending, resources, command }: RelationshipLinkButtonProps) {
   const t = useTranslate();
   const [open, setOpen] = useState(false);
-  const [error, setError] = useState<string>();
+  const [error, setError] = useShownText();
   const link = useMutation((fields: FormFields) => command(fields, { inlineError: true }), {
     onSuccess: ({ kind, message }) => (kind === "success" ? setOpen(false) : setError(message)),
   });
   function onOpenChange(next: boolean) {
     if (link.isPending) return;
-    setError(undefined);
+    setError();
     setOpen(next);
   }
   return (
