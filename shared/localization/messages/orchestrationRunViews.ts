@@ -296,6 +296,12 @@ export const orchestrationRunViewMessages = defineMessages({
   "orchestration.run.fileChange.generated": ["已生成", "Generated", "生成", "만들어짐"],
   "orchestration.run.moreFields": ["其他字段", "Other fields", "その他の項目", "기타 필드"],
   "orchestration.run.turn": ["第 {number} 次", "Turn {number}", "{number} 回目", "{number}번째"],
+  "orchestration.run.openCalled": [
+    "打开被调用的运行",
+    "Open the called run",
+    "呼び出した実行を開く",
+    "호출한 실행 열기",
+  ],
   "orchestration.run.openTask": ["打开任务", "Open task", "タスクを開く", "작업 열기"],
   "orchestration.run.taskQuestion": [
     "流程正在等待你的回复",

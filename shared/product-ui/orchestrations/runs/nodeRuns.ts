@@ -113,6 +113,7 @@ const HIDDEN_FIELDS: Readonly<Record<string, readonly string[]>> = {
   "native.digital-employee": ["status", "task_id", "employee_id"],
   "native.squad": ["status", "task_id", "squad_id", "leader_agent_id"],
   "native.member": ["status", "task_id", "member_id", "tasks"],
+  "native.orchestration": ["status", "run_id"],
 };
 
 /** What the page says in words. */

@@ -8,6 +8,7 @@ import Pencil from "lucide-react/icons/pencil";
 import Trash from "lucide-react/icons/trash-2";
 import UserCheck from "lucide-react/icons/user-check";
 import { useState } from "react";
+import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem, DropdownMenuSeparator } from "../../components/overlays/DropdownMenu.tsx";
@@ -21,6 +22,7 @@ import {
   ORCHESTRATIONS,
   useOrchestrationCommand,
 } from "../commands/useOrchestrationCommand.ts";
+import { useOrchestrationsScreen } from "../context.ts";
 import { DeliveriesSheet } from "./DeliveriesSheet.tsx";
 import { RunAsDialog } from "./RunAsDialog.tsx";
 import { scheduleOf } from "./schedule.ts";
@@ -42,10 +44,21 @@ export function TriggerTimes({ trigger: { type, configuration } }: Pick<TriggerP
     : t("orchestration.triggers.onCall");
 }
 
-export function LastFiring({ trigger: { lastFiredAt, lastFailureCode } }: Pick<TriggerProps, "trigger">) {
+export function LastFiring({ trigger }: Pick<TriggerProps, "trigger">) {
   const t = useTranslate();
+  const { navigate } = useOrchestrationsScreen();
+  const { definitionId, lastFiredAt, lastRunId, lastFailureCode } = trigger;
   if (!lastFiredAt) return "—";
-  if (!lastFailureCode) return <RelativeTime value={lastFiredAt} />;
+  if (!lastFailureCode) {
+    const time = <RelativeTime value={lastFiredAt} />;
+    return lastRunId ? (
+      <TextButton onClick={() => navigate(`/orchestrations/${definitionId}?runId=${lastRunId}`)}>
+        {time}
+      </TextButton>
+    ) : (
+      time
+    );
+  }
   const text = t("orchestration.triggers.failed", { reason: codeText(lastFailureCode, t) });
   return (
     <span className="text-danger-ink" title={text}>

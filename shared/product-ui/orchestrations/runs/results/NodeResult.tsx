@@ -5,6 +5,7 @@ import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInput
 import type { OrchestrationNodeRun } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { toolAnswerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isRecord, isUuid, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import ExternalLink from "lucide-react/icons/external-link";
 import Pin from "lucide-react/icons/pin";
 import PinOff from "lucide-react/icons/pin-off";
 import { use, useState } from "react";
@@ -127,6 +128,22 @@ function Waiting({ runId, node }: { readonly runId: string; readonly node: Orche
   return nodeRunTone(node, "").waitingFor && isUuid(taskId) ? <AgentAsks attemptId={taskId} /> : undefined;
 }
 
+/** What the called flow has done, or waits for, step by step. */
+function CalledRun({ runId }: { readonly runId: string }) {
+  const t = useTranslate();
+  const { openNewTab } = useOrchestrationsScreen();
+  return (
+    <Button
+      size="compact"
+      icon={ExternalLink}
+      className="justify-self-start"
+      onClick={() => openNewTab(`/orchestrations?runId=${runId}`)}
+    >
+      {t("orchestration.run.openCalled")}
+    </Button>
+  );
+}
+
 /** Each turn of a loop, of which the canvas shows only the last. */
 function LoopTurns({ runId, nodeId }: { readonly runId: string; readonly nodeId: string }) {
   const [t, locale] = [useTranslate(), useLocale()];
@@ -167,7 +184,7 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
   const t = useTranslate();
   const { primary, technical } = presentOutputs(node.outputs, node.componentKey);
   const hasFailed = node.errorMessage !== undefined && node.status !== "COMPLETED";
-  const { task_id: taskId, decision } = node.outputs;
+  const { task_id: taskId, run_id: calledRunId, decision } = node.outputs;
   const isApproval =
     node.componentKey === "native.member" && (decision === "APPROVED" || decision === "REJECTED");
   const rest = Object.entries(technical).filter(
@@ -192,6 +209,9 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
       <StepFiles files={node.outputs["files"]} />
       {WORKERS.includes(node.componentKey) && isUuid(taskId) && node.status !== "WAITING" && (
         <ChangedFiles attemptId={taskId} />
+      )}
+      {node.componentKey === "native.orchestration" && isUuid(calledRunId) && (
+        <CalledRun runId={calledRunId} />
       )}
       {node.componentKey === "native.loop" && <LoopTurns runId={runId} nodeId={node.nodeId} />}
       {rest.length > 0 && (
