@@ -214,10 +214,10 @@ export const orchestrationRunViewMessages = defineMessages({
     "“{name}”을(를) 기다리는 중입니다.",
   ],
   "orchestration.run.waitsForModel": [
-    "“{name}”的模型暂时没有响应，恢复后会自动继续。如不想等待，请取消运行，并为此步骤选择其他模型。",
-    "The model of “{name}” isn't answering at the moment. The run goes on by itself once it does. If you don't want to wait, cancel the run and choose another model for this step.",
-    "「{name}」のモデルが現在応答していません。復旧すると自動的に続行します。待たない場合は、実行をキャンセルして、このステップに別のモデルを選んでください。",
-    "“{name}”의 모델이 지금 응답하지 않습니다. 다시 응답하면 자동으로 계속됩니다. 기다리지 않으려면 실행을 취소하고 이 단계에 다른 모델을 선택하세요.",
+    "“{name}”的模型暂时没有响应，恢复后会自动继续。如不想等待，请取消运行并改用其他模型。",
+    "The model of “{name}” isn't answering at the moment. The run goes on by itself once it does. If you don't want to wait, cancel the run and choose another model.",
+    "「{name}」のモデルが現在応答していません。復旧すると自動的に続行します。待たない場合は、実行をキャンセルして別のモデルを選んでください。",
+    "“{name}”의 모델이 지금 응답하지 않습니다. 다시 응답하면 자동으로 계속됩니다. 기다리지 않으려면 실행을 취소하고 다른 모델을 선택하세요.",
   ],
   "orchestration.run.progress": [
     "已完成 {done}/{total} 步。",
