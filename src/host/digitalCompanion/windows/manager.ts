@@ -224,7 +224,9 @@ export class ShellDigitalCompanionWindowManager implements DigitalCompanionWindo
 
   #translate = (): Translate => createTranslator(this.#state.authenticated ? this.#state.locale : "zh-CN");
 
-  #configure = (window: ShellWindow): void => this.#options.configure(window, this.#translate());
+  /** The window's menus speak the account's language of the moment, which may change while it is open. */
+  #configure = (window: ShellWindow): void =>
+    this.#options.configure(window, (key, ...values) => this.#translate()(key, ...values));
 
   async #disable(workspaceId: string): Promise<void> {
     const { companion } = this.#options;
