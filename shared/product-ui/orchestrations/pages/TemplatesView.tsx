@@ -1,4 +1,7 @@
-import type { OrchestrationTemplate } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import {
+  TEMPLATE_SCOPES,
+  type OrchestrationTemplate,
+} from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import LayoutTemplate from "lucide-react/icons/layout-template";
 import Pencil from "lucide-react/icons/pencil";
 import RefreshCw from "lucide-react/icons/refresh-cw";
@@ -9,6 +12,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
+import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { MemberChip } from "../../components/identity/MemberChip.tsx";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
@@ -22,6 +26,8 @@ import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { TemplateDialog, type TemplateFields } from "./TemplateDialog.tsx";
+
+const SCOPES = ["ALL", ...TEMPLATE_SCOPES] as const;
 
 const fieldsOf = ({
   name,
@@ -178,11 +184,15 @@ export function TemplatesView({ canEdit, onUse, onOpen }: TemplatesViewProps) {
   const t = useTranslate();
   const locale = useLocale();
   const { navigate, api, onChanges } = useOrchestrationsScreen();
-  const [view, change] = usePagedView({ query: "" });
-  const { query, page, pageSize } = view;
+  const [view, change] = usePagedView({ query: "", scope: "ALL" as (typeof SCOPES)[number] });
+  const { query, scope, page, pageSize } = view;
   const list = useQuery({
     key: [ORCHESTRATIONS, "templates", view, locale],
-    load: () => api.loadTemplatePage({ page, pageSize, ...(query && { query }) }, locale),
+    load: () =>
+      api.loadTemplatePage(
+        { page, pageSize, ...(query && { query }), ...(scope !== "ALL" && { scope }) },
+        locale,
+      ),
     keepPrevious: true,
     invalidateOn: [onChanges(["orchestration_template"])],
   });
@@ -243,6 +253,15 @@ export function TemplatesView({ canEdit, onUse, onOpen }: TemplatesViewProps) {
           what={t("orchestration.templates.title")}
           value={query}
           onValueChange={(next) => change({ query: next })}
+        />
+        <SegmentedControl
+          aria-label={t("orchestration.templates.from")}
+          value={scope}
+          onValueChange={(next) => change({ scope: next })}
+          choices={SCOPES.map((value) => ({
+            value,
+            label: value === "ALL" ? t("common.all") : t(`orchestration.templates.scope.${value}`),
+          }))}
         />
       </Toolbar>
       <PageBody>
