@@ -368,7 +368,9 @@ test("undoing a correction in words brings back what it has replaced, for as lon
   const newer = changes.find(({ state }) => state === "done")?.memories[0]?.id ?? "";
   await companion.deleteMemory(id, newer);
   const { memories } = await companion.restoreMemories(id, [newer]);
-  await companion.unrememberMemory(id, memories[0]?.id ?? "");
+  // The second time as after a lost response.
+  for (let attempt = 0; attempt < 2; attempt += 1)
+    await companion.unrememberMemory(id, memories[0]?.id ?? "");
   expect(await content()).toEqual(["我喜欢喝茶"]);
 
   // What it has replaced isn't kept for ever.

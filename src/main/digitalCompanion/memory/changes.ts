@@ -96,10 +96,11 @@ export function memoryChanges(frame: CompanionFrame) {
       const record = await frame.mutate(scope, (current) => {
         const now = frame.now();
         const at = now.toISOString();
-        const target = visible(current.memories, scope).find(
-          (memory) => memory.id === memoryId && isThere(memory, now) && !isSettled(memory, current.memories),
-        );
-        if (!target) throw new Error(NOT_FOUND);
+        const target = visible(current.memories, scope).find(({ id }) => id === memoryId);
+        // The response to the first attempt was lost.
+        if (target && isForgotten(target)) return current;
+        if (!target || !isThere(target, now) || isSettled(target, current.memories))
+          throw new Error(NOT_FOUND);
         const memories = current.memories.map((memory): DigitalCompanionMemory => {
           if (memory === target) return forgetMemory(memory, at);
           const { supersededById, ...kept } = memory;
