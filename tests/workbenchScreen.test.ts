@@ -6,7 +6,7 @@ import {
   streamHeaders,
   words,
 } from "../platform/agent-runtime/testing/scriptedProvider.ts";
-import { nextFilePicker } from "./support/application.ts";
+import { confirmFilePicker, nextFilePicker } from "./support/application.ts";
 import { journey } from "./support/journey.ts";
 import { connectProvider } from "./support/workbench.ts";
 
@@ -38,7 +38,7 @@ journey(
     await page.getByRole("button", { name: "选择文件夹" }).click();
     const picker = await opened;
     await picker.getByRole("option", { name: "ledger" }).click();
-    await picker.locator("button[type=submit]").click();
+    await confirmFilePicker(picker);
     await page.getByRole("button", { name: "选择文件夹: ledger" }).waitFor();
     await page.getByRole("button", { name: "模型: scripted" }).waitFor();
     await editor.fill("算出总数");

@@ -4,7 +4,7 @@ import type { WorkflowRecorderSession } from "@corvane/client-sdk/workflowRecord
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
-import { nextFilePicker } from "./support/application.ts";
+import { confirmFilePicker, nextFilePicker } from "./support/application.ts";
 import { journey } from "./support/journey.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider } from "./support/workbench.ts";
@@ -32,7 +32,7 @@ journey("an agent studies a recording, and its corrected proposal becomes a skil
   await page.getByRole("switch").click();
   const picker = nextFilePicker(page);
   await page.getByRole("button", { name: "分析录制" }).click();
-  await (await picker).locator("button[type=submit]").click();
+  await confirmFilePicker(await picker);
   const permission = page.locator("[data-slot=permission-card]");
   await permission.waitFor();
   // The analysis goes on without the page that has started it.

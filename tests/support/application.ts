@@ -102,6 +102,16 @@ export const nextFilePicker = (page: Page): Promise<Page> =>
     return (await files.count().catch(() => 0)) > 0;
   });
 
+/** Waits for its window to close, which may come before the browser has confirmed the click. */
+export async function confirmFilePicker(picker: Page): Promise<void> {
+  const closed = picker.waitForEvent("close");
+  void picker
+    .locator("button[type=submit]")
+    .click()
+    .catch(() => undefined);
+  await closed;
+}
+
 /** A toast stays while the pointer is on it, and a test's pointer rests wherever it last clicked. */
 const leaveHoveredToasts = (page: Page) =>
   page.addLocatorHandler(page.locator("[data-sonner-toast]:hover").first(), () => page.mouse.move(0, 0), {

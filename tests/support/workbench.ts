@@ -7,7 +7,7 @@ import { WAIT_LIMIT_MS } from "../../scripts/testLimits.ts";
 import type { DirectorySelection } from "../../src/shared/directories/types.ts";
 import type { WorkbenchRunInput } from "../../src/shared/workbench/payloads.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
-import { nextFilePicker, processesWith } from "./application.ts";
+import { confirmFilePicker, nextFilePicker, processesWith } from "./application.ts";
 import type { SignedInApplication } from "./signedInApplication.ts";
 
 export const SCRIPTED_MODEL = { provider: "CUSTOM", model: "scripted" } as const;
@@ -71,6 +71,6 @@ export async function pickProjectFolder(app: SignedInApplication, name: string) 
   await mkdir(directory, { recursive: true });
   const opened = nextFilePicker(app.page);
   const picked = app.invoke<DirectorySelection>("directories.pickProject", directory);
-  await (await opened).locator("button[type=submit]").click();
+  await confirmFilePicker(await opened);
   return { directory, directoryBookmark: (await picked).bookmark };
 }
