@@ -84,8 +84,10 @@ function batchEnableFeedback(
   const batchEnableFailures = failures.filter(isRecord).flatMap((failure): BatchEnableFailure[] => {
     const { id, code: reasonCode } = failure;
     if (!isString(id) || !isString(reasonCode)) return [];
-    const key = `orchestration.problem.${reasonCode}`;
-    const reason = isMessageKey(key, "en-US") ? t(key) : t("orchestration.lifecycle.notRunnable");
+    const key = [failure["issueCode"], reasonCode]
+      .map((each) => `orchestration.problem.${String(each)}`)
+      .find((each) => isMessageKey(each, "en-US"));
+    const reason = key && isMessageKey(key, "en-US") ? t(key) : t("orchestration.lifecycle.notRunnable");
     const rest = OPTIONAL_TEXTS.flatMap((name) => (isString(failure[name]) ? [[name, failure[name]]] : []));
     return [{ id, code: reasonCode, reason, ...(Object.fromEntries(rest) as object) }];
   });

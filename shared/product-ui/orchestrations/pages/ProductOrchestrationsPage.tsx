@@ -26,7 +26,7 @@ import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
-import { ORCHESTRATIONS, useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
+import { ORCHESTRATIONS } from "../commands/useOrchestrationCommand.ts";
 import { componentIcon } from "../componentIcons.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { ImportOrchestrationsDialog, type Transfer } from "../import/ImportOrchestrationsDialog.tsx";
@@ -36,6 +36,7 @@ import { NewOrchestrationDialog } from "./NewOrchestrationDialog.tsx";
 import { useExport, useSummaryActions } from "./SummaryMenu.tsx";
 import { TemplatesView } from "./TemplatesView.tsx";
 import { TrashView } from "./TrashView.tsx";
+import { useLifecycleCommand } from "./useLifecycleCommand.tsx";
 
 export type OrchestrationsView = "list" | "templates" | "runs" | "triggers" | "trash";
 
@@ -147,7 +148,7 @@ function BatchBar({
 }) {
   const t = useTranslate();
   const confirm = useConfirm();
-  const command = useOrchestrationCommand({ onSuccess: onDone });
+  const command = useLifecycleCommand({ onSuccess: onDone });
   const exporting = useExport();
   const count = chosen.length;
   const send = (name: string) =>
@@ -193,6 +194,7 @@ function BatchBar({
       }
     >
       <span className="min-h-8 py-1.5 font-medium">{t("common.selectedCount", { count })}</span>
+      {command.blockedDialog}
     </Toolbar>
   );
 }

@@ -27,6 +27,7 @@ import { useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts"
 import { useOrchestrationsScreen } from "../context.ts";
 import { UsageAccessDialog } from "../governance/UsageAccessDialog.tsx";
 import { TemplateDialog } from "./TemplateDialog.tsx";
+import { useLifecycleCommand } from "./useLifecycleCommand.tsx";
 
 type Beside = (write: () => Promise<OrchestrationCommandResult>) => Promise<OrchestrationCommandResult>;
 
@@ -155,7 +156,7 @@ export function useSummaryActions(
   const t = useTranslate();
   const confirm = useConfirm();
   const [dialog, setDialog] = useState<"details" | "template" | "access">();
-  const command = useOrchestrationCommand({ ...(beside && { beside }) });
+  const command = useLifecycleCommand({ ...(beside && { beside }) });
   const deletion = useOrchestrationCommand({ onSuccess: () => onDeleted?.() });
   const exporting = useExport();
   const { id, name, version, status } = summary;
@@ -218,6 +219,7 @@ export function useSummaryActions(
     ),
     dialogs: (
       <>
+        {command.blockedDialog}
         {dialog === "details" && <DetailsDialog summary={summary} beside={beside} onClose={close} />}
         {dialog === "access" && <UsageAccessDialog orchestrationId={id} onClose={close} />}
         {dialog === "template" && <SaveAsTemplateDialog summary={summary} beside={beside} onClose={close} />}
