@@ -131,6 +131,21 @@ test("an agent's search is answered, but not to somebody who has signed in meanw
   await expect(search()).rejects.toThrow("accessDenied");
 });
 
+test("a library that is made again after a lost response is the one that is there already", async () => {
+  const { desktop, sent } = await start();
+  const { api } = desktop;
+  const library = { name: "Travel", description: "", readerIds: [], editorIds: [], reviewerIds: [] };
+  const create = () => api.createKnowledgeLibrary({ ...library, visibility: "workspace" });
+  const send = sent.getMockImplementation();
+  sent.mockImplementationOnce(async (...request) => {
+    await (await send?.(...request))?.text();
+    throw new TypeError("terminated");
+  });
+  await expect(create()).rejects.toThrow("terminated");
+  expect(await create()).toMatchObject({ name: "Travel" });
+  await expect(create()).rejects.toThrow("libraryNameTaken");
+});
+
 test("a film arrives as it is, however many buffers it takes", async () => {
   const { desktop } = await start();
   const folder = await mkdtemp(path.join(tmpdir(), "corvane-knowledge-"));

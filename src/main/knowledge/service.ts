@@ -1,3 +1,6 @@
+import { hash } from "node:crypto";
+import { IDEMPOTENCY_HEADER } from "@corvane/client-sdk/controlPlane/operation.ts";
+import { createRetryKeys } from "@corvane/client-sdk/controlPlane/retryKeys.ts";
 import { attachmentResponseName } from "@corvane/client-sdk/files/attachmentResponses.ts";
 import type { KnowledgeUploadPrivacy } from "@corvane/client-sdk/knowledge/client.ts";
 import { knowledgeFeedbackFormData } from "@corvane/client-sdk/knowledge/feedbackForm.ts";
@@ -13,6 +16,7 @@ import {
   JSON_HEADERS,
   knowledgeResponse,
   withTimeout,
+  type KnowledgeRequest,
   type SendKnowledge,
 } from "./http.ts";
 import { KnowledgeMedia } from "./media.ts";
@@ -54,6 +58,7 @@ export class DesktopKnowledgeCenterService {
   readonly #capture: KnowledgeCapture | undefined;
   readonly #frames: DesktopDocumentOfficeFrames;
   readonly #media: KnowledgeMedia;
+  readonly #sendOnce = createRetryKeys();
 
   constructor(
     apiUrl: string,
@@ -104,8 +109,9 @@ export class DesktopKnowledgeCenterService {
 
     const content = body === undefined ? undefined : JSON.stringify(body);
     if (content !== undefined && Buffer.byteLength(content) > MAX_BODY_BYTES) throw new Error("invalidInput");
-    const response = await this.#send(access, { path, body: content, headers: JSON_HEADERS });
-    if (response.ok && /\/attachment(?:\?|$)/.test(path)) {
+    if (/\/attachment(?:\?|$)/.test(path)) {
+      const response = await this.#send(access, { path, body: content, headers: JSON_HEADERS });
+      if (!response.ok) return knowledgeResponse(response);
       const bytes = new Uint8Array(await response.arrayBuffer());
       await access.verify();
       return {
@@ -113,7 +119,14 @@ export class DesktopKnowledgeCenterService {
         filename: attachmentResponseName(response.headers.get("Content-Disposition"), undefined),
       };
     }
-    const answer = await knowledgeResponse(response);
+    const send = async (headers: KnowledgeRequest["headers"]) =>
+      knowledgeResponse(await this.#send(access, { path, body: content, headers }));
+    const answer =
+      content === undefined
+        ? await send(JSON_HEADERS)
+        : await this.#sendOnce(JSON.stringify([workspaceId, path, hash("sha256", content)]), (key) =>
+            send({ ...JSON_HEADERS, [IDEMPOTENCY_HEADER]: key }),
+          );
     if (belongsToLogin(path)) await access.verify();
     if (!isPreviewConfiguration(path)) return answer;
     this.#frames.rememberConfiguration(answer);

@@ -312,6 +312,7 @@ export const knowledgeOperations = {
     ...workspace,
     body(folderMutation),
   )
+    .creates()
     .role("VIEWER")
     .returns<KnowledgeFolderList>(),
   /** The document's text becomes a page that is the member's own. */
@@ -320,6 +321,7 @@ export const knowledgeOperations = {
     ...workspace,
     body(z.lazy(() => z.object({ documentId: uuid }))),
   )
+    .creates()
     .role("VIEWER")
     .returns<KnowledgeWikiPage>(),
 
@@ -606,6 +608,7 @@ export const knowledgeOperations = {
     "libraryId",
     body(folderMutation),
   )
+    .creates()
     .role("VIEWER")
     .returns<KnowledgeFolderList>(),
   getKnowledgeSettings: operation(
