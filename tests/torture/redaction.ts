@@ -94,7 +94,11 @@ for row, cells in enumerate((("姓名", "电话", "金额"), *((name, "138001380
             page.draw_bezier((left + 12, top + 12), (left + 22, top + 30), (left + 30, top + 5), (left + 42, top + 28))
         for line, text_of_line in enumerate(cell.split("\\n")):
             page.insert_text((left + 3, top + 14 + 14 * line), text_of_line, fontname="helv" if column and row else "china-s", fontsize=9)
-listed.load_page(0).get_pixmap(dpi=200).save(f"{folder}/list.png")
+page.get_pixmap(dpi=200).save(f"{folder}/list.png")
+# Its end on the next page, without a rule at either side.
+for left in (10, 190):
+    page.draw_line((left, 0), (left, 420), width=3, color=(1, 1, 1))
+page.get_pixmap(dpi=200, clip=(0, 48, 200, 420)).save(f"{folder}/open.png")
 # Text that goes on in the next line, and a form with a box for each digit, also of a card with its security code.
 written = fitz.open()
 page = written.new_page(width=330, height=160)
@@ -203,7 +207,7 @@ const embedded = `data:image/png;base64,${readFileSync(inFolder("a.png"), "base6
 writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p><img src="${embedded}">`);
 
 const names = [
-  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf plain.pdf hidden.pdf pages.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png list.png text.png".split(
+  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf plain.pdf hidden.pdf pages.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png list.png open.png text.png".split(
     " ",
   ),
   ...[0, 90, 180, 270].map((turn) => `scan${turn}.pdf`),
@@ -222,8 +226,8 @@ try {
     console.log(
       `${names[index]}: ${receipt.code ?? `${receipt.matchedCount} findings`} ${receipt.warnings?.join(" ") ?? ""}`,
     );
-    // Nine names, numbers and amounts; a name and the number in a text, and that and a card in a form.
-    const least = { "list.png": 27, "text.png": 4, "pages.pdf": 2 }[names[index] ?? ""] ?? 1;
+    // Nine names, numbers and amounts, of which one can't be read; a name and the number in a text, and that and a card in a form.
+    const least = { "list.png": 27, "open.png": 26, "text.png": 4, "pages.pdf": 2 }[names[index] ?? ""] ?? 1;
     assert(receipt.ok && receipt.matchedCount >= least);
   }
   // Seen by other programs: every text of the packages, every object of the PDFs, and what all pictures show.

@@ -5,6 +5,7 @@ import bisect
 _RULE_LENGTH, _RULE_WIDTH = 70, 7
 # Cells are sought in a smaller picture, in which a scan's rules have no gaps.
 _STEP = 3
+_WIDEST_RULE, _UNBROKEN = 4, 0.9
 _SMALLEST_SIDE = 12
 _MARGIN = 14
 # Tesseract takes no picture that is higher than 32,767 pixels.
@@ -69,12 +70,47 @@ def without_rules(gray):
     return Image.fromarray(picture), found
 
 
+def _rules_across(marks):
+    """Gives from where to where each runs, and how high. One that isn't quite level goes on in the next row."""
+    import numpy
+
+    found, last = [], []
+    for y, row in enumerate(marks):
+        edges = numpy.flatnonzero(numpy.diff(numpy.concatenate(([0], row, [0])).astype(numpy.int8))).tolist()
+        current = []
+        for start, end in zip(edges[::2], edges[1::2]):
+            if end - start <= _WIDEST_RULE:
+                continue
+            rule = next((rule for rule in last if rule[0] <= end and rule[1] >= start), None)
+            if rule is None:
+                rule = [start, end, y, y + 1]
+                found.append(rule)
+            rule[:] = min(rule[0], start), max(rule[1], end), rule[2], y + 1
+            current.append(rule)
+        last = current
+    return found
+
+
+def _close_sides(marks):
+    """Many tables have no rule at their left and right. They end where the rules between their rows do."""
+    rules = _rules_across(marks)
+    for index, (left, right, top, bottom) in enumerate(rules):
+        for start, end, upper, lower in reversed(rules[:index]):
+            if abs(start - left) <= _WIDEST_RULE and abs(end - right) <= _WIDEST_RULE and lower < top:
+                inside = marks[lower:top, max(start, left) + _WIDEST_RULE : min(end, right) - _WIDEST_RULE]
+                # Without rules between its columns, a table is read by its white space.
+                if inside.size and inside.mean(axis=0).max() > _UNBROKEN:
+                    marks[upper:bottom, [max(start, left), min(end, right) - 1]] = True
+                break
+
+
 def _enclosed(rules):
     """Gives the rectangles that rules enclose, in no order."""
     import numpy
 
     height, width = (side // _STEP for side in rules.shape)
     marks = rules[: height * _STEP, : width * _STEP].reshape(height, _STEP, width, _STEP).any(axis=(1, 3))
+    _close_sides(marks)
     # Stretches of each row without a rule. Those that touch are one area, which the first of them stands for.
     firsts, areas, before = [], [], []
 
