@@ -1,4 +1,5 @@
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import * as z from "zod/mini";
@@ -120,7 +121,7 @@ export function requestIdOf(key: string, input?: unknown): string {
   const content = JSON.stringify([files, input]);
   const earlier = readDraft(requestKeyOf(key), requestSchema);
   if (earlier?.content === content) return earlier.id;
-  const id = crypto.randomUUID();
+  const id = createUuidV7();
   store(requestKeyOf(key), { content, id });
   return id;
 }

@@ -3,22 +3,24 @@ import {
   type TodayMomentsComment,
   type TodayMomentsPost,
 } from "@corvane/client-sdk/todayHome/moments/posts.ts";
-import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import SendHorizontal from "lucide-react/icons/send-horizontal";
-import { useRef, useState } from "react";
+import { useState } from "react";
+import * as z from "zod/mini";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { FormError } from "../../components/forms/FormError.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
-import { useMutation } from "../../data/useMutation.ts";
+import { useDraft, writeDraft } from "../../data/drafts.ts";
+import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { MOMENT_POSTS_KEY, momentDetailKey } from "../keys.ts";
 import type { MomentsSource } from "./port.ts";
 
 const PAGE_SIZE = 50;
+
+const draftSchema = z.lazy(() => z.object({ text: z.string(), replyTo: z.optional(z.string()) }));
 
 function Comment({
   comment,
@@ -65,11 +67,12 @@ interface MomentCommentsProps {
 export function MomentComments({ post, source, isWriting, onWritingChange }: MomentCommentsProps) {
   const t = useTranslate();
   const { id, commentCount } = post;
-  const [text, setText] = useState("");
-  useLeaveGuard(text.trim() !== "");
-  const [replyTo, setReplyTo] = useState<string>();
+  const draftKey = `momentComment:${source.key}:${id}`;
+  const { text, replyTo } = useDraft(draftKey, draftSchema) ?? { text: "" };
+  function change(next: z.infer<typeof draftSchema>): void {
+    writeDraft(draftKey, next.text === "" && next.replyTo === undefined ? undefined : next);
+  }
   const [pageSize, setPageSize] = useState(0);
-  const attempt = useRef({ text: "", clientRequestId: "" });
   const all = useQuery({
     key: momentDetailKey(id, "comments", pageSize),
     enabled: pageSize > 0,
@@ -78,29 +81,23 @@ export function MomentComments({ post, source, isWriting, onWritingChange }: Mom
     load: async () => (await source.loadComments(id, { page: 1, pageSize: PAGE_SIZE })).items.toReversed(),
   });
   const comments = (pageSize > 0 && all.data) || post.comments;
-  const add = useMutation(
-    () => {
-      // The same sentence sent again after a lost response is the same comment.
-      if (attempt.current.text !== text) attempt.current = { text, clientRequestId: createUuidV7() };
-      const { clientRequestId } = attempt.current;
-      return source.addComment(id, {
+  const add = useDraftMutation(
+    draftKey,
+    (_input: void, clientRequestId) =>
+      source.addComment(id, {
         clientRequestId,
         body: text.trim(),
         ...(replyTo !== undefined && { replyToCommentId: replyTo }),
-      });
-    },
+      }),
     {
       invalidates: [MOMENT_POSTS_KEY, momentDetailKey(id, "comments")],
       inlineError: true,
-      onSuccess() {
-        setText("");
-        setReplyTo(undefined);
-        attempt.current = { text: "", clientRequestId: "" };
-      },
+      onSuccess: () => writeDraft(draftKey, undefined),
     },
   );
   const send = () => text.trim() !== "" && add.mutate();
-  if (comments.length === 0 && !isWriting) return undefined;
+  const isOpen = isWriting || text !== "";
+  if (comments.length === 0 && !isOpen) return undefined;
   return (
     <div data-slot="moment-comments" className="mt-2 rounded-lg bg-canvas px-3 py-2">
       {commentCount > comments.length && (
@@ -119,18 +116,18 @@ export function MomentComments({ post, source, isWriting, onWritingChange }: Mom
             comment={comment}
             companion={post.publisher.name}
             onReply={() => {
-              setReplyTo(comment.id);
+              change({ text, replyTo: comment.id });
               onWritingChange(true);
             }}
           />
         ))}
       </ul>
-      {isWriting && (
+      {isOpen && (
         <div className="mt-1 flex items-end gap-1.5">
           <Textarea
             readOnly={add.isPending}
             autoGrow
-            autoFocus
+            autoFocus={isWriting}
             rows={1}
             value={text}
             maxLength={TODAY_MOMENTS_COMMENT_MAX_LENGTH}
@@ -138,12 +135,12 @@ export function MomentComments({ post, source, isWriting, onWritingChange }: Mom
             placeholder={t(
               replyTo === undefined ? "todayMoments.comment.placeholder" : "todayMoments.comment.replying",
             )}
-            onValueChange={setText}
+            onValueChange={(typed) => change({ text: typed, replyTo })}
             onEnter={send}
             onKeyDown={(event) => {
               if (event.key !== "Escape") return;
               event.stopPropagation();
-              setReplyTo(undefined);
+              change({ text });
               onWritingChange(false);
             }}
           />
