@@ -138,6 +138,7 @@ export function ProductNotificationCenter({
       </Toolbar>
       <SplitView
         startWidth={460}
+        onBack={item ? () => setSelection({ routedId }) : "nothingChosen"}
         start={
           <NotificationList
             center={center}

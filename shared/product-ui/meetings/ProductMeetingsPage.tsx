@@ -170,7 +170,7 @@ export function ProductMeetingsPage({
       <SplitView
         startWidth={LIST_WIDTH}
         start={<MeetingList selectedId={meetingId} onSelect={onSelect} />}
-        onBack={meetingId === undefined ? undefined : () => onSelect(undefined)}
+        onBack={meetingId === undefined ? "nothingChosen" : () => onSelect(undefined)}
       >
         {detail}
       </SplitView>

@@ -62,6 +62,7 @@ function OwnInstances({ snapshot: { instances, published, canManage } }: Snapsho
   return (
     <SplitView
       startWidth={300}
+      onBack={selected ? () => change({ instance: "" }) : "nothingChosen"}
       start={
         <>
           <Toolbar className="flex-nowrap px-4 pt-3 pb-2">
@@ -165,6 +166,7 @@ function Definitions({ snapshot, onCreate }: SnapshotProps & { readonly onCreate
   return (
     <SplitView
       startWidth={300}
+      onBack={selected ? () => change({ flow: "" }) : "nothingChosen"}
       start={
         <VirtualList
           aria-label={t("nav.valueFlows")}

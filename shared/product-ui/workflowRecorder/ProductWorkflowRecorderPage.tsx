@@ -116,7 +116,13 @@ export function ProductWorkflowRecorderPage({
   );
   return (
     <div data-slot="page" className="flex h-full min-h-0">
-      <SplitView startWidth={LIST_WIDTH} start={list}>
+      <SplitView
+        startWidth={LIST_WIDTH}
+        start={list}
+        {...(selected && {
+          onBack: selectedId === undefined ? "nothingChosen" : () => setSelectedId(undefined),
+        })}
+      >
         {selected ? (
           <RecordingDetail
             key={selected.id}

@@ -11,8 +11,8 @@ interface SplitViewProps {
   readonly start: ReactNode;
   /** Its initial width in pixels. */
   readonly startWidth?: number;
-  /** Given while a detail is open: where there is no room for both, it takes the list's place, with a way back. */
-  readonly onBack?: (() => void) | undefined;
+  /** Where there is no room for both, the detail takes the list's place, with this way back; the list stands alone while nothing is chosen. */
+  readonly onBack?: (() => void) | "nothingChosen";
   /** There is no room for both: the list stands alone, or the detail over it. */
   readonly narrow?: "list" | "detail" | false;
   /** The detail. */
@@ -22,9 +22,10 @@ interface SplitViewProps {
 /** A list beside its detail, with a draggable divider. Both keep their place, and so their state, at every width. */
 export function SplitView({ start, startWidth = 320, onBack, narrow, children }: SplitViewProps) {
   const t = useTranslate();
+  const isChosen = typeof onBack === "function";
   return (
     <div className="@container/split flex min-h-0 min-w-0 grow flex-col">
-      {onBack && (
+      {isChosen && (
         <Button
           tone="ghost"
           size="compact"
@@ -38,7 +39,8 @@ export function SplitView({ start, startWidth = 320, onBack, narrow, children }:
       <Group
         className={cn(
           "min-h-0 grow",
-          onBack && "@max-xl/split:*:not-last:hidden! @max-xl/split:*:last:grow!",
+          isChosen && "@max-xl/split:*:not-last:hidden! @max-xl/split:*:last:grow!",
+          onBack === "nothingChosen" && "@max-xl/split:*:not-first:hidden! @max-xl/split:*:first:grow!",
           // Their widths still add up to that of the view, from which the divider's place is worked out.
           narrow && "relative *:first:grow! *:last:grow-0! *:nth-2:hidden!",
         )}

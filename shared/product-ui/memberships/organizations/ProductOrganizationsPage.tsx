@@ -120,6 +120,7 @@ export function ProductOrganizationsPage({
             <div className="flex min-h-0 grow flex-col border-t border-line">
               <SplitView
                 startWidth={260}
+                onBack={selectedId === undefined ? "nothingChosen" : () => setSelectedId(undefined)}
                 start={<OrganizationTree tree={tree} selectedId={selected?.id} onSelect={setSelectedId} />}
               >
                 {selected && (

@@ -144,7 +144,7 @@ function FilePane({
 export function SkillFiles(props: SkillFilesProps) {
   const { editable, createFile, drafts } = props;
   const t = useTranslate();
-  const [chosen, setChosen] = useState(SKILL_MANIFEST);
+  const [chosen, setChosen] = useState<string | undefined>(SKILL_MANIFEST);
   const [isCreating, setCreating] = useState(false);
   // A file that was deleted elsewhere stays for as long as it is being edited.
   const orphans = drafts.all
@@ -181,7 +181,11 @@ export function SkillFiles(props: SkillFilesProps) {
 
   return (
     <div className="-mt-2 flex min-h-0 grow flex-col">
-      <SplitView start={list} startWidth={260}>
+      <SplitView
+        start={list}
+        startWidth={260}
+        onBack={chosen === undefined ? "nothingChosen" : () => setChosen(undefined)}
+      >
         {current && <FilePane key={current.path} {...props} file={current} />}
       </SplitView>
       {isCreating && (

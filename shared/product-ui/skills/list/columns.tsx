@@ -31,7 +31,7 @@ export function skillColumns(
                 {skill.name}
               </RowLink>
             )}
-            {skill.sourceMarketSkillId && <Badge>{t("skills.layer.workspace")}</Badge>}
+            {skill.sourceMarketSkillId && <Badge className="shrink-0">{t("skills.layer.workspace")}</Badge>}
           </div>
           <p className="truncate text-sm text-muted">{skill.description}</p>
         </div>
@@ -70,7 +70,7 @@ export function skillColumns(
     const cell = ({ updatedAt }: SkillRow) => <RelativeTime value={updatedAt} />;
     return [
       name,
-      { id: "updated", header: t("common.updatedAt"), width: 130, className: muted, cell },
+      { id: "updated", header: t("common.updatedAt"), width: 130, secondary: true, className: muted, cell },
       enabled,
       menu,
     ];
