@@ -13,9 +13,12 @@ import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Badge, type BadgeTone } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { Combobox } from "../../components/forms/Combobox.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
+import { MemberChip } from "../../components/identity/MemberChip.tsx";
+import { useMemberChoices } from "../../components/identity/useMemberChoices.tsx";
 import { Page, PageBody, PageHeader, Toolbar } from "../../components/layout/Page.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
@@ -45,6 +48,7 @@ const TONES: Readonly<Record<OrchestrationSummary["status"], BadgeTone>> = {
   PUBLISHED: "success",
   DISABLED: "warning",
 };
+const ANYONE = "ANYONE";
 const STATUSES = ["ALL", "PUBLISHED", "DRAFT", "DISABLED"] as const;
 
 export function StatusBadge({
@@ -118,6 +122,13 @@ function useColumns(canEdit: boolean): Column<OrchestrationSummary>[] {
       align: "end",
       secondary: true,
       cell: ({ nodeCount }) => nodeCount,
+    },
+    {
+      id: "creator",
+      header: t("workItems.field.creator"),
+      width: 128,
+      secondary: true,
+      cell: ({ createdBy }) => <MemberChip actorId={createdBy} />,
     },
     {
       id: "changed",
@@ -204,13 +215,24 @@ function ListView({ canEdit, onCreate }: { readonly canEdit: boolean; readonly o
   const locale = useLocale();
   const { api, navigate, onChanges } = useOrchestrationsScreen();
   const [keys, setKeys] = useState<ReadonlySet<string>>(new Set());
-  const [view, change] = usePagedView({ query: "", status: "ALL" as (typeof STATUSES)[number] });
-  const { query, status, page, pageSize } = view;
+  const members = useMemberChoices();
+  const [view, change] = usePagedView({
+    query: "",
+    status: "ALL" as (typeof STATUSES)[number],
+    creatorId: ANYONE,
+  });
+  const { query, status, creatorId, page, pageSize } = view;
   const list = useQuery({
     key: [ORCHESTRATIONS, "list", view],
     load: () =>
       api.loadDefinitionPage(
-        { page, pageSize, ...(query && { query }), ...(status !== "ALL" && { status }) },
+        {
+          page,
+          pageSize,
+          ...(query && { query }),
+          ...(status !== "ALL" && { status }),
+          ...(creatorId !== ANYONE && { actorId: creatorId }),
+        },
         locale,
       ),
     keepPrevious: "offline",
@@ -218,7 +240,7 @@ function ListView({ canEdit, onCreate }: { readonly canEdit: boolean; readonly o
   });
   const columns = useColumns(canEdit);
   const chosen = list.data?.items.filter(({ id }) => keys.has(id)) ?? [];
-  const isFiltered = query !== "" || status !== "ALL";
+  const isFiltered = query !== "" || status !== "ALL" || creatorId !== ANYONE;
   return (
     <>
       {chosen.length > 0 ? (
@@ -238,6 +260,12 @@ function ListView({ canEdit, onCreate }: { readonly canEdit: boolean; readonly o
               value,
               label: value === "ALL" ? t("common.all") : t(`orchestration.status.${value}`),
             }))}
+          />
+          <Combobox
+            aria-label={t("workItems.field.creator")}
+            value={creatorId}
+            choices={[{ value: ANYONE, label: t("orchestration.run.anyone") }, ...members]}
+            onValueChange={(next) => change({ creatorId: next })}
           />
         </Toolbar>
       )}
