@@ -107,13 +107,27 @@ test("a PDF's cells are apart where only a rule parts them, and names and number
       // Cells of a narrow column; the last one holds two names.
       pages: [
         [
-          ["李\u2003\n娜", "欧阳\n明月", "司⻢\n懿", "古丽·\n买买提", "Maria\nGarcía", "张伟\n王芳"].map(
-            (text, row) => [10, 20 + 100 * row, text],
-          ),
+          [
+            "李\u2003\n娜",
+            "欧阳\n明月",
+            "司⻢\n懿",
+            "古丽·\n买买提",
+            "Maria\nGarcía",
+            "110105199\n003078510",
+            "张伟\n王芳",
+          ].map((text, row) => [10, 20 + 100 * row, text]),
           [],
         ],
       ],
-      texts: ["李娜", "欧阳明月", "司马懿", "古丽·买买提", "Maria García", "张伟\n王芳"],
+      texts: [
+        "李娜",
+        "欧阳明月",
+        "司马懿",
+        "古丽·买买提",
+        "Maria García",
+        "110105199003078510",
+        "张伟\n王芳",
+      ],
     },
     {
       // The boxes of a form.

@@ -7,7 +7,7 @@ import bisect
 import re
 
 from .latin import CAPITALISED_WORD
-from .patterns import HAN, LONG_SURNAMES, to_half_width
+from .patterns import HAN, LONG_SURNAMES, is_certain_id, to_half_width
 
 # Between elements that a browser shows apart or as one word, depending on their styles.
 MAY_END = "\x1f"
@@ -38,7 +38,9 @@ _WRAPPED_NAME = re.compile(
     rf"\s*(?:[{HAN}]{{1,3}}(?:@[{HAN}]){{1,3}}|(?:{'|'.join(sorted(LONG_SURNAMES))})@[{HAN}]{{1,2}}"
     rf"|(?=[^·•]+[·•])[{HAN}·•]+(?:@[{HAN}·•]+){{1,4}}|{CAPITALISED_WORD}(?:@{CAPITALISED_WORD}){{1,2}})\s*".replace("@", _NEXT_LINE.pattern)
 )
-_LONGEST_WRAPPED_NAME = 60
+# Lines of the same length may be entries as well.
+_WRAPPED_ID = re.compile(rf"\s*\d{{6,}}(?:{_NEXT_LINE.pattern}\d{{5,}}[\dXx])+\s*")
+_LONGEST_CELL = 60
 _CHARACTER_ELEMENTS = re.compile(r"(?<!\d)\d(?:\x1f[\d/])+(?![\d/])")
 _CHARACTER_CELLS = re.compile(r"(?<![^\t\n])[^\s\x1f]\t[^\s\x1f](?:\t[^\s\x1f])*(?![^\t\n])")
 # So many rows of numbers have nearly all digits, while those of answers from 1 to 5, say, have few.
@@ -93,6 +95,15 @@ def _goes_on(text, end_of_line):
     return width + _width(_FIRST_WORD.match(following)[0]) + slack >= widest
 
 
+def _is_wrapped(text):
+    """Whether it is one name or number in several lines, as a narrow cell has it."""
+    if len(text) > _LONGEST_CELL:
+        return False
+    text = to_half_width(text)
+    is_id = _WRAPPED_ID.fullmatch(text) is not None and is_certain_id(re.sub(r"\s", "", text))
+    return is_id or _WRAPPED_NAME.fullmatch(text) is not None
+
+
 def _between(text, start, end):
     """What stands in place of a line's end."""
     before, after = text[start - 1 : start], text[end : end + 1]
@@ -114,8 +125,7 @@ class Joined:
         self._boxes = [*boxes]
         cuts = []
         if "\n" in text:
-            is_name = len(text) <= _LONGEST_WRAPPED_NAME and _WRAPPED_NAME.fullmatch(to_half_width(text))
-            ends = _NEXT_LINE.finditer(text.rstrip()) if is_name else (match for match in _LINE_END.finditer(text) if _goes_on(text, match))
+            ends = _NEXT_LINE.finditer(text.rstrip()) if _is_wrapped(text) else (match for match in _LINE_END.finditer(text) if _goes_on(text, match))
             cuts += [(*match.span(), _between(text, *match.span())) for match in ends]
         if MAY_END in text:
             cuts += [(match.start(), match.end(), "") for match in re.finditer(MAY_END, text)]

@@ -52,12 +52,14 @@ _ID_WEIGHTS = (7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2)
 _SOCIAL_SECURITY = re.compile(r"(?<![\d-])(?!000|666|9)\d{3}-(?!00)\d{2}-(?!0000)\d{4}(?![\d-])")
 
 
+def _passes_id_check(digits):
+    total = sum(int(digit) * weight for digit, weight in zip(digits, _ID_WEIGHTS))
+    return digits[-1].upper() == "10X98765432"[total % 11]
+
+
 def _is_grouped_id(text, digits):
     """Rows of other numbers hold a date now and then."""
-    if not _ID_REGION.match(digits):
-        return False
-    total = sum(int(digit) * weight for digit, weight in zip(digits, _ID_WEIGHTS))
-    return digits[-1].upper() == "10X98765432"[total % 11] or _ID_GROUPS.fullmatch(text) is not None
+    return _ID_REGION.match(digits) is not None and (_passes_id_check(digits) or _ID_GROUPS.fullmatch(text) is not None)
 
 
 def find_id_cards(text):
@@ -71,6 +73,11 @@ def find_id_cards(text):
             yield match.span(1)
     for match in _SOCIAL_SECURITY.finditer(text):
         yield match.span()
+
+
+def is_certain_id(digits):
+    """Whether its last digit says so, too."""
+    return len(digits) == 18 and _ID_REGION.match(digits) is not None and any(find_id_cards(digits)) and _passes_id_check(digits)
 
 
 _ISSUER = r"(?:2[2-7]|[3-6]\d)"
