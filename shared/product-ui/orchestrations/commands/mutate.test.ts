@@ -111,14 +111,17 @@ test("a webhook's secret can be replaced once more after the answer was lost", a
 });
 
 test("a refusal says which orchestrations can't be enabled, and whether the right to edit is gone", async () => {
-  const failures = [{ id: "a", code: "REQUIRED", name: "Flow", nodeId: 1 }, { code: "X" }];
+  const code = "ORCHESTRATION_CONFIGURATION_INVALID";
+  const failures = [{ id: "a", code, issueCode: "REQUIRED", name: "Flow", nodeId: 1 }, { code: "X" }];
   const blocked = setUp({
     applyLifecycleBatch: refusal(400, "ORCHESTRATION_BATCH_ENABLE_BLOCKED", { failures, traceId: "t" }),
   });
   expect(await blocked.submit({ command: "enable-batch", orchestrationId: "a", version: "1" })).toEqual({
     kind: "error",
     message: "Some of these have problems, so none was enabled.",
-    batchEnableFailures: [{ id: "a", code: "REQUIRED", reason: "This is required.", name: "Flow" }],
+    batchEnableFailures: [
+      { id: "a", code, reason: "This is required.", name: "Flow", issueCode: "REQUIRED" },
+    ],
     batchEnableTraceId: "t",
   });
   const denied = setUp({ delete: refusal(403, "ANY") });
