@@ -4,7 +4,7 @@ import PenLine from "lucide-react/icons/pen-line";
 import RotateCw from "lucide-react/icons/rotate-cw";
 import { useEffect, useState } from "react";
 import { IconButton } from "../components/buttons/IconButton.tsx";
-import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
+import { ErrorState } from "../components/feedback/AsyncView.tsx";
 import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
 import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -19,6 +19,7 @@ import { ResourceScope, useResourcePreview } from "./resourceScope.tsx";
 import { SandboxedFrame } from "./SandboxedFrame.tsx";
 import type { FileTarget, PreviewPaneProps } from "./types.ts";
 import { NoPreview } from "./viewers/NoPreview.tsx";
+import { PreviewLoading } from "./viewers/PreviewLoading.tsx";
 import { viewerFor } from "./viewers/viewers.ts";
 
 const CONVERSION_POLL_MS = 2000;
@@ -62,7 +63,7 @@ function FilePane({
         />
       );
     }
-    if (!outcome || outcome.preview?.status === "pending") return <LoadingState />;
+    if (!outcome || outcome.preview?.status === "pending") return <PreviewLoading />;
     const { preview } = outcome;
     if (!preview) return <ErrorState message={t("desktop.workbench.preview.missing")} onRetry={reload} />;
     if (preview.status !== "ready") return <NoPreview file={file} />;

@@ -2,10 +2,11 @@ import { webPreviewSource } from "@corvane/client-sdk/documents/officeUrls.ts";
 import type { AttachmentEvidenceTarget } from "@corvane/client-sdk/files/evidence.ts";
 import FileQuestion from "lucide-react/icons/file-question-mark";
 import { createElement, type ReactNode } from "react";
-import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
+import { ErrorState } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { SandboxedFrame } from "../preview/SandboxedFrame.tsx";
+import { PreviewLoading } from "../preview/viewers/PreviewLoading.tsx";
 import { viewerFor } from "../preview/viewers/viewers.ts";
 import { ChunkedText } from "./ChunkedText.tsx";
 import type { PreviewState } from "./useAttachmentPreview.ts";
@@ -40,7 +41,7 @@ export function AttachmentContent({
         {t("attachment.converting")}
       </p>
     );
-  if (!preview) return <LoadingState />;
+  if (!preview) return <PreviewLoading />;
   const { textPreview, localHtml, ...shown } = preview;
   if (textPreview)
     return (

@@ -167,8 +167,10 @@ interface BlockGroupProps {
 /** React and the browser then pass over a long text a group at a time. Short texts get no wrapper. */
 const BlockGroup = memo(
   function BlockGroup({ blocks, isFirst, isSettled, streaming }: BlockGroupProps) {
-    const content = blocks.map(({ start, ...block }, index) => (
-      <Block key={start} {...block} streaming={streaming && index === blocks.length - 1} />
+    // Another text, as of a file that has changed, goes into the elements of the last one: with new ones in their
+    // place, the browser would lose how far it was scrolled.
+    const content = blocks.map(({ start: _start, ...block }, index) => (
+      <Block key={index} {...block} streaming={streaming && index === blocks.length - 1} />
     ));
     return isFirst ? content : <div data-block-group={isSettled ? "settled" : "open"}>{content}</div>;
   },

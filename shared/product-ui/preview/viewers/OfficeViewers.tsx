@@ -1,13 +1,13 @@
 import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
 import { laidOutExcerpt } from "@corvane/client-sdk/files/evidence.ts";
 import { useEffect, useState } from "react";
-import { LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { DocumentFrame } from "../documents/DocumentFrame.tsx";
 import { OfficeFrame } from "../documents/OfficeFrame.tsx";
 import { readSlides } from "../documents/slides.ts";
 import type { ReadyResourcePreview } from "../types.ts";
 import { NoPreview } from "./NoPreview.tsx";
+import { PreviewLoading } from "./PreviewLoading.tsx";
 import { useText } from "./TextViewer.tsx";
 import type { ViewerProps } from "./types.ts";
 
@@ -48,7 +48,7 @@ export function MarkupViewer({ file, name, preview, evidence }: ViewerProps) {
         fallback={<NoPreview file={file} />}
       />
     );
-  if (!html && preview.content instanceof Blob && preview.content.size > 0) return <LoadingState />;
+  if (!html && preview.content instanceof Blob && preview.content.size > 0) return <PreviewLoading />;
   return (
     <>
       {preview.contentOnly && <ContentOnlyNotice />}
@@ -64,7 +64,7 @@ const readGrid = async (bytes: Uint8Array) =>
 export function OfficeViewer({ file, name, preview: { content, annotationSource }, evidence }: ViewerProps) {
   const wantsGrid = /\.xlsx$/i.test(name) && annotationSource !== undefined;
   const grid = useSourceView(wantsGrid ? annotationSource : undefined, readGrid);
-  if (wantsGrid && !grid) return <LoadingState />;
+  if (wantsGrid && !grid) return <PreviewLoading />;
   if (grid?.value) return <DocumentFrame title={name} html={grid.value} followsTheme />;
   const fallback = <NoPreview file={file} />;
   return typeof content === "string" ? (
@@ -83,7 +83,7 @@ export function OfficeViewer({ file, name, preview: { content, annotationSource 
 export function SlidesViewer({ file, preview }: ViewerProps) {
   const t = useTranslate();
   const slides = useSourceView(preview.annotationSource, readSlides);
-  if (!slides) return <LoadingState />;
+  if (!slides) return <PreviewLoading />;
   if (!slides.value?.length) return <NoPreview file={file} />;
   return (
     <>

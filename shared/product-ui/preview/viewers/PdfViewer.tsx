@@ -7,11 +7,11 @@ import workerUrl from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { pageFilePath } from "../../components/assetPath.ts";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
-import { LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { useRefOncePer } from "../../data/useOncePer.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { installWheelZoom } from "../documents/wheelZoom.ts";
 import { NoPreview } from "./NoPreview.tsx";
+import { PreviewLoading } from "./PreviewLoading.tsx";
 import type { ViewerProps } from "./types.ts";
 
 GlobalWorkerOptions.workerSrc = workerUrl;
@@ -148,7 +148,7 @@ export function PdfViewer({ file, evidence, preview: { content } }: ViewerProps)
     ),
   );
 
-  if (!loaded) return <LoadingState />;
+  if (!loaded) return <PreviewLoading />;
   const { pdf } = loaded;
   if (!pdf) return <NoPreview file={file} />;
   return (
