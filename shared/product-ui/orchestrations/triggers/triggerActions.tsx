@@ -52,7 +52,10 @@ export function LastFiring({ trigger }: Pick<TriggerProps, "trigger">) {
   if (!lastFailureCode) {
     const time = <RelativeTime value={lastFiredAt} />;
     return lastRunId ? (
-      <TextButton onClick={() => navigate(`/orchestrations/${definitionId}?runId=${lastRunId}`)}>
+      <TextButton
+        title={t("orchestration.run.details")}
+        onClick={() => navigate(`/orchestrations/${definitionId}?runId=${lastRunId}`)}
+      >
         {time}
       </TextButton>
     ) : (
