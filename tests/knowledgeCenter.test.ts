@@ -65,5 +65,10 @@ journey(
     await app.open(`/knowledge/documents/${plan.id}`);
     await page.getByText("Suzhou on Wednesday").waitFor();
     await expect.poll(unread).toBe(0);
+
+    await page.getByRole("button", { name: "更多操作" }).last().click();
+    await page.getByRole("menuitem", { name: "复制到个人 Wiki" }).click();
+    await page.locator("[data-sonner-toast]").getByRole("button", { name: "打开" }).press("Enter");
+    await page.getByRole("document", { name: "Plan" }).getByText("Suzhou on Wednesday").waitFor();
   },
 );

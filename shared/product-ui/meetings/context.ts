@@ -8,21 +8,13 @@ import type {
 } from "@corvane/client-sdk/meetings/records.ts";
 import { createContext, use, useSyncExternalStore } from "react";
 import type { DictationController } from "../dictation/controller.ts";
-import type { WikiDestination, WikiSave } from "../personalWiki/dialogs/SaveToWikiDialog.tsx";
+import type { WikiNoteSave } from "../personalWiki/dialogs/SaveToWikiDialog.tsx";
 import { IDLE_CAPTURE, type CaptureSnapshot, type MeetingCaptureView } from "./capture/view.ts";
 
 export type MeetingScreenClient = MeetingClient & {
   /** Resolves to false when the user cancels. */
   readonly downloadExport: (id: string, resultVersion: number, kind: MeetingExportKind) => Promise<boolean>;
 };
-
-/** Saves the minutes as a note in the user's wiki. */
-export interface MinutesWikiSave extends Omit<WikiSave, "save"> {
-  readonly saveNote: (
-    note: { readonly title: string; readonly bodyMarkdown: string },
-    destination: WikiDestination,
-  ) => Promise<{ readonly path: string }>;
-}
 
 /** What every part of the meeting screens needs. */
 export interface Meetings {
@@ -38,7 +30,8 @@ export interface Meetings {
   readonly onCreateTask?:
     | ((task: MeetingMinutes["tasks"][number], meeting: Pick<Meeting, "title">) => void)
     | undefined;
-  readonly wikiSave?: MinutesWikiSave | undefined;
+  /** Saves the minutes as a note. */
+  readonly wikiSave?: WikiNoteSave | undefined;
   /** Shows a meeting in its own window. */
   readonly openLive?: ((meetingId: string) => void) | undefined;
 }

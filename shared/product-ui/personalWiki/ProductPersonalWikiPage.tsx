@@ -42,6 +42,9 @@ function NoWiki(props: PersonalWikiPageProps) {
             {t("personalWiki.openFolder")}
           </Button>
           <Button onClick={create}>{t("personalWiki.createRepository")}</Button>
+          <Button tone="ghost" onClick={props.onOpenCopies}>
+            {t("personalWiki.copies")}
+          </Button>
         </PersonalWikiEmptyState>
       )}
       {dialog}

@@ -58,5 +58,7 @@ export interface PersonalWikiPageProps {
     signal: AbortSignal,
   ) => Promise<AttachmentPreviewResult>;
   readonly onExpandedPathsChange: (paths: readonly string[]) => void;
+  /** Shows what was copied from the knowledge centre, which is in no folder. */
+  readonly onOpenCopies: () => void;
   readonly onUnsavedChange?: ((document: UnsavedDocument) => void) | undefined;
 }

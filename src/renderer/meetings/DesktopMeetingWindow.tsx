@@ -21,7 +21,7 @@ import { AccountContext, useBridge } from "../data/pageContext.ts";
 import { canWriteWork } from "../workItems/lists/useWorkBrowser.tsx";
 import { DesktopMeetingContent } from "./DesktopMeetingContent.tsx";
 import { createDesktopMeetingClient } from "./meetingClient.ts";
-import { minutesWikiSave } from "./minutesWikiSave.ts";
+import { wikiNoteSave } from "../personalWiki/wikiDestinations.ts";
 
 /** The state as the main window publishes it, many times a second while it records. */
 function useWindowState() {
@@ -98,7 +98,7 @@ function WindowContent({ state: { id, scope }, store }: WindowContentProps) {
     return {
       client: createDesktopMeetingClient(bridge, workspaceId, actorId, meetingWindow),
       capture,
-      wikiSave: minutesWikiSave(personalWiki, workspaceId, (route) => show({ route })),
+      wikiSave: wikiNoteSave(personalWiki, workspaceId, (route) => show({ route })),
       ...(canWriteWork(role ?? "") && {
         onCreateTask: ({ text, owner, due }, { title: meetingTitle }) =>
           void show({ meetingTitle, text, owner, due }),

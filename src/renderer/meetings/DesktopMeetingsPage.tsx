@@ -7,7 +7,7 @@ import { useNavigation, useRoute } from "../shell/context.ts";
 import { canWriteWork } from "../workItems/lists/useWorkBrowser.tsx";
 import { DesktopMeetingContent } from "./DesktopMeetingContent.tsx";
 import { useMeetingsHolder } from "./MeetingsProvider.tsx";
-import { minutesWikiSave } from "./minutesWikiSave.ts";
+import { wikiNoteSave } from "../personalWiki/wikiDestinations.ts";
 import { useMinutesTasks } from "./useMinutesTasks.ts";
 
 export function DesktopMeetingsPage() {
@@ -23,7 +23,7 @@ export function DesktopMeetingsPage() {
     (): Meetings | undefined =>
       meetings && {
         ...meetings,
-        wikiSave: minutesWikiSave(personalWiki, workspaceId, openNewTab),
+        wikiSave: wikiNoteSave(personalWiki, workspaceId, openNewTab),
         ...(canWriteWork(role) && { onCreateTask }),
         ...(onConfigure && { onConfigure }),
       },

@@ -1,5 +1,8 @@
 import { pageDomain } from "../routes/pageDomain.ts";
 
 export const personalWikiDomain = pageDomain({
-  pages: { wiki: async () => (await import("./DesktopPersonalWikiPage.tsx")).PersonalWikiTab },
+  pages: {
+    wiki: async () => (await import("./DesktopPersonalWikiPage.tsx")).PersonalWikiTab,
+    wikiCopies: async () => (await import("./WikiCopiesPage.tsx")).WikiCopiesPage,
+  },
 });

@@ -432,6 +432,7 @@ export function usePersonalWikiPage({
       return previewResult(preview);
     },
     onExpandedPathsChange: navigation.setExpandedPaths,
+    onOpenCopies: () => void onNavigate("/wiki/copies"),
   };
 
   return {

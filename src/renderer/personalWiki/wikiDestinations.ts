@@ -1,4 +1,4 @@
-import type { WikiSave } from "@corvane/product-ui/personalWiki/dialogs/SaveToWikiDialog.tsx";
+import type { WikiNoteSave, WikiSave } from "@corvane/product-ui/personalWiki/dialogs/SaveToWikiDialog.tsx";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 
 const wikiEntryRoute = (repositoryId: string, path: string): string =>
@@ -14,4 +14,14 @@ export const wikiDestinations = (
   loadDestination: () => personalWiki.listWorkbenchWikiDirectories(workspaceId),
   queryDirectories: (...wanted) => personalWiki.queryRepository(workspaceId, ...wanted),
   openSaved: (repositoryId, path) => void openRoute(wikiEntryRoute(repositoryId, path)),
+});
+
+export const wikiNoteSave = (
+  personalWiki: DesktopBridgeApi["personalWiki"],
+  workspaceId: string,
+  openRoute: (route: string) => unknown,
+): WikiNoteSave => ({
+  ...wikiDestinations(personalWiki, workspaceId, openRoute),
+  saveNote: (note, { repositoryId, parentPath }) =>
+    personalWiki.addReplyToRepository(workspaceId, repositoryId, { ...note, parentPath }),
 });

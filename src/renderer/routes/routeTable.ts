@@ -95,6 +95,7 @@ const rows = [
   row("workItem", below("/issues")),
   row("projects", is("/projects")),
   row("wiki", either(is("/wiki"), below("/wiki/external"))),
+  row("wikiCopies", is("/wiki/copies")),
   row("project", below("/projects")),
   row("taskMonitor", startsWith("/my-issues"), ({ role, route }) => monitorOnly(role, route)),
   row("workbench", under("/work")),

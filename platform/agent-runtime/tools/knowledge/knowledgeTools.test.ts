@@ -11,7 +11,7 @@ test("passages come with their documents, and a failed question says no more tha
   };
   const { cwd, runtime, settings, toolResults } = await startConversation(
     [
-      { tool: "knowledge_search", input: { query: "flights" } },
+      { tool: "knowledge_search", input: { query: "flights", library: "l1" } },
       { tool: "knowledge_read", input: { documentId: "d2" } },
       "Done.",
     ],
@@ -35,7 +35,7 @@ test("passages come with their documents, and a failed question says no more tha
     params: {
       sessionId: session,
       name: "retrieve_evidence",
-      input: { query: "flights", page: 1, pageSize: 8 },
+      input: { query: "flights", libraryIds: ["l1"], page: 1, pageSize: 8 },
     },
   });
 });

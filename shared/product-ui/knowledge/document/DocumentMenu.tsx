@@ -11,6 +11,7 @@ import SlidersHorizontal from "lucide-react/icons/sliders-horizontal";
 import Trash from "lucide-react/icons/trash-2";
 import Undo from "lucide-react/icons/undo-2";
 import { useState } from "react";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { downloadBlob } from "../../components/files/downloadBlob.ts";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem, DropdownMenuSeparator } from "../../components/overlays/DropdownMenu.tsx";
@@ -65,7 +66,13 @@ export function DocumentMenu({ document, onEdit, onViewVersion, onDeleted }: Doc
   const download = useDownload(document);
   const copyToWiki = useMutation(() => client.api.addKnowledgeWikiPage({ documentId: document.id }), {
     errors: knowledgeErrors,
-    successMessage: t("knowledgeCenter.copiedToWiki"),
+    onSuccess: ({ id: page }) =>
+      productToast.success(t("knowledgeCenter.copiedToWiki"), {
+        action: {
+          label: t("common.open"),
+          onClick: () => openDocument(`/wiki/copies?page=${page}`, t("personalWiki.copies")),
+        },
+      }),
   });
   const { id, title, actions, textEditable, libraryId } = document;
   const allows = (action: KnowledgeAction) => actions.includes(action);

@@ -40,6 +40,14 @@ export interface WikiSave {
   readonly openSaved: (repositoryId: string, path: string) => void;
 }
 
+/** Saves a text of the page as a note in the user's wiki. */
+export interface WikiNoteSave extends Omit<WikiSave, "save"> {
+  readonly saveNote: (
+    note: { readonly title: string; readonly bodyMarkdown: string },
+    destination: WikiDestination,
+  ) => Promise<{ readonly path: string }>;
+}
+
 export interface SaveToWikiDialogProps extends WikiSave {
   /** Names what is saved. */
   readonly name: string;

@@ -1,3 +1,4 @@
+import Copy from "lucide-react/icons/copy";
 import ExternalLink from "lucide-react/icons/external-link";
 import FilePlus from "lucide-react/icons/file-plus";
 import FolderPlus from "lucide-react/icons/folder-plus";
@@ -46,6 +47,7 @@ export interface WikiEntryActions {
   readonly reveal: (entry: PersonalWikiEntry) => void;
   readonly remove: (entries: readonly PersonalWikiEntry[]) => void;
   readonly refresh: () => void;
+  readonly openCopies: () => void;
 }
 
 interface WikiSidebarProps {
@@ -161,6 +163,10 @@ const SidebarHeader = memo(function SidebarHeader({
         </DropdownMenuItem>
         <DropdownMenuItem icon={RefreshCw} onSelect={actions.refresh}>
           {t("common.refresh")}
+        </DropdownMenuItem>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem icon={Copy} onSelect={actions.openCopies}>
+          {t("personalWiki.copies")}
         </DropdownMenuItem>
       </ActionMenu>
     </div>

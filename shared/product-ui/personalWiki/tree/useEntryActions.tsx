@@ -141,6 +141,7 @@ export function useEntryActions(props: PersonalWikiPageProps, documents: WikiDoc
     reveal: withRepository(props.onRevealEntry),
     remove: (entries) => void deleteSelectedEntries(entries),
     refresh: () => void guard(props.onRefresh),
+    openCopies: props.onOpenCopies,
   };
   return { actions, chosen, setChosen, dialog, setDialog, closeDialog };
 }
