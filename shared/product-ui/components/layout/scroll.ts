@@ -14,7 +14,7 @@ export function scrollNearestScrollerToTop(element: Element): void {
   scroller?.scrollTo({ top: 0, left: scroller.scrollLeft, behavior: "instant" });
 }
 
-const LISTS = "[data-slot=data-table-scroller], [data-slot=virtual-list]";
+const LISTS = "[data-slot=data-table-scroller], [data-slot=virtual-list], [data-tab-scroll-root]";
 
 /** For a search or a tab: what it brings into the list below begins at the top, wherever that was left. */
 export function scrollListToTop(control: HTMLElement | null): void {

@@ -156,7 +156,10 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
     if (!canRun || command.isPending) return;
     const { nodes } = session.definition;
     const entry = describeEntryInput(nodes);
-    const [value, debug] = lastInput.current ?? [initialEntryInput(entry), DEBUG_CHOICES];
+    const initial = initialEntryInput(entry);
+    const [given, debug] = lastInput.current ?? [initial, DEBUG_CHOICES];
+    // The flow may ask for other things by now.
+    const value = { ...given, fields: { ...initial.fields, ...given.fields } };
     const variables = [...new Set(nodes.flatMap(({ config }) => referencedVariables(config)))];
     if (isDebug || entry.collectInput) setQuestion({ isDebug, entry, value, debug, variables });
     else void start(false, value);
