@@ -6,13 +6,7 @@ import {
   type FeedbackStatus,
   type ProductFeedbackItem,
 } from "@corvane/client-sdk/feedback/feedback.ts";
-import {
-  deleteUnusedUploads,
-  findFile,
-  listFiles,
-  requireReadableFile,
-  updateFile,
-} from "../files/fileStore.ts";
+import { deleteRepeatedUploads, listFiles, requireReadableFile, updateFile } from "../files/fileStore.ts";
 import { fileOwnerKinds, fileReferences, isUploader } from "../files/owners.ts";
 import { newId } from "../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -123,11 +117,7 @@ function once<Result>(
   if (key === undefined) return action();
   const { actorId, workspaceId } = caller;
   const result = idempotent(plane, { actorId, operation, key, input: [workspaceId, input] }, action);
-  const own = attachmentIds.filter((id) => {
-    const file = findFile(plane, id);
-    return file && isUploader(caller, file);
-  });
-  deleteUnusedUploads(plane, own);
+  deleteRepeatedUploads(plane, caller, attachmentIds);
   return result;
 }
 

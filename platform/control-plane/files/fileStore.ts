@@ -271,6 +271,17 @@ export function deleteUnusedUploads(plane: ControlPlane, fileIds: readonly strin
   }
 }
 
+/** For what a member has sent again, as after a lost response: deletes what they uploaded for it once more. */
+export const deleteRepeatedUploads = (
+  plane: ControlPlane,
+  { actorId }: Pick<WorkspaceCaller, "actorId">,
+  fileIds: readonly string[],
+): void =>
+  deleteUnusedUploads(
+    plane,
+    fileIds.filter((id) => findFile(plane, id)?.ownerAccountId === actorId),
+  );
+
 /** For an owner that is being deleted: its files and its uploads in progress. */
 export function deleteFilesOf(
   { sql }: ControlPlane,

@@ -22,7 +22,7 @@ import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
 import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import { isCount, isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
 import { executionQueue } from "../executions/services.ts";
-import { deleteUnusedUploads } from "../files/fileStore.ts";
+import { deleteRepeatedUploads, deleteUnusedUploads } from "../files/fileStore.ts";
 import { recordAudit } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -388,6 +388,9 @@ export function publishAnnouncement(
 ): void {
   plane.transaction(() => {
     const { room, own } = requireManager(plane, caller, roomId);
+    const isRepeated = plane.sql.get`SELECT 1 FROM chat_messages
+      WHERE room_id = ${room.id} AND sender_id = ${caller.actorId} AND client_message_id = ${clientMessageId}`;
+    if (isRepeated) return deleteRepeatedUploads(plane, caller, fileIds);
     requireVersion(tag, room.version, VERSION_CONFLICT);
     const publisher = createAppearances(plane, caller)("MEMBER", caller.actorId, own.name);
     const earlierFiles = fileIdsOf(plane, room.id, 0);

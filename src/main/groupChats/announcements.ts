@@ -4,12 +4,16 @@ import {
   NEWEST_SEQUENCE,
   type PublishMode,
 } from "@corvane/client-sdk/groupChats/records.ts";
+import { createRetryKeys } from "@corvane/client-sdk/controlPlane/retryKeys.ts";
 import { requireMerged } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import type { AnnouncementInput } from "../../shared/groupChats/payloads.ts";
 import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
 import { groupChatCode, requireId, requireText, strongTag, type GroupChatContext } from "./context.ts";
 import { withUploads } from "./files.ts";
 import { parseRoom } from "./rooms.ts";
+
+/** Another try after a lost response tells nobody twice. */
+const publishOnce = createRetryKeys();
 
 /** What the user was shown of the announcement that they replace. */
 export interface SeenAnnouncement {
@@ -45,14 +49,17 @@ export async function publishAnnouncement(
   const scope = await core.context(workspaceId);
   const { tag, standing } = await loadAnnouncement(scope, roomId);
   const merged = requireMerged(seenFields(seen), { content: text, fileIds: existingFileIds }, standing);
-  await withUploads(core, scope, attachments, async (uploadedIds) => ({
-    result: await scope.api.publishGroupChatAnnouncementV1(roomId, tag, {
-      clientMessageId: core.createMessageId(),
-      content: merged.content,
-      publishMode,
-      fileIds: [...merged.fileIds, ...uploadedIds],
-    }),
-  }));
+  const added = attachments.map(({ fileName, bytes }) => [fileName, bytes.length]);
+  await publishOnce(JSON.stringify([workspaceId, roomId, text, publishMode, added]), (clientMessageId) =>
+    withUploads(core, scope, attachments, async (uploadedIds) => ({
+      result: await scope.api.publishGroupChatAnnouncementV1(roomId, tag, {
+        clientMessageId,
+        content: merged.content,
+        publishMode,
+        fileIds: [...merged.fileIds, ...uploadedIds],
+      }),
+    })),
+  );
 }
 
 /** New text for the current files. */
@@ -71,9 +78,7 @@ export async function updateAnnouncement(
   const scope = await core.context(workspaceId);
   const { tag, standing } = await loadAnnouncement(scope, roomId);
   const merged = requireMerged(seenFields(seen), { ...seenFields(seen), content: text }, standing);
-  await scope.api.publishGroupChatAnnouncementV1(roomId, tag, {
-    ...merged,
-    clientMessageId: core.createMessageId(),
-    publishMode,
-  });
+  await publishOnce(JSON.stringify([workspaceId, roomId, text, publishMode]), (clientMessageId) =>
+    scope.api.publishGroupChatAnnouncementV1(roomId, tag, { ...merged, clientMessageId, publishMode }),
+  );
 }

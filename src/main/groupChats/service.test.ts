@@ -109,6 +109,31 @@ test("the rooms are read once for all that ask together, but nobody joins a read
   expect(reads).toBe(2);
 });
 
+test("an announcement that is published again after a lost response tells its room once", async () => {
+  const { workspaceId, owner, ada, view, fileCount } = await start();
+  const { id } = await ada.createRoom(workspaceId, input());
+  const { network } = owner;
+  const { fetch } = network;
+  let isLost = true;
+  network.fetch = async (url, init) => {
+    const response = await fetch(url, init);
+    if (isLost && url.endsWith("/announcement")) throw new TypeError("fetch failed");
+    return response;
+  };
+  const announced = {
+    content: "At five",
+    publishMode: "GROUP_AND_MENTION_ALL",
+    existingFileIds: [],
+    attachments: [text("plan.txt")],
+  } as const;
+  const nothing = { content: "", fileIds: [] };
+  await expect(ada.publishAnnouncement(workspaceId, id, announced, nothing)).rejects.toThrow("UNREACHABLE");
+  isLost = false;
+  await ada.publishAnnouncement(workspaceId, id, announced, nothing);
+  const { messages } = await view(ada, id);
+  expect([messages.length, fileCount()]).toEqual([1, 1]);
+});
+
 test("a refused message leaves no files behind", async () => {
   const { workspaceId, ada, ben, fileCount } = await start();
   const { id } = await ada.createRoom(workspaceId, input());
