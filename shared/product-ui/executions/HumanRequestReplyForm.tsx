@@ -15,6 +15,8 @@ import type { MessageKey } from "@corvane/localization";
 import MessageCircleQuestionMark from "lucide-react/icons/message-circle-question-mark";
 import X from "lucide-react/icons/x";
 import { useId, useState } from "react";
+import { useKeptUploads } from "../attachments/keptUploads.ts";
+import { UploadingFiles } from "../attachments/UploadingFiles.tsx";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
@@ -37,6 +39,8 @@ interface HumanRequestReplyFormProps extends ReplyDraftPort {
   /** Stands in for the prompt of a request that has no questions. */
   readonly intervention?: InterventionPrompt | undefined;
   readonly attachments?: HumanReplyAttachmentPort | undefined;
+  /** Keeps files until they are uploaded; names the account and the workspace. */
+  readonly filesKey?: string;
   readonly resolveHumanRequest: (requestId: string, response: string, userText: string) => Promise<unknown>;
 }
 
@@ -44,6 +48,7 @@ function ReplyForm({
   request,
   intervention,
   attachments,
+  filesKey = "",
   resolveHumanRequest,
   ...drafts
 }: HumanRequestReplyFormProps) {
@@ -58,6 +63,19 @@ function ReplyForm({
   const [attempted, setAttempted] = useState(false);
   const isOpen = viewerCanRespond && request.status === "PENDING" && sent === undefined;
   const [{ answers, activeQuestionId }, changeDraft] = useReplyDraft(requestId, drafts, isOpen);
+
+  const changeFile = (id: string, file: WorkItemFile | undefined) =>
+    setFileChanges((earlier) => ({ ...earlier, [id]: file }));
+  const { uploading, add } = useKeptUploads(
+    filesKey,
+    {
+      upload: async (file) => attachments?.upload(requestId, file),
+      onStored: (stored) => stored && changeFile(stored.id, stored),
+      onFailed: ({ name }) => productToast.error(t("work.humanRequest.attachments.uploadFailed", { name })),
+    },
+    isOpen && attachments !== undefined,
+  );
+  const isUploading = uploading.length > 0;
 
   const prompt = intervention?.suggestions.length ? intervention.prompt : request.prompt;
   const questions = replyQuestions({ ...request, prompt }, intervention?.suggestions);
@@ -76,8 +94,6 @@ function ReplyForm({
 
   const listed = Object.fromEntries(request.attachments.map((file) => [file.id, file]));
   const files = Object.values({ ...listed, ...fileChanges }).filter((file) => file !== undefined);
-  const changeFile = (id: string, file: WorkItemFile | undefined) =>
-    setFileChanges((earlier) => ({ ...earlier, [id]: file }));
 
   const perform = (
     work: Work,
@@ -104,15 +120,6 @@ function ReplyForm({
     void perform("send", send, "work.humanRequest.submitFailed");
   }
   const proceed = () => (isLast ? submit() : go(step + 1));
-
-  async function upload(port: HumanReplyAttachmentPort, picked: readonly File[]) {
-    for (const file of picked) {
-      await port.upload(requestId, file).then(
-        (stored) => changeFile(stored.id, stored),
-        () => productToast.error(t("work.humanRequest.attachments.uploadFailed", { name: file.name })),
-      );
-    }
-  }
 
   function remove(port: HumanReplyAttachmentPort, file: WorkItemFile) {
     const operation = () => port.remove(requestId, file).then(() => changeFile(file.id, undefined));
@@ -177,19 +184,20 @@ function ReplyForm({
               </li>
             ))}
           </ul>
+          <UploadingFiles uploadsKey={filesKey} files={uploading} />
           <div className="flex items-center gap-2">
             {attachments && (
               <AttachFilesButton
                 label={t("work.humanRequest.attachments.add")}
-                busy={busy === "files"}
-                onFiles={(picked) => void perform("files", () => upload(attachments, picked))}
+                busy={isUploading || busy === "files"}
+                onFiles={(picked) => void add(picked)}
               />
             )}
             <FieldMessage invalid className="grow">
               {problem}
             </FieldMessage>
             {step > 0 && <Button onClick={() => go(step - 1)}>{t("common.back")}</Button>}
-            <Button tone="primary" busy={busy === "send"} onClick={proceed}>
+            <Button tone="primary" busy={busy === "send"} disabled={isLast && isUploading} onClick={proceed}>
               {t(`work.humanRequest.${isLast ? "submit" : "next"}`)}
             </Button>
           </div>

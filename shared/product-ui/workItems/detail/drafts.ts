@@ -2,6 +2,7 @@ import type { WorkComment } from "@corvane/client-sdk/workItems/collaboration.ts
 import { commentMarkdown, isKnowledgeReference } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { useState } from "react";
 import * as z from "zod/mini";
+import { keepFiles } from "../../attachments/keptFiles.ts";
 import { moveDrafts, readDraft, useDraft, writeDraft } from "../../data/drafts.ts";
 import type { AttachedFile } from "./ports.ts";
 import { useDetailScope, type DetailScope } from "./scope.ts";
@@ -22,6 +23,8 @@ const commentDraftSchema = z.object({
   references: z.optional(z.array(z.object({ text: z.string(), title: z.string() }))),
   /** Of the comment that is edited. */
   version: z.optional(z.number()),
+  /** Further files are kept under the draft's key until they are uploaded. */
+  isUploading: z.optional(z.boolean()),
 });
 
 export type CommentDraft = z.infer<typeof commentDraftSchema>;
@@ -50,7 +53,8 @@ export function useCommentDraft(parent: WorkComment | undefined, edited: WorkCom
     version: edited?.version,
   }));
   const draft = useDraft(key, commentDraftSchema) ?? base;
-  const isBase = ({ text, files, references = [] }: CommentDraft) =>
+  const isBase = ({ text, files, references = [], isUploading }: CommentDraft) =>
+    !isUploading &&
     text === base.text &&
     references.map((each) => each.text).join() === (base.references ?? []).map((each) => each.text).join() &&
     files.map(({ id }) => id).join() === base.files.map(({ id }) => id).join();
@@ -67,6 +71,11 @@ export function useCommentDraft(parent: WorkComment | undefined, edited: WorkCom
     change,
     setFiles: (next: (files: readonly AttachedFile[]) => readonly AttachedFile[]) =>
       change(({ files }) => ({ files: [...next(files)] })),
-    discard: () => writeDraft(key, undefined),
+    discard: () => {
+      writeDraft(key, undefined);
+      void keepFiles(key, []);
+    },
   };
 }
+
+export type CommentDraftState = ReturnType<typeof useCommentDraft>;

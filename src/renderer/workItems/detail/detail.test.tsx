@@ -1,6 +1,7 @@
 import type { WorkCollaborationInput } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { WorkItemHumanRequest } from "@corvane/client-sdk/workItems/executions.ts";
 import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
+import { keepFiles } from "@corvane/product-ui/attachments/keptFiles.ts";
 import { ExecutionApprovalCard } from "@corvane/product-ui/executions/ExecutionApprovalCard.tsx";
 import { HumanRequestReplyForm } from "@corvane/product-ui/executions/HumanRequestReplyForm.tsx";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -25,6 +26,7 @@ const ITEM = {
   allowedActions: ["UPDATE", "COMMENT"],
 } as unknown as WorkItemDetail;
 const PROJECTS = Array.from({ length: 101 }, (_, index) => ({ id: `p${index}`, name: `Plan ${index}` }));
+const STORED_FILE_ID = "0195a000-0000-7000-8000-000000000001";
 const NO_PAGE = { items: [], hasMore: false };
 
 beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
@@ -66,6 +68,8 @@ async function open({
         orchestrationRuns: [],
         currentActorId: "",
       }),
+      uploadAttachment: async (_workspaceId, _id, { fileName, mediaType }) =>
+        ({ id: STORED_FILE_ID, fileName, mediaType }) as never,
       async collaborate(_workspaceId, _id, input) {
         server.inputs.push(input);
         throw new Error("DOWN");
@@ -254,6 +258,15 @@ test("what was typed outlives its page, until it is given up", async () => {
   await click("Cancel");
   // The workspace's deletion finds them by its id.
   expect(Object.keys(localStorage).filter((key) => key.includes(":design:other:"))).toHaveLength(1);
+});
+
+test("a comment's file that a quit has kept from being uploaded goes up when the task is opened again", async () => {
+  await keepFiles("work-item:ann:design:quit:comment", [new File(["x"], "plan.txt")]);
+  const server = await open({ route: "/issues/quit", item: { ...ITEM, id: "quit" } });
+  const send = await screen.findByRole("button", { name: "Send" });
+  await waitFor(() => expect(send).toHaveProperty("disabled", false));
+  await user.click(send);
+  await waitFor(() => expect(server.inputs.at(-1)).toMatchObject({ attachmentIds: [STORED_FILE_ID] }));
 });
 
 test.each([

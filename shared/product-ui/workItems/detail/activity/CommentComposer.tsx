@@ -5,6 +5,7 @@ import type { WorkExecutionLocation } from "@corvane/client-sdk/workItems/vocabu
 import ArrowUp from "lucide-react/icons/arrow-up";
 import BookOpen from "lucide-react/icons/book-open";
 import { useEffect, useEffectEvent, useState, type KeyboardEvent } from "react";
+import { UploadingFiles } from "../../../attachments/UploadingFiles.tsx";
 import { Button } from "../../../components/buttons/Button.tsx";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
 import { RemovableChip } from "../../../components/feedback/RemovableChip.tsx";
@@ -44,10 +45,12 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
   const { FileCards, KnowledgePicker, KnowledgeReference, ...ports } = useWorkItemPorts();
   const { sendBehavior, isCloudAvailable, cloudPreparation } = ports;
   const { workItemId, mentionGroups, location: preferred } = useDetailScope();
-  const { key, draft, isUnchanged, change, setFiles, discard } = useCommentDraft(parent, edited);
+  const state = useCommentDraft(parent, edited);
+  const { key, draft, isUnchanged, change, setFiles, discard } = state;
   const { text, files, references = [], version } = draft;
   const [isPicking, setPicking] = useState(false);
-  const { isUploading, add } = useCommentFiles(files, setFiles);
+  const { uploading, add } = useCommentFiles(state);
+  const isUploading = uploading.length > 0;
   const [commentOnly, setCommentOnly] = useState(false);
   const [chosenLocation, setLocation] = useState<WorkExecutionLocation>();
   const sending = useSendingDraft(key) !== undefined;
@@ -176,6 +179,7 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
             onRemove={(file) => setFiles((shown) => shown.filter(({ id }) => id !== file.id))}
           />
         )}
+        <UploadingFiles uploadsKey={key} files={uploading} />
         {references.length > 0 && (
           <div className="flex flex-wrap gap-1.5">
             {references.map((each) => (

@@ -39,7 +39,7 @@ function Approval({ run, request }: { readonly run: Run; readonly request: Appro
 function Question({ run, requestId }: { readonly run: Run; readonly requestId: string }) {
   const { humanRequest, humanReplyAttachments, loadDraft, saveDraft, resolveHumanRequest } =
     useWorkItemPorts().executions;
-  const { runs } = useDetailScope();
+  const scope = useDetailScope();
   const query = useQuery({ key: ["executionHumanRequests", requestId], load: () => humanRequest(requestId) });
   return (
     <AsyncView query={query} skeleton={<SkeletonRows count={2} />}>
@@ -48,9 +48,10 @@ function Question({ run, requestId }: { readonly run: Run; readonly requestId: s
           request={request}
           intervention={interventionPrompt(run)}
           attachments={humanReplyAttachments}
+          filesKey={itemDraftKey(scope, `request:${requestId}`)}
           loadDraft={loadDraft}
           saveDraft={saveDraft}
-          resolveHumanRequest={(...answer) => resolveHumanRequest(...answer).then(runs.refresh)}
+          resolveHumanRequest={(...answer) => resolveHumanRequest(...answer).then(scope.runs.refresh)}
         />
       )}
     </AsyncView>

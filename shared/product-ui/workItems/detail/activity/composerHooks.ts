@@ -5,41 +5,39 @@ import {
   MAX_COMMENT_ATTACHMENTS,
   type CommentBlock,
 } from "@corvane/client-sdk/workItems/comments.ts";
-import { useState } from "react";
+import { useKeptUploads } from "../../../attachments/keptUploads.ts";
 import { productToast } from "../../../components/feedback/ProductToaster.tsx";
 import { useQuery } from "../../../data/useQuery.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { uploadErrorText } from "../../../workAttachments/errors.ts";
-import { toForm, useWorkItemPorts, type AttachedFile } from "../ports.ts";
+import type { CommentDraftState } from "../drafts.ts";
+import { toForm, useWorkItemPorts } from "../ports.ts";
 import { useDetailScope } from "../scope.ts";
 
-/** Files go up as they are picked, so that sending doesn't wait for them. */
-export function useCommentFiles(
-  files: readonly AttachedFile[],
-  setFiles: (change: (files: readonly AttachedFile[]) => readonly AttachedFile[]) => void,
-) {
+export function useCommentFiles({ key, draft: { files }, change, setFiles }: CommentDraftState) {
   const t = useTranslate();
   const { uploadCommentFile } = useWorkItemPorts();
-  const [uploading, setUploading] = useState(0);
-  async function add(picked: readonly File[]) {
-    if (files.length + uploading + picked.length > MAX_COMMENT_ATTACHMENTS)
-      return void productToast.warning(
-        t("work.collaboration.tooManyFiles", { limit: MAX_COMMENT_ATTACHMENTS }),
-      );
-    setUploading((count) => count + picked.length);
-    for (const file of picked) {
-      await uploadCommentFile(file).then(
-        ({ id, fileName, mediaType }) =>
-          setFiles((shown) => [...shown.filter((each) => each.id !== id), { id, fileName, mediaType }]),
-        (failure: unknown) =>
-          productToast.error(t("work.humanRequest.attachments.uploadFailed", { name: file.name }), {
-            description: uploadErrorText(failure, t),
-          }),
-      );
-      setUploading((count) => count - 1);
-    }
-  }
-  return { isUploading: uploading > 0, add: (picked: readonly File[]) => void add(picked) };
+  const { uploading, add } = useKeptUploads(key, {
+    upload: uploadCommentFile,
+    onStored: ({ id, fileName, mediaType }) =>
+      setFiles((shown) => [...shown.filter((each) => each.id !== id), { id, fileName, mediaType }]),
+    onFailed: (file, failure) =>
+      productToast.error(t("work.humanRequest.attachments.uploadFailed", { name: file.name }), {
+        description: uploadErrorText(failure, t),
+      }),
+    onDone: () => change(() => ({ isUploading: undefined })),
+  });
+  return {
+    uploading,
+    add: (picked: readonly File[]) => {
+      if (files.length + uploading.length + picked.length > MAX_COMMENT_ATTACHMENTS)
+        return void productToast.warning(
+          t("work.collaboration.tooManyFiles", { limit: MAX_COMMENT_ATTACHMENTS }),
+        );
+      change(() => ({ isUploading: true }));
+      void add(picked);
+    },
+  };
 }
 
 /** The agents that sending the draft would start, so that nobody starts one unawares. */
