@@ -90,6 +90,12 @@ export const commonMessages = defineMessages({
     "さらに行を表示（残り {count} 行）",
     "행 더 보기({count}개 남음)",
   ],
+  "common.nothingToChoose": [
+    "还没有可选的内容",
+    "Nothing to choose from yet",
+    "選べるものはまだありません",
+    "아직 선택할 항목이 없습니다",
+  ],
   "common.noResults": [
     "没有匹配的结果",
     "No results",

@@ -33,6 +33,12 @@ export const groupChatMessages = defineMessages({
   ],
   "groupChat.day.today": ["今天", "Today", "今日", "오늘"],
   "groupChat.day.yesterday": ["昨天", "Yesterday", "昨日", "어제"],
+  "groupChat.direct.nobody": [
+    "除了你，还没有其他成员或智能体。",
+    "There are no other members or agents yet.",
+    "ほかのメンバーやエージェントはまだいません。",
+    "아직 다른 구성원이나 에이전트가 없습니다.",
+  ],
   "groupChat.empty.directHint": [
     "与每位同事或智能体只有一个持续的聊天，可以发送文件。想按话题与智能体分开谈，请用“智能体”。",
     "One lasting chat with each person or agent, with files. To talk with an agent about one topic at a time, use “Agents”.",

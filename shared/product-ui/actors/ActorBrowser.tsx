@@ -138,7 +138,13 @@ export function ActorBrowser(props: ActorBrowserProps) {
             <AsyncView query={found}>
               {({ items }) =>
                 items.length === 0 ? (
-                  <p className="py-10 text-center text-muted">{t("common.noResults")}</p>
+                  <p className="py-10 text-center text-muted">
+                    {t(
+                      query || request.organizationId || request.createdByMe
+                        ? "common.noResults"
+                        : "common.nothingToChoose",
+                    )}
+                  </p>
                 ) : (
                   items.map((actor) => (
                     <button

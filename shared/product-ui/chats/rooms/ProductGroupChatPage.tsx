@@ -49,6 +49,7 @@ function NewDirectChat({ trigger }: { readonly trigger: ReactNode }) {
           choices={useDirectoryChoices(entries)}
           selected={[]}
           loading={directory.isPending}
+          emptyText={t("groupChat.direct.nobody")}
           onPick={(key) => {
             const entry = entries.find((each) => participantKey(each) === key);
             if (entry) open(entry);

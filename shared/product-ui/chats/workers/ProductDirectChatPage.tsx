@@ -76,6 +76,7 @@ function CreateDialog({ workers, onClose }: { readonly workers: Workers; readonl
         <Combobox
           value={workerId}
           onValueChange={setWorkerId}
+          emptyText={t("agents.empty")}
           choices={workers.map((worker) => ({
             value: worker.id,
             label: worker.name,

@@ -27,6 +27,8 @@ interface ChoiceListProps<Value extends string> {
   /** Given when the server searches. `choices` is then shown unfiltered, and must keep the selected ones. */
   readonly onSearch?: (query: string) => void;
   readonly loading?: boolean;
+  /** Says so while there is nothing to choose from, and what would change that. */
+  readonly emptyText?: string;
   /** Below the list, such as a button that creates a choice. */
   readonly footer?: ReactNode;
 }
@@ -35,6 +37,7 @@ export function ChoiceList<Value extends string>({
   choices,
   onSearch,
   loading = false,
+  emptyText,
   footer,
   selected,
   onPick,
@@ -69,7 +72,13 @@ export function ChoiceList<Value extends string>({
       </div>
       <Command.List label={t("common.select")} className="max-h-72 scroll-py-1 overflow-y-auto p-1">
         {matches.length === 0 && (
-          <p className="py-6 text-center text-muted">{t(loading ? "common.loading" : "common.noResults")}</p>
+          <p className="px-4 py-6 text-center text-balance text-muted">
+            {loading
+              ? t("common.loading")
+              : text.trim() === ""
+                ? (emptyText ?? t("common.nothingToChoose"))
+                : t("common.noResults")}
+          </p>
         )}
         {[...groups].map(([group, members]) => (
           <Command.Group
@@ -127,7 +136,8 @@ type ComboboxProps<Value extends string> = PickerProps &
 
 /** Picks one or several of many choices, by any part of a name or its pinyin initials. */
 export function Combobox<Value extends string>(props: ComboboxProps<Value>) {
-  const { choices, onSearch, loading, footer, trigger, placeholder, size, disabled, className } = props;
+  const { choices, onSearch, loading, emptyText, footer, trigger, placeholder, size, disabled, className } =
+    props;
   const t = useTranslate();
   const format = useFormat();
   const field = useFieldControl();
@@ -191,7 +201,11 @@ export function Combobox<Value extends string>(props: ComboboxProps<Value>) {
               anchor.current?.focus();
             }}
           >
-            <ChoiceList {...{ choices, onSearch, loading, footer }} selected={values} onPick={pick} />
+            <ChoiceList
+              {...{ choices, onSearch, loading, emptyText, footer }}
+              selected={values}
+              onPick={pick}
+            />
           </PopoverContent>
         </Popover>
       )}

@@ -77,6 +77,7 @@ export function CreateSquadDialog({ onClose }: { readonly onClose: () => void })
                   value={draft.leaderId}
                   onValueChange={(leaderId) => change({ leaderId })}
                   choices={workerChoices(agents, t)}
+                  emptyText={t("agents.empty")}
                 />
               </Field>
               <div className="grid grid-cols-2 gap-x-4">
