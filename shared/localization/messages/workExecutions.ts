@@ -7,8 +7,8 @@ export const workExecutionMessages = defineMessages({
   "work.execution.state.running": ["运行中", "Running", "実行中", "실행 중"],
   "work.execution.state.waitingForModel": [
     "等待模型响应",
-    "Waiting for its model",
-    "モデルの応答待ち",
+    "Awaiting model",
+    "モデル応答待ち",
     "모델 응답 대기",
   ],
   "work.execution.modelAway": [

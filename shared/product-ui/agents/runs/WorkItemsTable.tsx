@@ -40,7 +40,7 @@ export function WorkItemsTable({ worker }: { readonly worker: Agent }) {
     {
       id: "state",
       header: t("common.status"),
-      width: 130,
+      width: 150,
       cell: ({ state, waitsForModel }) => <ExecutionStateBadge {...{ state, waitsForModel }} />,
     },
     {
