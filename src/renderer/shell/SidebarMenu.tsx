@@ -26,6 +26,7 @@ const PARENT_PAGES: { readonly [Page in PageId]?: PageId } = {
   project: "projects",
   runtime: "runtimes",
   skill: "skills",
+  wikiCopies: "wiki",
   workflowRecorder: "skills",
   workItem: "inbox",
 };

@@ -22,7 +22,7 @@ interface Section {
 const SECTIONS: readonly Section[] = [
   { name: "skills", route: "/skills", pages: ["skills", "skill", "mcpHub"] },
   { name: "mcpHub", route: "/mcp-hub", pages: ["mcpHub"] },
-  { name: "wiki", route: "/wiki", pages: ["wiki"] },
+  { name: "wiki", route: "/wiki", pages: ["wiki", "wikiCopies"] },
   { name: "runtime", route: "/runtimes", pages: ["runtimes", "runtime"] },
   { name: "settings", route: "/settings", pages: ["settings", "usage", "knowledge"] },
 ];

@@ -1,11 +1,21 @@
+import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
 import { rm } from "node:fs/promises";
 import { onTestFinished } from "vitest";
+import { knowledgeOf } from "../../support/knowledge.ts";
 import { BUDGET_PATH, seedWiki } from "../seeds/wiki.ts";
 import { tour } from "../tour.ts";
 
 tour("personalWiki", async (app) => {
   const { parent, repositoryId } = await seedWiki(app);
   onTestFinished(() => rm(parent, { recursive: true, force: true }));
+  const { id: workspaceId, tenantId } = app.workspace;
+  const own = knowledgeOf(app.plane, { tenantId, workspaceId, actorId: app.actorId });
+  const { id: documentId } = await own.add(
+    PERSONAL_LIBRARY,
+    "差旅制度.md",
+    "# 差旅制度\n\n高铁坐**二等座**。",
+  );
+  const copy = await own.api.addKnowledgeWikiPage({ documentId });
   const query = new URLSearchParams({ repository: repositoryId, path: BUDGET_PATH });
   const route = `/wiki?${query.toString()}`;
   return [
@@ -51,6 +61,11 @@ tour("personalWiki", async (app) => {
         await page.getByRole("textbox", { name: "2027 年度市场预算" }).press("Control+Shift+g");
         await page.locator(".personal-wiki-graph-node").nth(3).waitFor();
       },
+    },
+    {
+      name: "copies",
+      route: `/wiki/copies?page=${copy.id}`,
+      prepare: (page) => page.getByRole("document", { name: "差旅制度" }).getByRole("strong").waitFor(),
     },
   ];
 });

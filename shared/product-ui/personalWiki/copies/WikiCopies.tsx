@@ -141,7 +141,7 @@ export function WikiCopies({ actions, wikiSave, openId, onOpen, onBack }: WikiCo
         }
       >
         {() => (
-          <SplitView start={list} onBack={opened && (() => onOpen(undefined))}>
+          <SplitView start={list} onBack={opened ? () => onOpen(undefined) : "nothingChosen"}>
             {opened ? (
               <OpenedCopy key={opened.id} copy={opened} actions={actions} wikiSave={wikiSave} />
             ) : (
