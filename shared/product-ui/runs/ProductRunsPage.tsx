@@ -1,7 +1,8 @@
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { nameMatchesQuery } from "@corvane/localization/nameSearch.ts";
 import Play from "lucide-react/icons/play";
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
+import { Button } from "../components/buttons/Button.tsx";
 import { AgentAvatar } from "../agents/AgentAvatar.tsx";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
@@ -77,6 +78,27 @@ function useColumns(control: RunControl | undefined): Column<ExecutionRecord>[] 
   ];
 }
 
+/** Loads one page after the other until the search has found another run. */
+function SearchEarlier({ view, found }: Pick<ProductRunsPageProps, "view"> & { readonly found: number }) {
+  const t = useTranslate();
+  const { hasMore, isFetching, error } = view;
+  const [known, setKnown] = useState<number>();
+  const isSearching = found === known && hasMore && error === undefined;
+  const loadNext = useEffectEvent(view.loadMore);
+  useEffect(() => {
+    if (isSearching && !isFetching) loadNext();
+  }, [isSearching, isFetching]);
+  return (
+    hasMore && (
+      <div className="flex justify-center py-2">
+        <Button size="compact" busy={isSearching} onClick={() => setKnown(found)}>
+          {t("runs.searchEarlier")}
+        </Button>
+      </div>
+    )
+  );
+}
+
 export function ProductRunsPage({ view, control, onOpen }: ProductRunsPageProps) {
   const t = useTranslate();
   const [tab, setTab] = useState<(typeof TABS)[number]>("all");
@@ -94,11 +116,17 @@ export function ProductRunsPage({ view, control, onOpen }: ProductRunsPageProps)
     nameMatchesQuery(`${workerName} ${taskBrief}`.toLowerCase(), text),
   );
   const table = { "aria-label": t("nav.runs"), columns, rowKey: ({ id }: ExecutionRecord) => id };
+  const isPartly = tab !== "active" && view.hasMore;
   const empty =
-    lists.all.length > 0 ? (
-      <EmptyState icon={Play} title={t("common.noResults")} />
-    ) : (
+    all.length === 0 ? (
       <EmptyState icon={Play} title={t("runs.empty")} description={t("runs.emptyHint")} />
+    ) : text === "" ? (
+      <EmptyState icon={Play} title={t(tab === "active" ? "runs.noneUnfinished" : "runs.noneFinished")} />
+    ) : (
+      <EmptyState
+        icon={Play}
+        title={isPartly ? t("runs.noneOfLatest", { count: lists[tab].length }) : t("common.noResults")}
+      />
     );
   return (
     <Page>
@@ -129,7 +157,12 @@ export function ProductRunsPage({ view, control, onOpen }: ProductRunsPageProps)
                 footer={
                   <>
                     {rows.length === 0 && empty}
-                    {tab !== "active" && <LoadMore query={view} clickOnly={text !== ""} />}
+                    {tab !== "active" &&
+                      (text === "" ? (
+                        <LoadMore query={view} />
+                      ) : (
+                        <SearchEarlier key={text} view={view} found={rows.length} />
+                      ))}
                   </>
                 }
                 onOpen={({ id }) => onOpen(id)}

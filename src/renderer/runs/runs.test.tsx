@@ -41,15 +41,17 @@ test("a run is paused from the list, and only its requester may resume it", asyn
 test("runs that finished long ago can be reached and searched", async () => {
   const finished = { ...run, state: "SUCCEEDED" } as const;
   const load = () => ({ runs: [run], executions: [{ ...finished, id: "r2" }], nextCursor: "next" });
-  const loadEarlier = (_workspaceId: string, _cursor: string) => ({
-    items: [{ ...finished, id: "r3", taskBrief: "Move the archive" }],
-  });
+  const loadEarlier = (_workspaceId: string, cursor: string) =>
+    cursor === "next"
+      ? { items: [{ ...finished, id: "r3" }], nextCursor: "last" }
+      : { items: [{ ...finished, id: "r4", taskBrief: "Move the archive" }] };
   const { bridge } = fakeBridge({ runs: { load, loadEarlier } });
   await show(fakeShell().at("/runs/", <DesktopRunsPage />), { bridge });
   await user.type(await screen.findByRole("searchbox"), "archive");
-  await user.click(await screen.findByRole("button", { name: "Load more" }));
+  await screen.findByText("None of the latest 2 runs match");
+  await user.click(await screen.findByRole("button", { name: "Search earlier runs" }));
   await screen.findByText("Move the archive");
-  expect(screen.queryByRole("button", { name: "Load more" })).toBeNull();
+  expect(screen.queryByRole("button", { name: "Search earlier runs" })).toBeNull();
 });
 
 test("a cancellation that fails keeps its reason", async () => {

@@ -8,17 +8,14 @@ interface LoadMoreProps {
     CursorQuery<unknown>,
     "hasMore" | "isFetching" | "isLoadingMore" | "loadMore" | "error"
   >;
-  /** Where most of what is loaded isn't shown, as by a search, one page would follow the other to the end. */
-  readonly clickOnly?: boolean;
 }
 
 /** Ends a growing list and loads the next page when it scrolls into view; after a failure only on a click. */
-export function LoadMore({ query, clickOnly = false }: LoadMoreProps) {
-  const { hasMore, isFetching, isLoadingMore, loadMore, error } = query;
+export function LoadMore({ query: { hasMore, isFetching, isLoadingMore, loadMore, error } }: LoadMoreProps) {
   const t = useTranslate();
   const marker = useRef<HTMLDivElement>(null);
   const onVisible = useEffectEvent(loadMore);
-  const automatic = !clickOnly && hasMore && !isFetching && error === undefined;
+  const automatic = hasMore && !isFetching && error === undefined;
   useEffect(() => {
     if (!automatic || !marker.current) return;
     const observer = new IntersectionObserver((entries) => {
