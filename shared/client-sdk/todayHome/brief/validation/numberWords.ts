@@ -87,10 +87,7 @@ const NEXT_PLACES = new Map([
   ["億", "千万"],
 ]);
 /** How sums are told in talk. What may be something else, as in "five grand pianos" or "a 5k run", isn't read. */
-const SPOKEN: readonly (readonly [
-  RegExp,
-  string | ((words: string, scale: string, digit: string) => string),
-])[] = [
+const SPOKEN: readonly (readonly [RegExp, string | ((...parts: string[]) => string)])[] = [
   [
     new RegExp(
       String.raw`(?<=(?:\d|\b(?:${COUNT}|hundred)) )grand(?=$|[^\w\s-]| (?:for|from|in|on|to|per|by|each|more|less|today)\b)`,
@@ -106,8 +103,24 @@ const SPOKEN: readonly (readonly [
     /반값|절반 가격|半[价價额額]|(?<![一二三四五六七八九\d.])[五5]折|half[ -](?:price|off)\b|half the price\b/g,
     " 50% ",
   ],
+  // "三点五万" is 35,000, unless something is due at three.
+  [
+    new RegExp(
+      `(?<![上下中]午|凌晨|[早晚]上?)(?<![${HAN}\d])([${HAN}]+)点([零〇一二三四五六七八九]{1,3})([万萬亿億])`,
+      "g",
+    ),
+    (_, whole = "", tenths = "", scale = "") =>
+      (/^[零〇]$/.test(whole) ? "" : whole + scale) +
+      Array.from(tenths, (digit, place) => (/[零〇]/.test(digit) ? "" : `${digit}${"千百十"[place]}`)).join(
+        "",
+      ) +
+      (/[亿億]/.test(scale) ? "万" : ""),
+  ],
   // "五万一个月" is 50,000 for each month, and "千万一定" no sum at all.
-  [/(?<=[百千万萬亿億])一(?=[个個年月天次人件套台张份位平斤定起直样])/g, " 一"],
+  [
+    /(?<=[百千万萬亿億][一二两三四五六七八九]?)一(?=[个個年月周季天晚次场期人件套台辆部张份位间户家桌亩平斤吨箱瓶盒定起直样])/g,
+    " 一",
+  ],
   // "两万五" is 25,000.
   [
     new RegExp(
