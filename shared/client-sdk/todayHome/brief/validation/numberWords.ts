@@ -106,7 +106,7 @@ const SPOKEN: readonly (readonly [RegExp, string | ((...parts: string[]) => stri
   // "三点五万" is 35,000, unless something is due at three.
   [
     new RegExp(
-      `(?<![上下中]午|凌晨|[早晚]上?)(?<![${HAN}\d])([${HAN}]+)点([零〇一二三四五六七八九]{1,3})([万萬亿億])`,
+      `(?<![上下中]午|凌晨|[早晚]上?)(?<![${HAN}\\d])([${HAN}]+)点([零〇一二三四五六七八九]{1,3})([万萬亿億])`,
       "g",
     ),
     (_, whole = "", tenths = "", scale = "") =>
