@@ -1,4 +1,5 @@
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { ACCOUNT_PREFERENCES_UPDATED_EVENT } from "@corvane/client-sdk/identity/accountPreferenceSync.ts";
 import { isProductHomeRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import { isSupportedLocale, type Locale } from "@corvane/localization";
@@ -10,6 +11,7 @@ import { journey } from "../support/journey.ts";
 import type { SignedInApplication } from "../support/signedInApplication.ts";
 import { until } from "../support/workbench.ts";
 import { problemsOnScreen, settle } from "./inspect.ts";
+import { leftovers } from "./leftovers.ts";
 
 export interface TourStop {
   /** Names the screenshots, and selects the stop in `CORVANE_TOUR`. */
@@ -30,6 +32,9 @@ const looks = (process.env["CORVANE_TOUR_LOCALES"] ?? "zh-CN,en-US")
   .split(",")
   .filter(isSupportedLocale)
   .map((locale) => ({ locale, colorScheme: locale === "en-US" ? "dark" : "light" }) as const);
+
+/** On a busy machine a page takes some seconds to read its texts and data in another language. */
+const FOLLOW_MS = 20_000;
 
 const OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]';
 
@@ -92,7 +97,7 @@ async function* visit(app: SignedInApplication, stops: readonly TourStop[]): Asy
 
 /**
  * Fills an empty workspace with realistic data, visits its pages and fails on page errors, missing
- * messages and serious accessibility violations.
+ * messages, texts that stay in the language before a change, and serious accessibility violations.
  *
  *     CORVANE_TOUR=projects,agents/detail    only these domains, or one stop of a domain
  *     CORVANE_TOUR_SHOTS=FOLDER              saves each stop in zh-CN light and in en-US dark
@@ -128,11 +133,27 @@ export function tour(
       // The first stop reloads the page.
       await app.selectNewWorkspace("Acme");
       const stops = (await fill(app)).filter(({ name }) => isSelected(name));
+      let spoken = locale;
+      /** Whatever a stop shows follows its reader's language at once. */
+      async function changeLanguage(): Promise<string[]> {
+        const before = spoken;
+        spoken = before === "zh-CN" ? "en-US" : "zh-CN";
+        await speak(app, spoken);
+        // The texts are read first, and then some of the data.
+        for (const until = Date.now() + FOLLOW_MS; ; await delay(100)) {
+          const found = await leftovers(page, before, spoken);
+          if (found.length === 0 || Date.now() > until) return found.map((text) => `still says ${text}`);
+        }
+      }
+      onTestFinished(async () => {
+        if (spoken !== locale) await speak(app, locale);
+      });
       for await (const { name, prepare } of visit(app, stops)) {
         await page.setViewportSize(USUAL_SIZE);
         if (locale !== preparedIn) await speak(app, preparedIn);
         await prepare?.(page);
         await settle(page);
+        const remaining = shots ? [] : await changeLanguage();
         if (locale !== preparedIn) await speak(app, locale);
         await settle(page);
         for (const { size, width, height } of shots ? sizes : []) {
@@ -147,7 +168,7 @@ export function tour(
           await settle(page);
           onScreen = await problemsOnScreen(page, keyPrefixes);
         }
-        const problems = [...onScreen, ...errors.splice(0)];
+        const problems = [...onScreen, ...errors.splice(0), ...remaining];
         expect.soft({ name, problems }).toEqual({ name, problems: [] });
       }
     });

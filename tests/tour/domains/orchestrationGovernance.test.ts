@@ -94,6 +94,7 @@ tour("orchestrationGovernance", async ({ invoke, workspace }) => {
         await page
           .getByRole("row", { name: /供应商合同审核/ })
           .getByRole("button")
+          .last()
           .click();
         await page.getByRole("menuitem", { name: /^(调用记录|Calls)$/ }).click();
         await page.getByRole("dialog").getByRole("listitem").nth(1).waitFor();
@@ -106,6 +107,7 @@ tour("orchestrationGovernance", async ({ invoke, workspace }) => {
         await page
           .getByRole("row", { name: /每日门店销售汇总/ })
           .getByRole("button")
+          .last()
           .click();
         await page.getByRole("menuitem", { name: /^(以我的身份运行|Run as me)$/ }).click();
         await page.getByRole("dialog").getByRole("combobox").waitFor();

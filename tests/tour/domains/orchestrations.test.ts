@@ -154,6 +154,14 @@ tour("orchestrations", async (app) => {
       },
     },
     {
+      name: "problems",
+      route: `/orchestrations/${review}`,
+      async prepare(page) {
+        await page.getByRole("button", { name: /\d+ (个问题|problem)/ }).click();
+        await page.getByRole("complementary").getByRole("listitem").first().waitFor();
+      },
+    },
+    {
       name: "subflow",
       route: `/orchestrations/${caller}`,
       async prepare(page) {

@@ -36,7 +36,7 @@ function Comment({
   const name = isMember ? comment.memberName || t("todayMoments.comment.removed") : companion;
   return (
     <li className="py-1">
-      <p className="wrap-anywhere whitespace-pre-wrap">
+      <p translate="no" className="wrap-anywhere whitespace-pre-wrap">
         <span className="mr-2 font-medium text-accent-ink">{name}</span>
         {comment.body}
       </p>
