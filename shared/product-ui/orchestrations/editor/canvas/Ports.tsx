@@ -109,11 +109,13 @@ export function Ports({ node, direction, openPorts, sideInputs, selected, editor
           className={cn(
             "absolute z-10 flex gap-1 in-data-[detail=blocks]:hidden in-data-[detail=names]:hidden",
             direction === "DOWN"
-              ? // The names of the ways that are taken stand below the node.
+              ? // The ways that are taken go on from there, with their names.
                 hasTaken
                 ? "bottom-0 left-full ml-2 flex-col items-start"
                 : "top-full left-1/2 mt-2 -translate-x-1/2"
-              : "top-1/2 left-full ml-2 -translate-y-1/2 flex-col",
+              : hasTaken
+                ? "top-full right-0 mt-2"
+                : "top-1/2 left-full ml-2 -translate-y-1/2 flex-col",
           )}
         >
           {named.map(({ name }) => (
