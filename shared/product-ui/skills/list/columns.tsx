@@ -31,7 +31,7 @@ export function skillColumns(
                 {skill.name}
               </RowLink>
             )}
-            {skill.sourceMarketSkillId && <Badge className="shrink-0">{t("skills.layer.workspace")}</Badge>}
+            {skill.sourceMarketSkillId && <Badge>{t("skills.layer.workspace")}</Badge>}
           </div>
           <p className="truncate text-sm text-muted">{skill.description}</p>
         </div>
