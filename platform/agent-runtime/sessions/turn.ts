@@ -52,6 +52,8 @@ export class Turn {
   readonly changes = new Map<string, "created" | "modified">();
   /** The files that this answer has written, as it left them. */
   readonly writtenVersions = new Map<string, string>();
+  /** How many pages the agent may still show the user: one for each message that a person has written. */
+  pagesToShow = 0;
   /** How often in a row the user has refused something. */
   refusals = 0;
   /** Of the prompt and of the further messages. */
@@ -74,7 +76,8 @@ export class Turn {
     this.#enlist(prompt);
   }
 
-  #enlist({ delegates, participants }: Prompt): void {
+  #enlist({ delegates, participants, userText }: Prompt): void {
+    if (userText.trim() !== "") this.pagesToShow += 1;
     const all = [...this.roster, ...participants, ...delegates];
     this.roster = [...new Map(all.map((delegate) => [delegate.id, delegate])).values()];
   }

@@ -1,4 +1,5 @@
 import {
+  isWorkbenchPage,
   WORKBENCH_UI_ACTIONS,
   WORKBENCH_UI_METHOD,
   WORKBENCH_UI_TARGETS,
@@ -28,6 +29,13 @@ export const controlScreen = defineTool({
     const records = command.action === "open" && command.target === "meeting_recording";
     if (records) await context.permits.require("action", context.translate("record"));
     else await context.permits.check();
+    // Whatever the agent reads may want to lead the user elsewhere, again and again.
+    if (isWorkbenchPage(command.target) && context.turn.pagesToShow-- <= 0) {
+      throw new ToolFailure(
+        "TOOL_SCREEN_UNAVAILABLE",
+        "Only one page can be opened for each message of the user. Tell them where to find the rest.",
+      );
+    }
     const result = await callHost(context, WORKBENCH_UI_METHOD, { command }, workbenchUiResultSchema);
     if (result.status !== "applied") {
       throw new ToolFailure(

@@ -72,6 +72,23 @@ test("screen commands reach the host, and a recording needs permission", async (
   expect(runtime.toolCalls[3]?.content).toEqual(["この操作は許可されませんでした。"]);
 });
 
+test("an agent shows one page for each message that the user has written", async () => {
+  const open = (target: string) => ({ tool: "workbench_ui", input: { action: "open", target } });
+  const { cwd, runtime, settings } = await startConversation(
+    [open("wiki"), open("skills"), "Done.", open("skills"), "Done."],
+    { answer: () => ({ status: "applied", components: [] }) },
+  );
+  await runtime.call("initialize", announce({ workbenchUi: { version: 1 } }));
+  const sessionId = await runtime.open(cwd, settings);
+  await runtime.prompt(sessionId, "My wiki");
+  await runtime.prompt(sessionId, "Nobody has written this", { userText: "" });
+  expect(runtime.toolCalls.map(({ status, output }) => output ?? status)).toEqual([
+    "completed",
+    { errorCode: "TOOL_SCREEN_UNAVAILABLE" },
+    { errorCode: "TOOL_SCREEN_UNAVAILABLE" },
+  ]);
+});
+
 test("a disabled built-in skill is hidden from the model, but the user can still invoke it", async () => {
   const read = (name: string) => ({ tool: "skill_read", input: { name } });
   const { cwd, runtime, model, prompt, toolResults } = await startConversation(

@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import { parse } from "../validation/parse.ts";
 import { list } from "../validation/schemas.ts";
+import { isOneOf } from "../validation/values.ts";
 
 /** Screen commands: the agent asks the conversation screen to open or close a part of itself. */
 export const WORKBENCH_UI_METHOD = "corvane/session/workbench_ui";
@@ -17,11 +18,12 @@ export const WORKBENCH_SECTIONS = [
 ] as const;
 export type WorkbenchSection = (typeof WORKBENCH_SECTIONS)[number];
 
+/** Whatever takes the place of what the user is looking at. */
+const WORKBENCH_PAGES = [...WORKBENCH_SECTIONS, "archived", "conversation"] as const;
+
 export const WORKBENCH_UI_ACTIONS = ["open", "close"] as const;
 export const WORKBENCH_UI_TARGETS = [
-  ...WORKBENCH_SECTIONS,
-  "archived",
-  "conversation",
+  ...WORKBENCH_PAGES,
   "home",
   "meeting_recording",
   "outputs",
@@ -29,6 +31,9 @@ export const WORKBENCH_UI_TARGETS = [
   "share",
   "sidebar",
 ] as const;
+
+export const isWorkbenchPage = (target: string): target is (typeof WORKBENCH_PAGES)[number] =>
+  isOneOf(target, WORKBENCH_PAGES);
 
 const commandSchema = z.lazy(() =>
   z.strictObject({ action: z.enum(WORKBENCH_UI_ACTIONS), target: z.enum(WORKBENCH_UI_TARGETS) }),

@@ -391,6 +391,30 @@ test("the agent's screen commands are performed where they can be, and acknowled
   expect(document.body.textContent).toContain("All skills");
 });
 
+test("an agent opens no page while the user writes, or in place of one that they have opened", async () => {
+  const pending = async () => [
+    { id: "1", command: { action: "open", target: "wiki" } as const, expiresAt: Infinity },
+  ];
+  const resolve = vi.fn<NonNullable<WorkbenchActions["ui"]>["resolve"]>(async () => {});
+  const sections = { skills: "All skills", wiki: "All notes" };
+  const { signal } = await setUp(
+    [task("a")],
+    { ui: { pending, resolve } },
+    { initialSessionId: "a", sections },
+  );
+  const statusOfNext = async () => {
+    await signal("a", "ui");
+    return resolve.mock.lastCall?.[2].status;
+  };
+  await paste("And then");
+  expect(await statusOfNext()).toBe("unavailable");
+  await user.clear(editor());
+  await user.click(screen.getByRole("button", { name: "Skills" }));
+  expect(await statusOfNext()).toBe("unavailable");
+  await user.click(rows()[0]!);
+  expect(await statusOfNext()).toBe("applied");
+});
+
 test("what other devices did shows without reading thousands of old tasks again", async () => {
   const hour = 3_600_000;
   const elsewhere = { directory: { ...project, authorizationId: "corvane-web-cloud:x" } };

@@ -123,6 +123,8 @@ export class Screen {
   /** By session: the message whose run request is in flight. */
   readonly sending = new Map<string, PendingRun>();
   readonly stoppedBeforeListed = new Set<string>();
+  /** Whether the page in place of the conversation was opened by the agent. */
+  showsAgentsPage = false;
   /** By session: the tick of its last write, or of the last read that asked for it. An earlier read can't undo it. */
   readonly changedAt = new Map<string, number>();
   /** False while only the newest tasks are listed. */

@@ -6,8 +6,9 @@ import { NEW_TASK_DRAFT, without } from "./memory.ts";
 import { isNarrowWindow, settingsOf, type Screen, type ScreenState } from "./screen.ts";
 import { isActive, moveInTaskOrder, orderTasks, sessionTitle } from "./sessions.ts";
 
-export function showView({ store }: Screen, view: ScreenState["view"]): void {
-  store.set({ view, ...(isNarrowWindow() && { sidebarOpen: false }) });
+export function showView(screen: Screen, view: ScreenState["view"], isAgents = false): void {
+  screen.showsAgentsPage = isAgents;
+  screen.store.set({ view, ...(isNarrowWindow() && { sidebarOpen: false }) });
 }
 
 /** Leaves the current conversation with everything that belongs to it. */

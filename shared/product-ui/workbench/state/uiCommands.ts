@@ -1,5 +1,5 @@
 /** The agent can open and close parts of the screen. */
-import type { WorkbenchUiCommand } from "@corvane/client-sdk/workbench/ui.ts";
+import { isWorkbenchPage, type WorkbenchUiCommand } from "@corvane/client-sdk/workbench/ui.ts";
 import { startRecording } from "./meetingRecording.ts";
 import { draftKeyOf, type Screen } from "./screen.ts";
 import { showView } from "./tasks.ts";
@@ -11,7 +11,15 @@ const PANELS = {
   share: "shareOpen",
 } as const;
 
-const isPanel = (target: string): target is keyof typeof PANELS => target in PANELS;
+/** What they are writing, or a page that they have turned to themselves, doesn't go from under their hands. */
+function isUserBusy(screen: Screen): boolean {
+  const { state } = screen;
+  if (document.querySelector('[role="dialog"], [role="alertdialog"], [role="menu"]')) return true;
+  if (state.view === "task") return screen.draft(draftKeyOf(state)).text.trim() !== "";
+  return (
+    !screen.showsAgentsPage || document.activeElement?.matches("input, textarea, [contenteditable]") === true
+  );
+}
 
 function executeUiCommand(
   screen: Screen,
@@ -22,14 +30,19 @@ function executeUiCommand(
   if (target === "home") return false;
   if (target === "meeting_recording")
     return open ? startRecording(screen) : props.actions.meetingRecording?.stop();
-  if (!isPanel(target)) {
+  if (isWorkbenchPage(target)) {
     const view = target === "conversation" ? "task" : target;
-    if (!open || (view !== "task" && view !== "archived" && !props.sections?.[view])) return false;
-    showView(screen, view);
+    const exists =
+      view === "task" || (props.layout !== "conversation" && (view === "archived" || props.sections?.[view]));
+    if (!open || !exists) return false;
+    if (view === state.view) return true;
+    if (isUserBusy(screen)) return false;
+    showView(screen, view, true);
     return true;
   }
   if (open && target === "preview" && !state.previewTarget) return false;
-  if (open && target === "share" && (props.sharingDisabled || !props.actions.sharing)) return false;
+  if (open && target === "share" && (props.sharingDisabled || !props.actions.sharing || isUserBusy(screen)))
+    return false;
   store.set({ [PANELS[target]]: open });
   return true;
 }
