@@ -19,6 +19,7 @@ export const orchestrationsMessages = defineMessages({
   ],
   "orchestration.list.title": ["全部编排", "All", "すべて", "전체"],
   "orchestration.list.startedBy": ["启动方式", "Starts by", "開始方法", "시작 방식"],
+  "orchestration.list.anyCreator": ["所有创建者", "Any creator", "すべての作成者", "만든 사람 전체"],
   "orchestration.list.nodes": ["节点", "Nodes", "ノード", "노드"],
   "orchestration.list.empty": [
     "还没有编排",

@@ -264,7 +264,7 @@ function ListView({ canEdit, onCreate }: { readonly canEdit: boolean; readonly o
           <Combobox
             aria-label={t("workItems.field.creator")}
             value={creatorId}
-            choices={[{ value: ANYONE, label: t("orchestration.run.anyone") }, ...members]}
+            choices={[{ value: ANYONE, label: t("orchestration.list.anyCreator") }, ...members]}
             onValueChange={(next) => change({ creatorId: next })}
           />
         </Toolbar>

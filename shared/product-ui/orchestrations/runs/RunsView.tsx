@@ -17,10 +17,9 @@ import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
-import { ORCHESTRATIONS } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { DateRange, dateRangeRequest } from "../governance/DateRange.tsx";
-import { loadOrchestrationChoices } from "../publishedOrchestrations.ts";
+import { OrchestrationPicker } from "../OrchestrationPicker.tsx";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
 import { runReasonText, runStatusText } from "./texts.ts";
@@ -130,10 +129,6 @@ export function RunsView() {
     keepPrevious: true,
     invalidateOn: [onRunChanges(RELOAD_MS)],
   });
-  const orchestrations = useQuery({
-    key: [ORCHESTRATIONS, "choices", locale],
-    load: () => loadOrchestrationChoices(api, locale),
-  });
   const isFiltered =
     [status, source, mode].some((choice) => choice !== "ALL") ||
     actorId !== ANYONE ||
@@ -143,16 +138,11 @@ export function RunsView() {
     <>
       <Toolbar>
         <SearchField what={t("nav.runs")} value={query} onValueChange={(next) => change({ query: next })} />
-        <Combobox
+        <OrchestrationPicker
           className="w-40"
           aria-label={t("orchestration.triggers.orchestration")}
-          loading={orchestrations.isPending}
           value={definitionId}
-          choices={[
-            { value: ANY, label: t("orchestration.run.anyOrchestration") },
-            ...(orchestrations.data ?? []),
-          ]}
-          onOpen={orchestrations.refetch}
+          extraChoices={[{ value: ANY, label: t("orchestration.run.anyOrchestration") }]}
           onValueChange={(next) => change({ definitionId: next })}
         />
         <Select
@@ -161,7 +151,7 @@ export function RunsView() {
           value={status}
           choices={STATUSES.map((value) => ({
             value,
-            label: value === "ALL" ? t("common.all") : runStatusText(value, t),
+            label: value === "ALL" ? t("orchestration.run.anyStatus") : runStatusText(value, t),
           }))}
           onValueChange={(next) => change({ status: next })}
         />

@@ -6,7 +6,6 @@ import {
   type TriggerMisfirePolicy,
 } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
 import { useState } from "react";
-import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { numberError } from "../../components/forms/limits.ts";
@@ -20,51 +19,15 @@ import {
   type Schedule,
 } from "../../components/schedules/ScheduleField.tsx";
 import { zonedScheduleText } from "../../components/schedules/zonedScheduleText.ts";
-import { useQuery } from "../../data/useQuery.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
-import { useOrchestrationsScreen } from "../context.ts";
+import { OrchestrationPicker } from "../OrchestrationPicker.tsx";
 import { scheduleOf, triggerExpression } from "./schedule.ts";
 import { useTakeOver } from "./useTakeOver.ts";
 import type { IssuedWebhook } from "./WebhookSecret.tsx";
 
 const DAILY = "0 9 * * *";
-
-function OrchestrationField({
-  value,
-  onValueChange,
-}: {
-  readonly value: string | undefined;
-  readonly onValueChange: (id: string) => void;
-}) {
-  const t = useTranslate();
-  const locale = useLocale();
-  const { api } = useOrchestrationsScreen();
-  const [query, setQuery] = useState("");
-  const found = useQuery({
-    key: [ORCHESTRATIONS, "choices", query],
-    load: () => api.loadDefinitionPage({ page: 1, pageSize: 50, ...(query && { query }) }, locale),
-    keepPrevious: true,
-  });
-  const [chosen, setChosen] = useState<{ readonly value: string; readonly label: string }>();
-  const choices = (found.data?.items ?? []).map(({ id, name }) => ({ value: id, label: name }));
-  const isListed = choices.some((choice) => choice.value === chosen?.value);
-  return (
-    <Field label={t("orchestration.triggers.orchestration")}>
-      <Combobox
-        value={value}
-        loading={found.isPending}
-        choices={chosen && !isListed ? [chosen, ...choices] : choices}
-        onSearch={setQuery}
-        onValueChange={(id) => {
-          setChosen(choices.find((choice) => choice.value === id));
-          onValueChange(id);
-        }}
-      />
-    </Field>
-  );
-}
 
 interface TriggerFields {
   readonly schedule: Schedule;
@@ -164,7 +127,9 @@ export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: T
       onClose={onClose}
     >
       {!trigger && !orchestrationId && (
-        <OrchestrationField value={definitionId} onValueChange={setDefinitionId} />
+        <Field label={t("orchestration.triggers.orchestration")}>
+          <OrchestrationPicker value={definitionId} onValueChange={setDefinitionId} />
+        </Field>
       )}
       {!trigger && (
         <SegmentedControl
