@@ -153,6 +153,7 @@ test("every kind of number is found in each way of writing it, and nothing else"
       "１３８００１３８０００",
       "138\u200b0013\u200b8000",
       "010-62345678",
+      "090-1234-5678",
     ],
     idCard: [
       "110101199003074514",
@@ -161,14 +162,21 @@ test("every kind of number is found in each way of writing it, and nothing else"
       "110105-1990-01-01-123X",
       "1101 0519 9001 0112 34",
       "1 1 0 1 0 1 1 9 9 0 0 3 0 7 4 5 1 4",
+      "900101-1234568",
     ],
-    bankCard: ["4111 1111 1111 1111", "6222021234567890"],
+    bankCard: [
+      "4111 1111 1111 1111",
+      "6222021234567890",
+      "3782 822463 10005",
+      "9558800200135073126",
+      "GB82 WEST 1234 5698 7654 32",
+    ],
     email: ["li.lei+x@mail.example.com"],
     ip: ["10.0.0.1", "fe80::1:2"],
-    amount: ["¥1,200.50", "35.5万元", "USD 20"],
+    amount: ["¥1,200.50", "35.5万元", "USD 20", "3.950,00 €"],
   };
   const digest = "e3b0c442a4361980916870c13800138000d27ae41e4649b934";
-  const plain = `版本 1.2.3，订单 20240131001234，时间 12:30:45，第 138 页，4111111111111112，119999999999，100234 20241228 0837，${digest}。`;
+  const plain = `版本 1.2.3，订单 20240131001234，时间 12:30:45，第 138 页，4111111111111112，119999999999，100234 20241228 0837，${digest}，GB82 WEST 1234 5698 7654 33。`;
   const values = Object.values(found).flat();
   const { text, receipt } = await redact(
     "a.txt",
@@ -191,6 +199,10 @@ test("every kind of number is found in each way of writing it, and nothing else"
     labels: { email: "email", ip: "ip" },
   });
   expect(inChinese.text).toBe("写信到[email]谢谢，[email]，服务器[ip]上");
+  const inSentence = await redact("e.txt", "账号：0200 0033 1902 0123 456，合计，300元，$25 more", {
+    labels: { bankCard: "bankCard", amount: "amount" },
+  });
+  expect(inSentence.text).toBe("账号：[bankCard]，合计，[amount]，[amount] more");
   const expected = Object.entries(found).flatMap(([type, list]) => list.map(() => `<[${type}]>`));
   expect(text?.split("\n")).toEqual([...expected, plain]);
   expect(receipt).toMatchObject({

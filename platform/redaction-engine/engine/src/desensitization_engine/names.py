@@ -27,14 +27,18 @@ _ADDRESS_PARTS = re.compile(
     rf"|{_H}{{1,8}}?(?:大道|大街|胡同|小区|花园|公寓|大厦|广场|大楼|中心|园区|科技园|路|街|道|巷|弄|村|屯|里|苑)"
     rf"| {_H}{{1,6}}?(?:大道|大街|胡同|路|街|巷)"
     # Many write a space around what isn't Chinese.
-    r"| ?[0-9A-Za-z一二三四五六七八九十百-]{1,8} ?(?:号院|号楼|号|弄|栋|幢|座|单元|楼|层|室|房)"
+    r"| ?[甲乙丙丁]?[0-9A-Za-z一二三四五六七八九十百-]{1,8} ?(?:号院|号楼|号|弄|栋|幢|座|单元|楼|层|室|房)"
+    r"|(?<=[栋幢座楼元]) ?\d{3,4}(?!\d)|(?<=路)[一二三四五六七八九十东南西北中]段"
 )
+
+# Behind a street and its number, whatever it is called.
+_ESTATE = re.compile(rf"(?<=号){_H}{{2,10}}(?=[0-9A-Za-z]{{1,4}} ?(?:号楼|栋|幢|座|单元))")
 
 
 def _address_end(text, start):
     """Where an address that begins with a place ends; a place alone is none."""
     position, parts = start, 0
-    while match := _ADDRESS_PARTS.match(text, position):
+    while match := _ADDRESS_PARTS.match(text, position) or _ESTATE.match(text, position):
         position, parts = match.end(), parts + 1
     return position if parts >= 2 else None
 

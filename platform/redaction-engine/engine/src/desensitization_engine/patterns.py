@@ -50,6 +50,8 @@ _ID_GROUPS = re.compile(
 )
 _ID_WEIGHTS = (7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2)
 _SOCIAL_SECURITY = re.compile(r"(?<![\d-])(?!000|666|9)\d{3}-(?!00)\d{2}-(?!0000)\d{4}(?![\d-])")
+_KOREAN_ID = re.compile(r"(?<![\d-])\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])-[1-8]\d{6}(?![\d-])")
+_KOREAN_WEIGHTS = (2, 3, 4, 5, 6, 7, 8, 9, 2, 3, 4, 5)
 
 
 def _passes_id_check(digits):
@@ -73,6 +75,10 @@ def find_id_cards(text):
             yield match.span(1)
     for match in _SOCIAL_SECURITY.finditer(text):
         yield match.span()
+    for match in _KOREAN_ID.finditer(text):
+        *digits, last = map(int, match[0].replace("-", ""))
+        if (11 - sum(map(int.__mul__, digits, _KOREAN_WEIGHTS)) % 11) % 10 == last:
+            yield match.span()
 
 
 def is_certain_id(digits):
@@ -80,13 +86,20 @@ def is_certain_id(digits):
     return len(digits) == 18 and _ID_REGION.match(digits) is not None and any(find_id_cards(digits)) and _passes_id_check(digits)
 
 
-_ISSUER = r"(?:2[2-7]|[3-6]\d)"
-_CARD_DIGITS = re.compile(rf"(?<!\d)(?<!\d\.){_ISSUER}\d{{11,17}}(?!\.?\d)")
+# The last are banks' own, from before UnionPay had numbers for all.
+_ISSUER = r"(?:2[2-7]|[3-6]\d|955[89])"
+_CARD_DIGITS = re.compile(rf"(?<!\d)(?<!\d\.)(?=\d{{13,19}}(?!\.?\d)){_ISSUER}\d+")
+# Accounts have no form of their own, but in Europe.
+_ACCOUNT = re.compile(
+    rf"(?:[账帐](?:号|户)(?:号码)?|\b(?:Account|ACCOUNT|A/C|Acct)\.?(?: (?:No|NO|Number|number|#))?\.?) ?:? ?(\d(?:{_GAP}\d){{11,21}})(?!{_GAP}?\d)"
+)
+_IBAN = re.compile(r"(?<![A-Za-z0-9])[A-Z]{2}\d{2}(?: ?[A-Z0-9]{4}){2,7}(?: ?[A-Z0-9]{1,3})?(?![A-Za-z0-9])")
 # A card's groups with their neighbours. A phone's may stand before them.
 _GROUPS = re.compile(
     rf"(?<!\d)(?<!\d\.)(?:1[3-9]\d(?:{_ANY_GAP}\d{{4}}){{2}}{_ANY_GAP})?(\d{{4}}(?:{_ANY_GAP}\d{{4}}(?!\d)){{2,}}(?:{_ANY_GAP}\d{{1,3}}(?!\d))?)(?!\.\d)"
 )
 _GROUPS_OF_TABLES = 6
+_AMERICAN_EXPRESS = re.compile(r"(?<!\d)3[47]\d\d([- ])\d{6}\1\d{5}(?!\d)")
 
 
 def passes_luhn(digits):
@@ -109,9 +122,26 @@ def _card_length(groups):
     return 4 if groups[0].startswith("62") and len(groups) > 3 and len(groups[3]) == 4 else 0
 
 
+def _is_iban(text):
+    text = text.replace(" ", "")
+    return 15 <= len(text) <= 34 and int("".join(str(int(sign, 36)) for sign in text[4:] + text[:4])) % 97 == 1
+
+
+def _find_accounts(text):
+    for match in _ACCOUNT.finditer(text):
+        yield match.span(1)
+    for match in _IBAN.finditer(text):
+        if _is_iban(match[0]):
+            yield match.span()
+
+
 def find_bank_cards(text):
+    yield from _find_accounts(text)
     for match in _CARD_DIGITS.finditer(text):
         if (match[0].startswith("62") and len(match[0]) >= 16) or passes_luhn(match[0]):
+            yield match.span()
+    for match in _AMERICAN_EXPRESS.finditer(text):
+        if passes_luhn(re.sub(r"\D", "", match[0])):
             yield match.span()
     for row in _GROUPS.finditer(text):
         groups = re.findall(r"\d+", row[1])
@@ -163,6 +193,8 @@ _PHONE = re.compile(
     rf"|(?<![\d.-])[48]00{_GAP}\d{{3}}{_GAP}\d{{4}}(?!\d)"
     rf"|(?<!\d)\+\d{{1,3}}{_GAP}(?:\(\d{{1,4}}\){_GAP})?\d{{2,4}}(?:{_GAP}\d{{2,4}}){{1,3}}(?!\d)"
     r"|(?<!\d)(?:\(\d{3}\) ?|\d{3}-)\d{3}-\d{4}(?!\d)"
+    # Mobile ones of Japan and Korea.
+    r"|(?<![\d.-])0[1789]0([- ])\d{4}\1\d{4}(?![\d-])"
 )
 # Chinese puts no space around an address or a name in Latin script. With re.ASCII, a word ends where it begins.
 _MAIL_NAME = r"A-Za-z0-9_.+\u00c0-\u052f-"
@@ -177,13 +209,15 @@ _IP = re.compile(
     r"|(?<![\w:])(?:[0-9A-Fa-f]{1,4}:){1,6}(?::[0-9A-Fa-f]{1,4}){1,6}(?![\w:])",
     re.ASCII,
 )
-_UNIT = r"(?:万亿|[十百千]?[万亿]|[百千]|k|K|m|M|million|billion)?"
+_UNIT = r"(?:万亿|[十百千]?[万亿]|[百千]|(?:[kKmM]|million|billion)(?![a-z]))"
 _CURRENCY = r"(?:元|圆|块钱|美元|美金|港元|港币|欧元|日元|英镑|韩元|人民币|円|원|RMB|CNY|USD|EUR|HKD|JPY|GBP|KRW)"
 # In a number's format, "[$-804]" names only a language.
 SHOWS_CURRENCY = re.compile(rf"\[\$[^\]-]|(?<!\[)[¥￥$€£₩]|{_CURRENCY}")
+# Without a cell's neighbour in a table with commas.
+_NUMBER = r"(?:\d{1,3}(?:,\d{3})+(?!\d)(?:\.\d+)?|\d{1,3}(?:\.\d{3})*,\d\d(?= ?(?:€|EUR))|\d+(?:\.\d+)?)"
 _AMOUNT = re.compile(
-    rf"(?:(?:RMB|CNY|USD|EUR|HKD|JPY|GBP|KRW|人民币) ?|[¥￥$€£₩]) ?\d[\d,]*(?:\.\d+)? ?{_UNIT}{_CURRENCY}?"
-    rf"|(?<![\d.,])\d[\d,]*(?:\.\d+)? ?{_UNIT} ?{_CURRENCY}(?![A-Za-z])"
+    rf"(?:(?:RMB|CNY|USD|EUR|HKD|JPY|GBP|KRW|人民币) ?|[¥￥$€£₩]) ?{_NUMBER}(?: ?{_UNIT})?(?: ?{_CURRENCY}(?![A-Za-z]))?"
+    rf"|(?<!\d)(?<!\d[.,]){_NUMBER}(?: ?{_UNIT})? ?(?:{_CURRENCY}(?![A-Za-z])|[€£₩](?! ?\d))"
     r"|(?<![零壹贰叁肆伍陆柒捌玖拾佰仟万亿])[零壹贰叁肆伍陆柒捌玖拾佰仟万亿]{2,}+[元圆](?:整|正|[零壹贰叁肆伍陆柒捌玖]角?分?)*"
 )
 
@@ -199,7 +233,7 @@ _LATIN_ORGANIZATION = re.compile(
     r"(?:Inc|Ltd|LLC|LLP|Corp|Corporation|GmbH|AG|PLC|Limited|Co\., ?Ltd|Holdings|University|Bank)\b\.?",
     re.ASCII,
 )
-_PERSON_SURNAME = r"[A-Z][a-z'’]+(?:-[A-Z][a-z]+)?"
+_PERSON_SURNAME = r"(?:[A-Z]['’])?[A-Z][a-z'’]+(?:-?[A-Z][a-z]+)?"
 _LATIN_PERSON = re.compile(
     rf"\b(?:Mr|Mrs|Ms|Dr|Prof)\.? {_PERSON_SURNAME}(?: {_PERSON_SURNAME}){{0,2}}",
     re.ASCII,
