@@ -27,7 +27,7 @@ import {
 } from "../components/overlays/DropdownMenu.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { may, useAutomationCommand, useAutomations } from "./context.ts";
-import { RUN_TONES } from "./texts.ts";
+import { RUN_TONES, runStatusText } from "./texts.ts";
 
 const SESSION_LINK = "workbench-session://";
 const SHOWN_AT_FIRST = 30;
@@ -121,7 +121,7 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
     <li className="grid gap-1.5 px-4 py-3">
       <div className="flex min-h-7 items-center gap-3">
         <Badge dot tone={waitsForModel ? "warning" : RUN_TONES[status]}>
-          {waitsForModel ? t("work.execution.state.waitingForModel") : t(`automation.run.${status}`)}
+          {runStatusText(run, t)}
         </Badge>
         <span className="shrink-0">{format.dateTime(run.createdAt)}</span>
         <span className="min-w-0 grow truncate text-sm text-muted">{facts.join(" · ")}</span>

@@ -9,7 +9,7 @@ import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import { useFormat, useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { AutomationMenu, EnabledSwitch, useRunNow } from "./AutomationMenu.tsx";
 import { may } from "./context.ts";
-import { executorName, startsText } from "./texts.ts";
+import { executorName, runStatusText, startsText } from "./texts.ts";
 
 const TICK_TONES: Readonly<Record<AutomationRunTick["status"], TickTone>> = {
   QUEUED: "active",
@@ -31,7 +31,7 @@ function RecentRuns({ runs }: { readonly runs: readonly AutomationRunTick[] }) {
   const t = useTranslate();
   const [last] = runs;
   if (!last) return <span className="text-muted">{t("automation.noRuns")}</span>;
-  const { status, waitsForModel, createdAt } = last;
+  const { status, createdAt } = last;
   const isActive = status === "RUNNING" || status === "QUEUED";
   return (
     <span className="flex items-center gap-2.5">
@@ -49,7 +49,7 @@ function RecentRuns({ runs }: { readonly runs: readonly AutomationRunTick[] }) {
           status === "FAILED" && "text-danger-ink",
         )}
       >
-        {waitsForModel ? t("work.execution.state.waitingForModel") : t(`automation.run.${status}`)}
+        {runStatusText(last, t)}
         {!isActive && (
           <>
             {" · "}

@@ -1,4 +1,8 @@
-import type { Automation, AutomationCreationOptions } from "@corvane/client-sdk/automations/records.ts";
+import type {
+  Automation,
+  AutomationCreationOptions,
+  AutomationRunTick,
+} from "@corvane/client-sdk/automations/records.ts";
 import type { AutomationRunStatus } from "@corvane/client-sdk/automations/runs.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { Formatter, Locale, Translate } from "@corvane/localization";
@@ -15,6 +19,11 @@ export const RUN_TONES: Readonly<Record<AutomationRunStatus, BadgeTone>> = {
   CANCELLED: "danger",
   SKIPPED: "neutral",
 };
+
+export const runStatusText = (
+  { status, waitsForModel }: Pick<AutomationRunTick, "status" | "waitsForModel">,
+  t: Translate,
+): string => t(waitsForModel ? "work.execution.state.waitingForModel" : `automation.run.${status}`);
 
 /** A model has the name that its server knows. Those who may not see an executor still learn what kind it is. */
 export const executorName = (

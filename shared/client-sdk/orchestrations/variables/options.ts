@@ -183,7 +183,7 @@ export function promptVariableOptions(
 }
 
 /** What a run knows by itself, under "sys". Dates and times are those of whoever has started it. */
-export const SYSTEM_VARIABLES = ["date", "time", "user_name", "run_id"] as const;
+const SYSTEM_VARIABLES = ["date", "time", "user_name", "run_id"] as const;
 
 export const systemVariableOptions = (t: Translate): VariableOption[] =>
   SYSTEM_VARIABLES.map((name) =>

@@ -87,7 +87,7 @@ function batchEnableFeedback(
     const key = [failure["issueCode"], reasonCode]
       .map((each) => `orchestration.problem.${String(each)}`)
       .find((each) => isMessageKey(each, "en-US"));
-    const reason = key && isMessageKey(key, "en-US") ? t(key) : t("orchestration.lifecycle.notRunnable");
+    const reason = t(key ?? "orchestration.lifecycle.notRunnable");
     const rest = OPTIONAL_TEXTS.flatMap((name) => (isString(failure[name]) ? [[name, failure[name]]] : []));
     return [{ id, code: reasonCode, reason, ...(Object.fromEntries(rest) as object) }];
   });

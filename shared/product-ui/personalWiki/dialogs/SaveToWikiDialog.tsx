@@ -14,6 +14,8 @@ import type { QueryWiki } from "../types.ts";
 import { NoWikiYet } from "./NoWikiYet.tsx";
 import { WikiDirectoryPicker } from "./WikiDirectoryPicker.tsx";
 
+const MAX_NAME_LENGTH = 180;
+
 const ERRORS: ErrorTable = {
   PERSONAL_WIKI_DOCUMENT_TOO_LARGE: "personalWiki.officeTooLarge",
   PERSONAL_WIKI_OFFICE_CONVERSION_UNAVAILABLE: "personalWiki.officeWithoutText",
@@ -69,7 +71,7 @@ export function SaveToWikiDialog({
 }: SaveToWikiDialogProps) {
   const [t, locale] = [useTranslate(), useLocale()];
   const [parentPath, setParentPath] = useState("");
-  const [name, setName] = useState(initialName);
+  const [name, setName] = useState(isNote ? initialName.slice(0, MAX_NAME_LENGTH) : initialName);
   const destination = useQuery({ key: ["personalWiki", "destination"], load: loadDestination });
   const hasNoWiki = failureCode(destination.error) === "DESKTOP_PERSONAL_WIKI_REPOSITORY_NOT_FOUND";
   const repositoryId = destination.data?.repositoryId ?? "";
@@ -100,7 +102,7 @@ export function SaveToWikiDialog({
         <>
           {isNote && (
             <Field label={t("common.name")}>
-              <Input autoFocus maxLength={180} value={name} onValueChange={setName} />
+              <Input autoFocus maxLength={MAX_NAME_LENGTH} value={name} onValueChange={setName} />
             </Field>
           )}
           <AsyncView query={destination} errors={ERRORS}>

@@ -155,7 +155,7 @@ export class NoteSession {
 
   /**
    * A note that nobody has named gets its first title as a name, once its writer has gone on from there. What
-   * somebody else is writing is left to him.
+   * somebody else is writing there is left to them.
    */
   async nameByTitle(): Promise<void> {
     const document = this.#document;

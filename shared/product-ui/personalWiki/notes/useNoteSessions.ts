@@ -41,6 +41,7 @@ interface OpenNote {
 const openNotes = new Map<string, WeakRef<OpenNote>>();
 
 const keyOf = ({ document }: NoteSession) => noteKey(document.repositoryId, document.path);
+
 /** All pages find the note under its new path, and each changes its tabs when it is drawn next. */
 function moveNote(session: NoteSession, path: string): void {
   const key = keyOf(session);
@@ -170,7 +171,7 @@ export function useNoteSessions({
           moveNote(session, to + session.document.path.slice(from.length));
       },
       followMoves() {
-        for (const [key, note] of [...notes]) {
+        for (const [key, note] of notes) {
           if (keyOf(note.session) === key) continue;
           notes.delete(key);
           notes.set(keyOf(note.session), note);
