@@ -102,7 +102,7 @@ test("a PDF's cells are apart where only a rule parts them, and names and number
       ],
       texts: ["诸葛妤焱", "13923947663"],
     },
-    { pages: [[[[10, 20, "诸葛妤焱 1392394766"]], []]], texts: ["诸葛妤焱 1392394766"] },
+    { pages: [[[[10, 20, "客⼾ 1392394766"]], []]], texts: ["客户 1392394766"] },
     {
       // Cells of a narrow column; the last one holds two names.
       pages: [

@@ -13,6 +13,8 @@ _RADICALS = (
 _LOOK_ALIKES = dict(enumerate(_RADICALS, 0x2E80)) | {
     code: unicodedata.normalize("NFKC", chr(code)) for code in (*range(0x2F00, 0x2FD6), *range(0xF900, 0xFAFF))
 }
+# One radical stands for all three of these.
+_LOOK_ALIKES |= dict.fromkeys(map(ord, "⼾戶戸"), "户")
 # Rare characters stand outside of the usual block, and names are made of such.
 HAN = "\u3007\u3400-\u9fff\U00020000-\U0003ffff"
 LONG_SURNAMES = frozenset(
