@@ -218,6 +218,8 @@ export interface ExternalChatBinding {
 export interface RoomCollaboration {
   readonly id: string;
   readonly roomId: string;
+  /** The message with the goal. */
+  readonly sourceMessageId: string;
   readonly prompt: string;
   readonly state: string;
   readonly startedAt: string;

@@ -79,6 +79,8 @@ export const groupChatWorkRequests = requestGroup("groupChats", {
       ),
     ),
   ),
+  /** Of the message with its goal. For whoever has started it, and for the room's managers. */
+  stopCollaboration: request(workspaceId, roomId, sourceMessageId),
   summarizeUnread: request(
     workspaceId,
     oneOf("locale", supportedLocales),

@@ -69,9 +69,10 @@ export const listCollaborations = (plane: ControlPlane, roomId: string): RoomCol
   selectCollaborations(
     plane,
     fragment`room_id = ${roomId} AND state = 'RUNNING' ORDER BY started_at DESC LIMIT ${MAX_LISTED}`,
-  ).map(({ id, request, state, startedAt }) => ({
+  ).map(({ id, sourceMessageId, request, state, startedAt }) => ({
     id,
     roomId,
+    sourceMessageId,
     prompt: request.prompt,
     state,
     startedAt: new Date(startedAt).toISOString(),

@@ -185,6 +185,16 @@ test("a coordinator leads the room's workers towards a goal, within its budget",
   });
   await begin("Choose a date", 10_000, "again");
   expect((await answer("Monday")).prompt).toContain("Monday suits all");
+
+  // Its starter and the room's managers can stop it.
+  await begin("Never mind", 10_000);
+  const { collaborations, messages: before } = await ada.getGroupChatV1(id, "", "", "", "");
+  expect(collaborations).toMatchObject([{ sourceMessageId: before.at(-1)?.id }]);
+  const stop = (api: typeof ada) => api.cancelGroupChatCollaborationV1(id, collaborations[0]?.id ?? "");
+  await expect(stop(ben)).rejects.toMatchObject({ status: 403 });
+  await stop(ada);
+  const { messages: after } = await ben.getGroupChatV1(id, "", "", "", "");
+  expect(after.at(-1)?.progress?.state).toBe("CANCELLED");
 });
 
 test("a worker writes to groups and people by name, only where its user may, and once", async () => {

@@ -100,7 +100,8 @@ export function RoomConversation({
   const [t, locale] = [useTranslate(), useLocale()];
   const screen = useRoomsScreen();
   const { outbox, viewer, workspace, sendBehavior } = screen;
-  const { runs, renderBelow: renderRun } = useRoomRuns(roomId, timeline, onContinueGoal);
+  const isManager = view?.currentRole === "OWNER" || view?.currentRole === "ADMIN";
+  const { runs, renderBelow: renderRun } = useRoomRuns(roomId, timeline, isManager, onContinueGoal);
   const { renderSuggestion, findTasks, isSearching } = useTaskSuggestions(roomId);
   const renderBelow = useCallback(
     (message: ChatMessage) => (

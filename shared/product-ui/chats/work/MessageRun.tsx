@@ -27,6 +27,7 @@ import { Segment } from "../../transcript/Segment.tsx";
 import { openQuestion } from "../../workbench/conversation/openQuestion.ts";
 import { PermissionRequestCard } from "../../workbench/conversation/PermissionCard.tsx";
 import { QuestionCard } from "../../workbench/conversation/QuestionCard.tsx";
+import { chatErrors } from "../errors.ts";
 import { CHATS, useRoomsScreen } from "../rooms/screen.ts";
 import { useChatScope } from "../types.ts";
 import { stepsOf, type RoomRuns, type RunCommand } from "./roomRuns.ts";
@@ -263,12 +264,16 @@ export function MessageProgressLine({
   executionState,
   attemptId,
   isOwn,
+  onStop,
   onContinue,
 }: Pick<MessageProgress, "state" | "executionState" | "attemptId"> & {
   readonly isOwn: boolean;
+  /** For whoever may. */
+  readonly onStop: (() => Promise<unknown>) | undefined;
   readonly onContinue: (() => void) | undefined;
 }) {
   const t = useTranslate();
+  const stop = useMutation(async () => onStop?.(), { errors: chatErrors });
   const { openRun } = useChatScope();
   if (state === "COMPLETED") return undefined;
   const isRunning = state === "STREAMING";
@@ -292,6 +297,11 @@ export function MessageProgressLine({
       {isOwn && attemptId && (
         <Button tone="ghost" size="compact" onClick={() => openRun(attemptId)}>
           {t("groupChat.execution.details")}
+        </Button>
+      )}
+      {isRunning && onStop && (
+        <Button tone="ghost" size="compact" busy={stop.isPending} onClick={() => stop.mutate()}>
+          {t("groupChat.execution.stop")}
         </Button>
       )}
       {isOwn && isLimitReached && onContinue && (

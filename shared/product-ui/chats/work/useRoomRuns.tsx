@@ -12,6 +12,7 @@ import { RoomRuns } from "./roomRuns.ts";
 export function useRoomRuns(
   roomId: string,
   timeline: RoomTimeline,
+  isManager: boolean,
   onContinueGoal?: (goal: CollaborationGoal) => void,
 ): { readonly runs: RoomRuns; readonly renderBelow: (message: ChatMessage) => ReactNode } {
   const { api, viewer, followWork } = useRoomsScreen();
@@ -35,6 +36,7 @@ export function useRoomRuns(
       const { id, senderType, senderId, progress } = message;
       if (senderType !== "MEMBER") return undefined;
       // Messages from before runs were named have only a line.
+      const isOwn = senderId === viewer.id;
       const isOrchestration = progress?.targetType === "ORCHESTRATION" && progress.targetId !== undefined;
       return (
         <>
@@ -44,7 +46,8 @@ export function useRoomRuns(
             progress && (
               <MessageProgressLine
                 {...progress}
-                isOwn={senderId === viewer.id}
+                isOwn={isOwn}
+                onStop={isOwn || isManager ? () => api.stopCollaboration(roomId, id) : undefined}
                 onContinue={
                   onContinueGoal &&
                   (() => onContinueGoal({ prompt: message.content, leaderId: progress.targetId }))
@@ -56,7 +59,7 @@ export function useRoomRuns(
         </>
       );
     },
-    [runs, viewer.id, onContinueGoal],
+    [runs, api, roomId, viewer.id, isManager, onContinueGoal],
   );
   return { runs, renderBelow };
 }

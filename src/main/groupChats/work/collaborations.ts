@@ -1,5 +1,6 @@
 import { createRetryKeys } from "@corvane/client-sdk/controlPlane/retryKeys.ts";
 import { groupChatCollaborationIntent } from "@corvane/client-sdk/groupChats/intents.ts";
+import { NEWEST_SEQUENCE } from "@corvane/client-sdk/groupChats/records.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
 import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import { desktopRequestIntentDigest } from "../../runtimeIdentity/digests.ts";
@@ -43,4 +44,19 @@ export async function startCollaboration(
   } catch (failure) {
     throw workMessageFailure(failure);
   }
+}
+
+/** One that has ended meanwhile needs no stop. */
+export async function stopCollaboration(
+  core: GroupChatContext,
+  workspaceId: string,
+  roomId: string,
+  sourceMessageId: string,
+): Promise<void> {
+  requireId(roomId, "ID_INVALID");
+  requireId(sourceMessageId, "ID_INVALID");
+  const { api } = await core.context(workspaceId);
+  const { collaborations } = await api.getGroupChatV1(roomId, NEWEST_SEQUENCE, 1, 0, "");
+  const running = collaborations.find((each) => each.sourceMessageId === sourceMessageId);
+  if (running) await api.cancelGroupChatCollaborationV1(roomId, running.id);
 }

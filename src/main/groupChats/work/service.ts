@@ -30,7 +30,7 @@ import { prepareDesensitizationFiles } from "../../desensitization/gateway.ts";
 import { groupChatCode, requireId, type GroupChatContext } from "../context.ts";
 import { uploadAttachment } from "../files.ts";
 import type { GroupChatWorkService } from "../requests.ts";
-import { startCollaboration, type CollaborationInput } from "./collaborations.ts";
+import { startCollaboration, stopCollaboration, type CollaborationInput } from "./collaborations.ts";
 import { desktopExecutionRequest, ownedContext } from "./transport.ts";
 
 const isAssigneeId = (id: unknown): id is string => isString(id) && /^[0-9a-f-]{36}$/i.test(id);
@@ -92,6 +92,10 @@ export class DesktopGroupChatWorkService implements GroupChatWorkService {
 
   startCollaboration(workspaceId: string, roomId: string, input: CollaborationInput): Promise<void> {
     return startCollaboration(this.#core, workspaceId, roomId, input);
+  }
+
+  stopCollaboration(workspaceId: string, roomId: string, sourceMessageId: string): Promise<void> {
+    return stopCollaboration(this.#core, workspaceId, roomId, sourceMessageId);
   }
 
   async loadOrchestrationEntryInput(
