@@ -14,6 +14,7 @@ import {
   type RoomPreference,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import {
+  linksIn,
   MESSAGE_FILTERS,
   messageMatchesFilter,
   type MessageFilter,
@@ -212,19 +213,22 @@ export function searchMessages(
       AND sender_type <> 'SYSTEM' AND ${isShownTo(caller.actorId)} AND ${mayMatch(filter)}`,
   );
   const appearance = createAppearances(plane, caller);
+  const soughtIn = ({ content }: StoredMessage) =>
+    text || (filter === "LINK" ? foldedQuery(linksIn(content)[0] ?? "") : "");
   const titles = new Map<string, string>();
   const titleOf = (id: string) => {
     const room = findRoom(plane, caller.workspaceId, id) as Room;
     return roomView(plane, caller, room, appearance).title;
   };
   return found.map((message) => {
+    const sought = soughtIn(message);
     const roomTitle = titles.get(message.roomId) ?? titleOf(message.roomId);
     titles.set(message.roomId, roomTitle);
     return {
       roomId: message.roomId,
       roomTitle,
       message: previewOf(
-        text === "" ? message : { ...message, content: matchingPart(message, text) },
+        sought === "" ? message : { ...message, content: matchingPart(message, sought) },
         attachmentsOf(plane, message.roomId, message.sequence).map(({ fileName }) => fileName),
         appearance,
       ),

@@ -25,10 +25,12 @@ export function attachmentMediaClass({ mediaType, fileName = "" }: Attachment): 
   return MEDIA_NAME.test(fileName.trim()) ? "MEDIA" : AUDIO_NAME.test(fileName.trim()) ? "AUDIO" : "FILE";
 }
 
-const hasLink = (text: string) =>
-  text
-    .matchAll(/\b(?:https?:\/\/|www\.)[^\s<>"\p{Cc}]+/giu)
-    .some(([run]) => URL.parse(/^www/i.test(run) ? `https://${run}` : run)?.hostname);
+/** The web addresses in a message, as they are written there. */
+export const linksIn = (text: string): string[] =>
+  [...text.matchAll(/\b(?:https?:\/\/|www\.)[^\s<>"\p{Cc}]+/giu)]
+    .filter(([run]) => URL.parse(/^www/i.test(run) ? `https://${run}` : run)?.hostname)
+    // What stands around an address isn't part of it.
+    .map(([run]) => run.replace(/[)\]，。；、！？）】》”].*$/u, ""));
 
 interface FilteredMessage {
   readonly recalledAt?: unknown;
@@ -46,5 +48,5 @@ export function messageMatchesFilter(message: FilteredMessage, filter: MessageFi
   if (filter !== "TEXT" && filter !== "LINK")
     return message.attachments?.some((each) => attachmentMediaClass(each) === filter) ?? false;
   if (parseSharedTaskMessage(text)) return filter === "LINK";
-  return text !== "" && hasLink(text) === (filter === "LINK");
+  return text !== "" && linksIn(text).length > 0 === (filter === "LINK");
 }

@@ -1,8 +1,9 @@
 import { MAX_FOUND_MESSAGES, type FoundMessage } from "@corvane/client-sdk/groupChats/records.ts";
-import { MESSAGE_FILTERS, type MessageFilter } from "@corvane/client-sdk/messages/filters.ts";
+import { linksIn, MESSAGE_FILTERS, type MessageFilter } from "@corvane/client-sdk/messages/filters.ts";
 import X from "lucide-react/icons/x";
 import { useState } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { cn } from "../../components/cn.ts";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
@@ -19,18 +20,34 @@ import { CHATS, useRoomsScreen } from "./screen.ts";
 interface FoundMessagesProps {
   readonly messages: readonly FoundMessage[];
   readonly query: string;
+  /** Of the kind that was looked for: what it is about comes first. */
+  readonly filter?: MessageFilter;
   /** Where several rooms were searched. */
   readonly withRoom?: boolean;
   readonly onOpen: (message: FoundMessage) => void;
 }
 
-export function FoundMessages({ messages, query, withRoom = false, onOpen }: FoundMessagesProps) {
+/** The files or addresses for which somebody looks through a chat. */
+function subjectOf({ message: { content, attachmentNames } }: FoundMessage, filter: MessageFilter): string {
+  if (filter === "LINK") return linksIn(content).join("\n");
+  return filter === "ALL" || filter === "TEXT" ? "" : attachmentNames.join("\n");
+}
+
+export function FoundMessages({
+  messages,
+  query,
+  filter = "ALL",
+  withRoom = false,
+  onOpen,
+}: FoundMessagesProps) {
   const [t, locale] = [useTranslate(), useLocale()];
   return (
     <ul>
       {messages.map((found) => {
         const { id, senderName, content, attachmentNames, createdAt } = found.message;
-        const text = previewText(content, t, attachmentNames);
+        const subject = subjectOf(found, filter);
+        const text = subject && !content ? "" : previewText(content, t, attachmentNames);
+        const shown = (part: string) => highlightSearchMatches({ locale, query, text: part, lead: 20 });
         return (
           <li key={id}>
             <button
@@ -42,9 +59,14 @@ export function FoundMessages({ messages, query, withRoom = false, onOpen }: Fou
                 <bdi className="truncate">{withRoom ? `${found.roomTitle} · ${senderName}` : senderName}</bdi>
                 <span className="ml-auto shrink-0 text-xs">{messageTimeLabel(createdAt, locale, t)}</span>
               </span>
-              <span className="line-clamp-2 wrap-anywhere">
-                {highlightSearchMatches({ locale, query, text, lead: 20 })}
-              </span>
+              {subject && (
+                <span className="line-clamp-4 whitespace-pre-line wrap-anywhere">{shown(subject)}</span>
+              )}
+              {text && (
+                <span className={cn("wrap-anywhere", subject ? "line-clamp-1 text-muted" : "line-clamp-2")}>
+                  {shown(text)}
+                </span>
+              )}
             </button>
           </li>
         );
@@ -106,6 +128,7 @@ export function MessageSearch({ roomId, onOpen, onClose }: MessageSearchProps) {
                 <FoundMessages
                   messages={messages}
                   query={query}
+                  filter={filter}
                   onOpen={({ message }) => onOpen(message.sequence)}
                 />
               )}
