@@ -32,8 +32,6 @@ interface WikiCopiesProps {
   readonly onBack: () => void;
 }
 
-const leadsNowhere = () => {};
-
 interface OpenedCopyProps extends Pick<WikiCopiesProps, "actions" | "wikiSave"> {
   readonly copy: PersonalWikiPage;
 }
@@ -64,7 +62,7 @@ function OpenedCopy({ copy, actions, wikiSave }: OpenedCopyProps) {
         <IconButton icon={Pencil} label={t("common.edit")} onClick={() => setEditing(true)} />
         <SaveToWikiButton
           {...wikiSave}
-          name={title.slice(0, 180)}
+          name={title}
           save={(destination, name) => wikiSave.saveNote({ title: name, bodyMarkdown }, destination)}
         />
         <IconButton
@@ -74,7 +72,7 @@ function OpenedCopy({ copy, actions, wikiSave }: OpenedCopyProps) {
           onClick={() => void askToDelete()}
         />
       </div>
-      <ReadingView label={title} text={bodyMarkdown} path="" onFollow={leadsNowhere} place={place} />
+      <ReadingView label={title} text={bodyMarkdown} path="" place={place} />
       {isEditing && <EditCopyDialog copy={copy} actions={actions} onClose={() => setEditing(false)} />}
     </>
   );

@@ -28,10 +28,11 @@ const DEFINITION = /^ {0,3}\[[^\]\n]+\]: /m;
 
 interface Source {
   readonly path: string;
-  readonly onFollow: (target: string) => void;
+  /** Without it, links to other notes are text. */
+  readonly onFollow?: ((target: string) => void) | undefined;
 }
 
-const SourceContext = createContext<Source>({ path: "", onFollow: () => {} });
+const SourceContext = createContext<Source>({ path: "" });
 
 const TONES = new Map<string, string>([
   ["danger", "text-danger-ink"],
@@ -60,7 +61,7 @@ function Link({
       </a>
     );
   const target = wikiTarget(href);
-  if (target === undefined) return children;
+  if (target === undefined || !onFollow) return children;
   return (
     <button type="button" data-link title={target} onClick={() => onFollow(target)}>
       {children}
@@ -83,7 +84,7 @@ function Image({
   const target = wikiTarget(src);
   if (/^data:image\/(?:png|jpeg|gif|webp);/i.test(src))
     return <img src={src} alt={alt} className="max-w-full" />;
-  if (target === undefined || !wiki) return <Link href={src}>{alt || src}</Link>;
+  if (target === undefined || !wiki || !onFollow) return <Link href={src}>{alt || src}</Link>;
   const displayWidth = title && /^\d+$/.test(title) ? Number(title) : undefined;
   return (
     <WikiInlineEmbed
