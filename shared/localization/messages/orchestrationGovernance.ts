@@ -469,6 +469,9 @@ export const orchestrationGovernanceMessages = defineMessages({
     "このトリガーによる実行は {actor} の権限で行われ、失敗の通知も {actor} に届きます。",
     "이 트리거의 실행은 이제 {actor}님의 권한을 사용하며, 실패 알림도 {actor}님이 받습니다.",
   ],
+  "orchestration.triggers.state.ALL": ["所有状态", "On and off", "すべての状態", "모든 상태"],
+  "orchestration.triggers.state.ENABLED": ["已启用", "On", "有効", "켜짐"],
+  "orchestration.triggers.state.DISABLED": ["已停用", "Off", "無効", "꺼짐"],
   "orchestration.triggers.enabled": ["启用", "On", "有効", "사용"],
   "orchestration.governance.deleted": [
     "触发器已删除。",

@@ -379,6 +379,8 @@ export const orchestrationPolicyMessages = defineMessages({
     "変更なしで保存",
     "변경 없이 저장",
   ],
+  "orchestration.audit.changedBy": ["更改人", "Changed by", "変更者", "변경한 사람"],
+  "orchestration.audit.anyone": ["所有更改人", "Changed by anyone", "すべての変更者", "변경한 사람 전체"],
   "orchestration.audit.category": ["类别", "Category", "カテゴリ", "카테고리"],
   "orchestration.audit.type.CHANGED": ["有更改", "With changes", "変更あり", "변경 있음"],
   "orchestration.audit.type.ALL": ["全部", "All", "すべて", "전체"],

@@ -14,9 +14,11 @@ import { isMessageKey } from "@corvane/localization/translator.ts";
 import History from "lucide-react/icons/history";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { Combobox } from "../../components/forms/Combobox.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { ProductMemberAvatar } from "../../components/identity/ProductMemberAvatar.tsx";
+import { useMemberChoices } from "../../components/identity/useMemberChoices.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
@@ -73,10 +75,13 @@ function Entry({ entry: { actorId, actorName, createdAt, changes } }: { readonly
   );
 }
 
+const ANYONE = "anyone";
+
 interface Filters extends DateRangeValue {
   readonly query: string;
   readonly category: PolicyAuditRequest["category"];
   readonly changeType: PolicyAuditRequest["changeType"];
+  readonly actorId: string;
 }
 
 /** Who changed which of the settings, and when. */
@@ -88,17 +93,24 @@ export function PolicyAudit() {
     query: "",
     category: "ALL",
     changeType: "CHANGED",
+    actorId: ANYONE,
     from: "",
     to: "",
     pageSize: 10,
   });
-  const { query, from, to, ...rest } = view;
+  const { query, from, to, actorId, ...rest } = view;
+  const members = useMemberChoices();
   const { page, pageSize } = rest;
   const entries = useQuery({
     key: [ORCHESTRATIONS, "policy-audit", view],
     load: () =>
       api.loadWorkspacePolicyAuditPage(
-        { ...rest, ...(query && { query: query.slice(0, 100) }), ...dateRangeRequest({ from, to }) },
+        {
+          ...rest,
+          ...(query && { query: query.slice(0, 100) }),
+          ...(actorId !== ANYONE && { actorId }),
+          ...dateRangeRequest({ from, to }),
+        },
         locale,
       ),
     keepPrevious: true,
@@ -132,6 +144,13 @@ export function PolicyAudit() {
             value,
             label: t(`orchestration.audit.type.${value}`),
           }))}
+        />
+        <Combobox
+          className="w-40"
+          aria-label={t("orchestration.audit.changedBy")}
+          value={actorId}
+          choices={[{ value: ANYONE, label: t("orchestration.audit.anyone") }, ...members]}
+          onValueChange={(next) => change({ actorId: next })}
         />
         <DateRange value={view} onChange={change} />
       </div>

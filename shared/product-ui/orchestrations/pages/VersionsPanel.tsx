@@ -1,17 +1,21 @@
 import History from "lucide-react/icons/history";
-import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { SearchField } from "../../components/forms/SearchField.tsx";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { usePagedView } from "../../memberships/PagedTable.tsx";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
+import { DateRange, dateRangeRequest } from "../governance/DateRange.tsx";
 
 const PAGE_SIZE = 20;
+/** So many need no search. */
+const FEW = 5;
 
 interface VersionsPanelProps {
   readonly orchestrationId: string;
@@ -24,21 +28,44 @@ export function VersionsPanel({ orchestrationId, canEdit, memberName }: Versions
   const t = useTranslate();
   const locale = useLocale();
   const { api } = useOrchestrationsScreen();
-  const [page, setPage] = useState(1);
+  const [view, change] = usePagedView({ query: "", from: "", to: "", pageSize: PAGE_SIZE });
+  const { query, from, to, page } = view;
   const versions = useQuery({
-    key: [ORCHESTRATIONS, "versions", orchestrationId, page],
-    load: () =>
-      api.loadPublishedVersionPage(orchestrationId, "", page, PAGE_SIZE, locale, undefined, undefined),
+    key: [ORCHESTRATIONS, "versions", orchestrationId, view],
+    load: () => {
+      const published = dateRangeRequest({ from, to });
+      return api.loadPublishedVersionPage(
+        orchestrationId,
+        query,
+        page,
+        PAGE_SIZE,
+        locale,
+        published.from,
+        published.to,
+      );
+    },
     keepPrevious: true,
   });
+  const isFiltered = [query, from, to].some(Boolean);
   const activation = useOrchestrationCommand();
   return (
     <AsyncView query={versions}>
       {({ items, total }) =>
-        total === 0 ? (
+        total === 0 && !isFiltered ? (
           <EmptyState icon={History} title={t("orchestration.versions.empty")} />
         ) : (
           <>
+            {(total > FEW || isFiltered) && (
+              <div className="flex flex-wrap gap-2 px-4 pt-3 pb-1">
+                <SearchField
+                  what={t("orchestration.versions.title")}
+                  value={query}
+                  onValueChange={(next) => change({ query: next })}
+                />
+                <DateRange value={view} onChange={change} />
+              </div>
+            )}
+            {total === 0 && <EmptyState icon={History} title={t("common.noResults")} />}
             <ul className="min-h-0 grow divide-y divide-line overflow-y-auto px-4">
               {items.map(({ snapshotId, number, publishedAt, publishedBy, nodeCount, active }) => (
                 <li key={snapshotId} className="flex min-h-14 items-center gap-3 py-2">
@@ -82,7 +109,7 @@ export function VersionsPanel({ orchestrationId, canEdit, memberName }: Versions
                 page={page}
                 pageSize={PAGE_SIZE}
                 total={total}
-                onChange={({ page: next }) => setPage(next)}
+                onChange={change}
               />
             )}
           </>

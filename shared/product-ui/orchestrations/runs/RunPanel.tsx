@@ -1,8 +1,11 @@
+import { ORCHESTRATION_RUN_STATUSES } from "@corvane/client-sdk/orchestrations/records.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { Locale } from "@corvane/localization";
 import Play from "lucide-react/icons/play";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { SearchField } from "../../components/forms/SearchField.tsx";
+import { Select } from "../../components/forms/Select.tsx";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
@@ -16,9 +19,12 @@ import { KeepAsTest } from "./KeepAsTest.tsx";
 import type { RunMonitor } from "./monitor.ts";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
 import { RunSteps } from "./RunSteps.tsx";
-import { runHistoryMetadataText, runReasonText } from "./texts.ts";
+import { runHistoryMetadataText, runReasonText, runStatusText } from "./texts.ts";
 
 const RELOAD_MS = 300;
+const STATUSES = ["ALL", ...ORCHESTRATION_RUN_STATUSES] as const;
+/** So many need no search. */
+const FEW = 5;
 
 function History({
   orchestrationId,
@@ -32,19 +38,32 @@ function History({
   const [t, format] = [useTranslate(), useFormat()];
   const nameOf = useMemberNames();
   const { api, onRunChanges } = useOrchestrationsScreen();
-  const [view, change] = usePagedView({ pageSize: 10 });
-  const { page, pageSize } = view;
+  const [view, change] = usePagedView({
+    query: "",
+    status: "ALL" as (typeof STATUSES)[number],
+    pageSize: 10,
+  });
+  const { query, status, page, pageSize } = view;
+  const isFiltered = query !== "" || status !== "ALL";
   const shownId = useStore(monitor.store, ({ runId }) => runId);
   const history = useQuery({
     key: ["orchestrationRuns", "of", orchestrationId, view],
-    load: () => api.loadProductRunPage(orchestrationId, page, pageSize, undefined, undefined, locale),
+    load: () =>
+      api.loadProductRunPage(
+        orchestrationId,
+        page,
+        pageSize,
+        query || undefined,
+        status === "ALL" ? undefined : status,
+        locale,
+      ),
     keepPrevious: true,
     invalidateOn: [onRunChanges(RELOAD_MS)],
   });
   return (
     <AsyncView query={history}>
       {({ items, total }) =>
-        total === 0 ? (
+        total === 0 && !isFiltered ? (
           <EmptyState
             icon={Play}
             title={t("orchestration.run.none")}
@@ -52,6 +71,27 @@ function History({
           />
         ) : (
           <>
+            {(total > FEW || isFiltered) && (
+              <div className="mb-1 flex flex-wrap gap-2">
+                <SearchField
+                  what={t("nav.runs")}
+                  className="min-w-32 grow basis-0"
+                  value={query}
+                  onValueChange={(next) => change({ query: next })}
+                />
+                <Select
+                  className="w-36"
+                  aria-label={t("common.status")}
+                  value={status}
+                  choices={STATUSES.map((value) => ({
+                    value,
+                    label: value === "ALL" ? t("orchestration.run.anyStatus") : runStatusText(value, t),
+                  }))}
+                  onValueChange={(next) => change({ status: next })}
+                />
+              </div>
+            )}
+            {total === 0 && <EmptyState icon={Play} title={t("common.noResults")} />}
             <ul className="-mx-1.5">
               {items.map((run) => (
                 <li key={run.id}>

@@ -12,24 +12,31 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { Combobox } from "../../components/forms/Combobox.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
+import { Select } from "../../components/forms/Select.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
+import { useMemberChoices } from "../../components/identity/useMemberChoices.tsx";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { RowNameContext } from "../../components/lists/rowName.ts";
+import type { Sort } from "../../components/lists/sorting.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
 import { ORCHESTRATIONS } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
+import { OrchestrationPicker } from "../OrchestrationPicker.tsx";
 import { LastFiring, TriggerMenu, TriggerSwitch, TriggerTimes } from "./triggerActions.tsx";
 import { TriggerDialog } from "./TriggerDialog.tsx";
 import { WebhookSecret, type IssuedWebhook } from "./WebhookSecret.tsx";
 
 const TYPES = ["ALL", ...TRIGGER_TYPES] as const;
+const STATES = ["ALL", "ENABLED", "DISABLED"] as const;
+const ANY = "any";
 const MAX_IN_PANEL = 100;
 
 function useTriggers(request: OrchestrationTriggerPageRequest) {
@@ -71,6 +78,7 @@ function useColumns(canEdit: boolean): Column<OrchestrationTrigger>[] {
       id: "name",
       header: t("orchestration.triggers.orchestration"),
       className: "font-medium",
+      sortable: true,
       cell: ({ orchestrationName }) => orchestrationName,
     },
     {
@@ -130,15 +138,28 @@ function useColumns(canEdit: boolean): Column<OrchestrationTrigger>[] {
 export function TriggersView({ canEdit }: { readonly canEdit: boolean }) {
   const t = useTranslate();
   const { navigate } = useOrchestrationsScreen();
-  const [view, change] = usePagedView({ query: "", type: "ALL" as (typeof TYPES)[number] });
-  const { query, ...rest } = view;
+  const members = useMemberChoices();
+  const [sort, setSort] = useState<Sort>();
+  const [view, change] = usePagedView({
+    query: "",
+    type: "ALL" as (typeof TYPES)[number],
+    status: "ALL" as (typeof STATES)[number],
+    definitionId: ANY,
+    actorId: ANY,
+  });
+  const { query, definitionId, actorId, ...rest } = view;
   const triggers = useTriggers({
     ...rest,
     ...(query && { query }),
-    status: "ALL",
-    sortBy: "updatedAt",
-    direction: "descending",
+    ...(definitionId !== ANY && { definitionId }),
+    ...(actorId !== ANY && { actorId }),
+    sortBy: sort ? "name" : "updatedAt",
+    direction: sort?.direction ?? "descending",
   });
+  const isFiltered =
+    query !== "" ||
+    [view.type, view.status].some((choice) => choice !== "ALL") ||
+    [definitionId, actorId].some((id) => id !== ANY);
   const addition = useNewTrigger();
   const add = canEdit && (
     <Button icon={Plus} onClick={addition.add}>
@@ -150,6 +171,7 @@ export function TriggersView({ canEdit }: { readonly canEdit: boolean }) {
       <Toolbar end={add}>
         <SearchField
           what={t("orchestration.triggers.title")}
+          className="w-44"
           value={query}
           onValueChange={(next) => change({ query: next })}
         />
@@ -162,6 +184,27 @@ export function TriggersView({ canEdit }: { readonly canEdit: boolean }) {
             label: value === "ALL" ? t("common.all") : t(`orchestration.triggers.type.${value}`),
           }))}
         />
+        <Select
+          className="w-36"
+          aria-label={t("common.status")}
+          value={view.status}
+          choices={STATES.map((value) => ({ value, label: t(`orchestration.triggers.state.${value}`) }))}
+          onValueChange={(status) => change({ status })}
+        />
+        <OrchestrationPicker
+          className="w-36"
+          aria-label={t("orchestration.triggers.orchestration")}
+          value={definitionId}
+          extraChoices={[{ value: ANY, label: t("orchestration.run.anyOrchestration") }]}
+          onValueChange={(next) => change({ definitionId: next })}
+        />
+        <Combobox
+          className="w-40"
+          aria-label={t("workItems.field.creator")}
+          value={actorId}
+          choices={[{ value: ANY, label: t("orchestration.list.anyCreator") }, ...members]}
+          onValueChange={(next) => change({ actorId: next })}
+        />
       </Toolbar>
       <PageBody>
         <PagedTable
@@ -169,11 +212,13 @@ export function TriggersView({ canEdit }: { readonly canEdit: boolean }) {
           query={triggers}
           paging={view}
           onPagingChange={change}
+          sort={sort}
+          onSortChange={setSort}
           columns={useColumns(canEdit)}
           rowKey={({ id }) => id}
           onOpen={({ definitionId }) => navigate(`/orchestrations/${definitionId}`)}
           empty={
-            query || view.type !== "ALL" ? (
+            isFiltered ? (
               <EmptyState icon={Zap} title={t("common.noResults")} />
             ) : (
               <EmptyState
