@@ -527,6 +527,16 @@ test("an employee's schedules are the automations that it carries out", async ()
   });
 });
 
+test("an automation begins on its first day, also when that is moved", async () => {
+  const { create, client, own, scope } = await setUp();
+  const id = await create({ validFrom: "2026-05-10T00:00:00Z" });
+  const first = await client.getAutomationV1(...own, id, scope.accessToken);
+  expect(first.nextRunAt).toBe("2026-05-10T09:00:00.000Z");
+  const change = definition(first.executorId, { validFrom: "2026-05-01T00:00:00Z" });
+  const moved = await client.updateAutomationV1(...own, id, `"${first.version}"`, change, scope.accessToken);
+  expect(moved.nextRunAt).toBe("2026-05-04T09:00:00.000Z");
+});
+
 test("a schedule that never comes due is refused, and a repeated creation makes one automation", async () => {
   const { create, client, own, scope } = await setUp();
   for (const schedule of ["0 0 30 2 *", "0 0 9 * * *", "@daily"])

@@ -53,13 +53,14 @@ function applySchedules(plane: ControlPlane, automation: StoredAutomation, forme
   const service = plane.service(triggers);
   const backfills = extractAutomationProfile(automation.description)?.backfillPolicy ?? "AUTO_BACKFILL";
   const misfirePolicy = backfills === "AUTO_BACKFILL" ? "FIRE_ONCE" : "SKIP";
+  const notBefore = automation.validFrom ? Date.parse(automation.validFrom) : 0;
   for (let index = 0; index < Math.max(formerTriggers, automation.triggers.length); index += 1) {
     const { kind, enabled, schedule = "", timezone = "" } = automation.triggers[index] ?? {};
     const isDue = kind === "SCHEDULE" && enabled && automation.enabled;
     if (isDue && schedule.trim().split(/\s+/).length !== 5) throw scheduleInvalid();
     const next = service.setSchedule(
       triggerOf(automation, index),
-      isDue ? { expression: schedule, timeZone: timezone, misfirePolicy } : undefined,
+      isDue ? { expression: schedule, timeZone: timezone, misfirePolicy, notBefore } : undefined,
     );
     if (next && automation.expiresAt && Date.parse(next) > Date.parse(automation.expiresAt))
       throw scheduleInvalid();

@@ -73,10 +73,15 @@ export function setSchedule(
     sql.run`DELETE FROM schedules WHERE trigger_type = ${type} AND trigger_id = ${id}`;
     return undefined;
   }
-  const { expression, timeZone, misfirePolicy, maxCatchUp = 1 } = schedule;
+  const { expression, timeZone, misfirePolicy, maxCatchUp = 1, notBefore = 0 } = schedule;
   const stored = sql.get`SELECT next_due_at FROM schedules WHERE trigger_type = ${type} AND trigger_id = ${id}
     AND expression = ${expression} AND time_zone = ${timeZone}`;
-  const nextDueAt = Number(stored?.["next_due_at"] ?? firstDueTime(schedule, now()));
+  const known = stored && Number(stored["next_due_at"]);
+  const after = Math.max(now(), notBefore - 1);
+  // The beginning may have been moved, either way.
+  const isKept =
+    known !== undefined && known >= notBefore && known <= (nextAfter(timesOf(schedule), after) ?? Infinity);
+  const nextDueAt = isKept ? known : firstDueTime(schedule, after);
   sql.run`INSERT OR REPLACE INTO schedules VALUES
     (${type}, ${id}, ${workspaceId}, ${expression}, ${timeZone}, ${misfirePolicy}, ${maxCatchUp}, ${nextDueAt})`;
   return new Date(nextDueAt).toISOString();

@@ -53,6 +53,8 @@ export interface Schedule {
   readonly misfirePolicy: (typeof MISFIRE_POLICIES)[number];
   /** How many of them "CATCH_UP" makes up for: the last ones, at most 100. */
   readonly maxCatchUp?: number;
+  /** In milliseconds since the epoch. */
+  readonly notBefore?: number;
 }
 
 /** Shown once. */

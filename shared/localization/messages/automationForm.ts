@@ -127,6 +127,19 @@ export const automationFormMessages = defineMessages({
   "automation.overlap.SKIP": ["跳过", "Skip this one", "スキップする", "건너뛰기"],
   "automation.overlap.QUEUE": ["排队等待", "Wait for it", "終わるまで待つ", "기다리기"],
   "automation.overlap.REPLACE": ["停止上一次", "Stop the last one", "前回を停止する", "이전 실행 중지"],
+  "automation.form.firstDay": ["第一天", "First day", "開始日", "첫날"],
+  "automation.form.firstDayHint": [
+    "留空则立即开始",
+    "Begins at once if empty",
+    "空欄ならすぐに始めます",
+    "비워 두면 바로 시작합니다",
+  ],
+  "automation.form.catchesUp": [
+    "错过时间时，之后补做一次",
+    "Make up once for times that were missed",
+    "逃した時刻の分は、あとで一度だけ実行する",
+    "놓친 시간이 있으면 나중에 한 번 실행",
+  ],
   "automation.form.lastDay": ["最后一天", "Last day", "最終日", "마지막 날"],
   "automation.form.lastDayHint": [
     "留空则一直运行",

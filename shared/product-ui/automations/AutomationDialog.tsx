@@ -205,8 +205,21 @@ function MoreFields({ draft, options, onChange }: PartProps) {
             }))}
           />
         </Field>
+        <Field label={t("automation.form.firstDay")} description={t("automation.form.firstDayHint")}>
+          <Input
+            type="date"
+            max={draft.lastDay || undefined}
+            value={draft.firstDay}
+            onValueChange={(firstDay) => onChange({ firstDay })}
+          />
+        </Field>
         <Field label={t("automation.form.lastDay")} description={t("automation.form.lastDayHint")}>
-          <Input type="date" value={draft.lastDay} onValueChange={(lastDay) => onChange({ lastDay })} />
+          <Input
+            type="date"
+            min={draft.firstDay || undefined}
+            value={draft.lastDay}
+            onValueChange={(lastDay) => onChange({ lastDay })}
+          />
         </Field>
         {RELIABILITY_FIELDS.map((name) => (
           <NumberField
@@ -219,6 +232,15 @@ function MoreFields({ draft, options, onChange }: PartProps) {
           />
         ))}
       </div>
+      {draft.triggers.some(({ kind }) => kind === "SCHEDULE") && (
+        <Checkbox
+          className="mb-4"
+          checked={draft.catchesUp}
+          onCheckedChange={(catchesUp) => onChange({ catchesUp })}
+        >
+          {t("automation.form.catchesUp")}
+        </Checkbox>
+      )}
     </MoreSettings>
   );
 }

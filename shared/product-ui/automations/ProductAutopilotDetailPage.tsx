@@ -59,7 +59,7 @@ function Settings({
   const t = useTranslate();
   const format = useFormat();
   const locale = useLocale();
-  const { target, place, directory, projectId, concurrencyPolicy, lastDay, subscriberIds } =
+  const { target, place, directory, projectId, concurrencyPolicy, firstDay, lastDay, subscriberIds } =
     draftOf(automation);
   const { runtimes, projects, subscribers } = creationOptions;
   return (
@@ -93,6 +93,9 @@ function Settings({
         </DescriptionItem>
         <DescriptionItem label={t("automation.form.overlap")}>
           {t(`automation.overlap.${concurrencyPolicy}`)}
+        </DescriptionItem>
+        <DescriptionItem label={t("automation.form.firstDay")}>
+          {firstDay ? format.date(firstDay) : undefined}
         </DescriptionItem>
         <DescriptionItem label={t("automation.form.lastDay")}>
           {lastDay ? format.date(lastDay) : undefined}

@@ -26,6 +26,8 @@ export const RELIABILITY_FIELDS = Object.keys(RELIABILITY_RANGES) as (keyof Reli
 export const OWN_COMPUTER = "own";
 export const CLOUD = "cloud";
 
+const CATCH_UP = "AUTO_BACKFILL";
+
 export interface AutomationDraft extends ReliabilityPolicy {
   /** Empty takes the beginning of the task. */
   readonly title: string;
@@ -45,8 +47,12 @@ export interface AutomationDraft extends ReliabilityPolicy {
   readonly projectId: string;
   readonly subscriberIds: readonly string[];
   readonly concurrencyPolicy: (typeof CONCURRENCY_POLICIES)[number];
+  /** As in a date field; empty to begin at once. */
+  readonly firstDay: string;
   /** The last day, as in a date field; empty for no end. */
   readonly lastDay: string;
+  /** Whether it starts later when it could not on time. */
+  readonly catchesUp: boolean;
 }
 
 export const startsFlow = ({ usesModel, executor }: Pick<AutomationDraft, "usesModel" | "executor">) =>
@@ -77,7 +83,9 @@ export const newDraft = (template?: AutomationTemplate): AutomationDraft => ({
   projectId: "",
   subscriberIds: [],
   concurrencyPolicy: "SKIP",
+  firstDay: "",
   lastDay: "",
+  catchesUp: true,
   ...DEFAULT_RELIABILITY,
 });
 
@@ -88,6 +96,9 @@ function localDay(time: string): string {
   const two = (value: number) => String(value).padStart(2, "0");
   return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 }
+
+const firstDayOf = ({ validFrom = "" }: Automation): string =>
+  Date.parse(validFrom) > Date.now() ? localDay(validFrom) : "";
 
 export function draftOf(automation: Automation): AutomationDraft {
   const { executor, profile, executionLocation, executionLogicalRuntimeId } = automation;
@@ -108,18 +119,24 @@ export function draftOf(automation: Automation): AutomationDraft {
     projectId: automation.projectId ?? "",
     subscriberIds: automation.subscriberIds,
     concurrencyPolicy: automation.concurrencyPolicy,
+    firstDay: firstDayOf(automation),
     lastDay: localDay(automation.expiresAt ?? ""),
+    catchesUp: (profile?.backfillPolicy ?? CATCH_UP) === CATCH_UP,
     ...(automation.reliabilityPolicy ?? DEFAULT_RELIABILITY),
   };
 }
 
 const endOf = (lastDay: string): string => (lastDay ? new Date(`${lastDay}T23:59:59`).toISOString() : NEVER);
 
+const beginningOf = (firstDay: string): string =>
+  (firstDay ? new Date(`${firstDay}T00:00:00`) : new Date()).toISOString();
+
 const dueOf = ({ schedule = "", timezone = "" }: AutomationTrigger) => ({ schedule, timezone });
 
 /** Whether each of its schedules comes due before its end. */
-export const areTriggersValid = ({ triggers, lastDay }: AutomationDraft): boolean =>
+export const areTriggersValid = ({ triggers, firstDay, lastDay }: AutomationDraft): boolean =>
   triggers.length > 0 &&
+  (lastDay === "" || firstDay <= lastDay) &&
   triggers.every((trigger) => trigger.kind !== "SCHEDULE" || comesDue(dueOf(trigger), endOf(lastDay)));
 
 const titleOf = ({ title, runbook, executor }: AutomationDraft): string =>
@@ -146,7 +163,7 @@ function definitionFields(
   draft: AutomationDraft,
   automation: Automation | undefined,
 ): Record<string, string> {
-  const { runbook, directory, place, lastDay } = draft;
+  const { runbook, directory, place, firstDay, lastDay } = draft;
   const target = targetOf(draft);
   const isConversation = target === "conversation";
   const { provider, model } = parseModelChoice(draft.model);
@@ -163,8 +180,10 @@ function definitionFields(
     showInWorkspace: isConversation,
     reuseConversation: isConversation && draft.reuseConversation,
     executionEnvironment: !isConversation && place === CLOUD ? "cloud" : "local",
+    backfillPolicy: draft.catchesUp ? CATCH_UP : "SKIP",
   });
   const keepsTarget = automation && draftOf(automation).target === target && !startsFlow(draft);
+  const keepsBeginning = automation?.validFrom && firstDayOf(automation) === firstDay;
   const keepsEnd = automation?.expiresAt && localDay(automation.expiresAt) === lastDay;
   return {
     title: titleOf(draft),
@@ -172,7 +191,7 @@ function definitionFields(
     mode: keepsTarget ? automation.mode : automationExecutionModeForTarget(target),
     concurrencyPolicy: draft.concurrencyPolicy,
     ...Object.fromEntries(RELIABILITY_FIELDS.map((name) => [name, String(draft[name])])),
-    validFrom: automation?.validFrom ?? new Date().toISOString(),
+    validFrom: (keepsBeginning && automation.validFrom) || beginningOf(firstDay),
     expiresAt: keepsEnd ? (automation.expiresAt ?? NEVER) : endOf(lastDay),
     ...placeFields(draft),
     projectId: draft.projectId,

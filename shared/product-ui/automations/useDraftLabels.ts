@@ -41,6 +41,8 @@ export function useDraftLabels(options: AutomationCreationOptions | undefined): 
       (ids) => format.list(ids.map((id) => nameIn(subscribers, id)).filter(Boolean)),
     ],
     concurrencyPolicy: [t("automation.form.overlap"), (policy) => t(`automation.overlap.${policy}`)],
+    firstDay: [t("automation.form.firstDay"), (day) => (day ? format.date(day) : "")],
+    catchesUp: t("automation.form.catchesUp"),
     lastDay: [t("automation.form.lastDay"), (day) => (day ? format.date(day) : "")],
     timeoutSeconds: t("automation.form.timeoutSeconds"),
     maxAttempts: t("automation.form.maxAttempts"),
