@@ -78,7 +78,7 @@ function OpenedCopy({ copy, actions, wikiSave }: OpenedCopyProps) {
   );
 }
 
-/** What the member has copied from the knowledge centre. No file on this computer, and agents look there too. */
+/** What the member has copied from the knowledge centre. The control plane keeps it, and agents look there too. */
 export function WikiCopies({ actions, wikiSave, openId, onOpen, onBack }: WikiCopiesProps) {
   const t = useTranslate();
   const [search, setSearch] = useState("");
