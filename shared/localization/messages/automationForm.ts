@@ -129,10 +129,10 @@ export const automationFormMessages = defineMessages({
   "automation.overlap.REPLACE": ["停止上一次", "Stop the last one", "前回を停止する", "이전 실행 중지"],
   "automation.form.firstDay": ["第一天", "First day", "開始日", "첫날"],
   "automation.form.firstDayHint": [
-    "留空则立即开始",
-    "Begins at once if empty",
-    "空欄ならすぐに始めます",
-    "비워 두면 바로 시작합니다",
+    "留空则从今天开始",
+    "From today if empty",
+    "空欄なら今日から始めます",
+    "비워 두면 오늘부터 시작합니다",
   ],
   "automation.form.catchesUp": [
     "错过时间时，之后补做一次",

@@ -12,6 +12,9 @@ export const OPERATION_FAILED: Message = [
   "작업을 완료하지 못했습니다. 다시 시도하세요.",
 ];
 
+/** Stands for the name of somebody who isn't in the workspace any more. */
+export const FORMER_MEMBER: Message = ["已离开的成员", "Former member", "退出したメンバー", "이전 구성원"];
+
 type PrefixOf<Key> = Key extends `desktop.${infer Area}.${string}`
   ? `desktop.${Area}`
   : Key extends `${infer Area}.${string}`

@@ -128,7 +128,7 @@ export const orchestrationsMessages = defineMessages({
     "問題があるものが含まれているため、有効にしませんでした。",
     "문제가 있는 항목이 있어 사용 설정하지 않았습니다.",
   ],
-  "orchestration.lifecycle.blocked": ["无法启用", "Not enabled", "有効にできません", "사용할 수 없음"],
+  "orchestration.lifecycle.blocked": ["无法启用", "Not enabled", "有効にできません", "사용 설정할 수 없음"],
   "orchestration.lifecycle.enable": ["启用", "Enable", "有効にする", "사용"],
   "orchestration.lifecycle.disable": ["停用", "Disable", "無効にする", "사용 중지"],
   "orchestration.lifecycle.enabledNotice": ["已启用。", "Enabled.", "有効にしました。", "사용 설정했습니다."],

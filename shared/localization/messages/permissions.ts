@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, FORMER_MEMBER } from "./define.ts";
 
 export const permissionsMessages = defineMessages({
   "permissions.title": ["权限", "Access", "権限", "권한"],
@@ -31,7 +31,7 @@ export const permissionsMessages = defineMessages({
     "下位組織を含む",
     "하위 조직 포함",
   ],
-  "permissions.formerMember": ["已离开的成员", "Former member", "退出したメンバー", "이전 구성원"],
+  "permissions.formerMember": FORMER_MEMBER,
   "permissions.unknownOrganization": ["未知组织", "Unknown organization", "不明な組織", "알 수 없는 조직"],
   "permissions.everyoneHelp": [
     "适用于工作空间的所有成员，包括以后加入的。管理权限只能授予指定的成员或组织。",

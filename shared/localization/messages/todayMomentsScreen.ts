@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, FORMER_MEMBER } from "./define.ts";
 
 export const todayMomentsScreenMessages = defineMessages({
   "todayMoments.tab": ["动态", "Moments", "モーメント", "모먼트"],
@@ -125,7 +125,7 @@ export const todayMomentsScreenMessages = defineMessages({
     "回答できませんでした",
     "답변하지 못했습니다",
   ],
-  "todayMoments.comment.removed": ["已离开的成员", "Former member", "退出したメンバー", "나간 구성원"],
+  "todayMoments.comment.removed": FORMER_MEMBER,
 
   "todayMoments.evidence": ["依据", "Sources", "根拠", "근거"],
   "todayMoments.evidence.none": [

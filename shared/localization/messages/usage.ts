@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, FORMER_MEMBER } from "./define.ts";
 
 export const usageMessages = defineMessages({
   "usage.title": ["用量", "Usage", "使用量", "사용량"],
@@ -67,7 +67,7 @@ export const usageMessages = defineMessages({
   "usage.none.PROJECT": ["不属于项目", "Without a project", "プロジェクトなし", "프로젝트 없음"],
   "usage.none.RUNTIME": ["对话", "Conversations", "会話", "대화"],
   "usage.none.MODEL": ["未知模型", "Unknown model", "不明なモデル", "알 수 없는 모델"],
-  "usage.gone.ORIGIN": ["已离开的成员", "Former member", "以前のメンバー", "이전 구성원"],
+  "usage.gone.ORIGIN": FORMER_MEMBER,
   "usage.gone.AGENT": [
     "已删除或不可见的智能体",
     "Deleted or private agent",

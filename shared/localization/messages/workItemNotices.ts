@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, FORMER_MEMBER } from "./define.ts";
 
 export const workItemNoticeMessages = defineMessages({
   "workItems.created": [
@@ -67,6 +67,6 @@ export const workItemNoticeMessages = defineMessages({
     "{name} が停止しました。クリックで続行できます：{item}",
     "{name}이(가) 멈췄습니다. 클릭하면 계속합니다: {item}",
   ],
-  "workItems.assignee.removed": ["已离开的成员", "Former member", "元メンバー", "이전 구성원"],
+  "workItems.assignee.removed": FORMER_MEMBER,
   "workItems.assignee.agent": ["智能体", "Agent", "エージェント", "에이전트"],
 });
