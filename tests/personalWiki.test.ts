@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, vi } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
@@ -205,6 +205,12 @@ journey("a new note gets its title as a name while its text is being written", a
   expect(await readdir(root)).not.toContain("未命名.md");
   await page.keyboard.press("Control+z");
   await expect.poll(text).not.toContain("面包");
+
+  // Another desktop calls it something else.
+  await rename(path.join(root, "购物清单.md"), path.join(root, "采购.md"));
+  await page.getByRole("tab", { name: "采购" }).and(page.locator("[aria-selected=true]")).waitFor();
+  await page.keyboard.type("黄油");
+  await expect.poll(() => readFile(path.join(root, "采购.md"), "utf8")).toContain("黄油");
 });
 
 journey("a note is edited beside another program, and a conflict keeps both texts", async ({ app }) => {

@@ -125,7 +125,16 @@ function start() {
   );
   const open = (workspaceId: string, route?: string) =>
     show(page(workspaceId, route), { bridge, toasts: true });
-  return { open, page, bridge, files, write, trash, answerFirst: () => act(async () => answerFirst()) };
+  return {
+    open,
+    page,
+    bridge,
+    files,
+    write,
+    rename,
+    trash,
+    answerFirst: () => act(async () => answerFirst()),
+  };
 }
 
 const typeInto = async (name: string, text: string) => {
@@ -197,6 +206,19 @@ test("a new note is called what its first title says, and whoever writes it goes
   expect(editor.isConnected).toBe(true);
   await typeInto("Untitled.md", " to Rome");
   await waitFor(() => expect(files.get("Trip.md")?.text).toBe("# Trip to Rome"));
+});
+
+test("a note that another desktop renames stays open under its new name", async () => {
+  const { open, files, rename } = start();
+  await open("fast", "/wiki?repository=one&path=Shared.md");
+  await typeInto("Shared.md", " one");
+  await waitFor(() => expect(files.get("Shared.md")?.text).toBe("text of Shared.md one"));
+  rename("Shared.md", "Budget.md");
+  await act(async () => void dispatchEvent(new Event("focus")));
+  await waitFor(() => expect(screen.getByRole("tab").textContent).toBe("Budget"));
+  await typeInto("Shared.md", " two");
+  await waitFor(() => expect(files.get("Budget.md")?.text).toBe("text of Shared.md one two"));
+  expect(screen.queryByRole("alert")).toBeNull();
 });
 
 test("an unsaved text from before drafts named their workspace is still there, and goes with it", async () => {

@@ -1,4 +1,5 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import { useRef, useState } from "react";
 import type { WikiName } from "../../components/text/editor/wikiLinks.ts";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
@@ -20,6 +21,10 @@ import {
   type WikiDocumentTab,
 } from "./tabs.ts";
 
+const PAGE_SIZE = 100;
+/** A folder with more notes is not searched for one that has gone. */
+const SEARCHED_PAGES = 10;
+
 /** The open documents: their tabs, the way back and forward, and the links between them. */
 export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | undefined) {
   const { snapshot, selectedPath, onSelectEntry, onOpenFile, onOpenDocumentLink, onQueryRepository } = props;
@@ -32,6 +37,30 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
     paths: [],
     position: -1,
   });
+
+  /** Where its file is since another program or desktop has given it another name, by which it stays the same. */
+  async function findRenamed(document: WikiDocument, { query }: OpenWiki): Promise<string | undefined> {
+    const { path, modifiedAt, size, bodyMarkdown } = document;
+    for (let page = 1; page <= SEARCHED_PAGES; page += 1) {
+      // oxlint-disable-next-line no-await-in-loop -- the pages of one list
+      const { entries, total } = await query({
+        kind: "entries",
+        path: parentOfWikiPath(path),
+        page,
+        pageSize: PAGE_SIZE,
+      });
+      const found = entries.find(
+        (each) => each.kind === "MARKDOWN" && each.modifiedAt === modifiedAt && each.size === size,
+      );
+      if (found) {
+        // oxlint-disable-next-line no-await-in-loop -- the last step
+        const read = await props.onReadDocument({ ...document, path: found.path });
+        return read.bodyMarkdown === bodyMarkdown ? found.path : undefined;
+      }
+      if (entries.length === 0 || page * PAGE_SIZE >= total) return undefined;
+    }
+    return undefined;
+  }
 
   const sessions = useNoteSessions({
     draftScope: props.draftScope,
@@ -48,8 +77,11 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
         }
       }
       const [entry] = (await wiki.query({ kind: "entry", path: document.path })).entries;
-      if (!entry) return null;
-      return entry.modifiedAt === document.modifiedAt ? undefined : props.onReadDocument(document);
+      if (entry) return entry.modifiedAt === document.modifiedAt ? undefined : props.onReadDocument(document);
+      const renamed = await findRenamed(document, wiki);
+      if (renamed === undefined) return null;
+      sessions.move(document.repositoryId, document.path, renamed);
+      return undefined;
     },
     async findNames(typed, document) {
       // Links of a file outside the wiki don't lead into it.
