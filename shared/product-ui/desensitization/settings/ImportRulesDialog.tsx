@@ -28,6 +28,7 @@ import {
   DialogTitle,
 } from "../../components/overlays/Dialog.tsx";
 import { useInvalidate } from "../../data/invalidation.ts";
+import { useShownText } from "../../i18n/useShownText.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { readWorkbook } from "../../memberships/imports/readWorkbook.ts";
 import type { DesensitizationApi } from "./api.ts";
@@ -81,7 +82,7 @@ export function ImportRulesDialog({
   const [fileName, setFileName] = useState<string>();
   const [checked, setChecked] = useState<Checked>();
   const [busy, setBusy] = useState<"checking" | "paging" | "importing">();
-  const [error, setError] = useState<string>();
+  const [error, setError] = useShownText();
   const close = () => {
     generation.current += 1;
     onClose();
@@ -91,14 +92,13 @@ export function ImportRulesDialog({
     const own = (generation.current += 1);
     const isCurrent = () => generation.current === own;
     setBusy(kind);
-    setError(undefined);
+    setError();
     try {
       await work(isCurrent);
     } catch (failure) {
       if (!isCurrent()) return;
-      const isFileError = failure instanceof ImportFileError;
-      setError(
-        isFileError
+      setError((t) =>
+        failure instanceof ImportFileError
           ? t(`importPreview.file.${failure.code}`, {
               cell: failure.cell,
               column: t("desensitization.rule.pattern"),

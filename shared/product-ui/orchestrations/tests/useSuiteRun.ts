@@ -8,6 +8,7 @@ import type { MessageKey } from "@corvane/localization/translator.ts";
 import { useRef, useState } from "react";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
+import { useShownText } from "../../i18n/useShownText.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { failureSentence } from "../commands/mutationError.ts";
 import { ORCHESTRATIONS } from "../commands/useOrchestrationCommand.ts";
@@ -28,7 +29,7 @@ export function useSuiteRun(orchestrationId: string, suiteId: string, definition
   const key = [ORCHESTRATIONS, "suites", orchestrationId, suiteId] as const;
   const isAdvancing = useRef(false);
   const [isRunning, setRunning] = useState(false);
-  const [error, setError] = useState<string>();
+  const [error, setError] = useShownText();
   const advance = (next: boolean) => {
     isAdvancing.current = next;
     setRunning(next);
@@ -52,7 +53,7 @@ export function useSuiteRun(orchestrationId: string, suiteId: string, definition
     } catch (failure) {
       advance(false);
       const code = failure instanceof Error ? evidenceErrors.get(failure.message) : undefined;
-      setError(code ? t(code) : failureSentence(failure, t));
+      setError((t) => (code ? t(code) : failureSentence(failure, t)));
       return suite;
     }
   }
@@ -75,7 +76,7 @@ export function useSuiteRun(orchestrationId: string, suiteId: string, definition
     isRunning: isRunning || run.data?.results.some(isUnderWay) === true,
     /** All cases, against the graph as it is now. */
     start: async () => {
-      setError(undefined);
+      setError();
       advance(true);
       const hasBegun = await steering.run({ type: "BEGIN", suiteId, expectedVersion: definitionVersion });
       if (!hasBegun) advance(false);

@@ -18,6 +18,7 @@ import { MessageEditor } from "../../../composer/MessageEditor.tsx";
 import { requestIdOf, sendDraft, useSendingDraft } from "../../../data/drafts.ts";
 import { useIsLeft } from "../../../data/useDraftMutation.ts";
 import type { KnowledgeChoice } from "../../../knowledge/references/choice.ts";
+import { useShownText } from "../../../i18n/useShownText.ts";
 import { useFormat, useTranslate } from "../../../i18n/useTranslate.ts";
 import { ChangedMeanwhile } from "../ChangedMeanwhile.tsx";
 import { useCommentDraft } from "../drafts.ts";
@@ -55,7 +56,7 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
   const [chosenLocation, setLocation] = useState<WorkExecutionLocation>();
   const sending = useSendingDraft(key) !== undefined;
   const isLeft = useIsLeft();
-  const [error, setError] = useState<string>();
+  const [error, setError] = useShownText();
 
   const referenceBlocks = references.map(
     (each) => ({ kind: "KNOWLEDGE_REFERENCE", text: each.text }) as const,
@@ -82,7 +83,7 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
   async function deliver(expectedVersion = version) {
     if (!hasContent || isUploading) return;
     if (text.length > MAX_COMMENT_LENGTH)
-      return setError(t("work.collaboration.tooLong", { limit: format.number(MAX_COMMENT_LENGTH) }));
+      return setError((t) => t("work.collaboration.tooLong", { limit: format.number(MAX_COMMENT_LENGTH) }));
     const content = {
       commentId: (edited ?? parent)?.id,
       blocksJson: JSON.stringify(blocks),
