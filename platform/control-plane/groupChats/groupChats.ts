@@ -18,10 +18,10 @@ import {
   listRooms,
   publishAnnouncement,
   readRoom,
-  searchMessages,
   updatePreference,
   updateRoom,
 } from "./rooms.ts";
+import { searchMessages } from "./search.ts";
 import { groupChatMigrations, participantsOf } from "./store.ts";
 import { participantView } from "./views.ts";
 

@@ -6,28 +6,19 @@ import type {
   RoomPreferenceChange,
 } from "@corvane/client-sdk/controlPlane/operations/groupChats.ts";
 import {
-  MAX_FOUND_MESSAGES,
   ROOM_MESSAGE_PAGE_SIZE,
-  type FoundMessage,
   type ListedRoom,
   type RoomDetail,
   type RoomPreference,
 } from "@corvane/client-sdk/groupChats/records.ts";
-import {
-  linksIn,
-  MESSAGE_FILTERS,
-  messageMatchesFilter,
-  type MessageFilter,
-} from "@corvane/client-sdk/messages/filters.ts";
-import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
 import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
-import { isCount, isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
+import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
 import { executionQueue } from "../executions/services.ts";
 import { deleteRepeatedUploads, deleteUnusedUploads } from "../files/fileStore.ts";
 import { recordAudit } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { fragment, type Fragment } from "../storage/fragments.ts";
+import { fragment } from "../storage/fragments.ts";
 import {
   accessDenied,
   announceRoom,
@@ -40,33 +31,26 @@ import { createAppearances, requireCandidate } from "./actors.ts";
 import { appendMessage } from "./append.ts";
 import { requireFiles } from "./files.ts";
 import { insertParticipant } from "./participants.ts";
-import { foldedQuery, matchingPart } from "./searchText.ts";
+import { foldedQuery } from "./searchText.ts";
 import {
+  contains,
   fileIdsOf,
   findRoom,
   isShownTo,
+  ownRoomIds,
   participantsOf,
   saveFiles,
   selectMessages,
   selectRooms,
   type Room,
-  type StoredMessage,
 } from "./store.ts";
 import { listCollaborations, selectCollaborations } from "./work/collaborationRecords.ts";
-import { attachmentsOf, messageView, previewOf, roomView, roomViews } from "./views.ts";
+import { attachmentsOf, messageView, roomView, roomViews } from "./views.ts";
 
 const VERSION_CONFLICT = "GROUPCHAT_VERSION_CONFLICT";
 const MAX_LISTED_ROOMS = 1000;
 /** Between them the server answers others. */
 const ROOMS_AT_ONCE = 100;
-
-/** "%" and "_" stand for themselves. */
-const contains = (column: Fragment, text: string) =>
-  fragment`${column} LIKE ${`%${text.replace(/[\\%_]/g, "\\$&")}%`} ESCAPE '\\'`;
-
-const ownRoomIds = ({ workspaceId, actorId }: WorkspaceCaller) =>
-  fragment`SELECT room_id FROM chat_participants
-    WHERE workspace_id = ${workspaceId} AND target_id = ${actorId} AND type = 'MEMBER'`;
 
 /** The groups that the caller is in. */
 export const ownGroups = (plane: ControlPlane, caller: WorkspaceCaller): Pick<Room, "id" | "title">[] =>
@@ -151,88 +135,6 @@ export function readRoom(
     messageVisibilityVersion: own?.hiddenVersion ?? 0,
     collaborations: listCollaborations(plane, room.id),
     externalBindings: [],
-  });
-}
-
-/** What a filter can be looked for by without reading the messages. */
-function mayMatch(filter: MessageFilter): Fragment {
-  if (filter === "ALL" || filter === "TEXT") return fragment`TRUE`;
-  if (filter === "LINK")
-    return fragment`(content LIKE '%http%' OR content LIKE '%www.%' OR content LIKE ${`${SHARED_TASK_PREFIX}%`})`;
-  return fragment`EXISTS (SELECT 1 FROM chat_files AS file
-    WHERE file.room_id = message.room_id AND file.sequence = message.sequence)`;
-}
-
-/** The newest that match, read a page at a time: few of them may. */
-function selectMatching(
-  plane: ControlPlane,
-  filter: MessageFilter,
-  beforeMessageId: string,
-  condition: Fragment,
-): StoredMessage[] {
-  const found: StoredMessage[] = [];
-  const isOfFiles = filter === "FILE" || filter === "MEDIA" || filter === "AUDIO";
-  // Ids are ordered by time.
-  for (let before = beforeMessageId || "g"; ;) {
-    const page = selectMessages(
-      plane,
-      fragment`${condition} AND id < ${before} ORDER BY id DESC LIMIT ${MAX_FOUND_MESSAGES}`,
-    );
-    for (const message of page) {
-      const { recalledAt, content, roomId, sequence } = message;
-      const attachments = isOfFiles ? attachmentsOf(plane, roomId, sequence) : [];
-      if (messageMatchesFilter({ recalledAt, text: content, attachments }, filter)) found.push(message);
-      if (found.length === MAX_FOUND_MESSAGES) return found;
-    }
-    const last = page.at(-1);
-    if (!last || page.length < MAX_FOUND_MESSAGES) return found;
-    before = last.id;
-  }
-}
-
-export function searchMessages(
-  plane: ControlPlane,
-  caller: WorkspaceCaller,
-  query: string,
-  roomId: string,
-  beforeMessageId: string,
-  wanted: string,
-): FoundMessage[] {
-  const text = foldedQuery(query);
-  const filter = isOneOf(wanted, MESSAGE_FILTERS) ? wanted : "ALL";
-  if (text === "" && filter === "ALL") return [];
-  const rooms =
-    roomId === ""
-      ? fragment`room_id IN (${ownRoomIds(caller)})`
-      : fragment`room_id = ${requireReadable(plane, caller, roomId).room.id}`;
-  const found = selectMatching(
-    plane,
-    filter,
-    beforeMessageId,
-    fragment`${rooms} AND ${text === "" ? fragment`TRUE` : contains(fragment`search_text`, text)}
-      AND sender_type <> 'SYSTEM' AND ${isShownTo(caller.actorId)} AND ${mayMatch(filter)}`,
-  );
-  const appearance = createAppearances(plane, caller);
-  const soughtIn = ({ content }: StoredMessage) =>
-    text || (filter === "LINK" ? foldedQuery(linksIn(content)[0] ?? "") : "");
-  const titles = new Map<string, string>();
-  const titleOf = (id: string) => {
-    const room = findRoom(plane, caller.workspaceId, id) as Room;
-    return roomView(plane, caller, room, appearance).title;
-  };
-  return found.map((message) => {
-    const sought = soughtIn(message);
-    const roomTitle = titles.get(message.roomId) ?? titleOf(message.roomId);
-    titles.set(message.roomId, roomTitle);
-    return {
-      roomId: message.roomId,
-      roomTitle,
-      message: previewOf(
-        sought === "" ? message : { ...message, content: matchingPart(message, sought) },
-        attachmentsOf(plane, message.roomId, message.sequence).map(({ fileName }) => fileName),
-        appearance,
-      ),
-    };
   });
 }
 

@@ -13,7 +13,7 @@ import type {
 } from "@corvane/client-sdk/groupChats/records.ts";
 import { isShowable, type ImageSize } from "@corvane/client-sdk/files/imageSize.ts";
 import { readPictureSize } from "../files/pictureSize.ts";
-import type { ControlPlane, Migration } from "../module.ts";
+import type { ControlPlane, Migration, WorkspaceCaller } from "../module.ts";
 import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
 import { searchTextOf } from "./searchText.ts";
 
@@ -232,6 +232,14 @@ export const findMessage = (
   roomId: string,
   messageId: string,
 ): StoredMessage | undefined => selectMessages(plane, fragment`id = ${messageId} AND room_id = ${roomId}`)[0];
+
+/** "%" and "_" stand for themselves. */
+export const contains = (column: Fragment, text: string) =>
+  fragment`${column} LIKE ${`%${text.replace(/[\\%_]/g, "\\$&")}%`} ESCAPE '\\'`;
+
+export const ownRoomIds = ({ workspaceId, actorId }: Pick<WorkspaceCaller, "workspaceId" | "actorId">) =>
+  fragment`SELECT room_id FROM chat_participants
+    WHERE workspace_id = ${workspaceId} AND target_id = ${actorId} AND type = 'MEMBER'`;
 
 /** Leaves out what the member has deleted for themselves. */
 export const isShownTo = (

@@ -240,7 +240,7 @@ export interface RoomDetail {
   readonly externalBindings: readonly ExternalChatBinding[];
 }
 
-/** At once. */
+/** What one search returns. Another one gives those before its oldest. */
 export const MAX_FOUND_MESSAGES = 50;
 
 /** A message found by its text or kind, with its room. */
