@@ -48,7 +48,7 @@ import { TriggersPanel } from "../triggers/TriggersView.tsx";
 import { WebhookSecret, type IssuedWebhook } from "../triggers/WebhookSecret.tsx";
 import { VariablesPanel } from "../variables/VariablesPanel.tsx";
 import { NewOrchestrationDialog } from "./NewOrchestrationDialog.tsx";
-import { StatusBadge } from "./ProductOrchestrationsPage.tsx";
+import { StatusBadge } from "./StatusBadge.tsx";
 import { StartTemplates } from "./StartTemplates.tsx";
 import { useSummaryActions } from "./SummaryMenu.tsx";
 import { VersionsPanel } from "./VersionsPanel.tsx";
