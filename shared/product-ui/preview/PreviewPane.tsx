@@ -2,11 +2,12 @@ import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import { resourceDisplayName } from "@corvane/client-sdk/toolCalls/labels.ts";
 import PenLine from "lucide-react/icons/pen-line";
 import RotateCw from "lucide-react/icons/rotate-cw";
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { ErrorState } from "../components/feedback/AsyncView.tsx";
 import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
 import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
+import { onWindowEvent } from "../data/signal.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { AnnotationPanel } from "./annotations/AnnotationPanel.tsx";
 import { MarkableArea } from "./annotations/MarkableArea.tsx";
@@ -15,7 +16,7 @@ import { useAnnotations } from "./annotations/useAnnotations.ts";
 import { BrowserPane } from "./BrowserPane.tsx";
 import { FileMenu } from "./FileMenu.tsx";
 import { PaneHeader } from "./PaneHeader.tsx";
-import { ResourceScope, useResourcePreview } from "./resourceScope.tsx";
+import { ResourceScope, useResourcePreview, useResources } from "./resourceScope.tsx";
 import { SandboxedFrame } from "./SandboxedFrame.tsx";
 import type { FileTarget, PreviewPaneProps } from "./types.ts";
 import { NoPreview } from "./viewers/NoPreview.tsx";
@@ -23,6 +24,29 @@ import { PreviewLoading } from "./viewers/PreviewLoading.tsx";
 import { viewerFor } from "./viewers/viewers.ts";
 
 const CONVERSION_POLL_MS = 2000;
+
+/**
+ * What another program has done to the file is read once its reader comes back to the window, or to the tab. What is
+ * shown was read for `readKey`.
+ */
+function useForeignChanges({ path }: FileTarget, readKey: number, reload: () => void): void {
+  const { actions, directory } = useResources();
+  const read = useRef<{ readonly key: number; readonly version: string | undefined }>(undefined);
+  const look = useEffectEvent(async () => {
+    if (!directory) return;
+    // A file that is gone stays on screen.
+    const version = await actions.resourceVersion?.(directory, path).catch(() => undefined);
+    if (version === undefined) return;
+    const { key, version: last } = read.current ?? {};
+    read.current = { key: readKey, version };
+    if (key === readKey && version !== last) reload();
+  });
+  useEffect(() => {
+    const again = () => void look();
+    again();
+    return onWindowEvent("focus")(again);
+  }, [readKey]);
+}
 
 function FilePane({
   file,
@@ -38,6 +62,7 @@ function FilePane({
   const outcome = useResourcePreview(file, reloadKey);
   const name = file.attachment?.name ?? resourceDisplayName(file.path, t);
   const reload = () => setReloads((count) => count + 1);
+  useForeignChanges(file, reloadKey, reload);
   const annotations = useAnnotations(
     { ...file, name },
     onRequestEdits,

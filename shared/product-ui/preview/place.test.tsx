@@ -56,3 +56,26 @@ test.each([
   expect(shown.src).toBe(src);
   expect(load).toHaveBeenCalledOnce();
 });
+
+test("a file that another program has changed is read again when its reader comes back", async () => {
+  const versions = ["1", "2"];
+  const texts = ["before", "after"];
+  const previewResource = vi.fn(async () => {
+    const content = texts.shift() ?? "read too often";
+    return { status: "ready", kind: "TEXT", content } as const;
+  });
+  const resourceVersion = async () => (versions.length > 1 ? versions.shift() : versions[0]) ?? "";
+  await show(
+    <PreviewPane
+      target={{ path: "a.txt" }}
+      actions={{ previewResource, resourceVersion }}
+      directory={directory}
+      onClose={() => undefined}
+    />,
+  );
+  await screen.findByText("before");
+  await lookAway();
+  await screen.findByText("after");
+  await lookAway();
+  expect(previewResource).toHaveBeenCalledTimes(2);
+});

@@ -78,6 +78,8 @@ export interface ResourceActions {
         signal?: AbortSignal,
       ) => Promise<ResourcePreview>)
     | undefined;
+  /** Resolves to another text after each change of the file. */
+  readonly resourceVersion?: ((directory: WorkbenchDirectory, path: string) => Promise<string>) | undefined;
   /** Also opens a web URL in the system's browser. */
   readonly openResource?:
     | ((directory: WorkbenchDirectory, path: string, metadata?: AttachmentMetadata) => Promise<unknown>)

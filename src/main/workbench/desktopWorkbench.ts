@@ -265,6 +265,10 @@ export class DesktopWorkbench {
     return callResourcePort(this.#engine, "save", request);
   }
 
+  resourceVersion(request: WorkbenchResourceRequest) {
+    return callResourcePort(this.#engine, "version", request);
+  }
+
   readResource(request: WorkbenchResourceRequest) {
     return callResourcePort(this.#engine, "readForKnowledge", request);
   }

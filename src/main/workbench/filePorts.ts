@@ -66,6 +66,8 @@ export interface WorkbenchResourcePort {
   /** The absolute real path. */
   resolve(cwd: string, bookmark: string, path: string): Promise<string>;
   readForShare(cwd: string, bookmark: string, path: string): Promise<WorkbenchShareRead>;
+  /** Another text after each change of the file. */
+  version(cwd: string, bookmark: string, path: string): Promise<string>;
   readForKnowledge(cwd: string, bookmark: string, path: string): Promise<WorkbenchFileContent>;
   mirrorDelegatedToolPreviews(cwd: string, bookmark: string, toolCall: AcpToolCall): Promise<AcpToolCall>;
   /** Undefined for a link that leads to no file in the working directory. */

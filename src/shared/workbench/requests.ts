@@ -82,6 +82,8 @@ export const workbenchRequests = requestGroup("workbench", {
   copyResource: forResource,
   revealResource: forResource,
   previewResource: forResource.returns<WorkbenchResourcePreview | null>(),
+  /** Another text after each change of the file. */
+  resourceVersion: forResource.returns<string>(),
   readResource: forResource.returns<WorkbenchFileContent>(),
   /** False when the user cancels. */
   saveResource: forResource.returns<boolean>(),

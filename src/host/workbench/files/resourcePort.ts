@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { openAsBlob } from "node:fs";
-import { constants, copyFile, readFile } from "node:fs/promises";
+import { constants, copyFile, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { OFFICE_PREVIEW_MEDIA_TYPES } from "@corvane/client-sdk/files/documentPreview.ts";
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
@@ -126,6 +126,13 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
       if (blob.size === 0 || blob.size !== size) throw new Error("CONVERSATION_SHARE_FILE_CHANGED");
       const sha256 = () => withAccess(() => digestOf(blob));
       return { blob, name, mediaType: workbenchAttachmentMediaType(name), sha256, withAccess };
+    });
+  }
+
+  version(cwd: string, bookmark: string, input: string): Promise<string> {
+    return this.#withResource(cwd, bookmark, input, async ({ path: file }) => {
+      const { mtimeMs, size } = await stat(file);
+      return `${mtimeMs} ${size}`;
     });
   }
 

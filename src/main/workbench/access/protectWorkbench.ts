@@ -53,6 +53,7 @@ const callScopes = new Map([
       "revealResource",
       "previewResource",
       "saveResource",
+      "resourceVersion",
       "readResource",
       "resolveResourcePath",
       "deleteProject",

@@ -87,7 +87,7 @@ function requireResourcePort({ ports }: WorkbenchEngine): WorkbenchResourcePort 
   return ports.resourcePort;
 }
 
-type Operation = "open" | "copy" | "reveal" | "save" | "readForKnowledge" | "resolve";
+type Operation = "open" | "copy" | "reveal" | "save" | "version" | "readForKnowledge" | "resolve";
 
 export async function callResourcePort<Name extends Operation>(
   engine: WorkbenchEngine,

@@ -80,6 +80,7 @@ export function companionPlaceActions(context: CompanionPlace) {
     suggestPrompt: own.suggestPrompt,
     speechFiles: own.speechFiles,
     previewResource: own.previewResource,
+    resourceVersion: own.resourceVersion,
     openResource: own.openResource,
     openMarkdownResource: own.openMarkdownResource,
     saveResource: own.saveResource,

@@ -172,6 +172,7 @@ export function createFileActions({
     },
 
     previewResource: previews.create(workspaceId, workbench, platform, t),
+    resourceVersion: (directory, path) => workbench.resourceVersion(resource(directory, path)),
     openResource: previews.createOpen(workspaceId, workbench, platform),
     openMarkdownResource: (directory, path) => personalWiki.openWorkbenchMarkdown(resource(directory, path)),
     copyResource: (directory, path) => workbench.copyResource(resource(directory, path)),
