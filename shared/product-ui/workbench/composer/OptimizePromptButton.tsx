@@ -6,8 +6,12 @@ import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { promptOptimizationFailure } from "../../orchestrations/commands/promptOptimizationFailure.ts";
 import { useDraft, useScreen, useScreenState } from "../state/screen.ts";
 import { chosenModel } from "../state/sending.ts";
+
+/** Stands for a mention in what is rewritten. */
+const MARKER = /⟦[^⟦⟧]+⟧/g;
 
 /** What a rewrite may change: a skill that is called first and whoever is mentioned stay. */
 function rewritable(text: string, commands: readonly AvailableCommand[]) {
@@ -25,7 +29,7 @@ interface OptimizePromptButtonProps {
 export function OptimizePromptButton({ draftKey, commands }: OptimizePromptButtonProps) {
   const [t, locale] = [useTranslate(), useLocale()];
   const { screen, props } = useScreen();
-  const { optimizePrompt, errorMessage } = props.actions;
+  const { optimizePrompt } = props.actions;
   const text = useDraft(draftKey, (draft) => draft.text);
   const choice = useScreenState((state) => state.model);
   const model = chosenModel(props.modelOptions, choice);
@@ -38,9 +42,10 @@ export function OptimizePromptButton({ draftKey, commands }: OptimizePromptButto
       if (after) screen.changeDraft(draftKey, { text: after });
       else productToast.error(t("orchestration.llm.promptOptimizationFailed"));
     },
-    { errors: errorMessage },
+    { errors: (failure) => promptOptimizationFailure(failure, t) },
   );
-  if (!optimizePrompt || !model || text.trim() === "") return undefined;
+  const hasWords = rewritable(text, commands).prompt.replace(MARKER, "").trim() !== "";
+  if (!optimizePrompt || !model || !hasWords) return undefined;
   return (
     <IconButton
       icon={WandSparkles}

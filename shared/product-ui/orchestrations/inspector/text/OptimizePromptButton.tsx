@@ -1,20 +1,11 @@
-import { deserializeOrchestrationApiError } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import WandSparkles from "lucide-react/icons/wand-sparkles";
 import { useLayoutEffect, useRef } from "react";
 import { useMutation } from "../../../data/useMutation.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
-import { failureSentence } from "../../commands/mutationError.ts";
+import { promptOptimizationFailure } from "../../commands/promptOptimizationFailure.ts";
 import { useInspector } from "../context.ts";
 import { TextActionButton } from "./TextActionButton.tsx";
-
-/** What an administrator can mend in the settings of the models. */
-const MODEL_MISSING = [
-  "MODEL_PROVIDER_NOT_CONFIGURED",
-  "MODEL_PURPOSE_NOT_AVAILABLE",
-  "MODEL_PROVIDER_DISABLED",
-  "MODEL_NOT_AVAILABLE",
-];
 
 /** Lets a model word a prompt better. One undo brings the old one back. */
 export function OptimizePromptButton({ field }: { readonly field: string }) {
@@ -33,12 +24,7 @@ export function OptimizePromptButton({ field }: { readonly field: string }) {
       // What was typed meanwhile is worth more.
       if (after && valueText(current.values[field]) === before) current.set(field, after);
     },
-    {
-      errors: (failure) =>
-        MODEL_MISSING.includes(deserializeOrchestrationApiError(failure)?.code ?? "")
-          ? t("orchestration.llm.modelConfigurationRequired")
-          : failureSentence(failure, t, t("orchestration.llm.promptOptimizationFailed")),
-    },
+    { errors: (failure) => promptOptimizationFailure(failure, t) },
   );
   if (!catalogue.optimizePrompt) return undefined;
   return (
