@@ -65,6 +65,7 @@ export const memoryHubMessages = defineMessages({
     "말을 걸거나 “기억해 줘…”라고 말해 보세요.",
   ],
   "memoryHub.write": ["写成一段介绍", "Write it as a portrait", "紹介文にまとめる", "소개 글로 정리하기"],
+  "memoryHub.writeAgain": ["重新写一段", "Write it again", "書き直す", "다시 쓰기"],
   "memoryHub.writeFailed": [
     "介绍没有写成。请检查工作区是否已连接模型，然后重试。",
     "The portrait could not be written. Check that the workspace has a connected model, then try again.",

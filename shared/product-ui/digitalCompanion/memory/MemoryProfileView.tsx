@@ -26,18 +26,10 @@ function ProfileText({ memoryVersion }: Pick<CompanionMemoryState, "memoryVersio
     onSuccess: ({ profileNarrative }) =>
       profileNarrative && setWritten({ ...profileNarrative, memoryVersion }),
   });
-  if (written?.memoryVersion !== memoryVersion)
-    return (
-      <Button
-        icon={Sparkles}
-        busy={write.isPending}
-        className="justify-self-start"
-        onClick={() => write.mutate()}
-      >
-        {t("memoryHub.write")}
-      </Button>
-    );
-  const paragraphs = [written.intro, ...written.sections.flatMap((section) => section.paragraphs)];
+  const isCurrent = written?.memoryVersion === memoryVersion;
+  const paragraphs = isCurrent
+    ? [written.intro, ...written.sections.flatMap((section) => section.paragraphs)]
+    : [];
   return (
     <section aria-label={t("memoryHub.about")} className="grid max-w-200 gap-2">
       {paragraphs.map(({ text }, index) => (
@@ -45,6 +37,15 @@ function ProfileText({ memoryVersion }: Pick<CompanionMemoryState, "memoryVersio
           {text}
         </p>
       ))}
+      <Button
+        key="write"
+        icon={Sparkles}
+        busy={write.isPending}
+        className="justify-self-start"
+        onClick={() => write.mutate()}
+      >
+        {t(isCurrent ? "memoryHub.writeAgain" : "memoryHub.write")}
+      </Button>
     </section>
   );
 }
