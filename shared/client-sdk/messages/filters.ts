@@ -30,7 +30,7 @@ export const linksIn = (text: string): string[] =>
   [...text.matchAll(/\b(?:https?:\/\/|www\.)[^\s<>"\p{Cc}]+/giu)]
     .filter(([run]) => URL.parse(/^www/i.test(run) ? `https://${run}` : run)?.hostname)
     // What stands around an address isn't part of it.
-    .map(([run]) => run.replace(/[)\]，。；、！？）】》”].*$/u, ""));
+    .map(([run]) => run.replace(/(?:[)\]，。；、！？）】》”].*|[.,;:!?'*_~]+)$/u, ""));
 
 interface FilteredMessage {
   readonly recalledAt?: unknown;
