@@ -6,7 +6,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.
 import { serviceKey } from "../../services.ts";
 import { getMeeting, toNote, updateMeeting, utterancesOf, type StoredMeeting } from "../store.ts";
 import { callerFor } from "./owner.ts";
-import { isPassing, PatientRun } from "./patience.ts";
+import { isPassing, RetryingRun } from "./retries.ts";
 
 /** What a model reads well at once. */
 const PART_LENGTH = 24_000;
@@ -89,7 +89,7 @@ async function overviewOf(
 /** Writes the minutes of each meeting whose transcript is complete. */
 export class MinutesWriter {
   readonly #plane: ControlPlane;
-  readonly #running = new Map<string, { readonly run: PatientRun; readonly done: Promise<void> }>();
+  readonly #running = new Map<string, { readonly run: RetryingRun; readonly done: Promise<void> }>();
 
   constructor(plane: ControlPlane) {
     this.#plane = plane;
@@ -101,14 +101,14 @@ export class MinutesWriter {
 
   wake(meeting: StoredMeeting): void {
     const running = this.#running.get(meeting.id);
-    if (running) return running.run.hurry();
-    const run = new PatientRun();
+    if (running) return running.run.retryNow();
+    const run = new RetryingRun();
     const done = run
       .do({
         attempt: (isFirst) => this.#write(meeting, run.stop.signal, isFirst),
-        mayPass: isPassing,
+        mayRetrySoon: isPassing,
         fail: (failure) => this.#fail(meeting, failure),
-        waits: () => true,
+        keepsRetrying: () => true,
       })
       .finally(() => this.#running.delete(meeting.id));
     this.#running.set(meeting.id, { run, done });

@@ -18,7 +18,7 @@ import {
 } from "../store.ts";
 import { minutesWriter } from "./minutes.ts";
 import { callerFor } from "./owner.ts";
-import { isLasting, PatientRun } from "./patience.ts";
+import { isLasting, RetryingRun } from "./retries.ts";
 import type { Transcriptions } from "./services.ts";
 import { SpeechSegmenter, type SpeechPart } from "./speechSegments.ts";
 
@@ -38,7 +38,7 @@ const PREVIEW_LENGTH = 300;
 
 const toLine = (text: string) => toPlainText(text).replace(/\s+/g, " ").trim();
 
-class Run extends PatientRun {
+class Run extends RetryingRun {
   readonly meeting: StoredMeeting;
   more = Promise.withResolvers<void>();
   partial?: { readonly startMs: number; readonly text: string };
@@ -75,7 +75,7 @@ export class Transcriber implements Transcriptions {
     const running = this.#runs.get(meeting.id);
     if (running) {
       running.more.resolve();
-      if (isAsked) running.hurry();
+      if (isAsked) running.retryNow();
       return;
     }
     if (
@@ -115,10 +115,10 @@ export class Transcriber implements Transcriptions {
           if (!isGone) throw failure;
         }
       },
-      mayPass: (failure) => !isLasting(failure),
+      mayRetrySoon: (failure) => !isLasting(failure),
       fail: (failure) => this.#fail(run, failure),
       // While it is recorded, new sound starts the next attempt.
-      waits: () => findMeeting(this.#plane, id)?.captureState === "STOPPED",
+      keepsRetrying: () => findMeeting(this.#plane, id)?.captureState === "STOPPED",
     });
   }
 

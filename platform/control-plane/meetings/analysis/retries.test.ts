@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ProviderFailure } from "../../models/upstream/http.ts";
-import { isPassing, PatientRun } from "./patience.ts";
+import { isPassing, RetryingRun } from "./retries.ts";
 
 test("work on a meeting waits for its model, says so after a while, and goes on at once when somebody asks", async () => {
   vi.useFakeTimers();
@@ -10,8 +10,8 @@ test("work on a meeting waits for its model, says so after a while, and goes on 
     if (isAway) throw new ProviderFailure("MODEL_PROVIDER_UNREACHABLE");
   });
   const fail = vi.fn<() => void>();
-  const run = new PatientRun();
-  const done = run.do({ attempt, mayPass: isPassing, fail, waits: () => true });
+  const run = new RetryingRun();
+  const done = run.do({ attempt, mayRetrySoon: isPassing, fail, keepsRetrying: () => true });
   await vi.advanceTimersByTimeAsync(25_000);
   expect(fail).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(10 * 60_000);
@@ -19,7 +19,7 @@ test("work on a meeting waits for its model, says so after a while, and goes on 
   const attempts = attempt.mock.calls.length;
   expect(attempts).toBeGreaterThan(10);
   isAway = false;
-  run.hurry();
+  run.retryNow();
   await done;
   expect(attempt).toHaveBeenCalledTimes(attempts + 1);
 });

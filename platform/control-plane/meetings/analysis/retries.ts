@@ -1,3 +1,4 @@
+import { wait } from "@corvane/client-sdk/async/retry.ts";
 import {
   isLastingModelFailure,
   isPassingModelFailure,
@@ -17,37 +18,37 @@ export const isLasting = (failure: unknown): boolean => isLastingModelFailure(co
 /** The model is busy or out of reach. */
 export const isPassing = (failure: unknown): boolean => isPassingModelFailure(codeOf(failure));
 
-interface PatientWork {
+interface RetriedWork {
   /** Does it, or throws. */
   readonly attempt: (isFirst: boolean) => Promise<void>;
   /** Whether it is worth a few quick attempts more. */
-  readonly mayPass: (failure: unknown) => boolean;
+  readonly mayRetrySoon: (failure: unknown) => boolean;
   /** Has the meeting say why nothing came of it so far. */
   readonly fail: (failure: unknown) => void;
   /** Whether it goes on waiting for its model after that. */
-  readonly waits: () => boolean;
+  readonly keepsRetrying: () => boolean;
 }
 
 /** Work on a meeting's recording, which its owner rarely watches. */
-export class PatientRun {
+export class RetryingRun {
   readonly stop = new AbortController();
-  #asked = Promise.withResolvers<void>();
+  #asked = new AbortController();
 
   /** Somebody wants another attempt at once. */
-  hurry(): void {
-    this.#asked.resolve();
+  retryNow(): void {
+    this.#asked.abort();
   }
 
-  async do({ attempt, mayPass, fail, waits }: PatientWork): Promise<void> {
+  async do({ attempt, mayRetrySoon, fail, keepsRetrying }: RetriedWork): Promise<void> {
     const { signal } = this.stop;
     for (let count = 1; !signal.aborted; count += 1) {
       try {
         return await attempt(count === 1);
       } catch (failure) {
         if (signal.aborted) return;
-        const quick = mayPass(failure) ? QUICK_DELAYS_MS[count - 1] : undefined;
+        const quick = mayRetrySoon(failure) ? QUICK_DELAYS_MS[count - 1] : undefined;
         if (quick === undefined) fail(failure);
-        if (quick === undefined && (!isPassing(failure) || !waits() || count >= MAX_ATTEMPTS)) return;
+        if (quick === undefined && (!isPassing(failure) || !keepsRetrying() || count >= MAX_ATTEMPTS)) return;
         if (await this.#wasAsked(quick ?? DELAY_MS)) count = 0;
       }
     }
@@ -55,15 +56,9 @@ export class PatientRun {
 
   /** Whether somebody has asked during the pause, which that ends. */
   async #wasAsked(pauseMs: number): Promise<boolean> {
-    const { signal } = this.stop;
-    this.#asked = Promise.withResolvers();
-    const over = Promise.withResolvers<boolean>();
-    const end = () => over.resolve(false);
-    const timer = setTimeout(end, pauseMs).unref();
-    signal.addEventListener("abort", end);
-    const wasAsked = await Promise.race([this.#asked.promise.then(() => true), over.promise]);
-    clearTimeout(timer);
-    signal.removeEventListener("abort", end);
-    return wasAsked;
+    this.#asked = new AbortController();
+    const signal = AbortSignal.any([this.stop.signal, this.#asked.signal]);
+    await wait(pauseMs, signal).catch(() => undefined);
+    return this.#asked.signal.aborted;
   }
 }
