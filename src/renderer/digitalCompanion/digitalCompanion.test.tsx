@@ -159,11 +159,11 @@ test("what is known is told as one text, until the memory changes", async () => 
     composeProfile: async () => ({ profileNarrative, profileUpdates: [] }),
   });
   await show(<CompanionSettingsSection />, { bridge, toasts: true });
-  await press("Write it as a portrait");
+  await press("Write it as an introduction");
   await screen.findByText("Your reports are tables.");
   memoryVersion = 8;
   await act(async () => void announceMemoryUpdate());
-  await screen.findByRole("button", { name: "Write it as a portrait" });
+  await screen.findByRole("button", { name: "Write it as an introduction" });
   expect(pageText()).not.toContain("Your reports");
 });
 
