@@ -126,6 +126,22 @@ test("a select can choose the empty value, and a combobox finds names by pinyin 
   expect(onValueChange.mock.calls).toEqual([[""], [["x", "w"]], [["x", ""]]]);
 });
 
+test("a picker names its choice also while the server finds others", async () => {
+  function Picker() {
+    const [query, setQuery] = useState("");
+    const choices = [query ? { value: "b", label: "Beta" } : { value: "a", label: "Alpha" }];
+    return (
+      <Combobox aria-label="Flow" value="a" choices={choices} onSearch={setQuery} onValueChange={vi.fn()} />
+    );
+  }
+  await show(<Picker />);
+  const field = screen.getByRole("combobox", { name: "Flow" });
+  await user.click(field);
+  await user.keyboard("b");
+  await screen.findByRole("option", { name: "Beta" });
+  expect(field.textContent).toBe("Alpha");
+});
+
 test("a table sorts naturally, and a row's menu has its name and doesn't open the row", async () => {
   const [onOpen, remove] = [vi.fn(), vi.fn()];
   function Actions() {

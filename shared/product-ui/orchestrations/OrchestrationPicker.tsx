@@ -17,17 +17,11 @@ interface OrchestrationPickerProps extends PickerProps {
 }
 
 /** Any orchestration of the workspace. The server searches: there may be thousands. */
-export function OrchestrationPicker({
-  value,
-  onValueChange,
-  extraChoices = [],
-  ...picker
-}: OrchestrationPickerProps) {
+export function OrchestrationPicker({ extraChoices = [], ...picker }: OrchestrationPickerProps) {
   const locale = useLocale();
   const { api } = useOrchestrationsScreen();
   const [query, setQuery] = useState("");
   const [isNeeded, setNeeded] = useState(false);
-  const [chosen, setChosen] = useState<Choice>();
   const found = useQuery({
     key: [ORCHESTRATIONS, "choices", query, locale],
     enabled: isNeeded,
@@ -39,20 +33,13 @@ export function OrchestrationPicker({
     label: name,
     description,
   }));
-  // The closed picker still names it.
-  const isUnlisted = chosen?.value === value && !choices.some((choice) => choice.value === value);
   return (
     <Combobox
       {...picker}
-      value={value}
       loading={found.isFetching}
-      choices={[...(query ? [] : extraChoices), ...(chosen && isUnlisted ? [chosen] : []), ...choices]}
+      choices={query ? choices : [...extraChoices, ...choices]}
       onOpen={() => setNeeded(true)}
       onSearch={setQuery}
-      onValueChange={(id) => {
-        setChosen(choices.find((choice) => choice.value === id));
-        onValueChange(id);
-      }}
     />
   );
 }

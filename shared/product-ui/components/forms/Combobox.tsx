@@ -24,7 +24,7 @@ interface ComboboxChoice<Value extends string> extends Choice<Value> {
 
 interface ChoiceListProps<Value extends string> {
   readonly choices: readonly ComboboxChoice<Value>[];
-  /** Given when the server searches. `choices` is then shown unfiltered, and must keep the selected ones. */
+  /** Given when the server searches. `choices` is then shown unfiltered. */
   readonly onSearch?: (query: string) => void;
   readonly loading?: boolean;
   /** Says so while there is nothing to choose from, and what would change that. */
@@ -134,6 +134,25 @@ type ComboboxProps<Value extends string> = PickerProps &
     readonly onOpen?: (() => void) | undefined;
   };
 
+/** The chosen ones, also while a search leaves them out of the choices. */
+function useSelected<Value extends string>(
+  choices: readonly ComboboxChoice<Value>[],
+  values: readonly Value[],
+): readonly ComboboxChoice<Value>[] {
+  const listed = choices.filter(({ value }) => values.includes(value));
+  const [known, setKnown] = useState(listed);
+  const isNew = ({ value, label }: ComboboxChoice<Value>) =>
+    !known.some((each) => each.value === value && each.label === label);
+  const selected = [
+    ...listed,
+    ...known.filter(
+      ({ value }) => values.includes(value) && !listed.some((choice) => choice.value === value),
+    ),
+  ];
+  if (listed.some(isNew)) setKnown(selected);
+  return selected;
+}
+
 /** Picks one or several of many choices, by any part of a name or its pinyin initials. */
 export function Combobox<Value extends string>(props: ComboboxProps<Value>) {
   const { choices, onSearch, loading, emptyText, footer, trigger, placeholder, size, disabled, className } =
@@ -144,7 +163,7 @@ export function Combobox<Value extends string>(props: ComboboxProps<Value>) {
   const [open, setOpen] = useState<boolean>();
   const anchor = useRef<HTMLButtonElement>(null);
   const values = props.multiple ? props.value : props.value === undefined ? [] : [props.value];
-  const selected = choices.filter((choice) => values.includes(choice.value));
+  const selected = useSelected(choices, values);
 
   const changeOpen = (next: boolean) => {
     setOpen(next);
