@@ -23,7 +23,7 @@ import { RowNameContext } from "./rowName.ts";
 import { RowsBelow, useFirstRows } from "./RowsBelow.tsx";
 import type { ScrollMemory } from "./scrollMemory.ts";
 import { nextSort, sortRows, type Sort } from "./sorting.ts";
-import { useSteadyRows } from "./useSteadyRows.ts";
+import { useScrollAnchor } from "./useScrollAnchor.ts";
 
 const ROW_HEIGHT = 40;
 const MAX_UNVIRTUALIZED_ROWS = 100;
@@ -305,7 +305,7 @@ export function DataTable<Row>({
   const essential = layout.filter(({ secondary }) => !secondary);
   const widths = { "--full-width": totalWidth(layout), "--narrow-width": totalWidth(essential) };
   const lines = linesOf(sorted, groups);
-  useSteadyRows(
+  useScrollAnchor(
     scroller,
     lines,
     (line) => ("group" in line ? `group:${line.group.id}` : rowKey(line.row)),

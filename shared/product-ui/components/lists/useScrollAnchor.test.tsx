@@ -1,13 +1,13 @@
 import { renderHook } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
-import { useSteadyRows } from "./useSteadyRows.ts";
+import { useScrollAnchor } from "./useScrollAnchor.ts";
 
 test("rows that others add above are scrolled past, another order is not followed", () => {
   const scrollBy = vi.fn<(x: number, y: number) => void>();
   const scroller = { current: Object.assign(document.createElement("div"), { scrollBy }) };
   const rows = ["a", "b", "c", "d", "e"];
   const { rerender } = renderHook(
-    (items: readonly string[]) => useSteadyRows(scroller, items, (item) => item, 40),
+    (items: readonly string[]) => useScrollAnchor(scroller, items, (item) => item, 40),
     { initialProps: rows },
   );
   rerender(["new", ...rows]);

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, type RefObject } from "react";
 
 /** What somebody is reading or about to click stays where it is while others add or remove rows above it. */
-export function useSteadyRows<Item>(
+export function useScrollAnchor<Item>(
   scroller: RefObject<HTMLElement | null>,
   items: readonly Item[],
   keyOf: (item: Item) => string,
