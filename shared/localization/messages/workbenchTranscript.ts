@@ -4,6 +4,13 @@ export const workbenchTranscriptMessages = defineMessages({
   "desktop.workbench.transcript.label": ["对话记录", "Conversation", "会話", "대화"],
   "desktop.workbench.transcript.you": ["你", "You", "あなた", "나"],
   "desktop.workbench.transcript.answer": ["回答", "Answer", "回答", "답변"],
+  "desktop.workbench.transcript.messages": [
+    "跳转到我之前的消息",
+    "Go back to one of my messages",
+    "自分の前のメッセージへ移動",
+    "내가 보낸 이전 메시지로 이동",
+  ],
+  "desktop.workbench.transcript.filesOnly": ["（仅文件）", "(files only)", "（ファイルのみ）", "(파일만)"],
   "desktop.workbench.transcript.jumpToEnd": [
     "回到最新消息",
     "Jump to the latest message",

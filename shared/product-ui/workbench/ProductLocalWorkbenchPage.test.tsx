@@ -110,6 +110,28 @@ async function chooseFromMenu(row: HTMLElement, name: string) {
   await user.click(screen.getByRole("menuitem", { name }));
 }
 
+test("a long conversation can be left for one of the user's earlier messages", async () => {
+  const turns = [1, 9].map((sequence) => ({
+    sequence,
+    at: 1,
+    summary: `[@Ada](mention://agent/a) ${sequence}`,
+  }));
+  const entry = { kind: "user-message", at: 1, text: "Latest", sequence: 900 } as const;
+  const historyPage = vi.fn<NonNullable<WorkbenchActions["historyPage"]>>(async () => ({
+    entries: [entry],
+    total: 900,
+    hasMoreBefore: true,
+    hasMoreAfter: false,
+    navigation: { firstSequence: 1, lastSequence: 900, turns },
+  }));
+  await setUp([task("long")], { historyPage }, { initialSessionId: "long" });
+  await user.click(await screen.findByRole("button", { name: "Go back to one of my messages" }));
+  await user.click(await screen.findByRole("menuitem", { name: /^@Ada 9/ }));
+  await waitFor(() =>
+    expect(historyPage).toHaveBeenCalledWith("long", expect.objectContaining({ aroundSequence: 9 })),
+  );
+});
+
 test("a recording can be transcribed before it is sent, and the agent gets that text", async () => {
   const recording = { ...attachment, id: crypto.randomUUID(), name: "call.mp3", mediaType: "audio/mpeg" };
   const start = vi.fn(async () => ({ id: "job", status: "RUNNING" as const }));

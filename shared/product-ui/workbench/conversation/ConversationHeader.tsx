@@ -16,6 +16,7 @@ import { TaskMenuItems } from "../tasks/TaskMenuItems.tsx";
 import { useTaskStatus } from "../tasks/taskStatus.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import { CloudDesktopButton } from "./CloudDesktopButton.tsx";
+import { MessagesMenu } from "./MessagesMenu.tsx";
 
 export function SidebarToggle() {
   const t = useTranslate();
@@ -70,6 +71,7 @@ function TaskButtons({ session, fileCount }: HeaderProps & { readonly session: L
   return (
     <>
       {session.executionLocation === "cloud" && actions.cloudSandbox && <CloudDesktopButton />}
+      <MessagesMenu sessionId={session.id} />
       {actions.outputs && (
         <Button
           data-toggle="outputs"
