@@ -103,6 +103,7 @@ export const autoApprovalMessages = defineMessages({
   "autoApproval.everyRow": ["逐行明细", "each row", "明細ごと", "각 행"],
   "autoApproval.holds": ["满足", "true", "満たす", "충족"],
   "autoApproval.holdsNot": ["不满足", "false", "満たさない", "미충족"],
+  "autoApproval.anyWorkflow": ["所有流程", "Any workflow", "すべてのフロー", "모든 워크플로"],
   "autoApproval.workflows": ["适用流程", "Workflows", "対象フロー", "대상 워크플로"],
   "autoApproval.requirements": ["条件", "Conditions", "条件", "조건"],
   "autoApproval.requirement": ["条件", "Condition", "条件", "조건"],

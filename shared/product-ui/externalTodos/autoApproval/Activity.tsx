@@ -7,6 +7,7 @@ import { useState } from "react";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
+import { Combobox } from "../../components/forms/Combobox.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { Section } from "../../components/layout/Section.tsx";
@@ -17,6 +18,7 @@ import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { autoApprovalErrors as errors, decisionErrors } from "./errors.ts";
 import { Judgments } from "./Judgments.tsx";
 import { AUTO_APPROVAL_KEY, type AutoApprovalSource } from "./source.ts";
+import { useWorkflowSearch } from "./useWorkflowSearch.ts";
 
 const PAGE_SIZE = 10;
 
@@ -50,6 +52,8 @@ function Run({ run, onOpenTodo }: { readonly run: AutoApprovalRun } & Pick<Activ
   );
 }
 
+const ANY_KIND = { value: "", label: "" };
+
 interface ActivityProps {
   readonly onOpenTodo: (todoId: string) => void;
   readonly applicationId: string;
@@ -62,13 +66,27 @@ export function Activity({ applicationId, source, onOpenTodo }: ActivityProps) {
   const [page, setPage] = useState(1);
   const [keyword, setKeyword] = useState("");
   const [filter, setFilter] = useState<(typeof autoApprovalActivityFilters)[number]>("ALL");
-  const query = { section: "RUNS", page, pageSize: PAGE_SIZE, keyword, filter } as const;
+  const [kind, setKind] = useState(ANY_KIND);
+  const { workflows, picker } = useWorkflowSearch(applicationId, source);
+  const query = {
+    section: "RUNS",
+    page,
+    pageSize: PAGE_SIZE,
+    keyword,
+    filter,
+    workflowTypeId: kind.value,
+  } as const;
   const runs = useQuery({
     key: [AUTO_APPROVAL_KEY, "activity", applicationId, query],
     keepPrevious: true,
     load: () => source.getAutoApprovalActivity(applicationId, query),
   });
-  const isFiltered = keyword !== "" || filter !== "ALL";
+  const isFiltered = keyword !== "" || filter !== "ALL" || kind.value !== "";
+  const kinds = new Map(
+    [{ ...ANY_KIND, label: t("autoApproval.anyWorkflow") }, ...(kind.value === "" ? [] : [kind])]
+      .concat(workflows.map(({ id, name }) => ({ value: id, label: name })))
+      .map((choice) => [choice.value, choice]),
+  );
   return (
     <Section
       title={t("autoApproval.activity")}
@@ -96,6 +114,17 @@ export function Activity({ applicationId, source, onOpenTodo }: ActivityProps) {
                 value,
                 label: t(`autoApproval.filter.${value}`),
               }))}
+            />
+            <Combobox
+              {...picker}
+              aria-label={t("autoApproval.workflows")}
+              className="w-40"
+              value={kind.value}
+              choices={[...kinds.values()]}
+              onValueChange={(id) => {
+                setKind(kinds.get(id) ?? ANY_KIND);
+                setPage(1);
+              }}
             />
           </>
         )

@@ -31,6 +31,7 @@ import { autoApprovalErrors } from "./errors.ts";
 import { Judgments } from "./Judgments.tsx";
 import { Requirement } from "./Requirement.tsx";
 import { AUTO_APPROVAL_KEY, type AutoApprovalSource } from "./source.ts";
+import { useWorkflowSearch } from "./useWorkflowSearch.ts";
 
 const TRIAL_TODOS = 20;
 /** Of a rule for more workflows, only what these have in common can be compared. */
@@ -176,7 +177,6 @@ export function RuleDialog({
   onClose,
 }: RuleDialogProps) {
   const t = useTranslate();
-  const locale = useLocale();
   const [draft, setDraft] = useState(entry);
   const change = (fields: Partial<AutoApprovalEntry>) => setDraft({ ...draft, ...fields });
   const known = simpleDecisionCombinator(entry.requirements, entry.decisionRules);
@@ -187,17 +187,7 @@ export function RuleDialog({
   const { requirements } = draft;
   const edited = (): AutoApprovalEntry =>
     isPlain ? { ...draft, decisionRules: [{ when: passingRule(requirements, combinator), action }] } : draft;
-  const workflows = useQuery({
-    key: [AUTO_APPROVAL_KEY, "workflows", applicationId],
-    load: () =>
-      source.getAutoApprovalWorkflows(applicationId, {
-        query: "",
-        page: 1,
-        pageSize: 100,
-        locale,
-        status: "ALL",
-      }),
-  });
+  const { workflows, picker } = useWorkflowSearch(applicationId, source);
   const workflowIds = draft.workflows.map(({ id }) => id);
   const forms = useQuery({
     key: [AUTO_APPROVAL_KEY, "forms", applicationId, workflowIds],
@@ -213,14 +203,14 @@ export function RuleDialog({
       (each) => each.text.trim() !== "" && isGoRulesRequirementValid(each) && hasAllValues(each),
     );
   const nodes = namedChoices([...(forms.data?.nodes ?? []), ...draft.nodes]);
-  const choices = namedChoices([...(workflows.data?.items ?? []), ...draft.workflows]);
+  const choices = namedChoices([...workflows, ...draft.workflows]);
   return (
     <FormDialog {...form} size="large" title={t("autoApproval.rule")} submitDisabled={!isComplete}>
       <Field label={t("autoApproval.workflows")}>
         <Combobox
+          {...picker}
           multiple
           choices={choices}
-          loading={workflows.isFetching}
           value={draft.workflows.map(({ id }) => id)}
           onValueChange={(ids) => change({ workflows: chosenOf(choices, ids) })}
         />
