@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { startConversation } from "../../testing/conversation.ts";
 
+const LIBRARY = "0192f0c1-0000-7000-8000-000000000001";
+
 test("passages come with their documents, and a failed question says no more than that", async () => {
   const hit = {
     documentId: "d1",
@@ -11,7 +13,7 @@ test("passages come with their documents, and a failed question says no more tha
   };
   const { cwd, runtime, settings, toolResults } = await startConversation(
     [
-      { tool: "knowledge_search", input: { query: "flights", library: "l1" } },
+      { tool: "knowledge_search", input: { query: "flights", library: LIBRARY } },
       { tool: "knowledge_read", input: { documentId: "d2" } },
       "Done.",
     ],
@@ -35,7 +37,7 @@ test("passages come with their documents, and a failed question says no more tha
     params: {
       sessionId: session,
       name: "retrieve_evidence",
-      input: { query: "flights", libraryIds: ["l1"], page: 1, pageSize: 8 },
+      input: { query: "flights", libraryIds: [LIBRARY], page: 1, pageSize: 8 },
     },
   });
 });
