@@ -26,6 +26,12 @@ export const todayBriefMessages = defineMessages({
     "最初の{edition}は{time}",
     "첫 {edition}: {time}",
   ],
+  "todayBrief.firstInProgress": [
+    "你的第一份{edition}正在写",
+    "Your first {edition} is on its way",
+    "最初の{edition}を書いています",
+    "첫 {edition}을 쓰고 있습니다",
+  ],
   "todayBrief.off": [
     "简报已关闭",
     "No brief is planned",
@@ -191,7 +197,7 @@ export const todayBriefMessages = defineMessages({
     "{edition}이(가) 준비되었습니다",
   ],
 
-  "todayBrief.sample": ["示例数据", "sample data", "サンプルデータ", "예시 데이터"],
+  "todayBrief.sample": ["（示例数据）", " (sample data)", "（サンプルデータ）", " (예시 데이터)"],
   "todayBrief.weather.clear": ["晴", "clear", "晴れ", "맑음"],
   "todayBrief.weather.partly-cloudy": ["多云", "partly cloudy", "晴れ時々曇り", "구름 조금"],
   "todayBrief.weather.cloudy": ["阴", "cloudy", "曇り", "흐림"],

@@ -10,14 +10,17 @@ const GAP = 14;
 const RING = 2;
 const COMPOSER = '[data-guide="composer"]';
 const MODEL_HINT = '[data-guide="model-hint"]';
+const QUESTION = '[data-slot="permission-card"], [data-slot="question-card"]';
 
-/** The target's rectangle, measured again whenever the page changes. */
-function useTargetRectangle(selector: string | undefined): DOMRect | undefined {
+/** The target's rectangle and whether an agent asks something, both read again whenever the page changes. */
+function usePageState(selector: string) {
   const [rectangle, setRectangle] = useState<DOMRect>();
+  const [isAsked, setIsAsked] = useState(false);
   useEffect(() => {
     let frame = 0;
     function measure() {
-      const next = selector === undefined ? undefined : findVisible(selector)?.getBoundingClientRect();
+      setIsAsked(findVisible(QUESTION) !== undefined);
+      const next = findVisible(selector)?.getBoundingClientRect();
       setRectangle((known) => (JSON.stringify(known) === JSON.stringify(next) ? known : next));
     }
     function schedule() {
@@ -37,7 +40,7 @@ function useTargetRectangle(selector: string | undefined): DOMRect | undefined {
       listening.abort();
     };
   }, [selector]);
-  return rectangle;
+  return { rectangle, isAsked };
 }
 
 interface Surroundings {
@@ -90,7 +93,7 @@ function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirst
   const id = useId();
   const card = useRef<HTMLElement>(null);
   const { name, target: selector } = guideStep(step);
-  const rectangle = useTargetRectangle(selector ?? COMPOSER);
+  const { rectangle, isAsked } = usePageState(selector ?? COMPOSER);
   const target = selector === undefined ? undefined : rectangle;
   const isLast = step === LAST_HOME_STEP;
 
@@ -119,7 +122,7 @@ function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirst
 
   return (
     <>
-      {target && (
+      {target && !isAsked && (
         <div
           aria-hidden="true"
           className="pointer-events-none fixed z-55 rounded-lg border-2 border-accent-ink"
@@ -141,6 +144,8 @@ function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirst
         className={cn(
           "pointer-events-auto fixed top-0 left-0 w-80 overflow-clip rounded-lg border border-line bg-raised shadow-overlay animate-fade",
           selector === undefined ? "z-45" : "z-55",
+          // It would cover the buttons that answer.
+          isAsked && "invisible",
         )}
         onKeyDown={({ key }) => key === "Escape" && onSkip()}
       >

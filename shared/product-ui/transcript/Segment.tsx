@@ -86,7 +86,7 @@ function SegmentView({
         );
       })}
       {!live && (
-        <OutputFiles files={files} pageSize={FILES_PER_PAGE} className="mt-1 mb-3 flex flex-wrap gap-2" />
+        <OutputFiles files={files} pageSize={FILES_PER_PAGE} className="mt-1 mb-8 flex flex-wrap gap-2" />
       )}
     </div>
   );

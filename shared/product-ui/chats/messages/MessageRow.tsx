@@ -55,7 +55,7 @@ export function quotedText(message: Quoted, t: Translate): string {
   if (recalledAt) return t("groupChat.message.recalled", { name: senderName });
   const names =
     "attachments" in message ? message.attachments.map(({ fileName }) => fileName) : message.attachmentNames;
-  return `${senderName}: ${previewText(content, t, names)}`;
+  return t("common.labelled", { label: senderName, text: previewText(content, t, names) });
 }
 
 function Body({ message }: { readonly message: ChatMessage }) {

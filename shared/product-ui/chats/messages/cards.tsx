@@ -146,7 +146,7 @@ export function RecordCard({ record }: { readonly record: ForwardedRecord }) {
         <span className="block truncate font-medium">{title}</span>
         {messages.slice(0, SHOWN_MESSAGES).map(({ senderName, content, attachmentNames }, index) => (
           <span key={index} className="block truncate text-sm text-muted">
-            {senderName}: {previewText(content, t, attachmentNames)}
+            {t("common.labelled", { label: senderName, text: previewText(content, t, attachmentNames) })}
           </span>
         ))}
         <span className="mt-1 block border-t border-line pt-1 text-xs text-muted">

@@ -36,11 +36,8 @@ export function spokenText(message: ChatMessage, t: Translate): string {
   const { senderType, senderName, content, recalledAt, attachments } = message;
   if (senderType === "SYSTEM") return noticeText(message, t);
   if (recalledAt) return t("groupChat.message.recalled", { name: senderName });
-  return `${senderName}: ${previewText(
-    content,
-    t,
-    attachments.map(({ fileName }) => fileName),
-  )}`;
+  const names = attachments.map(({ fileName }) => fileName);
+  return t("common.labelled", { label: senderName, text: previewText(content, t, names) });
 }
 
 const IMAGE = /\.(?:png|jpe?g|gif|webp|avif|svg|bmp|hei[cf]|tiff?|ico)$/i;

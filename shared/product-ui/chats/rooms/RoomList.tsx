@@ -29,7 +29,7 @@ export function lastLineOf({ kind, latestMessage }: ListedRoom, viewerId: string
   if (senderType === "SYSTEM") return noticeText(latestMessage, t);
   const text = previewText(content, t, attachmentNames);
   if (kind === "DIRECT" && !isOwn) return text;
-  return `${isOwn ? t("groupChat.list.you") : senderName}: ${text}`;
+  return t("common.labelled", { label: isOwn ? t("groupChat.list.you") : senderName, text });
 }
 
 const ROW_HEIGHT = 52;

@@ -12,7 +12,9 @@ export function minutesNote({ summary, discussion, decisions, tasks }: MeetingMi
     ...groupDiscussionTopics(discussion).flatMap(({ title, items }) =>
       section(
         title || t("meetingClient.delivery.lDiscussionRecap"),
-        items.map(({ heading, text }) => (heading && heading !== title ? `${heading}: ${text}` : text)),
+        items.map(({ heading, text }) =>
+          heading && heading !== title ? t("common.labelled", { label: heading, text }) : text,
+        ),
       ),
     ),
     ...section(

@@ -73,7 +73,7 @@ export function InviteDialog({ onClose }: { readonly onClose: () => void }) {
       submitLabel={t("members.invite.submit")}
       submitDisabled={emails.length === 0 || tooMany !== undefined}
       busy={invite.isPending}
-      error={invite.error && `${refusedEmail}: ${invite.error}`}
+      error={invite.error && t("common.labelled", { label: refusedEmail, text: invite.error })}
       onClose={onClose}
       onSubmit={() => {
         setSubmitted(true);

@@ -61,24 +61,33 @@ function Progress({ work, archive }: { readonly work: TodayBriefWork; readonly a
 }
 
 /** Stands there until the first edition. */
-function Welcome({ archive }: { readonly archive: TodayBriefArchive }) {
+function Welcome({
+  archive,
+  work,
+}: {
+  readonly archive: TodayBriefArchive;
+  readonly work: TodayBriefWork | undefined;
+}) {
   const t = useTranslate();
   const format = useFormat();
   const { openSection, isOffered, hasModel } = useTodayHome();
   const { schedule } = useBriefArchive(archive);
   const now = useNow(MINUTE_MS);
   const [next] = schedule ? nextTodayBriefEditions(schedule, now) : [];
+  const inProgress = work?.status === "composing" ? work.edition : undefined;
   const parts = ["progress", "decisions", "next"] as const;
   return (
     <section data-slot="brief-welcome" aria-labelledby="today-welcome">
       <p className="text-sm text-accent-ink">{t("todayBrief.welcome")}</p>
       <h2 id="today-welcome" className="text-xl font-semibold">
-        {next
-          ? t("todayBrief.first", {
-              edition: t(`todayBrief.${next.kind}`),
-              time: format.dayTime(next.at, now),
-            })
-          : t("todayBrief.off")}
+        {inProgress
+          ? t("todayBrief.firstInProgress", { edition: t(`todayBrief.${inProgress.kind}`) })
+          : next
+            ? t("todayBrief.first", {
+                edition: t(`todayBrief.${next.kind}`),
+                time: format.dayTime(next.at, now),
+              })
+            : t("todayBrief.off")}
       </h2>
       <p className="mt-1">
         {t(hasModel === false ? "todayBrief.welcomeNoModel" : "todayBrief.welcomeText")}{" "}
@@ -157,7 +166,7 @@ export function BriefSection({ source }: { readonly source: TodayBriefSlot }) {
   return (
     <div data-slot="brief">
       {work && <Progress work={work} archive={archive} />}
-      {hasWelcome && <Welcome archive={archive} />}
+      {hasWelcome && <Welcome archive={archive} work={work} />}
       {isWithoutModel && (
         <div className={cn(edition && "mb-6 border-b border-line pb-6", hasWelcome && "mt-8")}>
           <CollectedRows source={source} />

@@ -24,10 +24,10 @@ export function Weather({ source }: { readonly source: TodayBriefSlot }) {
     `${degrees.map(Math.round).join(temperature < 0 || (low ?? 0) < 0 ? " – " : "–")}°C`,
   ];
   return (
-    <span title={sample && t("todayBrief.sample")}>
+    <span>
       {" · "}
       {text.filter(Boolean).join(" ")}
-      {sample && ` (${t("todayBrief.sample")})`}
+      {sample && t("todayBrief.sample")}
     </span>
   );
 }
