@@ -7,6 +7,7 @@ import { expect, test } from "vitest";
 import { eventsAfter, readEvents } from "../events/eventLog.ts";
 import { testAgent } from "../agents/testing/workers.ts";
 import { pendingApprovalText, requireApproval } from "./approvals.ts";
+import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
 import { startTestRunner } from "./testing/runner.ts";
 
 const MINUTE = 60_000;
@@ -136,15 +137,21 @@ test("a task approval of one connector's program starts no other", async () => {
   expect(pendingApprovalText(plane, id)).toBe("sh -c anything");
 });
 
-test("a failed execution that is tried again twice, as after a lost response, runs once more", async () => {
-  const { enqueue, run, report, queue, scope } = await startTestRunner();
+test("a failed execution that is tried again twice, as after a lost response, runs once more for each member", async () => {
+  const { enqueue, run, report, queue, scope, addMember } = await startTestRunner();
   const retry = (id: string) => queue.retry({ ...scope, locale: "en-US" }, id).id;
+  const inSandbox = (requester: typeof scope, id: string) =>
+    queue.retry({ ...requester, locale: "en-US" }, id, SANDBOX_RUNTIME_ID);
   const fail = async () =>
     report(await run(), 1, { outcome: { type: "FAILED", code: "EXECUTION_AGENT_FAILED" } });
   const id = enqueue();
   await fail();
   const second = retry(id);
   expect(retry(id)).toBe(second);
+  const member = addMember("MEMBER");
+  const [own, others] = [inSandbox(scope, id), inSandbox(member, id)];
+  expect(inSandbox(scope, id).id).toBe(own.id);
+  expect(others).toMatchObject({ requesterId: member.actorId, retryOf: id });
   await fail();
   expect(retry(id)).not.toBe(second);
 });

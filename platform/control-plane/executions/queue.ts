@@ -63,9 +63,6 @@ function chooseRuntime(plane: ControlPlane, { workspaceId, actorId }: Requester,
     : new ApiError(422, "EXECUTION_PRINCIPAL_DEFAULT_RUNTIME_REQUIRED");
 }
 
-const backendOf = (runtimeId: string | undefined) =>
-  runtimeId === SANDBOX_RUNTIME_ID ? "CLOUD_SANDBOX" : "LOCAL_RUNTIME";
-
 function enqueue(
   plane: ControlPlane,
   requester: Requester,
@@ -94,7 +91,7 @@ function enqueue(
     orchestrationChild: task.orchestrationChild ?? false,
     visibility: task.visibility ?? (workItemId ? "WORKSPACE" : "PRIVATE"),
     taskBrief: task.prompt.slice(0, TASK_BRIEF_LENGTH).toWellFormed(),
-    executionBackend: backendOf(task.runtimeId),
+    executionBackend: task.runtimeId === SANDBOX_RUNTIME_ID ? "CLOUD_SANDBOX" : "LOCAL_RUNTIME",
     runtimeId: chooseRuntime(plane, caller, task.runtimeId),
     provider: "CV_AGENT",
     modelProvider: worker.model?.provider,
@@ -190,11 +187,13 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
       plane.transaction(() => {
         const { record } = requireExecution(plane, attemptId);
         if (!isTerminalExecutionState(record.state)) throw stateConflict();
-        // Asked for again after a lost response.
-        const begun = selectExecutions(
+        const chosen = chooseRuntime(plane, requester, runtimeId);
+        // Asked for again after a lost response. What somebody else has begun, or another computer, isn't theirs.
+        const [begun] = selectExecutions(
           plane,
-          fragment`worker_id = ${record.workerId} AND record ->> 'retryOf' = ${attemptId} AND ${IS_UNFINISHED}`,
-        ).find((each) => each.record.executionBackend === backendOf(runtimeId));
+          fragment`worker_id = ${record.workerId} AND record ->> 'retryOf' = ${attemptId} AND ${IS_UNFINISHED}
+            AND record ->> 'requesterId' = ${requester.actorId} AND record ->> 'runtimeId' = ${chosen}`,
+        );
         if (begun) return begun.record;
         return enqueue(plane, requester, { ...taskOf(plane, attemptId), runtimeId }, attemptId);
       }),

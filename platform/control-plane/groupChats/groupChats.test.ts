@@ -293,19 +293,21 @@ test("announcements are the managers', keep their files, and are announced unles
   const first = announcement("发布 at 5", "GROUP_AND_MENTION_ALL", files);
   await expect(ben.api.publishGroupChatAnnouncementV1(id, '"1"', first)).rejects.toThrow("ACCESS_DENIED");
   await ada.api.publishGroupChatAnnouncementV1(id, '"1"', first);
+  // Sent again after a lost response, with the file uploaded once more.
+  const again = await upload(ada);
+  await ada.api.publishGroupChatAnnouncementV1(id, '"2"', { ...first, fileIds: [again] });
+  await expect(ada.api.getFileContentV1(again)).rejects.toThrow("FILE_NOT_FOUND");
   await ada.api.publishGroupChatAnnouncementV1(id, '"2"', announcement("At 6", "SILENT", files));
   const late = announcement("At 7", "SILENT", files);
   await expect(ada.api.publishGroupChatAnnouncementV1(id, '"2"', late)).rejects.toThrow("VERSION_CONFLICT");
-  // Sent again after a lost response, with the file uploaded once more.
-  const again = await upload(ada);
-  await ada.api.publishGroupChatAnnouncementV1(id, '"3"', { ...first, fileIds: [again] });
-  await expect(ada.api.getFileContentV1(again)).rejects.toThrow("FILE_NOT_FOUND");
   const seen = await read(ben, { id });
   expect(seen.announcement).toMatchObject({ content: "At 6", attachments: [{ fileName: "plan.txt" }] });
   expect(seen.messages.map(({ content }) => parseGroupChatAnnouncement(content))).toEqual([
     { content: "发布 at 5", mentionAll: true },
   ]);
   expect((await listed(ben))[0]?.mentioned).toBe(true);
+  await ada.api.publishGroupChatAnnouncementV1(id, '"3"', first);
+  expect((await read(ben, { id })).announcement).toMatchObject({ content: "发布 at 5" });
 });
 
 test("no name looks different from what it says", async () => {

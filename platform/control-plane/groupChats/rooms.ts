@@ -294,9 +294,11 @@ export function publishAnnouncement(
 ): void {
   plane.transaction(() => {
     const { room, own } = requireManager(plane, caller, roomId);
-    const isRepeated = plane.sql.get`SELECT 1 FROM chat_messages
+    const wasSent = plane.sql.get`SELECT 1 FROM chat_messages
       WHERE room_id = ${room.id} AND sender_id = ${caller.actorId} AND client_message_id = ${clientMessageId}`;
-    if (isRepeated) return deleteRepeatedUploads(plane, caller, fileIds);
+    // Once another one has replaced it, its publisher wants it back.
+    if (wasSent && room.announcement?.content === content)
+      return deleteRepeatedUploads(plane, caller, fileIds);
     requireVersion(tag, room.version, VERSION_CONFLICT);
     const publisher = createAppearances(plane, caller)("MEMBER", caller.actorId, own.name);
     const earlierFiles = fileIdsOf(plane, room.id, 0);
@@ -318,7 +320,7 @@ export function publishAnnouncement(
         senderId: caller.actorId,
         senderName: publisher.name,
         content: `cvn-group-chat-event:v1:announcement:${publishMode}:${text}`,
-        clientMessageId,
+        clientMessageId: wasSent ? undefined : clientMessageId,
         fileIds,
       });
     }

@@ -80,4 +80,8 @@ test("a file whose registration got no answer is registered as the same upload, 
   expect(await registerOnce("a", file, upload, register)).toBe("1");
   await expect(registerOnce("a", file, upload, failing("FILE_NOT_FOUND"))).rejects.toThrow();
   expect(await registerOnce("a", file, upload, register)).toBe("4");
+  // It had arrived, and was deleted again.
+  await expect(registerOnce("a", file, upload, failing("CONTROL_PLANE_UNREACHABLE"))).rejects.toThrow();
+  const withoutFirst = async (id: string) => (id === "5" ? failing("FILE_NOT_FOUND")() : id);
+  expect(await registerOnce("a", file, upload, withoutFirst)).toBe("6");
 });

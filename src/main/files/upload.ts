@@ -157,12 +157,15 @@ export function createFileRegistration() {
     register: (fileId: string) => Promise<Result>,
   ): Promise<Result> => {
     const key = JSON.stringify([owner, fileName, await digestParts(bytes)]);
-    const fileId = unconfirmed.get(key) ?? (await upload()).id;
+    const earlier = unconfirmed.get(key);
+    const fileId = earlier ?? (await upload()).id;
     unconfirmed.delete(key);
     try {
       return await register(fileId);
     } catch (failure) {
       if (isNetworkConnectionFailure(failure)) unconfirmed.set(key, fileId);
+      // What has arrived after all may have been deleted since.
+      else if (earlier !== undefined) return register((await upload()).id);
       throw failure;
     }
   };
