@@ -1,7 +1,9 @@
 import { personalWikiOperations } from "@corvane/client-sdk/controlPlane/operations/personalWiki.ts";
 import type { PersonalWikiPage } from "@corvane/client-sdk/personalWiki/cloudPages.ts";
+import { appendEvent } from "../events/eventLog.ts";
 import { newId } from "../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { workspaceScopeOf } from "../workspaces/membership.ts";
 
 type Owner = Pick<WorkspaceCaller, "workspaceId" | "actorId">;
 
@@ -24,20 +26,39 @@ function readPage({ sql }: ControlPlane, { workspaceId, actorId }: Owner, id: st
   return pageOf(row);
 }
 
+/** The owner's other windows and desktops show it. */
+function announce(plane: ControlPlane, { workspaceId, actorId }: Owner, pageId: string): void {
+  appendEvent(
+    plane,
+    { ...workspaceScopeOf(plane, workspaceId), targetUserId: actorId },
+    {
+      aggregateType: "personal_wiki_page",
+      aggregateId: pageId,
+      aggregateVersion: 0,
+      eventType: "PersonalWikiPageChanged",
+    },
+  );
+}
+
 /** For modules that make pages of a member's files. Other members never see them. */
 export function addPersonalWikiPage(
-  { sql, now }: ControlPlane,
-  { workspaceId, actorId }: Owner,
+  plane: ControlPlane,
+  owner: Owner,
   content: Omit<PersonalWikiPage, "id" | "updatedAt">,
 ): PersonalWikiPage {
+  const { sql, now } = plane;
+  const { workspaceId, actorId } = owner;
   const row = sql.get`SELECT data FROM personal_wiki_pages
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND data ->> 'fileId' = ${content.fileId}
       AND data ->> 'title' = ${content.title} AND data ->> 'bodyMarkdown' = ${content.bodyMarkdown}`;
   // The response to the first attempt may have got lost.
   if (row) return pageOf(row);
   const page = { ...content, id: newId(), updatedAt: new Date(now()).toISOString() };
-  sql.run`INSERT INTO personal_wiki_pages (id, workspace_id, actor_id, data)
-    VALUES (${page.id}, ${workspaceId}, ${actorId}, ${JSON.stringify(page)})`;
+  plane.transaction(() => {
+    sql.run`INSERT INTO personal_wiki_pages (id, workspace_id, actor_id, data)
+      VALUES (${page.id}, ${workspaceId}, ${actorId}, ${JSON.stringify(page)})`;
+    announce(plane, owner, page.id);
+  });
   return page;
 }
 
@@ -67,6 +88,7 @@ export const personalWiki = controlPlaneModule({
         const time = Math.max(plane.now(), Date.parse(page.updatedAt) + 1);
         const updated = { ...page, ...change, updatedAt: new Date(time).toISOString() };
         plane.sql.run`UPDATE personal_wiki_pages SET data = ${JSON.stringify(updated)} WHERE id = ${pageId}`;
+        announce(plane, caller, pageId);
         return updated;
       }),
 
@@ -74,6 +96,7 @@ export const personalWiki = controlPlaneModule({
       plane.transaction(() => {
         readPage(plane, caller, pageId);
         plane.sql.run`DELETE FROM personal_wiki_pages WHERE id = ${pageId}`;
+        announce(plane, caller, pageId);
       }),
   }),
 });

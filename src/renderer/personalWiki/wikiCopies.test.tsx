@@ -33,6 +33,7 @@ test("what was copied from the knowledge centre can be read, changed and deleted
     <WikiCopies
       actions={bindWorkspace(bridge, "w1").personalWiki}
       wikiSave={wikiNoteSave(bridge.personalWiki, "w1", () => undefined)}
+      onChanges={() => () => {}}
       openId="p1"
       onOpen={() => {}}
       onBack={() => {}}

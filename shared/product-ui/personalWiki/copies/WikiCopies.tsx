@@ -15,6 +15,7 @@ import { ListRow } from "../../components/lists/ListRow.tsx";
 import { VirtualList } from "../../components/lists/VirtualList.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
+import type { InvalidationSource } from "../../data/invalidation.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -27,6 +28,7 @@ import { EditCopyDialog } from "./EditCopyDialog.tsx";
 interface WikiCopiesProps {
   readonly actions: WikiCopiesActions;
   readonly wikiSave: WikiNoteSave;
+  readonly onChanges: InvalidationSource;
   readonly openId: string | undefined;
   readonly onOpen: (id: string | undefined) => void;
   readonly onBack: () => void;
@@ -79,10 +81,15 @@ function OpenedCopy({ copy, actions, wikiSave }: OpenedCopyProps) {
 }
 
 /** What the member has copied from the knowledge centre. The control plane keeps it, and agents look there too. */
-export function WikiCopies({ actions, wikiSave, openId, onOpen, onBack }: WikiCopiesProps) {
+export function WikiCopies({ actions, wikiSave, onChanges, openId, onOpen, onBack }: WikiCopiesProps) {
   const t = useTranslate();
   const [search, setSearch] = useState("");
-  const copies = useQuery({ key: COPIES, load: () => actions.snapshot(), staleMs: 0 });
+  const copies = useQuery({
+    key: COPIES,
+    load: () => actions.snapshot(),
+    staleMs: 0,
+    invalidateOn: [onChanges],
+  });
   const pages = copies.data?.pages ?? [];
   const wanted = search.trim().toLowerCase();
   const found = pages.filter(({ title, bodyMarkdown }) =>
