@@ -256,6 +256,18 @@ const texts = {
     "オートメーション「{title}」を無効化",
     "자동화 “{title}” 끄기",
   ],
+  runAutomation: [
+    "立即运行自动化“{title}”",
+    "Run the automation “{title}” now",
+    "オートメーション「{title}」を今すぐ実行",
+    "자동화 “{title}” 지금 실행",
+  ],
+  rewriteAutomation: [
+    "更改自动化“{title}”要做的事",
+    "Change what the automation “{title}” does",
+    "オートメーション「{title}」の作業内容を変更",
+    "자동화 “{title}”의 할 일 변경",
+  ],
   rescheduleAutomation: [
     "更改自动化“{title}”的时间",
     "Change the times of the automation “{title}”",

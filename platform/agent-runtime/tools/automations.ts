@@ -7,7 +7,7 @@ import {
 import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
 import { callHost } from "./callHost.ts";
 import { choice, count, flag, optional, text } from "./input.ts";
-import { defineTool } from "./tool.ts";
+import { defineTool, type ToolContext } from "./tool.ts";
 
 const createdSchema = z.lazy(() =>
   z.object({ id: z.string(), title: z.string(), authorizationRequired: z.optional(z.boolean()) }),
@@ -19,6 +19,12 @@ const resultSchema = z.lazy(() => z.record(z.string(), z.unknown()));
 
 const SCHEDULE = 'Five CRON fields in the time zone below, such as "0 9 * * 1-5" for every weekday at nine.';
 const TIME_ZONE = 'An IANA time zone, such as "Asia/Shanghai"; the user\'s own by default.';
+
+/** A model that has missed the response calls again with the same input. */
+const keyOf = (input: object, { turn: { session, prompt } }: ToolContext): string =>
+  createHash("sha256")
+    .update(JSON.stringify([session.id, prompt.turnId, input]))
+    .digest("hex");
 
 const localTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
@@ -43,17 +49,22 @@ export const createAutomation = defineTool({
       ),
     ),
     reuseConversation: optional(flag("Whether all runs share one conversation.")),
+    inCloud: optional(
+      flag("Whether it works in the cloud, also while the user's computer is off, and without this folder."),
+    ),
   },
   title: ({ title }, translate) => translate("createAutomation", { title }),
   async run(input, context) {
-    const { showInWorkspace = true, timezone = localTimeZone(), ...job } = input;
+    const { inCloud, showInWorkspace = inCloud !== true, timezone = localTimeZone(), ...job } = input;
     const subject = JSON.stringify(input);
     await context.permits.require("action", undefined, subject, () => ({ showInWorkspace, timezone }));
-    // A model that has missed the response calls again with the same input.
-    const idempotencyKey = createHash("sha256")
-      .update(JSON.stringify([context.turn.session.id, context.turn.prompt.turnId, input]))
-      .digest("hex");
-    const params = { ...job, showInWorkspace, timezone, idempotencyKey };
+    const params = {
+      ...job,
+      ...(inCloud !== undefined && { executionEnvironment: inCloud ? "cloud" : "local" }),
+      showInWorkspace,
+      timezone,
+      idempotencyKey: keyOf(input, context),
+    };
     const { id, title, authorizationRequired } = await callHost(
       context,
       CORVANE_CREATE_AUTOMATION_METHOD,
@@ -92,33 +103,43 @@ export const changeAutomation = defineTool({
   isReadOnly: false,
   readsFirst: true,
   description:
-    "Switches one of the user's automations on or off, gives it other times, or deletes it, when the user asks for that.",
+    "Switches one of the user's automations on or off, runs it once now, gives it other times or other instructions, or deletes it, when the user asks for that.",
   fields: {
     automationId: text("Its id, from list_automations."),
-    action: choice(["enable", "disable", "reschedule", "delete"], "What to do."),
+    action: choice(["enable", "disable", "run", "reschedule", "rewrite", "delete"], "What to do."),
     schedule: optional(text(`For "reschedule". ${SCHEDULE}`)),
     timezone: optional(text(TIME_ZONE)),
+    newRunbook: optional(
+      text('For "rewrite": all that it is to do in each run, in the place of its earlier instructions.'),
+    ),
+    title: optional(text('For "rewrite": another name.')),
   },
   title: (_, translate) => translate("changeAutomation"),
   async run(input, context) {
     const manage = <Result>(params: object, schema: Schema<Result>) =>
       callHost(context, CORVANE_MANAGE_AUTOMATION_METHOD, { input: params }, schema);
-    const { action: operation, ...change } = input;
+    const { action: operation, newRunbook, ...change } = input;
     const { automationId } = change;
     // The user agrees to what its record says, not to what the model calls it.
     const found = await manage({ operation: "get", automationId }, foundSchema);
     const { title, runbook } = found;
     // Whoever stops it needn't read what it did.
-    const runs = operation === "enable" || operation === "reschedule";
-    const expectedVersion = runs ? found.version : undefined;
+    const runs = operation === "enable" || operation === "reschedule" || operation === "run";
+    const expectedVersion = runs || operation === "rewrite" ? found.version : undefined;
     if (runs) context.permits.show(async () => ({ runbook }));
     await context.permits.require(
       "action",
       context.translate(`${operation}Automation`, { title }),
       JSON.stringify(input),
     );
+    const idempotencyKey = operation === "run" ? keyOf(input, context) : undefined;
     return {
-      text: JSON.stringify(await manage({ operation, ...change, expectedVersion }, resultSchema)),
+      text: JSON.stringify(
+        await manage(
+          { operation, ...change, runbook: newRunbook, expectedVersion, idempotencyKey },
+          resultSchema,
+        ),
+      ),
       shown: title,
     };
   },

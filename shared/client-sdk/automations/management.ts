@@ -5,7 +5,8 @@ import { count, trimmed, uuid } from "../validation/schemas.ts";
 import { present } from "../validation/values.ts";
 import { loadAutomationPageWithClient } from "./client.ts";
 import { AUTOMATION_LIMITS } from "./definition.ts";
-import { stripAutomationProfile } from "./profile.ts";
+import { composeAutomationDescription, extractAutomationProfile, stripAutomationProfile } from "./profile.ts";
+import { defaultAutomationProfile } from "./profileDefaults.ts";
 import type { AutomationRecord } from "./records.ts";
 
 const PAGE_SIZE = 50;
@@ -29,6 +30,17 @@ const schema = z.lazy(() => {
       ...target,
       schedule: trimmed(AUTOMATION_LIMITS.schedule),
       timezone: z.optional(trimmed(AUTOMATION_LIMITS.schedule)),
+    }),
+    z.object({
+      operation: z.literal("rewrite"),
+      ...target,
+      title: z.optional(trimmed(AUTOMATION_LIMITS.title)),
+      runbook: trimmed(AUTOMATION_LIMITS.runbook),
+    }),
+    z.object({
+      operation: z.literal("run"),
+      ...target,
+      idempotencyKey: trimmed(AUTOMATION_LIMITS.idempotencyKey),
     }),
   ]);
 });
@@ -90,25 +102,57 @@ export async function executeWorkbenchAutomation(
     await afterDelete(automationId);
     return { id: automationId, title: automation.title, deleted: true };
   }
+  const {
+    title,
+    description,
+    mode,
+    concurrencyPolicy,
+    projectId,
+    reliabilityPolicy,
+    validFrom,
+    expiresAt,
+    executionLocation,
+    executionLogicalRuntimeId,
+    triggers,
+  } = automation;
+  const definition = {
+    title,
+    description,
+    mode,
+    concurrencyPolicy,
+    projectId,
+    reliabilityPolicy,
+    validFrom,
+    expiresAt,
+    executionLocation,
+    executionLogicalRuntimeId,
+    triggers,
+  };
   if (command.operation === "reschedule") {
     const { schedule, timezone } = command;
-    const others = automation.triggers.filter(({ kind }) => kind !== "SCHEDULE");
-    const { title, description, mode, concurrencyPolicy, projectId, reliabilityPolicy } = automation;
-    const { validFrom, expiresAt, executionLocation, executionLogicalRuntimeId } = automation;
+    const others = triggers.filter(({ kind }) => kind !== "SCHEDULE");
     const updated = await api.updateAutomationV1(automationId, tag, {
-      title,
-      description,
-      mode,
-      concurrencyPolicy,
-      projectId,
-      reliabilityPolicy,
-      validFrom,
-      expiresAt,
-      executionLocation,
-      executionLogicalRuntimeId,
+      ...definition,
       triggers: [{ kind: "SCHEDULE", schedule, timezone, enabled: true }, ...others],
     });
     return describe(updated);
+  }
+  if (command.operation === "rewrite") {
+    const profile = extractAutomationProfile(description) ?? defaultAutomationProfile();
+    const updated = await api.updateAutomationV1(automationId, tag, {
+      ...definition,
+      title: command.title ?? title,
+      description: composeAutomationDescription(command.runbook, profile),
+    });
+    return describe(updated);
+  }
+  if (command.operation === "run") {
+    const { idempotencyKey } = command;
+    await beforeEnable(automationId, automation);
+    await api.authorizeAutomationRunsV1(automationId);
+    const input = { kind: "MANUAL", payload: "" } as const;
+    const { status } = await api.triggerAutomationV1(automationId, { input, idempotencyKey });
+    return { id: automationId, title, run: status };
   }
   const enabled = command.operation === "enable";
   if (enabled) await beforeEnable(automationId, automation);

@@ -57,6 +57,7 @@ const ACTS_OF_ACTIONS = new Map<unknown, Act>([
   ["delete", "toolPermission.act.delete"],
   ["disable", "toolPermission.act.turnOff"],
   ["enable", "toolPermission.act.turnOn"],
+  ["run", "toolPermission.act.run"],
   ["uninstall", "toolPermission.act.delete"],
 ]);
 

@@ -200,6 +200,8 @@ export const toolPermissionMessages = defineMessages({
     "このフォルダーを使用",
     "이 폴더 사용",
   ],
+  "toolPermission.field.newRunbook": ["改为做", "New task", "新しい作業内容", "새로 할 일"],
+  "toolPermission.field.inCloud": ["在云端运行", "Works in the cloud", "クラウドで実行", "클라우드에서 실행"],
   "toolPermission.field.reuseConversation": [
     "每次沿用同一对话",
     "One conversation for all runs",

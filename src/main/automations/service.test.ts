@@ -389,6 +389,16 @@ test("an agent sets up and manages automations for its own user only", async () 
   const { version } = seen as { version: number };
   const enable = { operation: "enable", automationId: id, expectedVersion: version + 1 };
   await expect(manage(owner.actorId, enable)).rejects.toThrow("AUTOMATION_VERSION_CONFLICT");
+  await manage(owner.actorId, { operation: "rewrite", automationId: id, runbook: "Count", title: "Weekly" });
+  const rewritten = await manage(owner.actorId, { operation: "get", automationId: id });
+  expect(rewritten).toMatchObject({
+    title: "Weekly",
+    runbook: "Count",
+    schedules: [{ timezone: "Asia/Shanghai" }],
+  });
+  for (const _ of "ab")
+    await manage(owner.actorId, { operation: "run", automationId: id, idempotencyKey: "r" });
+  expect((await service.loadDetail(workspaceId, id)).runs).toHaveLength(1);
   await manage(owner.actorId, { operation: "delete", automationId: id });
   expect(store.bindings.size).toBe(0);
 });
