@@ -2,11 +2,13 @@ import { modelCapabilityProfile } from "@corvane/client-sdk/modelProviders/capab
 import { toolDisplayKind } from "@corvane/client-sdk/toolCalls/names.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { nodeSummary } from "@corvane/product-ui/orchestrations/editor/canvas/nodeSummary.ts";
+import { createTranslator } from "@corvane/localization";
 import { expect, test } from "vitest";
 import { personalWikiMediaType } from "../shared/personalWiki/mediaTypes.ts";
 
 const lookUps: Readonly<Record<string, (name: string) => unknown>> = {
-  "component of a flow": (name) => nodeSummary({ componentKey: name, config: {} }),
+  "component of a flow": (name) =>
+    nodeSummary({ componentKey: name, config: {} }, [], createTranslator("en-US")),
   "ending of a file": (name) => personalWikiMediaType(`x.${name}`),
   "member of a response": (name) => valueAt({ a: {} }, "a", name),
   model: (name) => modelCapabilityProfile({ [name]: {} }, name, name),

@@ -9,19 +9,21 @@ export type NamedNode = Pick<GraphNode, "id" | "componentKey" | "config">;
 const MAX_SETTING_LENGTH = 120;
 const MAX_ADDRESS_LENGTH = 48;
 
+const lastPart = (reference: string) => reference.split(".").at(-1) ?? "";
+
 /** References as the name of what they refer to. */
-export const settingText = (value: unknown): string => {
+export const settingText = (value: unknown, nameOf = lastPart): string => {
   if (typeof value === "number") return String(value);
   if (!isFilledText(value)) return "";
   return value
     .trim()
-    .replace(/\{\{\s*([^{}]*?)\s*\}\}/g, (_whole, path: string) => `{${path.split(".").at(-1) ?? ""}}`)
+    .replace(/\{\{\s*([^{}]*?)\s*\}\}/g, (_whole, reference: string) => `{${nameOf(reference)}}`)
     .slice(0, MAX_SETTING_LENGTH);
 };
 
 /** Host and path, without what may be secret. */
-export const settingAddress = (value: unknown): string =>
-  settingText(value)
+export const settingAddress = (value: unknown, nameOf?: (reference: string) => string): string =>
+  settingText(value, nameOf)
     .replace(/^[a-z][a-z\d+.-]*:\/\/(?:[^/?#]*@)?/i, "")
     .replace(/[?#].*$|\/$/, "");
 

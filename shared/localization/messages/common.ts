@@ -77,6 +77,7 @@ export const commonMessages = defineMessages({
   "common.none": ["无", "None", "なし", "없음"],
   "common.name": ["名称", "Name", "名前", "이름"],
   "common.description": ["描述", "Description", "説明", "설명"],
+  "common.listSeparator": ["、", ", ", "、", ", "],
   "common.labelled": ["{label}：{text}", "{label}: {text}", "{label}：{text}", "{label}: {text}"],
   "common.status": ["状态", "Status", "ステータス", "상태"],
   "common.emptyDate": ["年/月/日", "mm/dd/yyyy", "年/月/日", "연도. 월. 일."],

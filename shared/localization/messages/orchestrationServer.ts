@@ -3,7 +3,6 @@ import { defineMessages } from "./define.ts";
 /** What the user reads after an edit or an import. */
 export const orchestrationServerMessages = defineMessages({
   "orchestration.server.saved": ["已保存。", "Saved.", "保存しました。", "저장했습니다."],
-  "orchestration.server.listSeparator": ["、", ", ", "、", ", "],
   "orchestration.server.importFileInvalid": [
     "请选择不超过 2 MB 的流程图文件。",
     "Choose a graph file of at most 2 MB.",

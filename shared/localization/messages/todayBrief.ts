@@ -30,7 +30,7 @@ export const todayBriefMessages = defineMessages({
     "你的第一份{edition}正在写",
     "Your first {edition} is on its way",
     "最初の{edition}を書いています",
-    "첫 {edition}을 쓰고 있습니다",
+    "첫 {edition} 작성 중",
   ],
   "todayBrief.off": [
     "简报已关闭",

@@ -102,7 +102,7 @@ export function WorkItemAttachmentList({
   }>();
 
   const notAdded = (all: readonly File[]) =>
-    t("work.attachments.notAdded", { names: all.map(({ name }) => name).join(", ") });
+    t("work.attachments.notAdded", { names: all.map(({ name }) => name).join(t("common.listSeparator")) });
   async function upload(picked: readonly File[], retryBatchId?: string): Promise<void> {
     const finish = (done: readonly File[]) =>
       setUploading((all) => all.filter((each) => !done.includes(each)));

@@ -97,7 +97,7 @@ function RecordDialog({
   readonly title: string;
   readonly onClose: () => void;
 }) {
-  const format = useFormat();
+  const [t, format] = [useTranslate(), useFormat()];
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent aria-describedby={undefined}>
@@ -121,7 +121,9 @@ function RecordDialog({
                   <MessageText text={withMentionTokens(content.text, [])} />
                 )}
                 {message.attachmentNames.length > 0 && (
-                  <p className="text-sm text-muted">{message.attachmentNames.join(", ")}</p>
+                  <p className="text-sm text-muted">
+                    {message.attachmentNames.join(t("common.listSeparator"))}
+                  </p>
                 )}
               </div>
             );

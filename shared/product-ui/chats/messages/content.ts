@@ -19,7 +19,10 @@ export const hasMarkdown = (text: string): boolean => MARKDOWN.test(text.replace
 export function previewText(content: string, t: Translate, fileNames: readonly string[] = []): string {
   // A shortened text can end inside a mention.
   const text = content.replace(/\[@([^\]\r\n]{0,300})(?:\](?:\((?:mention:\/\/[^)]{0,300})?)?)?$/, "@$1");
-  const files = fileNames.length > 0 ? `${t("groupChat.attachmentOnlyMessage")} ${fileNames.join(", ")}` : "";
+  const files =
+    fileNames.length > 0
+      ? `${t("groupChat.attachmentOnlyMessage")} ${fileNames.join(t("common.listSeparator"))}`
+      : "";
   if (text === "") return files;
   return workMessageNotificationDisplayBody(
     text,
@@ -70,5 +73,5 @@ export function noticeText(
 ): string {
   if (!invitation) return content;
   const { inviterName: name, invitedNames } = invitation;
-  return t("groupInvitation.added", { name, names: invitedNames.join(", ") });
+  return t("groupInvitation.added", { name, names: invitedNames.join(t("common.listSeparator")) });
 }

@@ -43,7 +43,7 @@ function LibraryForm({ library }: { readonly library: KnowledgeLibrary }) {
     members
       .filter(({ value }) => ids.includes(value))
       .map(({ label }) => label)
-      .join(", ");
+      .join(t("common.listSeparator"));
   const { form, isDirty, ...versioned } = useVersionedForm(
     library,
     formOf,

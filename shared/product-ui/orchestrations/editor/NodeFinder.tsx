@@ -29,7 +29,7 @@ export function NodeFinder({
   const [active, setActive] = useState(0);
   const found = session.definition.nodes
     .map((node) => {
-      const summary = nodeSummary(node);
+      const summary = nodeSummary(node, session.definition.nodes, t);
       return {
         node,
         name: nodeName(node, session.definition.nodes, t),

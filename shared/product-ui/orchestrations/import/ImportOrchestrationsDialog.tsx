@@ -154,7 +154,7 @@ export function ImportOrchestrationsDialog({
           </Button>
           {preview && (
             <span className="min-w-0 truncate text-muted">
-              {preview.bundle.items.map(({ name }) => name).join(t("orchestration.server.listSeparator"))}
+              {preview.bundle.items.map(({ name }) => name).join(t("common.listSeparator"))}
             </span>
           )}
         </div>
@@ -164,7 +164,7 @@ export function ImportOrchestrationsDialog({
         {preview && preview.missingVariables.length > 0 && (
           <Alert tone="warning">
             {t("orchestration.transfer.missingVariables", {
-              names: preview.missingVariables.join(t("orchestration.server.listSeparator")),
+              names: preview.missingVariables.join(t("common.listSeparator")),
             })}
           </Alert>
         )}

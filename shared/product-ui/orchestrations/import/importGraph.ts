@@ -72,7 +72,7 @@ export async function importGraph(
   return {
     kind: outcomes.includes("failed") ? "error" : "success",
     message: t("orchestration.server.jsonImported", {
-      details: details.join(t("orchestration.server.listSeparator")),
+      details: details.join(t("common.listSeparator")),
     }),
   };
 }

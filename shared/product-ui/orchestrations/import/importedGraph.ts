@@ -30,7 +30,7 @@ function flowGraph(value: ValueRecord, t: Translate): ImportedGraph {
   if (unsupported.length > 0)
     throw new Error(
       t("orchestration.server.unsupportedImportNodes", {
-        nodes: unsupported.join(t("orchestration.server.listSeparator")),
+        nodes: unsupported.join(t("common.listSeparator")),
       }),
     );
   return { command: { type: "REPLACE_GRAPH", nodes, edges, viewport }, variables };

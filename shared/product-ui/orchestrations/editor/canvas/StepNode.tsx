@@ -29,7 +29,8 @@ function useCardName(node: OrchestrationNode): string {
 function StepContent({ node, hiddenCount }: Pick<EditorNodeData, "node" | "hiddenCount">) {
   const t = useTranslate();
   const names = use(ResourceNamesContext);
-  const stored = nodeSummary(node);
+  const { session } = useEditor();
+  const stored = useStore(session.store, ({ definition }) => nodeSummary(node, definition.nodes, t));
   const summary =
     hiddenCount > 0
       ? t("orchestration.canvas.hidden", { count: hiddenCount })

@@ -79,7 +79,7 @@ function PreviewGraph({
               </span>
               <span className="min-w-0 grow">
                 <span className="step-node-name">{nodeCardName(node, nodes, t)}</span>
-                <span className="step-node-summary">{nodeSummary(node)}</span>
+                <span className="step-node-summary">{nodeSummary(node, nodes, t)}</span>
               </span>
               <SubflowToggle node={node} path={[...path, node.id]} ancestors={ancestors} graph={graph} />
             </div>

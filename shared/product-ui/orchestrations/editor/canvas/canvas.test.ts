@@ -229,11 +229,24 @@ test("problems are found once each, with the setting that they concern", () => {
 });
 
 test.each([
-  ["https://me:pw@host/a/{{ upstream.x.outputs.id }}?api_key=k", "host/a/{id}"],
+  ["https://me:pw@host/a/{{ upstream.x.outputs.id }}?api_key=k", "host/a/{ID}"],
   ["{{variables.base}}/v1/", "{base}/v1"],
-  ["https://host/", "host"],
+  ["https://host/{{sys.date}}", "host/{Today's date}"],
 ])("the address %s is summed up as %s", (url, summary) => {
-  expect(nodeSummary(node("a", "web-crawler", { config: { url } }))).toBe(summary);
+  expect(nodeSummary(node("a", "web-crawler", { config: { url } }), [], t)).toBe(summary);
+});
+
+test("a summary names what it refers to as the steps are called by now", () => {
+  const id = "10000000-0000-4000-8000-000000000001";
+  const output = node("o", "output", {
+    config: { template: `{{upstream.${id}.outputs.text}} {{sys.date}}` },
+  });
+  const summaryWith = (label: string) =>
+    nodeSummary(output, [{ ...node(id, "llm", { config: { label } }) }, output], t);
+  expect([summaryWith("Draft"), summaryWith("Letter")]).toEqual([
+    "{Draft} {Today's date}",
+    "{Letter} {Today's date}",
+  ]);
 });
 
 test("an imported node says whether it has a counterpart here", () => {

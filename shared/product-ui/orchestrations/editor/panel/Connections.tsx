@@ -42,7 +42,7 @@ function ConnectButton({ graph, node }: Omit<ConnectionsProps, "disabled">) {
               {
                 value: String(index),
                 label: nodeName(target, graph.nodes, t),
-                description: nodeSummary(target),
+                description: nodeSummary(target, graph.nodes, t),
                 ...(group !== undefined && { group }),
               },
             ]
