@@ -14,11 +14,10 @@ import { isMessageKey } from "@corvane/localization/translator.ts";
 import History from "lucide-react/icons/history";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
-import { Combobox } from "../../components/forms/Combobox.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { ProductMemberAvatar } from "../../components/identity/ProductMemberAvatar.tsx";
-import { useMemberChoices } from "../../components/identity/useMemberChoices.tsx";
+import { MemberFilter } from "../../components/identity/MemberFilter.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
@@ -75,8 +74,6 @@ function Entry({ entry: { actorId, actorName, createdAt, changes } }: { readonly
   );
 }
 
-const ANYONE = "anyone";
-
 interface Filters extends DateRangeValue {
   readonly query: string;
   readonly category: PolicyAuditRequest["category"];
@@ -93,13 +90,12 @@ export function PolicyAudit() {
     query: "",
     category: "ALL",
     changeType: "CHANGED",
-    actorId: ANYONE,
+    actorId: "",
     from: "",
     to: "",
     pageSize: 10,
   });
   const { query, from, to, actorId, ...rest } = view;
-  const members = useMemberChoices();
   const { page, pageSize } = rest;
   const entries = useQuery({
     key: [ORCHESTRATIONS, "policy-audit", view],
@@ -108,7 +104,7 @@ export function PolicyAudit() {
         {
           ...rest,
           ...(query && { query: query.slice(0, 100) }),
-          ...(actorId !== ANYONE && { actorId }),
+          ...(actorId && { actorId }),
           ...dateRangeRequest({ from, to }),
         },
         locale,
@@ -145,11 +141,10 @@ export function PolicyAudit() {
             label: t(`orchestration.audit.type.${value}`),
           }))}
         />
-        <Combobox
-          className="w-40"
+        <MemberFilter
           aria-label={t("orchestration.audit.changedBy")}
+          everybody={t("orchestration.audit.anyone")}
           value={actorId}
-          choices={[{ value: ANYONE, label: t("orchestration.audit.anyone") }, ...members]}
           onValueChange={(next) => change({ actorId: next })}
         />
         <DateRange value={view} onChange={change} />

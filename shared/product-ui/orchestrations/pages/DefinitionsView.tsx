@@ -8,12 +8,11 @@ import Workflow from "lucide-react/icons/workflow";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
-import { Combobox } from "../../components/forms/Combobox.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { MemberChip } from "../../components/identity/MemberChip.tsx";
-import { useMemberChoices } from "../../components/identity/useMemberChoices.tsx";
+import { MemberFilter } from "../../components/identity/MemberFilter.tsx";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
@@ -29,7 +28,6 @@ import { StatusBadge } from "./StatusBadge.tsx";
 import { useExport, useSummaryActions } from "./SummaryMenu.tsx";
 import { useLifecycleCommand } from "./useLifecycleCommand.tsx";
 
-const ANYONE = "ANYONE";
 const STATUSES = ["ALL", "PUBLISHED", "DRAFT", "DISABLED"] as const;
 
 function RowMenu({
@@ -186,11 +184,10 @@ export function DefinitionsView({ canEdit, onCreate }: DefinitionsViewProps) {
   const locale = useLocale();
   const { api, navigate, onChanges } = useOrchestrationsScreen();
   const [keys, setKeys] = useState<ReadonlySet<string>>(new Set());
-  const members = useMemberChoices();
   const [view, change] = usePagedView({
     query: "",
     status: "ALL" as (typeof STATUSES)[number],
-    creatorId: ANYONE,
+    creatorId: "",
   });
   const { query, status, creatorId, page, pageSize } = view;
   const list = useQuery({
@@ -202,7 +199,7 @@ export function DefinitionsView({ canEdit, onCreate }: DefinitionsViewProps) {
           pageSize,
           ...(query && { query }),
           ...(status !== "ALL" && { status }),
-          ...(creatorId !== ANYONE && { actorId: creatorId }),
+          ...(creatorId && { actorId: creatorId }),
         },
         locale,
       ),
@@ -211,7 +208,7 @@ export function DefinitionsView({ canEdit, onCreate }: DefinitionsViewProps) {
   });
   const columns = useColumns(canEdit);
   const chosen = list.data?.items.filter(({ id }) => keys.has(id)) ?? [];
-  const isFiltered = query !== "" || status !== "ALL" || creatorId !== ANYONE;
+  const isFiltered = query !== "" || status !== "ALL" || creatorId !== "";
   return (
     <>
       {chosen.length > 0 ? (
@@ -232,10 +229,10 @@ export function DefinitionsView({ canEdit, onCreate }: DefinitionsViewProps) {
               label: value === "ALL" ? t("common.all") : t(`orchestration.status.${value}`),
             }))}
           />
-          <Combobox
+          <MemberFilter
             aria-label={t("workItems.field.creator")}
+            everybody={t("orchestration.list.anyCreator")}
             value={creatorId}
-            choices={[{ value: ANYONE, label: t("orchestration.list.anyCreator") }, ...members]}
             onValueChange={(next) => change({ creatorId: next })}
           />
         </Toolbar>

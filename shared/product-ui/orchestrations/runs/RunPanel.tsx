@@ -1,11 +1,9 @@
-import { ORCHESTRATION_RUN_STATUSES } from "@corvane/client-sdk/orchestrations/records.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { Locale } from "@corvane/localization";
 import Play from "lucide-react/icons/play";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
-import { Select } from "../../components/forms/Select.tsx";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
@@ -18,11 +16,11 @@ import { useEditor } from "../editor/context.ts";
 import { KeepAsTest } from "./KeepAsTest.tsx";
 import type { RunMonitor } from "./monitor.ts";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
+import { RunStatusFilter, type RunStatusChoice } from "./RunStatusFilter.tsx";
 import { RunSteps } from "./RunSteps.tsx";
-import { runHistoryMetadataText, runReasonText, runStatusText } from "./texts.ts";
+import { runHistoryMetadataText, runReasonText } from "./texts.ts";
 
 const RELOAD_MS = 300;
-const STATUSES = ["ALL", ...ORCHESTRATION_RUN_STATUSES] as const;
 /** So many need no search. */
 const FEW = 5;
 
@@ -40,7 +38,7 @@ function History({
   const { api, onRunChanges } = useOrchestrationsScreen();
   const [view, change] = usePagedView({
     query: "",
-    status: "ALL" as (typeof STATUSES)[number],
+    status: "ALL" as RunStatusChoice,
     pageSize: 10,
   });
   const { query, status, page, pageSize } = view;
@@ -79,16 +77,7 @@ function History({
                   value={query}
                   onValueChange={(next) => change({ query: next })}
                 />
-                <Select
-                  className="w-36"
-                  aria-label={t("common.status")}
-                  value={status}
-                  choices={STATUSES.map((value) => ({
-                    value,
-                    label: value === "ALL" ? t("orchestration.run.anyStatus") : runStatusText(value, t),
-                  }))}
-                  onValueChange={(next) => change({ status: next })}
-                />
+                <RunStatusFilter value={status} onValueChange={(next) => change({ status: next })} />
               </div>
             )}
             {total === 0 && <EmptyState icon={Play} title={t("common.noResults")} />}

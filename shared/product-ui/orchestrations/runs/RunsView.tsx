@@ -2,15 +2,13 @@ import {
   ORCHESTRATION_RUN_MODES,
   ORCHESTRATION_RUN_SOURCES,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
-import { ORCHESTRATION_RUN_STATUSES } from "@corvane/client-sdk/orchestrations/records.ts";
 import type { OrchestrationRunSummary } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import Play from "lucide-react/icons/play";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
-import { Combobox } from "../../components/forms/Combobox.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
-import { useMemberChoices } from "../../components/identity/useMemberChoices.tsx";
+import { MemberFilter } from "../../components/identity/MemberFilter.tsx";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
@@ -22,18 +20,16 @@ import { DateRange, dateRangeRequest } from "../governance/DateRange.tsx";
 import { OrchestrationPicker } from "../OrchestrationPicker.tsx";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
-import { runReasonText, runStatusText } from "./texts.ts";
+import { RunStatusFilter, type RunStatusChoice } from "./RunStatusFilter.tsx";
+import { runReasonText } from "./texts.ts";
 
 const SOURCES = ["ALL", ...ORCHESTRATION_RUN_SOURCES] as const;
-const STATUSES = ["ALL", ...ORCHESTRATION_RUN_STATUSES] as const;
 const MODES = ["ALL", ...ORCHESTRATION_RUN_MODES] as const;
 const modeLabels = {
   ALL: "orchestration.run.anyMode",
   FULL: "orchestration.runHistory.fullFlow",
   SINGLE_NODE: "orchestration.runHistory.singleNode",
 } as const;
-const ANYONE = "ANYONE";
-const ANY = "ANY";
 const RELOAD_MS = 300;
 
 function useColumns(): Column<OrchestrationRunSummary>[] {
@@ -97,14 +93,13 @@ function useColumns(): Column<OrchestrationRunSummary>[] {
 export function RunsView() {
   const [t, locale] = [useTranslate(), useLocale()];
   const { api, navigate, onRunChanges } = useOrchestrationsScreen();
-  const members = useMemberChoices();
   const [view, change] = usePagedView({
     query: "",
-    status: "ALL" as (typeof STATUSES)[number],
+    status: "ALL" as RunStatusChoice,
     source: "ALL" as (typeof SOURCES)[number],
     mode: "ALL" as (typeof MODES)[number],
-    actorId: ANYONE,
-    definitionId: ANY,
+    actorId: "",
+    definitionId: "",
     from: "",
     to: "",
   });
@@ -120,8 +115,8 @@ export function RunsView() {
           ...(status !== "ALL" && { status }),
           ...(source !== "ALL" && { source }),
           ...(mode !== "ALL" && { mode }),
-          ...(actorId !== ANYONE && { actorId }),
-          ...(definitionId !== ANY && { definitionId }),
+          ...(actorId && { actorId }),
+          ...(definitionId && { definitionId }),
           ...dateRangeRequest({ from, to }),
         },
         locale,
@@ -131,9 +126,7 @@ export function RunsView() {
   });
   const isFiltered =
     [status, source, mode].some((choice) => choice !== "ALL") ||
-    actorId !== ANYONE ||
-    definitionId !== ANY ||
-    [query, from, to].some(Boolean);
+    [query, actorId, definitionId, from, to].some(Boolean);
   return (
     <>
       <Toolbar>
@@ -142,19 +135,10 @@ export function RunsView() {
           className="w-40"
           aria-label={t("orchestration.triggers.orchestration")}
           value={definitionId}
-          extraChoices={[{ value: ANY, label: t("orchestration.run.anyOrchestration") }]}
+          offersAll
           onValueChange={(next) => change({ definitionId: next })}
         />
-        <Select
-          className="w-36"
-          aria-label={t("common.status")}
-          value={status}
-          choices={STATUSES.map((value) => ({
-            value,
-            label: value === "ALL" ? t("orchestration.run.anyStatus") : runStatusText(value, t),
-          }))}
-          onValueChange={(next) => change({ status: next })}
-        />
+        <RunStatusFilter value={status} onValueChange={(next) => change({ status: next })} />
         <Select
           className="w-40"
           aria-label={t("orchestration.run.source")}
@@ -169,11 +153,10 @@ export function RunsView() {
           choices={MODES.map((value) => ({ value, label: t(modeLabels[value]) }))}
           onValueChange={(next) => change({ mode: next })}
         />
-        <Combobox
-          className="w-40"
+        <MemberFilter
           aria-label={t("orchestration.run.startedBy")}
+          everybody={t("orchestration.run.anyone")}
           value={actorId}
-          choices={[{ value: ANYONE, label: t("orchestration.run.anyone") }, ...members]}
           onValueChange={(next) => change({ actorId: next })}
         />
         <DateRange value={{ from, to }} onChange={change} />

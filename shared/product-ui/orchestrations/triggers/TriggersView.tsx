@@ -12,13 +12,12 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
-import { Combobox } from "../../components/forms/Combobox.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
-import { useMemberChoices } from "../../components/identity/useMemberChoices.tsx";
+import { MemberFilter } from "../../components/identity/MemberFilter.tsx";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { RowNameContext } from "../../components/lists/rowName.ts";
@@ -36,7 +35,6 @@ import { WebhookSecret, type IssuedWebhook } from "./WebhookSecret.tsx";
 
 const TYPES = ["ALL", ...TRIGGER_TYPES] as const;
 const STATES = ["ALL", "ENABLED", "DISABLED"] as const;
-const ANY = "any";
 const MAX_IN_PANEL = 100;
 
 function useTriggers(request: OrchestrationTriggerPageRequest) {
@@ -138,28 +136,26 @@ function useColumns(canEdit: boolean): Column<OrchestrationTrigger>[] {
 export function TriggersView({ canEdit }: { readonly canEdit: boolean }) {
   const t = useTranslate();
   const { navigate } = useOrchestrationsScreen();
-  const members = useMemberChoices();
   const [sort, setSort] = useState<Sort>();
   const [view, change] = usePagedView({
     query: "",
     type: "ALL" as (typeof TYPES)[number],
     status: "ALL" as (typeof STATES)[number],
-    definitionId: ANY,
-    actorId: ANY,
+    definitionId: "",
+    actorId: "",
   });
   const { query, definitionId, actorId, ...rest } = view;
   const triggers = useTriggers({
     ...rest,
     ...(query && { query }),
-    ...(definitionId !== ANY && { definitionId }),
-    ...(actorId !== ANY && { actorId }),
+    ...(definitionId && { definitionId }),
+    ...(actorId && { actorId }),
     sortBy: sort ? "name" : "updatedAt",
     direction: sort?.direction ?? "descending",
   });
   const isFiltered =
-    query !== "" ||
     [view.type, view.status].some((choice) => choice !== "ALL") ||
-    [definitionId, actorId].some((id) => id !== ANY);
+    [query, definitionId, actorId].some(Boolean);
   const addition = useNewTrigger();
   const add = canEdit && (
     <Button icon={Plus} onClick={addition.add}>
@@ -195,14 +191,13 @@ export function TriggersView({ canEdit }: { readonly canEdit: boolean }) {
           className="w-36"
           aria-label={t("orchestration.triggers.orchestration")}
           value={definitionId}
-          extraChoices={[{ value: ANY, label: t("orchestration.run.anyOrchestration") }]}
+          offersAll
           onValueChange={(next) => change({ definitionId: next })}
         />
-        <Combobox
-          className="w-40"
+        <MemberFilter
           aria-label={t("workItems.field.creator")}
+          everybody={t("orchestration.list.anyCreator")}
           value={actorId}
-          choices={[{ value: ANY, label: t("orchestration.list.anyCreator") }, ...members]}
           onValueChange={(next) => change({ actorId: next })}
         />
       </Toolbar>
