@@ -313,7 +313,7 @@ test("a better wording keeps the skill that is called and whoever is mentioned",
   await paste(`/plan ask ${ann}`);
   const improve = () => user.click(screen.getByRole("button", { name: "Improve the prompt" }));
   await improve();
-  expect(optimizePrompt.mock.lastCall?.[0]).not.toMatch(/plan|a1/);
+  expect(optimizePrompt.mock.lastCall?.[0]).not.toMatch(/plan|Ann/);
   optimizePrompt.mockResolvedValueOnce("Please ask somebody");
   await improve();
   await screen.findByText(/^Couldn't improve the prompt/);
@@ -587,6 +587,12 @@ test("a new task's files are redacted from the draft on, and one that can't be s
 
 test("what failed returns to the composer with its missing file marked, and goes once that is chosen again", async () => {
   const chosen = { ...attachment, id: crypto.randomUUID() };
+  const stageAttachments = vi.fn<NonNullable<WorkbenchActions["stageAttachments"]>>(
+    async (...[, , , , progress]) => {
+      progress?.onStaged([chosen]);
+      return [];
+    },
+  );
   const { run } = await setUp(
     [task("a", { state: "failed", desensitizationEnabled: true })],
     {
@@ -598,10 +604,7 @@ test("what failed returns to the composer with its missing file marked, and goes
         throw new Error("WORKBENCH_ATTACHMENT_RESELECT_REQUIRED");
       },
       missingAttachments: async (_directory, ids) => ids.filter((id) => id === attachment.id),
-      async stageAttachments(...[, , , , progress]) {
-        progress?.onStaged([chosen]);
-        return [];
-      },
+      stageAttachments,
     },
     { initialSessionId: "a" },
   );
@@ -610,9 +613,18 @@ test("what failed returns to the composer with its missing file marked, and goes
   await user.click(screen.getByRole("button", { name: "Send" }));
   expect(run).not.toHaveBeenCalled();
 
-  await user.click(screen.getByRole("button", { name: "Choose sales.csv again" }));
-  const chooser = document.querySelector<HTMLInputElement>("input[type=file]")!;
-  await user.upload(chooser, new File(["1,2"], "sales.csv"));
+  async function chooseAgain() {
+    await user.click(screen.getByRole("button", { name: "Choose sales.csv again" }));
+    const chooser = document.querySelector<HTMLInputElement>("input[type=file]")!;
+    await user.upload(chooser, new File(["1,2"], "sales.csv"));
+  }
+  stageAttachments.mockRejectedValueOnce(new Error("WORKBENCH_ATTACHMENT_UNAVAILABLE"));
+  await chooseAgain();
+  const [, refused] = await screen.findAllByRole("button", { name: /^Remove sales.csv/ });
+  await user.click(refused!);
+  screen.getByText("Choose it again");
+
+  await chooseAgain();
   await waitFor(() => expect(screen.queryByText("Choose it again")).toBeNull());
   await user.click(screen.getByRole("button", { name: "Send" }));
   await waitFor(() => expect(run).toHaveBeenCalled());

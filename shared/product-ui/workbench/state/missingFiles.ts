@@ -47,9 +47,11 @@ export async function chooseAgain(
   const isFolder = missing.some(({ relativePath }) => relativePath !== undefined);
   const files = await (isFolder ? pickFolderFiles() : pickFiles({ multiple: false, needsPaths: true }));
   if (!files?.length) return;
-  const ids = new Set(missing.map(({ id }) => id));
+  const known = new Set(screen.draft(key).attachments.map(({ id }) => id));
+  const replaced = new Set(missing.map(({ id }) => id));
   await attachFiles(screen, files);
-  screen.changeDraft(key, {
-    attachments: screen.draft(key).attachments.filter(({ id }) => !ids.has(id)),
-  });
+  const { attachments } = screen.draft(key);
+  // Where the new choice was refused, the message still lacks its file.
+  if (attachments.every(({ id }) => known.has(id))) return;
+  screen.changeDraft(key, { attachments: attachments.filter(({ id }) => !replaced.has(id)) });
 }
