@@ -77,7 +77,9 @@ function matterOf({ run, nodes, definitionSnapshot }: OrchestrationRunDebugView,
   }
   const skipped = new Set(nodes.flatMap(({ status, nodeId }) => (status === "SKIPPED" ? [nodeId] : [])));
   const done = Math.max(0, run.completedNodeCount - skipped.size);
-  return { text: t("orchestration.run.progress", { done, total: run.nodeCount }) };
+  // Nobody waits for the ways that were not taken.
+  const total = Math.max(done, run.nodeCount - skipped.size);
+  return { text: t("orchestration.run.progress", { done, total }) };
 }
 
 interface RunBarProps {

@@ -118,6 +118,8 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
     !item.humanDecision &&
     !isOneOf(item.status, ["DONE", "CANCELLED"]) &&
     item.assignees?.some((assignee) => assignee.id === viewerId);
+  // The question then says it all.
+  const isQuestion = item.humanDecision?.status === "PENDING" && item.humanDecision.prompt === description;
   const text = { version, command, editable: allowedActions.includes("UPDATE") };
   return (
     <DetailScopeContext value={scope}>
@@ -192,16 +194,18 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
               )}
               {asksViewer && <TaskQuestionCard draftOf={scope} onAnswer={ports.answerTask} />}
               {props.preparation}
-              <EditableText
-                {...text}
-                name="description"
-                label={t("common.description")}
-                placeholder={t("work.detail.addDescription")}
-                value={description}
-                maxLength={MAX_WORK_DESCRIPTION}
-              >
-                <AgentMarkdown readOnly text={description} className="[&_p]:whitespace-pre-line" />
-              </EditableText>
+              {!isQuestion && (
+                <EditableText
+                  {...text}
+                  name="description"
+                  label={t("common.description")}
+                  placeholder={t("work.detail.addDescription")}
+                  value={description}
+                  maxLength={MAX_WORK_DESCRIPTION}
+                >
+                  <AgentMarkdown readOnly text={description} className="[&_p]:whitespace-pre-line" />
+                </EditableText>
+              )}
               {(text.editable || acceptanceCriteria.length > 0) && (
                 <DetailSection title={t("work.detail.acceptance")}>
                   <EditableText
