@@ -1,3 +1,4 @@
+import { LINK_REST } from "./links.ts";
 import {
   FORWARDED_RECORD_PREFIX,
   parseGroupChatAnnouncement,
@@ -8,6 +9,8 @@ import {
 export type MediaClass = "MEDIA" | "AUDIO" | "FILE";
 export const MESSAGE_FILTERS = ["ALL", "FILE", "MEDIA", "AUDIO", "LINK", "TEXT"] as const;
 export type MessageFilter = (typeof MESSAGE_FILTERS)[number];
+
+const LINK = new RegExp(String.raw`\b(?:https?:\/\/|www\.)${LINK_REST}`, "gi");
 
 interface Attachment {
   readonly mediaType?: string | null | undefined;
@@ -27,10 +30,9 @@ export function attachmentMediaClass({ mediaType, fileName = "" }: Attachment): 
 
 /** The web addresses in a message, as they are written there. */
 export const linksIn = (text: string): string[] =>
-  [...text.matchAll(/\b(?:https?:\/\/|www\.)[^\s<>"\p{Cc}]+/giu)]
-    .filter(([run]) => URL.parse(/^www/i.test(run) ? `https://${run}` : run)?.hostname)
-    // What stands around an address isn't part of it.
-    .map(([run]) => run.replace(/(?:[)\]，。；、！？）】》”].*|[.,;:!?'*_~]+)$/u, ""));
+  Array.from(text.matchAll(LINK), ([link]) => link).filter(
+    (link) => URL.parse(/^www/i.test(link) ? `https://${link}` : link)?.hostname,
+  );
 
 interface FilteredMessage {
   readonly recalledAt?: unknown;

@@ -7,7 +7,7 @@ import {
   splitOutputWebApps,
 } from "../workbench/outputFiles.ts";
 import { buildArtifactEditRequest, findEmbeddedPayloadRanges } from "./embeddedPayloads.ts";
-import { messageMatchesFilter } from "./filters.ts";
+import { linksIn, messageMatchesFilter } from "./filters.ts";
 import {
   parseExecutionResultMarker,
   parseGroupChatAnnouncement,
@@ -66,6 +66,14 @@ test.each([
       messageMatchesFilter(message, filter),
     ),
   ).toEqual(matching);
+});
+
+test("web addresses end where the sentence around them goes on", () => {
+  expect(linksIn("见 https://a.example/x，或 (www.b.example/Y_(z)). **https://c.example/_**")).toEqual([
+    "https://a.example/x",
+    "www.b.example/Y_(z)",
+    "https://c.example/",
+  ]);
 });
 
 test("a rewrite must keep every mention once and invent none", () => {

@@ -1,15 +1,13 @@
 import type { RoomMention, RoomMessage } from "@corvane/client-sdk/groupChats/records.ts";
 import { readableContent } from "@corvane/client-sdk/messages/content.ts";
+import { LINK_REST } from "@corvane/client-sdk/messages/links.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { workMessageNotificationDisplayBody } from "@corvane/client-sdk/messages/notificationBody.ts";
 import type { Translate } from "@corvane/localization";
 import type { ChatMessage } from "../types.ts";
 
-/** A mention's name, type and id, or a web address without the punctuation that ends its sentence. */
-export const PIECES = new RegExp(
-  String.raw`${MENTION_TOKEN.source}|(https?:\/\/[^\s<>"，。；！？、）】」]*[^\s<>"，。；！？、）】」.,;:!?)\]'])`,
-  "gi",
-);
+/** A mention's name, type and id, or a web address. */
+export const PIECES = new RegExp(String.raw`${MENTION_TOKEN.source}|(https?:\/\/${LINK_REST})`, "gi");
 const MARKDOWN = /[*_`~#>|[]|^\s*(?:[-+]|\d+[.)])\s/m;
 
 /** Most messages are a plain sentence. */
