@@ -58,6 +58,22 @@ journey("agents work for a room and ask there, and write to it from the workbenc
   await page.getByRole("button", { name: "停止", exact: true }).click();
   await until("the run has ended", async () => (await runs()).some(({ state }) => state === "cancelled"));
 
+  // So are several agents with a common goal, which the control plane runs.
+  await app.invoke("groupChats.startCollaboration", workspaceId, roomId, {
+    prompt: "Take your time",
+    coordinatorId: ids.writer,
+    coordinatorType: "AGENT",
+    maxTurns: 5,
+    timeoutSeconds: 600,
+    tokenBudget: 100_000,
+    allowWriteTools: false,
+    allowedSkillIds: [],
+  });
+  const stopped = page.getByRole("log").getByText("已停止");
+  const before = await stopped.count();
+  await page.getByRole("log").getByRole("button", { name: "停止", exact: true }).click();
+  await expect.poll(() => stopped.count()).toBe(before + 1);
+
   const { run, untilState } = await openWorkbenchFolder(app);
   const { id: sessionId } = await run(`${mentions.writer} Tell the room that the release is out`);
   const asked = () => app.invoke<WorkbenchPermissionRequest[]>("workbench.permissions", sessionId);
