@@ -44,6 +44,13 @@ export function runFailureText(failure: string | undefined, t: Translate, output
   const details =
     isFilledText(message) && message !== code && !CODE_PATTERN.test(message) ? message.trim() : "";
   const key = `orchestration.runFailure.${code}`;
+  // Its details are the name of a setting, which says something to people only as the screen calls it.
+  if (code === "ORCHESTRATION_NODE_CONFIGURATION_INVALID") {
+    const setting = `orchestration.setting.${details}`;
+    return isMessageKey(setting, "en-US")
+      ? t("orchestration.run.badSetting", { name: t(setting) })
+      : t(`orchestration.runFailure.${code}`);
+  }
   if (isMessageKey(key, "en-US")) return `${t(key)} ${details}`.trimEnd();
   if (!CODE_PATTERN.test(code)) return `${code} ${details}`.trimEnd();
   return details || sentenceOf(code, t) || t("orchestration.runFailure.ORCHESTRATION_NODE_FAILED");

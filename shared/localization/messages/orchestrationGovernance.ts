@@ -363,10 +363,10 @@ export const orchestrationGovernanceMessages = defineMessages({
     "트리거는 게시된 버전을 시작합니다. 먼저 게시하세요.",
   ],
   "orchestration.triggers.formHint": [
-    "如果编排以表单开始，届时无人填写，各项使用默认值。",
-    "If it begins with a form, nobody fills that in: its fields keep their default values.",
-    "フォームで始まる場合は誰も入力しないため、各項目は既定値のままです。",
-    "양식으로 시작하는 경우 입력할 사람이 없으므로 각 항목은 기본값을 유지합니다.",
+    "如果编排以表单开始，届时无人填写：请在编排中为各项设置默认值。",
+    "If it begins with a form, nobody fills that in: give its fields default values in the flow.",
+    "フォームで始まる場合は誰も入力しないため、フローで各項目に既定値を設定してください。",
+    "양식으로 시작하는 경우 입력할 사람이 없으므로 플로에서 각 항목의 기본값을 설정하세요.",
   ],
   "orchestration.triggers.webhookHint": [
     "保存后会显示地址和密钥。每次调用都会用请求内容启动编排。",

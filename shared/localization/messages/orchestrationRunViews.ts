@@ -52,16 +52,16 @@ export const orchestrationRunViewMessages = defineMessages({
   "orchestration.runHistory.singleNode": ["单个步骤", "Single step", "単独のステップ", "단일 단계"],
   "orchestration.runHistory.fullFlow": ["完整流程", "Whole flow", "フロー全体", "전체 흐름"],
   "orchestration.runHistory.metadata": [
-    "{mode}，版本 {version}，{duration}",
-    "{mode}, version {version}, {duration}",
-    "{mode}、バージョン {version}、{duration}",
-    "{mode}, 버전 {version}, {duration}",
+    "{mode}，修订 {version}，{duration}",
+    "{mode}, revision {version}, {duration}",
+    "{mode}、リビジョン {version}、{duration}",
+    "{mode}, 리비전 {version}, {duration}",
   ],
   "orchestration.runHistory.metadataPending": [
-    "{mode}，版本 {version}",
-    "{mode}, version {version}",
-    "{mode}、バージョン {version}",
-    "{mode}, 버전 {version}",
+    "{mode}，修订 {version}",
+    "{mode}, revision {version}",
+    "{mode}、リビジョン {version}",
+    "{mode}, 리비전 {version}",
   ],
   "orchestration.playground.noLogs": [
     "还没有日志。",
@@ -218,6 +218,12 @@ export const orchestrationRunViewMessages = defineMessages({
     "The model of “{name}” isn't answering at the moment. The run goes on by itself once it does. If you don't want to wait, cancel the run and choose another model.",
     "「{name}」のモデルが現在応答していません。復旧すると自動的に続行します。待たない場合は、実行をキャンセルして別のモデルを選んでください。",
     "“{name}”의 모델이 지금 응답하지 않습니다. 다시 응답하면 자동으로 계속됩니다. 기다리지 않으려면 실행을 취소하고 다른 모델을 선택하세요.",
+  ],
+  "orchestration.run.badSetting": [
+    "该步骤的“{name}”为空或无效。请更正后重新运行。",
+    "The step's “{name}” was empty or had no usable value. Correct it and run the flow again.",
+    "ステップの「{name}」が空か無効でした。修正して再実行してください。",
+    "단계의 “{name}” 값이 비어 있거나 유효하지 않았습니다. 수정한 뒤 다시 실행하세요.",
   ],
   "orchestration.run.progress": [
     "已完成 {done}/{total} 步。",
