@@ -102,31 +102,19 @@ export async function executeWorkbenchAutomation(
     await afterDelete(automationId);
     return { id: automationId, title: automation.title, deleted: true };
   }
-  const {
-    title,
-    description,
-    mode,
-    concurrencyPolicy,
-    projectId,
-    reliabilityPolicy,
-    validFrom,
-    expiresAt,
-    executionLocation,
-    executionLogicalRuntimeId,
-    triggers,
-  } = automation;
+  const { title, description, triggers } = automation;
   const definition = {
     title,
     description,
-    mode,
-    concurrencyPolicy,
-    projectId,
-    reliabilityPolicy,
-    validFrom,
-    expiresAt,
-    executionLocation,
-    executionLogicalRuntimeId,
     triggers,
+    mode: automation.mode,
+    concurrencyPolicy: automation.concurrencyPolicy,
+    projectId: automation.projectId,
+    reliabilityPolicy: automation.reliabilityPolicy,
+    validFrom: automation.validFrom,
+    expiresAt: automation.expiresAt,
+    executionLocation: automation.executionLocation,
+    executionLogicalRuntimeId: automation.executionLogicalRuntimeId,
   };
   if (command.operation === "reschedule") {
     const { schedule, timezone } = command;
