@@ -11,7 +11,7 @@ const PANELS = {
   share: "shareOpen",
 } as const;
 
-/** What they are writing, or a page that they have turned to themselves, doesn't go from under their hands. */
+/** Whether another page would take away what the user is writing, or a page that they have opened themselves. */
 function isUserBusy(screen: Screen): boolean {
   const { state } = screen;
   if (document.querySelector('[role="dialog"], [role="alertdialog"], [role="menu"]')) return true;
