@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { MAX_FOUND_MESSAGES, type FoundMessage } from "@corvane/client-sdk/groupChats/records.ts";
 import {
   linksIn,
@@ -12,16 +13,10 @@ import { fragment, type Fragment } from "../storage/fragments.ts";
 import { requireReadable } from "./access.ts";
 import { createAppearances } from "./actors.ts";
 import { foldedQuery, matchingPart } from "./searchText.ts";
-import {
-  contains,
-  findRoom,
-  isShownTo,
-  ownRoomIds,
-  selectMessages,
-  type Room,
-  type StoredMessage,
-} from "./store.ts";
+import { contains, findRoom, isShownTo, ownRoomIds, selectMessages, type StoredMessage } from "./store.ts";
 import { attachmentsOf, previewOf, roomView } from "./views.ts";
+
+const READ_AT_ONCE = 1000;
 
 /** What a filter can be looked for by without reading the messages. */
 function mayMatch(filter: MessageFilter): Fragment {
@@ -32,20 +27,22 @@ function mayMatch(filter: MessageFilter): Fragment {
     WHERE file.room_id = message.room_id AND file.sequence = message.sequence)`;
 }
 
-/** The newest that match, read a page at a time: few of them may. */
-function selectMatching(
+/** The newest that match, read a page at a time: few of them may. In between, the server answers others. */
+async function selectMatching(
   plane: ControlPlane,
   filter: MessageFilter,
-  beforeMessageId: string,
   condition: Fragment,
-): StoredMessage[] {
+  isOneRoom: boolean,
+): Promise<StoredMessage[]> {
   const found: StoredMessage[] = [];
   const isOfFiles = filter === "FILE" || filter === "MEDIA" || filter === "AUDIO";
-  // Ids are ordered by time.
-  for (let before = beforeMessageId || "g"; ;) {
+  // Both are ordered by time, but a room's messages are stored by their sequence.
+  const order = isOneRoom ? fragment`sequence` : fragment`id`;
+  let earlier = fragment`TRUE`;
+  for (let size = MAX_FOUND_MESSAGES; ; size = READ_AT_ONCE) {
     const page = selectMessages(
       plane,
-      fragment`${condition} AND id < ${before} ORDER BY id DESC LIMIT ${MAX_FOUND_MESSAGES}`,
+      fragment`${condition} AND ${earlier} ORDER BY ${order} DESC LIMIT ${size}`,
     );
     for (const message of page) {
       const { recalledAt, content, roomId, sequence } = message;
@@ -54,19 +51,21 @@ function selectMatching(
       if (found.length === MAX_FOUND_MESSAGES) return found;
     }
     const last = page.at(-1);
-    if (!last || page.length < MAX_FOUND_MESSAGES) return found;
-    before = last.id;
+    if (!last || page.length < size) return found;
+    earlier = fragment`${order} < ${isOneRoom ? last.sequence : last.id}`;
+    // oxlint-disable-next-line no-await-in-loop -- one page after the other
+    await nextTurn();
   }
 }
 
-export function searchMessages(
+export async function searchMessages(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   query: string,
   roomId: string,
   beforeMessageId: string,
   wanted: string,
-): FoundMessage[] {
+): Promise<FoundMessage[]> {
   const text = foldedQuery(query);
   const filter = isOneOf(wanted, MESSAGE_FILTERS) ? wanted : "ALL";
   if (text === "" && filter === "ALL") return [];
@@ -74,20 +73,21 @@ export function searchMessages(
     roomId === ""
       ? fragment`room_id IN (${ownRoomIds(caller)})`
       : fragment`room_id = ${requireReadable(plane, caller, roomId).room.id}`;
-  const found = selectMatching(
+  const found = await selectMatching(
     plane,
     filter,
-    beforeMessageId,
-    fragment`${rooms} AND ${text === "" ? fragment`TRUE` : contains(fragment`search_text`, text)}
+    fragment`${rooms} AND id < ${beforeMessageId || "g"} AND ${text === "" ? fragment`TRUE` : contains(fragment`search_text`, text)}
       AND sender_type <> 'SYSTEM' AND ${isShownTo(caller.actorId)} AND ${mayMatch(filter)}`,
+    roomId !== "",
   );
   const appearance = createAppearances(plane, caller);
   const soughtIn = ({ content }: StoredMessage) =>
     text || (filter === "LINK" ? foldedQuery(linksIn(content)[0] ?? "") : "");
   const titles = new Map<string, string>();
   const titleOf = (id: string) => {
-    const room = findRoom(plane, caller.workspaceId, id) as Room;
-    return roomView(plane, caller, room, appearance).title;
+    const room = findRoom(plane, caller.workspaceId, id);
+    // It may have been deleted since the first page.
+    return room ? roomView(plane, caller, room, appearance).title : "";
   };
   return found.map((message) => {
     const sought = soughtIn(message);

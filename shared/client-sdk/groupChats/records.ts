@@ -218,8 +218,8 @@ export interface ExternalChatBinding {
 export interface RoomCollaboration {
   readonly id: string;
   readonly roomId: string;
-  /** The message with the goal. */
-  readonly sourceMessageId: string;
+  /** The message with the goal. An older control plane doesn't tell. */
+  readonly sourceMessageId?: string;
   readonly prompt: string;
   readonly state: string;
   readonly startedAt: string;

@@ -59,4 +59,6 @@ export async function stopCollaboration(
   const { collaborations } = await api.getGroupChatV1(roomId, NEWEST_SEQUENCE, 1, 0, "");
   const running = collaborations.find((each) => each.sourceMessageId === sourceMessageId);
   if (running) await api.cancelGroupChatCollaborationV1(roomId, running.id);
+  else if (collaborations.some((each) => each.sourceMessageId === undefined))
+    throw new Error(groupChatCode("COLLABORATION_UNKNOWN"));
 }
