@@ -30,11 +30,14 @@ export const controlScreen = defineTool({
     if (records) await context.permits.require("action", context.translate("record"));
     else await context.permits.check();
     // Whatever the agent reads may want to lead the user elsewhere, again and again.
-    if (isWorkbenchPage(command.target) && context.turn.pagesToShow-- <= 0) {
-      throw new ToolFailure(
-        "TOOL_SCREEN_UNAVAILABLE",
-        "Only one page can be opened for each message of the user. Tell them where to find the rest.",
-      );
+    if (isWorkbenchPage(command.target)) {
+      if (context.turn.pagesToShow === 0) {
+        throw new ToolFailure(
+          "TOOL_SCREEN_UNAVAILABLE",
+          "Only one page can be opened for each message of the user. Tell them where to find the rest.",
+        );
+      }
+      context.turn.pagesToShow -= 1;
     }
     const result = await callHost(context, WORKBENCH_UI_METHOD, { command }, workbenchUiResultSchema);
     if (result.status !== "applied") {
