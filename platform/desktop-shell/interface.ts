@@ -3,6 +3,7 @@
  * `index.ts`, so that another shell can replace this one. Queries return cached state synchronously; commands
  * return immediately and fail silently on a destroyed window, unless they return a promise.
  */
+import type { Locale } from "@corvane/localization";
 
 /** Stops what it was returned for; safe to call twice. */
 export type Dispose = () => void;
@@ -387,6 +388,8 @@ export interface MessageBox {
 }
 
 export interface FileDialog {
+  /** Of the dialog's own words, where the caller's are in another language than the system. */
+  readonly locale?: Locale;
   readonly parent?: ShellWindow;
   readonly title?: string;
   readonly buttonLabel?: string;

@@ -47,13 +47,20 @@ export class Dialogs implements ShellDialogs {
   }
 
   async #choose(
-    { parent, title, buttonLabel, defaultPath = "", filters = [] }: FileDialog,
+    {
+      parent,
+      title,
+      buttonLabel,
+      defaultPath = "",
+      filters = [],
+      locale = this.#options.locale(),
+    }: FileDialog,
     select: FileContent["select"],
   ): Promise<readonly string[]> {
-    const { paths, locale } = this.#options;
+    const { paths } = this.#options;
     // No start waits for the catalogues.
     const { textsOf } = await import("./texts.ts");
-    const texts = textsOf(locale());
+    const texts = textsOf(locale);
     const fallbacks = [this.#lastFolder, select === "save" ? paths.downloads : paths.documents, paths.home];
     const start = await startingPoint(defaultPath, fallbacks);
     const folders = new FolderReader(paths.home);
@@ -62,7 +69,7 @@ export class Dialogs implements ShellDialogs {
       const result = await showDialog(options, {
         dialog: "files",
         title: title ?? texts[`shell.files.title.${select}`],
-        locale: locale(),
+        locale,
         select,
         buttonLabel,
         ...start,

@@ -65,6 +65,8 @@ export function Input({ className, ...rest }: InputProps) {
       lang={lang}
       data-empty-date={rest.type === "date" && rest.value === "" ? t("common.emptyDate") : undefined}
       maxLength={MAX_LINE_LENGTH}
+      // The browser would offer what was once typed elsewhere.
+      autoComplete="off"
       {...useFieldControl()}
       // Wide enough for "오후 08:48".
       className={cn(controlClass, isTime && "w-32", className)}

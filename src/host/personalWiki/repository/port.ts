@@ -87,6 +87,7 @@ export function createRepositoryPort(options: RepositoryPortOptions): PersonalWi
       select: "directory",
       title: t(title),
       buttonLabel: t(buttonLabel),
+      locale,
     });
     return picked === undefined ? undefined : { path: picked, bookmark: `selection:${randomUUID()}` };
   }
