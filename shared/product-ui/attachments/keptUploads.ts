@@ -1,5 +1,9 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { useEffect, useEffectEvent } from "react";
 import { keepFiles, knownFiles, readKeptFiles, useKeptFiles } from "./keptFiles.ts";
+
+/** Until files that met no connection are tried again. */
+const UNREACHED_MS = 15_000;
 
 /** The keys whose files are going up now. */
 const running = new Set<string>();
@@ -19,10 +23,15 @@ async function uploadAll<Stored>(key: string, port: KeptUploadsPort<Stored>): Pr
     const current = file;
     // Whoever gives up the draft drops its files.
     const isWanted = () => knownFiles(key).includes(current);
+    let isUnreached = false;
     await port.upload(current).then(
       (stored) => isWanted() && port.onStored(stored),
-      (error: unknown) => isWanted() && port.onFailed(current, error),
+      (error: unknown) => {
+        isUnreached = isNetworkConnectionFailure(error);
+        if (!isUnreached && isWanted()) port.onFailed(current, error);
+      },
     );
+    if (isUnreached) return void running.delete(key);
     void keepFiles(
       key,
       knownFiles(key).filter((each) => each !== current),
@@ -33,15 +42,18 @@ async function uploadAll<Stored>(key: string, port: KeptUploadsPort<Stored>): Pr
 }
 
 /**
- * For drafts whose files go up as they are picked, so that sending doesn't wait for them. Those that a quit has
- * interrupted go up when the draft is opened again.
+ * For drafts whose files go up as they are picked, so that sending doesn't wait for them. Those that a quit or
+ * a lost connection has kept back go up while the draft is open again.
  */
 export function useKeptUploads<Stored>(key: string, port: KeptUploadsPort<Stored>, enabled = true) {
   const uploading = useKeptFiles(key);
   const start = useEffectEvent(() => uploadAll(key, port));
   const isDue = enabled && uploading.length > 0;
   useEffect(() => {
-    if (isDue) void start();
+    if (!isDue) return;
+    void start();
+    const timer = setInterval(() => void start(), UNREACHED_MS);
+    return () => clearInterval(timer);
   }, [isDue]);
   return {
     uploading,

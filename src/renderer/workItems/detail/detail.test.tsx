@@ -4,6 +4,7 @@ import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
 import { keepFiles } from "@corvane/product-ui/attachments/keptFiles.ts";
 import { ExecutionApprovalCard } from "@corvane/product-ui/executions/ExecutionApprovalCard.tsx";
 import { HumanRequestReplyForm } from "@corvane/product-ui/executions/HumanRequestReplyForm.tsx";
+import { act } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { fakeBridge } from "../../testing/fakeBridge.ts";
 import { button, screen, show, user, waitFor } from "../../testing/page.tsx";
@@ -39,7 +40,13 @@ async function open({
   item = ITEM,
   page = <WorkItemPage />,
 } = {}) {
-  const server = { item, reads: 0, isResponseLost: false, inputs: [] as WorkCollaborationInput[] };
+  const server = {
+    item,
+    reads: 0,
+    uploads: 0,
+    isResponseLost: false,
+    inputs: [] as WorkCollaborationInput[],
+  };
   const { bridge } = fakeBridge({
     projects: {
       async listPage(_workspaceId, { q = "", pageSize } = {}) {
@@ -68,8 +75,11 @@ async function open({
         orchestrationRuns: [],
         currentActorId: "",
       }),
-      uploadAttachment: async (_workspaceId, _id, { fileName, mediaType }) =>
-        ({ id: STORED_FILE_ID, fileName, mediaType }) as never,
+      async uploadAttachment(_workspaceId, _id, { fileName, mediaType }) {
+        server.uploads += 1;
+        if (server.uploads === 1) throw new Error("CONTROL_PLANE_UNREACHABLE");
+        return { id: STORED_FILE_ID, fileName, mediaType } as never;
+      },
       async collaborate(_workspaceId, _id, input) {
         server.inputs.push(input);
         throw new Error("DOWN");
@@ -260,10 +270,14 @@ test("what was typed outlives its page, until it is given up", async () => {
   expect(Object.keys(localStorage).filter((key) => key.includes(":design:other:"))).toHaveLength(1);
 });
 
-test("a comment's file that a quit has kept from being uploaded goes up when the task is opened again", async () => {
+test("a comment's file that a quit has kept from being uploaded goes up once there is a connection", async () => {
+  const every = vi.spyOn(globalThis, "setInterval");
   await keepFiles("work-item:ann:design:quit:comment", [new File(["x"], "plan.txt")]);
   const server = await open({ route: "/issues/quit", item: { ...ITEM, id: "quit" } });
   const send = await screen.findByRole("button", { name: "Send" });
+  await waitFor(() => expect(server.uploads).toBe(1));
+  expect(send).toHaveProperty("disabled", true);
+  await act(async () => every.mock.calls.forEach(([again, delay]) => delay === 15_000 && again()));
   await waitFor(() => expect(send).toHaveProperty("disabled", false));
   await user.click(send);
   await waitFor(() => expect(server.inputs.at(-1)).toMatchObject({ attachmentIds: [STORED_FILE_ID] }));
