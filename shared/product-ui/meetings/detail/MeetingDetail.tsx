@@ -121,12 +121,15 @@ function FinishedMeeting({ meeting, transcript, blocks, panel, onPanel, actions 
   // A narrow page shows one of the two.
   const [side, setSide] = useState<"minutes" | "transcript">();
   const hasMinutes = resultVersion > 0 || !missing.includes("model");
-  const shown = panel ? "minutes" : (side ?? (hasMinutes ? "minutes" : "transcript"));
+  // Both sides would give the same reason.
+  const isSilent =
+    missing.includes("speech") && resultVersion === 0 && blocks.length === 0 && notes.length === 0;
+  const shown = panel || isSilent ? "minutes" : (side ?? (hasMinutes ? "minutes" : "transcript"));
   const pane = (name: typeof side) =>
     cn("@max-[900px]/meeting:hidden", shown === name && "@max-[900px]/meeting:flex");
   return (
     <>
-      <div className="px-5 pt-3 @min-[900px]/meeting:hidden">
+      <div className="px-5 pt-3 @min-[900px]/meeting:hidden" hidden={isSilent}>
         <SegmentedControl
           aria-label={t("meetingClient.view")}
           value={shown}
@@ -171,7 +174,7 @@ function FinishedMeeting({ meeting, transcript, blocks, panel, onPanel, actions 
           }
           className={cn(
             "min-w-0 basis-0 @min-[900px]/meeting:border-l @min-[900px]/meeting:border-line",
-            pane("transcript"),
+            isSilent ? "hidden" : pane("transcript"),
           )}
           onPlay={samples > 0 ? playback.play : undefined}
           {...actions}
