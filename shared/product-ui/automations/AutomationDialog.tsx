@@ -195,16 +195,6 @@ function MoreFields({ draft, options, onChange }: PartProps) {
             choices={people.filter(({ value }) => others.has(value))}
           />
         </Field>
-        <Field label={t("automation.form.overlap")}>
-          <Select
-            value={draft.concurrencyPolicy}
-            onValueChange={(concurrencyPolicy) => onChange({ concurrencyPolicy })}
-            choices={CONCURRENCY_POLICIES.map((value) => ({
-              value,
-              label: t(`automation.overlap.${value}`),
-            }))}
-          />
-        </Field>
         <Field label={t("automation.form.firstDay")} description={t("automation.form.firstDayHint")}>
           <Input
             type="date"
@@ -219,6 +209,16 @@ function MoreFields({ draft, options, onChange }: PartProps) {
             min={draft.firstDay || undefined}
             value={draft.lastDay}
             onValueChange={(lastDay) => onChange({ lastDay })}
+          />
+        </Field>
+        <Field label={t("automation.form.overlap")}>
+          <Select
+            value={draft.concurrencyPolicy}
+            onValueChange={(concurrencyPolicy) => onChange({ concurrencyPolicy })}
+            choices={CONCURRENCY_POLICIES.map((value) => ({
+              value,
+              label: t(`automation.overlap.${value}`),
+            }))}
           />
         </Field>
         {RELIABILITY_FIELDS.map((name) => (
