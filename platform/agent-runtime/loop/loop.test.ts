@@ -146,6 +146,30 @@ test("a question ends the turn, and the next message answers it", async () => {
   ]);
 });
 
+const cut: Reply = (response) => {
+  const end = { choices: [{ index: 0, delta: {}, finish_reason: "length" }] };
+  response
+    .writeHead(200, streamHeaders)
+    .end(`${words("So")}data: ${JSON.stringify(end)}\n\ndata: [DONE]\n\n`);
+};
+
+test.each<[string, Reply, number]>([
+  ["max_turn_requests", { tool: "list_files", input: {} }, 4],
+  ["max_tokens", cut, 4],
+])("a turn that ends with %s asks whether to go on, and does", async (stopReason, reply, count) => {
+  const { runtime, prompt } = await startConversation([...Array<Reply>(count).fill(reply), "Done."], {
+    sessionSettings: { CORVANE_AGENT_RUNTIME_STEP_POLICY: '{"maxSteps":{"workbenchPrimary":4}}' },
+  });
+  const paused = { stopReason, _meta: { corvane: { awaitingUserInput: true } } };
+  expect(await prompt("Count")).toEqual(paused);
+  const question = { options: [{ label: "继续" }] };
+  expect(runtime.toolCalls.at(-1)).toMatchObject({
+    name: "request_user_input",
+    input: { questions: [question] },
+  });
+  expect(await prompt("继续")).toEqual({ stopReason: "end_turn" });
+});
+
 test("a plan changes nothing", async () => {
   const { prompt, runtime, model } = await startConversation([
     { tool: "write_file", input: { path: "x", content: "" } },

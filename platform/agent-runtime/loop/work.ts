@@ -1,6 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { modelFailureMessages } from "@corvane/localization/messages/modelFailure.ts";
+import { goOnQuestion } from "../delegation/assignment.ts";
+import { askUserFor } from "../delegation/runAssignment.ts";
 import type { ModelResponse } from "../model/response.ts";
 import { isPassing, ModelFailure } from "../model/failure.ts";
 import type { ModelRequest } from "../model/request.ts";
@@ -83,8 +85,18 @@ export class Work {
       return { stopReason: "end_turn", goalDisposition: "budget_limited" };
     }
     if (step < turn.session.settings.maxSteps && this.#repeats < MAX_REPEATS) return undefined;
-    sendAnswer(turn, this.#translate("manySteps"));
-    return { stopReason: "max_turn_requests" };
+    return this.#pause("max_turn_requests", this.#translate("manySteps"));
+  }
+
+  /** Nothing has failed, so the user is asked whether to go on. A goal resumes by itself, and clients ask for others. */
+  #pause(stopReason: "max_tokens" | "max_turn_requests", reason: string): TurnEnd {
+    const { session, prompt } = this.#turn;
+    if (session.parent || session.settings.isBackground || prompt.mode === "GOAL") {
+      sendAnswer(this.#turn, reason);
+      return { stopReason };
+    }
+    const questions = [goOnQuestion(reason, this.#translate)];
+    return { ...askUserFor(this.#turn, { questions, actor: undefined }, this.#translate), stopReason };
   }
 
   async #step(): Promise<TurnEnd | undefined> {
@@ -211,10 +223,7 @@ export class Work {
       this.#autoContinues = 0;
       return this.#callTools(tools);
     }
-    if (finish === "content_filter") {
-      sendAnswer(this.#turn, this.#translate("filtered"));
-      return { stopReason: "refusal" };
-    }
+    if (finish === "content_filter") throw new ModelFailure("MODEL_CONTENT_REFUSED", "");
     const isCut = finish === "length";
     const isGoalOpen = this.#turn.prompt.mode === "GOAL";
     const urge = isCut ? GO_ON : !text.trim() ? EMPTY : isGoalOpen ? GOAL_OPEN : undefined;
@@ -224,7 +233,7 @@ export class Work {
       return undefined;
     }
     if (!text.trim()) throw new ModelFailure("MODEL_ANSWER_EMPTY", finish);
-    return { stopReason: isCut ? "max_tokens" : "end_turn" };
+    return isCut ? this.#pause("max_tokens", this.#translate("longAnswer")) : { stopReason: "end_turn" };
   }
 
   async #callTools(requests: ModelResponse["tools"]): Promise<TurnEnd | undefined> {

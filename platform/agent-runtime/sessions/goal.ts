@@ -72,7 +72,7 @@ export function recordGoalEvidence({ session }: Turn, checks: readonly Check[]):
 export function withGoalDisposition({ prompt }: Turn, end: TurnEnd): TurnEnd {
   if (prompt.mode !== "GOAL" || end.goalDisposition || end.stopReason === "refusal") return end;
   if (end.awaitingUserInput || end.recoveryDisposition) return { ...end, goalDisposition: "waiting" };
-  return { ...end, goalDisposition: end.stopReason === "max_turn_requests" ? "paused" : "blocked" };
+  return { ...end, goalDisposition: end.stopReason === "end_turn" ? "blocked" : "paused" };
 }
 
 /** A goal that waits or is paused stays open for the next message. */

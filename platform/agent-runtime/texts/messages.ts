@@ -371,22 +371,22 @@ const texts = {
     "이 목표의 토큰 예산을 모두 사용하여 여기서 멈춥니다. ‘계속’이라고 보내면 새 예산으로 계속합니다.",
   ],
   manySteps: [
-    "已经执行了很多步骤，我先停在这里。发送“继续”即可接着完成。",
-    "I have taken very many steps and stop here. Write “go on” to have me continue.",
-    "多くの手順を実行したため、ここで一度止めます。続けるには「続けて」と送ってください。",
-    "단계를 많이 실행하여 여기서 멈춥니다. 계속하려면 ‘계속’이라고 보내세요.",
+    "已经执行了很多步骤，我先停在这里。要继续吗？",
+    "I have taken very many steps, so I stop here for now. Shall I go on?",
+    "多くの手順を実行したため、ここで一度止めました。続けますか？",
+    "단계를 많이 실행하여 여기서 잠시 멈췄습니다. 계속할까요?",
+  ],
+  longAnswer: [
+    "这次回答很长，还没有写完。要继续写吗？",
+    "This answer is very long and isn't finished yet. Shall I go on?",
+    "回答が長く、まだ書き終えていません。続けますか？",
+    "답변이 길어 아직 끝나지 않았습니다. 계속할까요?",
   ],
   refused: [
-    "我已停下：“{name}”未获允许。请告诉我不做这一步该如何继续，或重新开始并允许它。",
-    "I have stopped because this wasn't allowed: “{name}”. Tell me how to go on without it, or start again and allow it.",
-    "「{name}」が許可されなかったため、作業を止めました。この手順なしでどう進めるかを指示するか、もう一度始めて許可してください。",
-    "허용되지 않아 멈췄습니다: “{name}”. 이 단계 없이 어떻게 진행할지 알려 주거나, 다시 시작하여 허용하세요.",
-  ],
-  filtered: [
-    "模型服务商的内容规则拦截了这次回答。请换一种说法再试。",
-    "The model provider's content rules have stopped this answer. Try putting it differently.",
-    "モデル提供元のコンテンツ規則により、この回答は止められました。言い方を変えてお試しください。",
-    "모델 제공업체의 콘텐츠 규칙이 이 답변을 막았습니다. 다르게 표현해 보세요.",
+    "我已停下：“{name}”未获允许。请告诉我不做这一步该如何继续；如果愿意允许它，请发送“重试”。",
+    "I have stopped because this wasn't allowed: “{name}”. Tell me how to go on without it, or write “try again” and allow it.",
+    "「{name}」が許可されなかったため、作業を止めました。この手順なしでどう進めるかを指示するか、「再試行」と送って許可してください。",
+    "허용되지 않아 멈췄습니다: “{name}”. 이 단계 없이 어떻게 진행할지 알려 주거나, ‘다시 시도’라고 보내고 허용하세요.",
   ],
 } as const satisfies Readonly<Record<string, Message>>;
 

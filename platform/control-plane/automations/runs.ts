@@ -594,17 +594,22 @@ function outcomeOf(plane: ControlPlane, run: StoredRun, executions: readonly Exe
 }
 
 /** Its requester may be away for days, and the next run would wait for this one. */
-function answerForAbsent(plane: ControlPlane, run: StoredRun, attemptId: string): void {
+function answerForAbsent(
+  plane: ControlPlane,
+  run: StoredRun,
+  { id: attemptId, state }: ExecutionRecord,
+): void {
   const questions = plane.service(executionQueue).answer(attemptId, { response: NOBODY_ANSWERS });
   if (questions <= MAX_QUESTIONS) return;
+  // It has asked nothing, but stopped each time before it was done.
+  const code = state === "AWAITING_INTERVENTION" ? "AUTOMATION_UNFINISHED" : "AUTOMATION_QUESTION_UNANSWERED";
   plane.transaction(() => {
     const { executor } = loadDefinition(plane, run);
     save(plane, run, {
       status: "FAILED",
-      failure: { code: "AUTOMATION_QUESTION_UNANSWERED", subject: executor.name },
+      failure: { code, subject: executor.name },
     });
-    for (const { id } of executionsOf(plane, run))
-      plane.service(executionQueue).cancel(id, "AUTOMATION_QUESTION_UNANSWERED");
+    for (const { id } of executionsOf(plane, run)) plane.service(executionQueue).cancel(id, code);
   });
 }
 
@@ -653,7 +658,7 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
   if (!isAsking && !isTerminalExecutionState(execution.state)) return noteModelWait(plane, execution);
   const run = runOfAttempt(plane, execution);
   if (!run) return;
-  if (isAsking) return plane.afterCommit(() => answerForAbsent(plane, run, execution.id));
+  if (isAsking) return plane.afterCommit(() => answerForAbsent(plane, run, execution));
   const executions = executionsOf(plane, run);
   if (executions.every(({ state }) => isTerminalExecutionState(state)))
     save(plane, run, outcomeOf(plane, run, executions));

@@ -3,7 +3,7 @@ import { WORKBENCH_FOLLOWUP_START_PREFIX } from "../workbench/messageIds.ts";
 import { isCallNamed, dropMirroredPendingCalls, hideCoordinatorScaffolding } from "./entryPasses.ts";
 import { delegatedAgentKey, delegationLane } from "./actors.ts";
 import { assignSquadExecutionStarts, numberSquadAttempts } from "./squadTurns.ts";
-import { isStatusNotice } from "./statusNotices.ts";
+import { isSaidByAgent, isStatusNotice } from "./statusNotices.ts";
 import type { DisplayItem, TranscriptEntry, TurnItem } from "./types.ts";
 
 function isVisible(entry: TranscriptEntry): boolean {
@@ -23,6 +23,11 @@ function isVisible(entry: TranscriptEntry): boolean {
   if (entry.messageId?.startsWith(WORKBENCH_FOLLOWUP_START_PREFIX)) return false;
   return entry.messagePhase !== "discarded" && (/\S/.test(entry.text) || Boolean(entry.attachments?.length));
 }
+
+const isRepetition = (entry: TranscriptEntry, previous: TranscriptEntry | undefined): boolean =>
+  (entry.kind === "status" || entry.kind === "error") &&
+  previous?.kind === "agent-message" &&
+  isSaidByAgent(entry.message);
 
 /** Plans and goal reports repeat their predecessors, so only the latest of each is shown. */
 function snapshotKey(entry: TranscriptEntry): string | undefined {
@@ -52,11 +57,13 @@ const STANDALONE_KINDS = new Set(["user-message", "error", "user-stopped", "stat
 export function buildSegmentItems(segment: readonly TranscriptEntry[]): DisplayItem[] {
   const latest = new Map(segment.map((entry) => [snapshotKey(entry), entry]));
   const hasDelegateBegun = segment.some((entry) => entry.actor && isVisible(entry));
-  const entries = hideCoordinatorScaffolding(dropMirroredPendingCalls(segment)).filter((entry) => {
-    if (hasDelegateBegun && isHandOver(entry)) return false;
-    const key = snapshotKey(entry);
-    return isVisible(entry) && (key === undefined || latest.get(key) === entry);
-  });
+  const entries = hideCoordinatorScaffolding(dropMirroredPendingCalls(segment))
+    .filter((entry) => {
+      if (hasDelegateBegun && isHandOver(entry)) return false;
+      const key = snapshotKey(entry);
+      return isVisible(entry) && (key === undefined || latest.get(key) === entry);
+    })
+    .filter((entry, index, shown) => !isRepetition(entry, shown[index - 1]));
   const routing = segment
     .flatMap((entry) => (entry.kind === "tool" ? (entry.toolCall.squadRouting ?? []) : []))
     .at(-1);

@@ -14,7 +14,22 @@ const NOTICES = {
   "应用已关闭，回答未完成": "desktop.workbench.transcript.status.interrupted",
 } as const satisfies Record<string, MessageKey>;
 
+/** The agent has said these itself just before, and what to do about them. */
+const SAID_BY_AGENT: ReadonlySet<string> = new Set([
+  "平台用量暂不可继续",
+  "已达到目标 Token 预算",
+  "审批已拒绝，任务已停止",
+]);
+
+/** All that is known of a turn that ended without a failure and without its work being done. */
+const EXIT = /^CLI 失败，退出码 \d+\s*$/;
+
 export const isStatusNotice = (message: string): message is keyof typeof NOTICES =>
   Object.hasOwn(NOTICES, message);
 
-export const statusNoticeKey = (message: string) => (isStatusNotice(message) ? NOTICES[message] : undefined);
+export function statusNoticeKey(message: string): MessageKey | undefined {
+  if (EXIT.test(message)) return "desktop.workbench.transcript.status.unfinished";
+  return isStatusNotice(message) ? NOTICES[message] : undefined;
+}
+
+export const isSaidByAgent = (message: string): boolean => SAID_BY_AGENT.has(message);

@@ -118,6 +118,12 @@ export const automationFailuresMessages = defineMessages({
     "{subject}は回答がないと続行できません。指示に答えを書き足してください。",
     "{subject}이(가) 답변 없이는 계속할 수 없습니다. 지침에 답을 추가하세요.",
   ],
+  "automation.failure.AUTOMATION_UNFINISHED": [
+    "{subject}执行了很多步骤仍未完成。请把任务拆小。",
+    "{subject} took very many steps without finishing. Give it less to do at a time.",
+    "{subject}は多くの手順を実行しても完了できませんでした。作業を小さく分けてください。",
+    "{subject}이(가) 많은 단계를 실행했지만 완료하지 못했습니다. 작업을 더 작게 나누세요.",
+  ],
   "automation.failure.PROJECT_UNAVAILABLE": [
     "所属项目已归档或不存在。",
     "Its project is archived or gone.",

@@ -19,20 +19,23 @@ export type ErrorActions = Pick<TranscriptProps, "onRetry" | "onConfigureModels"
 
 const MAX_REASON_LENGTH = 300;
 
-/** The first line that says something in words; codes such as "WORKBENCH_LAUNCH_FAILED" are for the details. */
+/**
+ * The first line that says something in words. Codes such as "WORKBENCH_LAUNCH_FAILED" are for the details, and so is
+ * what the engine says of the "CLI", which nobody has heard of.
+ */
 function reasonIn(text: string): string | undefined {
   const line = text
     .split("\n")
     .map((each) => each.replace(/^(?:\s*[A-Z][A-Z\d]*(?:_[A-Z\d]+)+\b[:：]?)+/, "").trim())
-    .find((each) => /\p{L}{2}/u.test(each) && !/^[[{<]|^at /.test(each));
+    .find((each) => /\p{L}{2}/u.test(each) && !/^[[{<]|^at |^CLI /.test(each));
   return (
     line && (line.length > MAX_REASON_LENGTH ? `${line.slice(0, MAX_REASON_LENGTH).toWellFormed()}…` : line)
   );
 }
 
-/** A model's provider says in the parentheses what it refused, after the code and the status. */
+/** A model's provider says in the parentheses what it refused, after the code and the status. One word is a code, too. */
 const providerWords = (text: string) =>
-  /[(（]MODEL_[A-Z_]+[^:]*:\s*(?:HTTP \d+\s*)?([^]*?)[)）]?$/.exec(text)?.[1] ?? "";
+  /[(（]MODEL_[A-Z_]+[^:]*:\s*(?:HTTP \d+\s*)?(?![\w-]+[)）]?$)([^]*?)[)）]?$/.exec(text)?.[1] ?? "";
 
 /** The reason comes first: in the user's language if the catalogue knows it, and in its own words. */
 export function ErrorNotice({
