@@ -242,7 +242,7 @@ function Recent() {
   };
   return (
     <section aria-label={t("todayHome.recent")}>
-      <div className="flex min-h-8 items-center gap-3">
+      <div className="flex min-h-8 flex-wrap items-center gap-x-2">
         {LISTS.map((name) => (
           <button
             key={name}
