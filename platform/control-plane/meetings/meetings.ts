@@ -4,6 +4,7 @@ import {
   meetingOperations,
 } from "@corvane/client-sdk/controlPlane/operations/meetings.ts";
 import type { MeetingMinutes, MeetingTranscript } from "@corvane/client-sdk/meetings/records.ts";
+import { isPassingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type { WebSocket } from "ws";
 import { documentSources } from "../documents/services.ts";
@@ -336,11 +337,16 @@ export const meetings = controlPlaneModule({
   }),
 });
 
-/** Those that ended, or were interrupted, before all was turned into text. */
+/** What has failed longer ago is tried again only when somebody asks. */
+const RESUMED_MS = 24 * 60 * 60_000;
+
+/** Those that ended, or were interrupted, before all was turned into text, or that waited for their model. */
 const unfinishedTranscripts = (plane: ControlPlane): StoredMeeting[] =>
   meetingsInState(plane, "STOPPED").filter(
-    ({ sound, transcribedSamples, transcriptFailure, minutesState }) =>
-      !transcriptFailure &&
-      transcribedSamples > 0 &&
-      ((sound?.samples ?? 0) > transcribedSamples || minutesState === "RUNNING"),
+    ({ sound, transcribedSamples, transcriptFailure, minutesState, minutesFailure, updatedAt }) =>
+      transcriptFailure || minutesFailure
+        ? isPassingModelFailure(transcriptFailure ?? minutesFailure ?? "") &&
+          plane.now() - Date.parse(updatedAt) < RESUMED_MS
+        : transcribedSamples > 0 &&
+          ((sound?.samples ?? 0) > transcribedSamples || minutesState === "RUNNING"),
   );

@@ -9,6 +9,7 @@ import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket as SilentSocket } from "ws";
 import { startModel } from "../../../platform/agent-runtime/testing/model.ts";
+import { meetings } from "../../../platform/control-plane/meetings/meetings.ts";
 import { connectTestModel } from "../../../platform/control-plane/models/testing/connectTestModel.ts";
 import {
   startProviderServer,
@@ -336,6 +337,7 @@ test("speech becomes text while it is recorded; a model writes the minutes and a
     (response) => response.writeHead(503).end("{}"),
     JSON.stringify(minutes),
     JSON.stringify({ answer: "On Friday.", lines: [2] }),
+    JSON.stringify(minutes),
   ]);
   connectTestModel(plane, scope, {
     baseUrl: `${model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL}/chat/completions`,
@@ -376,6 +378,14 @@ test("speech becomes text while it is recorded; a model writes the minutes and a
   ).toMatchObject({
     content: expect.stringContaining("The release ships on Friday."),
   });
+
+  // The control plane ended while the minutes waited for their model.
+  plane.sql.run`UPDATE meetings SET data = json_set(data, '$.minutesState', 'FAILED',
+    '$.minutesFailure', 'MODEL_PROVIDER_UNREACHABLE')`;
+  meetings.start?.(plane);
+  await vi.waitFor(async () =>
+    expect(await meeting()).toMatchObject({ minutesState: "READY", resultVersion: 2 }),
+  );
 });
 
 test("a meeting whose creation lost its response is the one that is recorded", async () => {
