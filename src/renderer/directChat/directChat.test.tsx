@@ -56,7 +56,7 @@ test("a message shows at once, waits for what a crash has left, and is sent agai
 
   await user.type(screen.getByRole("textbox", { name: "Message Scout" }), "And then?");
   await user.click(screen.getByRole("button", { name: "Send" }));
-  await screen.findByText("Goes out once the application is ready");
+  await screen.findByText("Goes out by itself");
   const again = await screen.findByRole("button", { name: "Try again" });
   expect(screen.getByRole("log").textContent).toContain("And then?");
   expect(send).toHaveBeenCalledTimes(2);
