@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { DEFAULT_TIMEOUT_MS } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { parseCompanionMemoryState } from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
 import {
   companionDreamingWritingRequest,
@@ -233,6 +234,8 @@ export function createTodayBriefGeneration(
           workspaceId,
           { operation: "state", locale },
           token,
+          // Only other requests wait for a model.
+          { timeoutMs: DEFAULT_TIMEOUT_MS },
         );
         await caller.verify();
         const { dreamingProfile } = parseCompanionMemoryState(state);
