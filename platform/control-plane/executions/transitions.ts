@@ -30,6 +30,7 @@ const MAX_LOST_LEASES = 3;
 
 /** Causes that the requester can do something about. */
 const EXPLAINED_CAUSES = [
+  "ENOSPC",
   "EXECUTION_MCP_WORKBENCH_CONFIGURATION_REQUIRED",
   "GOVERNANCE_ACTION_DENIED",
   "RUDUZOROR_MCP_HOST_REQUIRED",
@@ -109,6 +110,9 @@ export function finish(
 export const mayHaveActed = ({ record, control }: Execution): boolean =>
   control.hasEffects && record.usage.toolCalls > 0;
 
+/** A code is for whoever helps the user, who has read what it means. */
+const asDetail = (detail: string) => (/^[A-Z][A-Z\d_]*$/.test(detail) ? ` (${detail})` : `\n${detail}`);
+
 export function fail(
   plane: ControlPlane,
   execution: Execution,
@@ -120,7 +124,7 @@ export function fail(
 ): void {
   const { record, control } = execution;
   const text = statusText(execution, isOneOf(detail, EXPLAINED_CAUSES) ? detail : code);
-  const content = !detail ? text : code === "TASK_BLOCKED" ? detail : `${text}\n${detail}`;
+  const content = !detail ? text : code === "TASK_BLOCKED" ? detail : `${text}${asDetail(detail)}`;
   record.failureCode = code;
   record.failureSafeMessage = content;
   // Of a lost run nobody knows how far it came.

@@ -15,6 +15,7 @@ import { buildSegmentItems } from "./displayItems.ts";
 import { dropMirroredPendingCalls, supersededFailedCalls } from "./entryPasses.ts";
 import { attachPromptLinkedItems } from "./promptLinks.ts";
 import { layeredGraphLayout, readGoalCycles, readGoalEvidence } from "./runProgress.ts";
+import { statusNoticeKey } from "./statusNotices.ts";
 import { groupToolEntries } from "./toolGroups.ts";
 import { buildTurnItems, finalAnswerFromFinishCall, splitDelegations } from "./turnItems.ts";
 
@@ -133,6 +134,14 @@ test.each([
   ).toEqual(expected);
   const members = items.filter((item) => item.kind === "turn" && item.actor);
   expect(members).toEqual(members.map((item) => ({ ...item, squadId: "squad" })));
+});
+
+test("what ended a turn is shown once, and never as an exit code", () => {
+  const ended = (message: string): StructuredHistoryEntry => ({ kind: "error", sequence: 2, at: 2, message });
+  const shown = (...entries: StructuredHistoryEntry[]) => buildSegmentItems(entries).length;
+  const refused = ended("审批已拒绝，任务已停止");
+  expect([shown(refused), shown(said("agent-message", 1, "Not allowed."), refused)]).toEqual([1, 1]);
+  expect(statusNoticeKey("CLI 失败，退出码 1")).toMatch(/unfinished$/);
 });
 
 test("links the newest item to the newest message, or to the pending one", () => {

@@ -105,10 +105,16 @@ export const executionStatusMessages = defineMessages({
     "실행이 제한 시간을 초과했습니다. 작업을 줄여 다시 시도하세요.",
   ],
   "executionStatus.TASK_BLOCKED": [
-    "任务受阻。",
-    "The task is blocked.",
-    "タスクを続行できません。",
-    "작업을 계속할 수 없습니다.",
+    "任务受阻。请补充说明后重试。",
+    "The task is blocked. Say how it should go on, then try again.",
+    "タスクを続行できません。進め方を書き足して、もう一度お試しください。",
+    "작업을 계속할 수 없습니다. 어떻게 진행할지 적은 뒤 다시 시도하세요.",
+  ],
+  "executionStatus.ENOSPC": [
+    "执行任务的电脑磁盘已满。请腾出空间后重试。",
+    "The disk of the computer that does the work is full. Free some space, then try again.",
+    "作業を行うコンピューターのディスクがいっぱいです。空き容量を増やして、もう一度お試しください。",
+    "작업을 실행하는 컴퓨터의 디스크가 가득 찼습니다. 공간을 확보한 뒤 다시 시도하세요.",
   ],
   "executionStatus.restarted": [
     "执行被中断，正在重新开始。",
