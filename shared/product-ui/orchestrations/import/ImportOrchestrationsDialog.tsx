@@ -46,27 +46,21 @@ interface TargetFieldProps {
 function TargetField({ transfer, label, description, dependency, value, onChange }: TargetFieldProps) {
   const t = useTranslate();
   const [query, setQuery] = useState("");
-  const [chosen, setChosen] = useState<{ readonly id: string; readonly name: string }>();
   const { type } = dependency;
   const options = useQuery({
     key: ["orchestrations", "transferOptions", type, query],
     load: () => transfer({ operation: "OPTIONS", options: { type, ...(query && { query }) } }),
     keepPrevious: true,
   });
-  const found = options.data ?? [];
-  const all = chosen && !found.some(({ id }) => id === chosen.id) ? [chosen, ...found] : found;
   return (
     <Field label={label} description={description}>
       <Combobox
         value={value}
         placeholder={t("orchestration.transfer.later")}
         loading={options.isFetching}
-        choices={all.map(({ id, name }) => ({ value: id, label: name }))}
+        choices={options.data?.map(({ id, name }) => ({ value: id, label: name })) ?? []}
         onSearch={setQuery}
-        onValueChange={(id) => {
-          setChosen(all.find((option) => option.id === id));
-          onChange(id);
-        }}
+        onValueChange={onChange}
       />
     </Field>
   );
