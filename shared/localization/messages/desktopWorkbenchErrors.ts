@@ -243,10 +243,10 @@ export const desktopWorkbenchErrorMessages = defineMessages({
     "앱 설치 폴더는 사용할 수 없습니다.",
   ],
   "desktop.workbench.error.directoryUnavailable": [
-    "文件夹不可用，可能已被移动或删除。",
-    "The folder is unavailable. It may have been moved or deleted.",
-    "フォルダーを利用できません。移動または削除された可能性があります。",
-    "폴더를 사용할 수 없습니다. 이동되거나 삭제되었을 수 있습니다.",
+    "文件夹不可用，可能已被移动或删除。请选择其他文件夹。",
+    "The folder is unavailable. It may have been moved or deleted. Choose another one.",
+    "フォルダーを利用できません。移動または削除された可能性があります。別のフォルダーを選んでください。",
+    "폴더를 사용할 수 없습니다. 이동되거나 삭제되었을 수 있습니다. 다른 폴더를 선택하세요.",
   ],
   "desktop.workbench.error.resourceInvalid": [
     "文件路径无效。",

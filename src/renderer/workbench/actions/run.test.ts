@@ -20,9 +20,10 @@ function setUp(firstFailure: string, picked: object | null = { path: "/new", boo
     directories: { pick, createManaged: () => ({ path: `/managed-${(managed += 1)}`, bookmark: "m" }) },
   });
   const initialization = createDesktopWorkbenchInitialization();
+  const explainPicker = vi.fn();
   const start = (request: Partial<WorkbenchRunRequest>) =>
     runWorkbenchSession(
-      { bridge, workspaceId: "w1", initialization, continuations: new Map() },
+      { bridge, workspaceId: "w1", initialization, continuations: new Map(), explainPicker },
       {
         directory: local,
         prompt: "Go",
@@ -34,7 +35,7 @@ function setUp(firstFailure: string, picked: object | null = { path: "/new", boo
         ...request,
       },
     );
-  return { start, run, pick, initialization };
+  return { start, run, pick, initialization, explainPicker };
 }
 
 test("a lapsed grant is requested again, and the same session goes on", async () => {
@@ -48,9 +49,9 @@ test("a lapsed grant is requested again, and the same session goes on", async ()
 });
 
 test("when the folder is gone, the message starts a new task in another", async () => {
-  const { start, run, pick } = setUp("DIRECTORY_UNAVAILABLE");
+  const { start, run, pick, explainPicker } = setUp("DIRECTORY_UNAVAILABLE");
   await start({ resumeSessionId: "s1", expectedClarificationId: "q1" });
-  expect(pick.mock.calls).toEqual([[]]);
+  expect([pick.mock.calls, explainPicker.mock.calls.length]).toEqual([[[]], 1]);
   const retried = run.mock.lastCall![0];
   expect(retried.directory).toBe("/new");
   expect(Object.keys(retried).filter((key) => /resume|expected/.test(key))).toEqual([]);

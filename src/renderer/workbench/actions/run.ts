@@ -45,11 +45,13 @@ interface RunContext {
   readonly workspaceId: string;
   readonly initialization: WorkbenchInitialization;
   readonly continuations: ContinuationCache;
+  /** Says why a folder is about to be asked for. */
+  readonly explainPicker: (reason: unknown) => void;
 }
 
 /** Starts a run, and tries once more when the directory's grant has lapsed or the folder is gone. */
 export async function runWorkbenchSession(
-  { bridge, workspaceId, initialization, continuations }: RunContext,
+  { bridge, workspaceId, initialization, continuations, explainPicker }: RunContext,
   request: WorkbenchRunRequest,
 ): Promise<LocalWorkbenchSession> {
   const { directory, assistantConversation, sensitivePromptConfirmed, ...fields } = request;
@@ -86,6 +88,7 @@ export async function runWorkbenchSession(
       throw new Error("WORKBENCH_ATTACHMENT_RESELECT_REQUIRED", { cause: error });
     // No folder on this machine has a remote session's path, so there is nothing to pick.
     if (remote) return attempt(await resolve());
+    explainPicker(error);
     const picked = await (lapsed ? bridge.directories.pick(directory.path) : bridge.directories.pick());
     if (!picked) throw error;
     // In another folder the message starts a new task.

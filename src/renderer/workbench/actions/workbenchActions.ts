@@ -3,6 +3,7 @@ import { squadMemberAvatarUrl } from "@corvane/client-sdk/files/fileAddresses.ts
 import { workbenchSkillCatalogCommands } from "@corvane/client-sdk/skills/commands.ts";
 import { hasLocalGrant, type WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { builtinSkillCommands } from "@corvane/client-sdk/workbench/slashCommands.ts";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
 import type { WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
@@ -80,7 +81,11 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
     permissions: async (sessionId) => (await workbench.permissions(sessionId)).map(mapPermission),
     resolvePermission: workbench.resolvePermission,
 
-    run: (request) => runWorkbenchSession(context, request),
+    run: (request) =>
+      runWorkbenchSession(
+        { ...context, explainPicker: (reason) => void productToast.info(workbenchError(reason, t)) },
+        request,
+      ),
     async recover(sessionId, directory, settings) {
       const local =
         directory && (await desktopWorkbenchContinuationDirectory(directories, continuations, directory));
