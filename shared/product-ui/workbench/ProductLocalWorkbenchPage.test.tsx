@@ -528,11 +528,13 @@ test("an orchestration gets a new task's files under the draft's redaction", asy
   await paste("", [new File(["1,2"], "sales.csv")]);
   await submit(`[@Report](mention://orchestration/${id}) Go to [@Li](mention://member/li)`);
   const question = await waitFor(() => entryQuestion.get().current ?? Promise.reject(new Error("not asked")));
+  await paste(" Then rest");
   await act(async () =>
     question.answer({ inputs: { [id]: { snapshotId: id, input: "Go", fields: {} } }, fieldFiles: {} }),
   );
   await waitFor(() => expect(orchestrations.send).toHaveBeenCalled());
   expect(vi.mocked(orchestrations.send).mock.lastCall?.[1].prompt).toBe("Go to @Li");
+  expect(editor().textContent).toBe(" Then rest");
   const [[draftId]] = saveRedaction.mock.calls as unknown as [[string]];
   expect(draftId).toMatch(/^draft:/);
   expect(prepareAttachments).toHaveBeenCalledExactlyOnceWith(ownFolder, [attachment.id], true, draftId);

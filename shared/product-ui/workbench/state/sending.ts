@@ -331,7 +331,12 @@ export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswe
   let isTaken = false;
   const take = () => {
     isTaken = true;
-    screen.changeDraft(key, { text: "", attachments: [] });
+    const now = screen.draft(key);
+    // Somebody may have written on meanwhile.
+    screen.changeDraft(key, {
+      text: now.text.startsWith(text) ? now.text.slice(text.length) : now.text,
+      attachments: now.attachments.filter((each) => !attachments.includes(each)),
+    });
   };
   const prompt = promptOf(screen, text);
   // While an orchestration asks for more, the message stays in its field, and so outlives a quit.
