@@ -183,6 +183,12 @@ export const todayBriefMessages = defineMessages({
     "モデルがないため、ブリーフを作成できません",
     "모델이 없어 브리핑을 작성할 수 없습니다",
   ],
+  "todayBrief.collected": [
+    "已经收集到的内容",
+    "Collected so far",
+    "これまでに集まった内容",
+    "지금까지 모은 내용",
+  ],
   "todayBrief.noModelHint": [
     "下面是已经收集到的内容。",
     "This is what has been collected.",

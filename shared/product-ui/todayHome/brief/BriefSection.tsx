@@ -169,7 +169,7 @@ export function BriefSection({ source }: { readonly source: TodayBriefSlot }) {
       {hasWelcome && <Welcome archive={archive} work={work} />}
       {isWithoutModel && (
         <div className={cn(edition && "mb-6 border-b border-line pb-6", hasWelcome && "mt-8")}>
-          <CollectedRows source={source} />
+          <CollectedRows source={source} isIntroduced={hasWelcome} />
         </div>
       )}
       {edition && <Heading edition={edition} isEarlier={isEarlier} />}

@@ -29,8 +29,14 @@ const STALE_MS = 15 * 60_000;
 /** A note that has no room beside its title wraps out of sight, rather than leave both of them cut. */
 const rowClass = "flex h-9 w-full flex-wrap gap-x-2.5 overflow-hidden text-left leading-9";
 
+interface CollectedRowsProps {
+  readonly source: TodayBriefSlot;
+  /** What stands above asks for a model already. */
+  readonly isIntroduced: boolean;
+}
+
 /** What a brief would be written from, for members without a model. */
-export function CollectedRows({ source }: { readonly source: TodayBriefSlot }) {
+export function CollectedRows({ source, isIntroduced }: CollectedRowsProps) {
   const t = useTranslate();
   const { openSection, onOpenConversation, onConfigureModels } = useTodayHome();
   const { data, error, refetch } = useQuery({
@@ -81,14 +87,16 @@ export function CollectedRows({ source }: { readonly source: TodayBriefSlot }) {
   return (
     <section data-slot="brief-collected" aria-labelledby="today-collected">
       <h2 id="today-collected" className="font-semibold">
-        {t("todayBrief.noModel")}
+        {t(isIntroduced ? "todayBrief.collected" : "todayBrief.noModel")}
       </h2>
-      <p className="text-sm text-muted">
-        {t("todayBrief.noModelHint")}{" "}
-        {onConfigureModels && (
-          <TextButton onClick={onConfigureModels}>{t("todayHome.start.model")}</TextButton>
-        )}
-      </p>
+      {!isIntroduced && (
+        <p className="text-sm text-muted">
+          {t("todayBrief.noModelHint")}{" "}
+          {onConfigureModels && (
+            <TextButton onClick={onConfigureModels}>{t("todayHome.start.model")}</TextButton>
+          )}
+        </p>
+      )}
       {!rows && error === undefined && <SkeletonRows count={4} className="h-9" />}
       {error !== undefined && (
         <p role="status" className="py-1 text-sm text-warning-ink">
