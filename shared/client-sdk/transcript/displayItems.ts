@@ -24,10 +24,14 @@ function isVisible(entry: TranscriptEntry): boolean {
   return entry.messagePhase !== "discarded" && (/\S/.test(entry.text) || Boolean(entry.attachments?.length));
 }
 
-const isRepetition = (entry: TranscriptEntry, previous: TranscriptEntry | undefined): boolean =>
+/** Whether an end is told by the agent's own words before it, or by how long it took the user to stop it. */
+const isRepetition = (
+  entry: TranscriptEntry,
+  previous: TranscriptEntry | undefined,
+  next: TranscriptEntry | undefined,
+): boolean =>
   (entry.kind === "status" || entry.kind === "error") &&
-  previous?.kind === "agent-message" &&
-  isSaidByAgent(entry.message);
+  (next?.kind === "user-stopped" || (previous?.kind === "agent-message" && isSaidByAgent(entry.message)));
 
 /** Plans and goal reports repeat their predecessors, so only the latest of each is shown. */
 function snapshotKey(entry: TranscriptEntry): string | undefined {
@@ -63,7 +67,7 @@ export function buildSegmentItems(segment: readonly TranscriptEntry[]): DisplayI
       const key = snapshotKey(entry);
       return isVisible(entry) && (key === undefined || latest.get(key) === entry);
     })
-    .filter((entry, index, shown) => !isRepetition(entry, shown[index - 1]));
+    .filter((entry, index, shown) => !isRepetition(entry, shown[index - 1], shown[index + 1]));
   const routing = segment
     .flatMap((entry) => (entry.kind === "tool" ? (entry.toolCall.squadRouting ?? []) : []))
     .at(-1);

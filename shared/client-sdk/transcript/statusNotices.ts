@@ -12,6 +12,8 @@ const NOTICES = {
   "任务已完成，部分辅助阶段采用降级结果": "desktop.workbench.transcript.status.degraded",
   "审批已拒绝，任务已停止": "desktop.workbench.transcript.status.refused",
   "应用已关闭，回答未完成": "desktop.workbench.transcript.status.interrupted",
+  "CLI 已取消": "desktop.workbench.transcript.status.stopped",
+  任务已停止: "desktop.workbench.transcript.status.stopped",
 } as const satisfies Record<string, MessageKey>;
 
 /** The agent has said these itself just before, and what to do about them. */

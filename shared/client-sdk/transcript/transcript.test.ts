@@ -141,6 +141,9 @@ test("what ended a turn is shown once, and never as an exit code", () => {
   const shown = (...entries: StructuredHistoryEntry[]) => buildSegmentItems(entries).length;
   const refused = ended("审批已拒绝，任务已停止");
   expect([shown(refused), shown(said("agent-message", 1, "Not allowed."), refused)]).toEqual([1, 1]);
+  const stopped: StructuredHistoryEntry = { kind: "status", sequence: 2, at: 2, message: "CLI 已取消" };
+  const byUser: StructuredHistoryEntry = { kind: "user-stopped", sequence: 3, at: 3, elapsedMillis: 1 };
+  expect([shown(stopped), shown(stopped, byUser)]).toEqual([1, 1]);
   expect(statusNoticeKey("CLI 失败，退出码 1")).toMatch(/unfinished$/);
 });
 

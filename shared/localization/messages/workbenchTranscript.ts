@@ -394,6 +394,12 @@ export const workbenchTranscriptMessages = defineMessages({
     "作業が終わる前に止まりました。「続けて」と送ると続きを行います。",
     "작업이 끝나기 전에 멈췄습니다. ‘계속’이라고 보내면 이어서 진행합니다.",
   ],
+  "desktop.workbench.transcript.status.stopped": [
+    "已停止。发送“继续”即可接着完成。",
+    "Stopped. Write “go on” to have it continued.",
+    "停止しました。「続けて」と送ると続きを行います。",
+    "중지되었습니다. ‘계속’이라고 보내면 이어서 진행합니다.",
+  ],
   "desktop.workbench.transcript.status.interrupted": [
     "回答尚未完成时 Corvane 已关闭或你已退出登录。",
     "Corvane was closed, or you signed out, before this answer was finished.",
