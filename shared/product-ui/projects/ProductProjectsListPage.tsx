@@ -17,6 +17,7 @@ import { SearchField } from "../components/forms/SearchField.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import { Page, PageBody, PageHeader, Toolbar } from "../components/layout/Page.tsx";
 import { DataTable, type Column } from "../components/lists/DataTable.tsx";
+import { TIME_COLUMN_WIDTH } from "../components/lists/timeColumn.ts";
 import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import type { AsyncState } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -97,7 +98,7 @@ function useColumns(): Column<ProjectListItem>[] {
     {
       id: "updated",
       header: t("common.updatedAt"),
-      width: 116,
+      width: TIME_COLUMN_WIDTH,
       secondary: true,
       className: "text-sm text-muted",
       cell: ({ updatedAt }) => <RelativeTime value={updatedAt} />,

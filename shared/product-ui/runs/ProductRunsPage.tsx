@@ -12,6 +12,7 @@ import { Page, PageBody, PageHeader, Toolbar } from "../components/layout/Page.t
 import { Tabs } from "../components/layout/Tabs.tsx";
 import { DataTable, type Column } from "../components/lists/DataTable.tsx";
 import { LoadMore } from "../components/lists/LoadMore.tsx";
+import { TIME_COLUMN_WIDTH } from "../components/lists/timeColumn.ts";
 import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import type { CursorQuery } from "../data/useQuery.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
@@ -56,7 +57,7 @@ function useColumns(control: RunControl | undefined): Column<ExecutionRecord>[] 
     {
       id: "created",
       header: t("common.createdAt"),
-      width: 110,
+      width: TIME_COLUMN_WIDTH,
       secondary: true,
       className: "text-muted",
       sortBy: ({ createdAt }) => createdAt,

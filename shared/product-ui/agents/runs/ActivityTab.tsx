@@ -11,6 +11,7 @@ import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
+import { TIME_COLUMN_WIDTH } from "../../components/lists/timeColumn.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { ExecutionStateBadge } from "../../executions/ExecutionStateBadge.tsx";
@@ -109,7 +110,7 @@ function RunsTable({ worker, filter }: { readonly worker: Agent; readonly filter
     {
       id: "time",
       header: t("common.createdAt"),
-      width: 124,
+      width: TIME_COLUMN_WIDTH,
       className: "text-muted",
       cell: ({ occurredAt }) => <RelativeTime value={occurredAt} />,
     },

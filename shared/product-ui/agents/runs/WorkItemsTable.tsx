@@ -4,6 +4,7 @@ import ListTodo from "lucide-react/icons/list-todo";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { DataTable, type Column } from "../../components/lists/DataTable.tsx";
+import { TIME_COLUMN_WIDTH } from "../../components/lists/timeColumn.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { ExecutionStateBadge } from "../../executions/ExecutionStateBadge.tsx";
@@ -46,7 +47,7 @@ export function WorkItemsTable({ worker }: { readonly worker: Agent }) {
     {
       id: "time",
       header: t("common.updatedAt"),
-      width: 124,
+      width: TIME_COLUMN_WIDTH,
       className: "text-muted",
       cell: ({ occurredAt }) => <RelativeTime value={occurredAt} />,
     },

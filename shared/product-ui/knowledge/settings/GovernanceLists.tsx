@@ -8,6 +8,7 @@ import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { ProductMemberAvatar } from "../../components/identity/ProductMemberAvatar.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
+import { TIME_COLUMN_WIDTH } from "../../components/lists/timeColumn.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
@@ -60,7 +61,7 @@ export function SearchFeedbackList() {
     {
       id: "at",
       header: t("common.createdAt"),
-      width: 130,
+      width: TIME_COLUMN_WIDTH,
       className: "text-muted",
       cell: ({ createdAt }) => <RelativeTime value={createdAt} />,
     },

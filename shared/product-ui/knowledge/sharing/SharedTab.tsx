@@ -17,6 +17,7 @@ import { ProductMemberAvatar } from "../../components/identity/ProductMemberAvat
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import { DataTable, type Column } from "../../components/lists/DataTable.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { TIME_COLUMN_WIDTH } from "../../components/lists/timeColumn.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -125,7 +126,7 @@ function SharedDocuments() {
     {
       id: "since",
       header: t("knowledgeCenter.sharedAt"),
-      width: 130,
+      width: TIME_COLUMN_WIDTH,
       className: "text-muted",
       cell: ({ createdAt }) => <RelativeTime value={createdAt} />,
     },

@@ -17,6 +17,7 @@ import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { TIME_COLUMN_WIDTH } from "../../components/lists/timeColumn.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -97,7 +98,7 @@ function useColumns(canEdit: boolean): Column<OrchestrationSummary>[] {
     {
       id: "changed",
       header: t("common.updatedAt"),
-      width: 128,
+      width: TIME_COLUMN_WIDTH,
       className: "text-muted",
       cell: ({ updatedAt }) => <RelativeTime value={updatedAt} />,
     },

@@ -11,6 +11,7 @@ import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { MemberFilter } from "../../components/identity/MemberFilter.tsx";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
+import { TIME_COLUMN_WIDTH } from "../../components/lists/timeColumn.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -75,7 +76,7 @@ function useColumns(): Column<OrchestrationRunSummary>[] {
     {
       id: "startedAt",
       header: t("orchestration.run.startedAt"),
-      width: 120,
+      width: TIME_COLUMN_WIDTH,
       className: "text-muted",
       cell: ({ startedAt }) => <RelativeTime value={startedAt} />,
     },

@@ -22,6 +22,7 @@ import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { RowNameContext } from "../../components/lists/rowName.ts";
 import type { Sort } from "../../components/lists/sorting.ts";
+import { TIME_COLUMN_WIDTH } from "../../components/lists/timeColumn.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -95,7 +96,7 @@ function useColumns(canEdit: boolean): Column<OrchestrationTrigger>[] {
     {
       id: "next",
       header: t("orchestration.triggers.next"),
-      width: 120,
+      width: TIME_COLUMN_WIDTH,
       secondary: true,
       className: "text-muted",
       cell: ({ nextDueAt }) => (nextDueAt ? <RelativeTime value={nextDueAt} /> : "—"),
