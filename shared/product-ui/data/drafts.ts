@@ -134,6 +134,10 @@ export function forgetRequestId(key: string): void {
 export const useSendingDraft = (key: string): readonly [input: unknown] | undefined =>
   useSyncExternalStore(subscribe, () => sending.get(key));
 
+/** What stays of a text once its beginning has been sent. One that was changed elsewhere stays whole. */
+export const writtenSince = (sent: string, now: string): string =>
+  now.startsWith(sent) ? now.slice(sent.length) : now;
+
 const textSchema = z.lazy(() => z.object({ text: z.string() }));
 
 /** One text, kept until it is sent; undefined while nobody has begun it. */

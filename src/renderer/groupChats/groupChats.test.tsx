@@ -1,5 +1,7 @@
 import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
 import type { GroupChatWorkspaceView, ShownMessage } from "@corvane/client-sdk/groupChats/views.ts";
+import { entryQuestion } from "@corvane/product-ui/orchestrations/runs/entry/entryInputs.ts";
+import { act, fireEvent } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { RealtimeSubscriptionRequest } from "../../shared/realtime/requests.ts";
 import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
@@ -228,6 +230,30 @@ test("what was begun for the room goes there, to whom it names, and an answer to
   );
   await waitFor(() => expect(composer().getAttribute("aria-label")).toMatch(/^Message/));
   expect(sendMessage).toHaveBeenCalledOnce();
+});
+
+test("what is written while an orchestration asks for more stays in the field", async () => {
+  const id = crypto.randomUUID();
+  const sendMessage = vi.fn(async (..._values: unknown[]) => ({}));
+  const { bridge } = fakeBridge({
+    groupChats: { load: async () => view("a"), markRead: async () => {}, sendMessage },
+  });
+  const writer = { ...account, actorId: crypto.randomUUID() };
+  await show(fakeShell().at("/group-chat?room=a", <GroupChatPage />), { bridge, account: writer });
+  const composer = await screen.findByRole("textbox", { name: /^Message/ });
+  const paste = (text: string) =>
+    act(
+      async () =>
+        void fireEvent.paste(composer, { clipboardData: { files: [], types: [], getData: () => text } }),
+    );
+  await paste(`[@Report](mention://orchestration/${id}) Go`);
+  await user.click(screen.getByRole("button", { name: "Send" }));
+  const question = await waitFor(() => entryQuestion.get().current ?? Promise.reject(new Error("not asked")));
+  await paste(" and rest");
+  const inputs = { [id]: { snapshotId: id, input: "Go", fields: {} } };
+  await act(async () => question.answer({ inputs, fieldFiles: {} }));
+  await waitFor(() => expect(sendMessage.mock.calls[0]?.[2]).toMatch(/ Go$/));
+  expect(composer.textContent).toBe(" and rest");
 });
 
 test("a colleague's run that could not begin offers no steps", async () => {

@@ -5,7 +5,7 @@ import Paperclip from "lucide-react/icons/paperclip";
 import Plus from "lucide-react/icons/plus";
 import X from "lucide-react/icons/x";
 import { useImperativeHandle, useRef, type ReactNode, type Ref } from "react";
-import { keepFiles, useKeptFiles } from "../../attachments/keptFiles.ts";
+import { keepFiles, knownFiles, useKeptFiles } from "../../attachments/keptFiles.ts";
 import { pickFiles } from "../../attachments/pickFiles.ts";
 import { takeFiles } from "../../attachments/takeFiles.ts";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
@@ -19,9 +19,10 @@ import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { MessageEditor, type MessageEditorHandle, type SendBehavior } from "../../composer/MessageEditor.tsx";
 import type { MentionRoster } from "../../composer/suggestions.ts";
 import { useDraftFocus } from "../../composer/useDraftFocus.ts";
+import { writtenSince } from "../../data/drafts.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { DraftFiles } from "./DraftFiles.tsx";
-import { changeChatDraft, useChatDraft } from "./drafts.ts";
+import { changeChatDraft, readChatDraft, useChatDraft } from "./drafts.ts";
 import { EmojiMenu } from "./EmojiMenu.tsx";
 
 export const MAX_CHAT_FILES = 20;
@@ -92,8 +93,11 @@ export function ChatComposer(props: ChatComposerProps) {
   function submit() {
     if (isEmpty || excess > 0) return;
     const clear = () => {
-      changeChatDraft(draftKey, { text: "", replyTo: undefined, fileNames: [] });
-      void keepFiles(draftKey, []);
+      changeFiles(knownFiles(draftKey).filter((each) => !files.includes(each)));
+      changeChatDraft(draftKey, {
+        text: writtenSince(text, readChatDraft(draftKey).text),
+        replyTo: undefined,
+      });
     };
     const isSent = props.onSend({ content: text.trim(), replyTo, files });
     if (isSent) void isSent.then((sent) => sent && clear());

@@ -12,6 +12,7 @@ import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
 import { AttachFilesButton } from "../../components/files/AttachFilesButton.tsx";
 import { fileToBase64 } from "../../components/files/fileToBase64.ts";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { writtenSince } from "../../data/drafts.ts";
 import { useStore } from "../../data/store.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -72,7 +73,7 @@ export function Composer({
     // Typing may have gone on while the graph was being saved.
     const { unsent } = conversation.store.get();
     conversation.write({
-      text: unsent.text.startsWith(text) ? unsent.text.slice(text.length) : unsent.text,
+      text: writtenSince(text, unsent.text),
       sources: unsent.sources.filter((each) => !sources.includes(each)),
     });
   };

@@ -5,6 +5,7 @@ import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.t
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { writtenSince } from "../../data/drafts.ts";
 import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } from "../types.ts";
 import { launchOrchestrations } from "./launching.ts";
 import { isRecordingRequest, recordInstead } from "./meetingRecording.ts";
@@ -334,7 +335,7 @@ export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswe
     const now = screen.draft(key);
     // Somebody may have written on meanwhile.
     screen.changeDraft(key, {
-      text: now.text.startsWith(text) ? now.text.slice(text.length) : now.text,
+      text: writtenSince(text, now.text),
       attachments: now.attachments.filter((each) => !attachments.includes(each)),
     });
   };

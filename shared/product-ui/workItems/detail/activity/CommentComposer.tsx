@@ -15,7 +15,7 @@ import { Checkbox } from "../../../components/forms/Checkbox.tsx";
 import { FieldMessage } from "../../../components/forms/Field.tsx";
 import { FileDropZone } from "../../../composer/FileDropZone.tsx";
 import { MessageEditor } from "../../../composer/MessageEditor.tsx";
-import { requestIdOf, sendDraft, useSendingDraft } from "../../../data/drafts.ts";
+import { requestIdOf, sendDraft, useSendingDraft, writtenSince } from "../../../data/drafts.ts";
 import { useIsLeft } from "../../../data/useDraftMutation.ts";
 import type { KnowledgeChoice } from "../../../knowledge/references/choice.ts";
 import { useShownText } from "../../../i18n/useShownText.ts";
@@ -107,7 +107,7 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
     else
       change((now) => ({
         // Typing may have gone on meanwhile.
-        text: now.text.startsWith(text) ? now.text.slice(text.length) : now.text,
+        text: writtenSince(text, now.text),
         files: now.files.filter(({ id }) => !files.some((sent) => sent.id === id)),
         references: now.references?.filter((each) => !references.some((sent) => sent.text === each.text)),
       }));
