@@ -24,7 +24,7 @@ function isVisible(entry: TranscriptEntry): boolean {
   return entry.messagePhase !== "discarded" && (/\S/.test(entry.text) || Boolean(entry.attachments?.length));
 }
 
-/** Whether an end is told by the agent's own words before it, or by how long it took the user to stop it. */
+/** Whether the entry beside an end says it already: the agent's own words, or that the user has stopped the work. */
 const isRepetition = (
   entry: TranscriptEntry,
   previous: TranscriptEntry | undefined,
