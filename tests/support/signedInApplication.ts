@@ -185,6 +185,13 @@ export async function startSignedInApplication({
       };
       const target = { route, title: route.slice(0, 200) };
       const showsHome = () => app.page.locator("[data-slot=today-home]").first().isVisible();
+      const shownTab = app.page.locator("[data-tab-id][aria-selected=true]");
+      const [shownId] = await shownTab.evaluateAll((tabs) => tabs.map((tab) => tab.dataset["tabId"]));
+      if (shownId !== undefined && shownId !== (await active())?.id) {
+        // The host learns of a click on a tab some time later, or when the page goes.
+        await app.page.reload();
+        await workspaceShown();
+      }
       // A window that has only just opened may still be about to show its own first page, or to note its route.
       for (let attempt = 0; attempt < 5; attempt++) {
         const before = await active();

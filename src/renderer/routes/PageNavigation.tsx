@@ -11,8 +11,8 @@ function createGate() {
   const pass =
     (go: Go): Go =>
     (...values) =>
-      // A click on a notice leads on from anywhere.
-      isOpen || window.event instanceof UIEvent
+      // A click on a notice leads on from anywhere. A field that loses the focus with its tab doesn't.
+      isOpen || window.event?.type === "click"
         ? go(...values)
         : new Promise((resolve) => (waiting = () => resolve(go(...values))));
   return {

@@ -7,7 +7,7 @@ import {
   WORKSPACE_TASK_MONITOR_ROUTE,
 } from "@corvane/client-sdk/navigation/routes.ts";
 import { productTabsAfterWorkItemDeletion } from "./intents.ts";
-import type { TabStore } from "./tabStore.ts";
+import { shownTab, type TabStore } from "./tabStore.ts";
 
 /** The route that this role gets when it requests `route`. */
 export function routeForRole(route: string, role: string): string {
@@ -18,15 +18,16 @@ export function routeForRole(route: string, role: string): string {
   return isMonitor || pathname === "/" ? DEFAULT_ROUTE.route : canonicalSettingsRoute(route);
 }
 
+/** Behind what is on screen, which the user may have changed meanwhile. */
 async function unpinAndClose(store: TabStore, tabId: string): Promise<boolean> {
-  if (store.find(tabId)?.pinned && !(await store.apply({ kind: "pin", tabId, pinned: false }))) return false;
-  return (await store.apply({ kind: "close", tabId })) !== undefined;
+  const isPinned = store.find(tabId)?.pinned;
+  if (isPinned && !(await store.apply({ kind: "pin", tabId, pinned: false }, store.shown))) return false;
+  return (await store.apply({ kind: "close", tabId }, store.shown)) !== undefined;
 }
 
-/** Unpinning activates the unpinned tab, so the tab to show is activated again afterwards. */
-async function ensureActive(store: TabStore, tabId: string): Promise<boolean> {
+async function ensureShown(store: TabStore, tabId: string): Promise<boolean> {
   return (
-    store.snapshot?.activeTabId === tabId || (await store.apply({ kind: "activate", tabId })) !== undefined
+    shownTab(store.state())?.id === tabId || (await store.apply({ kind: "activate", tabId })) !== undefined
   );
 }
 
@@ -35,8 +36,7 @@ export async function returnFromRun(store: TabStore, route: string, slug: string
   const runTabId = store.snapshot?.activeTabId;
   const tabId = runTabId && executionReturnTabId(store.snapshot?.tabs ?? [], runTabId, route, slug);
   if (!runTabId || !tabId) return false;
-  if ((await ensureActive(store, tabId)) && (await unpinAndClose(store, runTabId)))
-    await ensureActive(store, tabId);
+  if (await ensureShown(store, tabId)) await unpinAndClose(store, runTabId);
   return true;
 }
 
@@ -45,14 +45,8 @@ export async function closeDeletedWorkItemTabs(store: TabStore, route: string): 
   const { tabs = [], activeTabId = null } = store.snapshot ?? {};
   const after = productTabsAfterWorkItemDeletion(tabs, activeTabId, route);
   if (!after) return false;
-  if (after.activeTabId && !(await ensureActive(store, after.activeTabId))) return true;
-  const deleted = tabs.filter((tab) => !after.tabs.includes(tab));
-  for (const tab of deleted) {
-    const isLastTab = after.tabs.length === 0 && tab === deleted.at(-1);
-    if (isLastTab && !(await store.addTab(route))) return true;
-    if (!(await unpinAndClose(store, tab.id))) return true;
-  }
-  if (after.activeTabId) await ensureActive(store, after.activeTabId);
-  else if (after.tabs.length > 0) await store.addTab(route);
+  const isShown = after.activeTabId ? ensureShown(store, after.activeTabId) : store.addTab(route);
+  if (!(await isShown)) return true;
+  for (const tab of tabs) if (!after.tabs.includes(tab) && !(await unpinAndClose(store, tab.id))) break;
   return true;
 }

@@ -5,7 +5,7 @@ import type { TabCommand } from "../../shared/tabs/types.ts";
 import { describeTabs, testTabs } from "../../shared/testing/tabs.ts";
 import { createTabNavigation, type NavigationPorts, type TabNavigation } from "./navigation.ts";
 import { loadWorkspaceTabs, type StartupOptions } from "./startup.ts";
-import { shownRoute, TabStore, type TabStorePorts } from "./tabStore.ts";
+import { shownRoute, shownTab, TabStore, type TabStorePorts } from "./tabStore.ts";
 
 const LATENCY_MS = 10;
 
@@ -164,6 +164,43 @@ test.each<[string, string, (go: TabNavigation) => Promise<unknown>, string]>([
   await settled(navigate(go));
   expect(routes()).toBe(expected);
   expect(describeTabs(host.snapshot, "route")).toBe(expected);
+});
+
+test.each<[string, string, (go: TabNavigation, store: TabStore) => Promise<unknown>]>([
+  ["a deleted task", "x:/projects b !*a:/issues/1", (go) => go.navigate("/inbox?deleted=1")],
+  ["a deleted task's only tab", "x:/projects *a:/issues/1", (go) => go.navigate("/inbox?deleted=1")],
+  ["a run", "x b:/agents *a:/runs/1?returnHref=%2Facme%2Fagents", (go) => go.navigate("/acme/agents")],
+  ["a preview", "x *a:/files/1", (go) => go.returnFromAttachment("a", "/acme/projects")],
+  ["the workbench", "x b:/skills *a:/work", (go) => go.exitInfiniteMode()],
+  [
+    "a document with a new address",
+    "x *a:/knowledge/documents/1",
+    (_go, store) => store.replaceDocumentTab("a", "/knowledge/documents/1", "/knowledge/documents/2"),
+  ],
+])("a tab that is clicked on the way out of %s stays on screen", async (_name, row, leave) => {
+  for (const moment of [0, 5, 15, 25, 35, 695, 705]) {
+    const { go, store, host } = setUp(row);
+    const left = leave(go, store);
+    await vi.advanceTimersByTimeAsync(moment);
+    store.activateTab("x");
+    await settled(left);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect([moment, shownTab(store.state())?.id, host.snapshot.activeTabId]).toEqual([moment, "x", "x"]);
+  }
+});
+
+test("a document's new address brings nobody back to it", async () => {
+  const { go, store, routes } = setUp("*a:/knowledge/documents/1 b");
+  const replace = (from: number) =>
+    settled(
+      store.replaceDocumentTab("a", `/knowledge/documents/${from}`, `/knowledge/documents/${from + 1}`),
+    );
+  store.activateTab("b");
+  await replace(1);
+  expect(routes()).toBe("/knowledge/documents/2 */inbox");
+  await settled(go.open("/home"));
+  await replace(2);
+  expect(shownRoute(store.state())).toBe("/home");
 });
 
 test("whatever is asked for again is shown again, in the tab that is open on it", async () => {

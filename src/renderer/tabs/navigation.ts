@@ -230,8 +230,7 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
   }
 
   async function closeAndActivate(tabId: string, returnTabId: string): Promise<boolean> {
-    const result = await store.apply({ kind: "close", tabId });
-    return result !== undefined && (result.activeTabId === returnTabId || activate(returnTabId));
+    return (await store.apply({ kind: "close", tabId }, { activeTabId: returnTabId })) !== undefined;
   }
 
   async function returnFromAttachment(previewTabId: string, href: string): Promise<void> {
@@ -239,10 +238,10 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
     if (preview?.id !== previewTabId) return;
     if (preview.pinned) return store.refuse("desktop.shell.unpinBeforeClose");
     const route = toRoute(href);
-    const returnTabId =
-      attachmentReturnTabId(store.snapshot?.tabs ?? [], previewTabId, route) ??
-      (await store.addTab(route))?.activeTabId;
+    const returnTabId = attachmentReturnTabId(store.snapshot?.tabs ?? [], previewTabId, route);
     if (returnTabId) await closeAndActivate(previewTabId, returnTabId);
+    else if (await store.addTab(route))
+      await store.apply({ kind: "close", tabId: previewTabId }, store.shown);
   }
 
   async function navigateWorkbenchSession(sessionId: string): Promise<boolean> {
@@ -287,8 +286,10 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
   async function exitInfiniteMode(): Promise<void> {
     if (store.state().exiting) return;
     store.change({ exiting: true });
+    const left = shownTab(store.state());
     await desktopTransitionDelay(WORKBENCH_EXIT_MS);
-    if (store.isCurrent() && (await leaveWorkbench())) store.returnTabId = undefined;
+    const isThere = store.isCurrent() && shownTab(store.state())?.id === left?.id;
+    if (isThere && (await leaveWorkbench())) store.returnTabId = undefined;
     store.change({ exiting: false });
   }
 

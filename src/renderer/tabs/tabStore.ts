@@ -52,6 +52,9 @@ export interface TabStorePorts {
   readonly confirmDiscard: (tabIds: readonly string[]) => Promise<boolean> | undefined;
 }
 
+/** What is on screen once a command is done. */
+type Shown = Pick<TabsState, "homeRoute"> & { readonly activeTabId?: string | null | undefined };
+
 /** The route of the home canvas while it shows. */
 export function shownHomeRoute({ snapshot, homeRoute }: TabsState): string | undefined {
   if (!snapshot) return undefined;
@@ -171,8 +174,16 @@ export class TabStore {
     return ++this.#revision;
   }
 
-  /** Resolves to undefined when the command was declined, failed or came too late. */
-  async apply(command: TabCommand): Result {
+  /** For a command that leaves the user where they are, whichever tab the host activates. */
+  get shown(): Shown {
+    return { activeTabId: this.snapshot?.activeTabId, homeRoute: this.#state.homeRoute };
+  }
+
+  /**
+   * Shows the tab that the host activates, or else `shown`, unless the user has gone elsewhere meanwhile. Resolves to
+   * undefined when the command was declined, failed or came too late.
+   */
+  async apply(command: TabCommand, shown: Shown = {}): Result {
     const discarded = tabsDiscardedBy(command, this.snapshot?.tabs ?? []);
     const confirmation = this.ports.confirmDiscard(discarded.map(({ id }) => id));
     if ((confirmation && !(await confirmation)) || !this.isCurrent()) return undefined;
@@ -187,10 +198,10 @@ export class TabStore {
       if (!this.isCurrent() || result.workspaceId !== this.ports.workspaceId) return undefined;
       const showsResult =
         revision === this.#revision && command.kind !== "rename" && command.kind !== "reorder";
-      if (showsResult) this.#selection = undefined;
+      if (showsResult) this.#selection = shown.activeTabId ?? undefined;
       this.adopt(result, {
         message: this.ports.translate("desktop.shell.stateSaved"),
-        ...(showsResult && { homeRoute: undefined }),
+        ...(showsResult && { homeRoute: shown.homeRoute }),
       });
       return result;
     } catch (failure) {
@@ -244,11 +255,11 @@ export class TabStore {
   }
 
   /** Changes a tab's route in place; the previous one joins its back history. */
-  async navigateTab(tabId: string, route: string, title?: string): Promise<boolean> {
+  async navigateTab(tabId: string, route: string, title?: string, shown?: Shown): Promise<boolean> {
     const previous = this.find(tabId);
     if (!previous) return false;
-    if (!(await this.apply({ kind: "navigate", tabId, route, title: this.titleOf(route, title) })))
-      return false;
+    const command = { kind: "navigate", tabId, route, title: this.titleOf(route, title) } as const;
+    if (!(await this.apply(command, shown))) return false;
     this.#setHistory(tabId, { back: push(this.historyOf(tabId).back, previous), forward: [] });
     return true;
   }
@@ -284,7 +295,7 @@ export class TabStore {
 
   async replaceDocumentTab(tabId: string, previousRoute: string, route: string): Promise<boolean> {
     const tab = knowledgeDocumentReplacementIntent(this.snapshot?.tabs ?? [], tabId, previousRoute, route);
-    return tab !== undefined && this.navigateTab(tab.id, route, tab.title);
+    return tab !== undefined && this.navigateTab(tab.id, route, tab.title, this.shown);
   }
 
   /** Without status or toast: a title is not worth either. */
