@@ -1,5 +1,5 @@
 import type { Meeting } from "@corvane/client-sdk/meetings/records.ts";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { connectTestModel } from "../platform/control-plane/models/testing/connectTestModel.ts";
 import {
@@ -10,6 +10,13 @@ import { nextWindow } from "./support/application.ts";
 import { startConnection } from "./support/connection.ts";
 import { createSpeakingMicrophone } from "./support/microphone.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
+
+/** Or longer: the page of a busy machine may skip seconds. */
+const untilRecorded = (area: Page | Locator, seconds: number) =>
+  area
+    .getByRole("timer")
+    .filter({ hasText: new RegExp(`^(?!0:0[0-${seconds - 1}])\\d`) })
+    .waitFor();
 
 test("a recording is heard, read and finished in its window, and survives a crash", async () => {
   using microphone = createSpeakingMicrophone();
@@ -125,17 +132,13 @@ test("meetings that are recorded one after another without a connection arrive, 
   const window = await opened;
   await window.getByRole("img", { name: "The microphone hears you" }).waitFor();
   connection.isLost = true;
-  await window
-    .getByRole("timer")
-    .filter({ hasText: /0:0[3-9]/ })
-    .waitFor();
+  await untilRecorded(window, 3);
   await window.getByRole("button", { name: "Finish" }).click();
 
   const waiting = app.page.getByRole("region", { name: "Recording" });
   const recordFor = async (seconds: number) => {
     await record.click();
-    const time = new RegExp(`0:0[${seconds}-9]`);
-    await waiting.getByRole("timer").filter({ hasText: time }).waitFor();
+    await untilRecorded(waiting, seconds);
   };
   await recordFor(2);
   await waiting.getByRole("button", { name: "Finish" }).click();

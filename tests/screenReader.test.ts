@@ -31,7 +31,7 @@ journey("without a mouse, a step is allowed for what it does, and the answer is 
   await keyboard.press("Shift+Tab");
   await expect.poll(focused).toMatch(/^button 运行: .*echo \$\(\(6 \* 7\)\)/);
   await keyboard.press("Enter");
-  await expect.poll(heard).toContain("回答: 总数是 42。");
+  await expect.poll(heard).toContain("回答：总数是 42。");
   await expect.poll(focused).toBe("textbox 消息");
 
   // The companion's first conversation gets another composer, and whoever writes on notices nothing.
@@ -73,8 +73,8 @@ journey(
     await app.open(`/group-chat?room=${id}`);
     await page.getByRole("article", { name: "Bo: 早" }).waitFor();
     say("**周四**能确认吗？");
-    await expect.poll(heard).toContain("Bo: 周四能确认吗？");
-    expect(await heard()).not.toContain("Bo: 早");
+    await expect.poll(heard).toContain("Bo：周四能确认吗？");
+    expect(await heard()).not.toContain("Bo：早");
     await keyboard.press("ArrowUp");
     await expect.poll(focused).toBe("article Bo: 周四能确认吗？");
     await keyboard.press("r");

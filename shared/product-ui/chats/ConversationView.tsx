@@ -218,9 +218,10 @@ export function ConversationView(props: ConversationViewProps) {
   const { label, timeline, outbox, conversationId, viewer, commands, selection, onSeen, onLeave } = props;
   const t = useTranslate();
   const current = useSyncExternalStore(timeline.subscribe, timeline.getSnapshot);
-  useSaidMessages(current, viewer.senderId);
   // A hundred messages at once are drawn in slices, so that typing and scrolling go on.
   const snapshot = useDeferredValue(current);
+  // Only once they are drawn: whoever hears a message goes to it at once.
+  useSaidMessages(snapshot, viewer.senderId);
   // With the messages, so that the waiting copy goes when the stored one comes.
   const waiting = useDeferredValue(useSyncExternalStore(outbox.subscribe, outbox.getSnapshot));
   const outgoing = useMemo(

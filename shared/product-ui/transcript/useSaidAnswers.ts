@@ -30,7 +30,8 @@ export function useSaidAnswers(
     heard.current = Math.max(before ?? 0, sequence);
     if (!answer || before === undefined || sequence <= before || !isVisible) return;
     const text = (answer.firstElementChild as HTMLElement).innerText.slice(0, MAX_SAID_LENGTH).toWellFormed();
-    announce(`${history.sessionId}:${sequence}`, `${t("desktop.workbench.transcript.answer")}: ${text}`);
+    const label = t("desktop.workbench.transcript.answer");
+    announce(`${history.sessionId}:${sequence}`, t("common.labelled", { label, text }));
   });
   const question = entries.findLast(({ kind }) => kind === "user-message")?.sequence;
   const last = running ? undefined : entries.at(-1);
