@@ -270,11 +270,11 @@ export class TabStore {
     else await this.apply({ kind: "close", tabId });
   }
 
-  async activateRelativeTab(offset: 1 | -1): Promise<void> {
+  activateRelativeTab(offset: 1 | -1): void {
     const tabs = productWorkspaceTabs(this.snapshot?.tabs ?? []);
     const index = tabs.findIndex(({ id }) => id === this.snapshot?.activeTabId);
     const next = tabs[(index + offset + tabs.length) % tabs.length];
-    if (next && tabs.length > 1) await this.apply({ kind: "activate", tabId: next.id });
+    if (next && tabs.length > 1) this.activateTab(next.id);
   }
 
   async navigateTabHistory(direction: "back" | "forward"): Promise<boolean> {
