@@ -3,7 +3,7 @@ import { WORKBENCH_FOLLOWUP_START_PREFIX } from "../workbench/messageIds.ts";
 import { isCallNamed, dropMirroredPendingCalls, hideCoordinatorScaffolding } from "./entryPasses.ts";
 import { delegatedAgentKey, delegationLane } from "./actors.ts";
 import { assignSquadExecutionStarts, numberSquadAttempts } from "./squadTurns.ts";
-import { isSaidByAgent, isStatusNotice } from "./statusNotices.ts";
+import { isGoingOn, isSaidByAgent, isStatusNotice, isStopNotice } from "./statusNotices.ts";
 import type { DisplayItem, TranscriptEntry, TurnItem } from "./types.ts";
 
 function isVisible(entry: TranscriptEntry): boolean {
@@ -60,10 +60,16 @@ const STANDALONE_KINDS = new Set(["user-message", "error", "user-stopped", "stat
 /** The entries from one user message up to the next, as single entries and the turns of their actors. */
 export function buildSegmentItems(segment: readonly TranscriptEntry[]): DisplayItem[] {
   const latest = new Map(segment.map((entry) => [snapshotKey(entry), entry]));
+  const lastStart = segment.findLastIndex((entry) => entry.kind === "status" && isGoingOn(entry.message));
+  const passedStops = new Set(
+    segment
+      .slice(0, Math.max(lastStart, 0))
+      .filter((entry) => entry.kind === "status" && isStopNotice(entry.message)),
+  );
   const hasDelegateBegun = segment.some((entry) => entry.actor && isVisible(entry));
   const entries = hideCoordinatorScaffolding(dropMirroredPendingCalls(segment))
     .filter((entry) => {
-      if (hasDelegateBegun && isHandOver(entry)) return false;
+      if (passedStops.has(entry) || (hasDelegateBegun && isHandOver(entry))) return false;
       const key = snapshotKey(entry);
       return isVisible(entry) && (key === undefined || latest.get(key) === entry);
     })

@@ -34,4 +34,12 @@ export function statusNoticeKey(message: string): MessageKey | undefined {
   return isStatusNotice(message) ? NOTICES[message] : undefined;
 }
 
+/** With these statuses a stopped conversation goes on, also when its model was changed amid an answer. */
+const GOING_ON: ReadonlySet<string> = new Set(["正在继续 CLI 会话", "正在继续会话"]);
+
+export const isGoingOn = (message: string): boolean => GOING_ON.has(message);
+
+export const isStopNotice = (message: string): boolean =>
+  isStatusNotice(message) && NOTICES[message] === "desktop.workbench.transcript.status.stopped";
+
 export const isSaidByAgent = (message: string): boolean => SAID_BY_AGENT.has(message);

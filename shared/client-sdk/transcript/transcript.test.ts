@@ -143,7 +143,8 @@ test("what ended a turn is shown once, and never as an exit code", () => {
   expect([shown(refused), shown(said("agent-message", 1, "Not allowed."), refused)]).toEqual([1, 1]);
   const stopped: StructuredHistoryEntry = { kind: "status", sequence: 2, at: 2, message: "CLI 已取消" };
   const byUser: StructuredHistoryEntry = { kind: "user-stopped", sequence: 3, at: 3, elapsedMillis: 1 };
-  expect([shown(stopped), shown(stopped, byUser)]).toEqual([1, 1]);
+  const goingOn: StructuredHistoryEntry = { ...stopped, sequence: 3, message: "正在继续 CLI 会话" };
+  expect([shown(stopped), shown(stopped, byUser), shown(stopped, goingOn)]).toEqual([1, 1, 0]);
   expect(statusNoticeKey("CLI 失败，退出码 1")).toMatch(/unfinished$/);
 });
 
