@@ -4,7 +4,7 @@ import { parseWorkbenchUiCommand, WORKBENCH_UI_TIMEOUT_MS, WorkbenchUiRequestBro
 const command = { action: "open", target: "outputs" } as const;
 const result = { status: "applied", components: [{ target: "outputs", open: true }] };
 
-test.each([{ action: "toggle" }, { target: "settings" }, { url: "x" }])(
+test.each([{ action: "toggle" }, { target: "login" }, { url: "x" }])(
   "rejects a command with %j",
   (invalid) => {
     expect(() => parseWorkbenchUiCommand({ ...command, ...invalid })).toThrow("WORKBENCH_UI_INPUT_INVALID");

@@ -155,10 +155,8 @@ test("a run asks for approval, fails and is retried once, unseen outside its pri
   drive(id, (execution) => fail(plane, execution, "EXECUTION_AGENT_FAILED"));
   expect((await items.get(workspaceId, id)).status).toBe("BLOCKED");
   const retry = () => items.retryExecution(workspaceId, id, attemptId, " Again ", "INHERIT", true);
-  expect([await retry(), await retry()]).toEqual([
-    { ok: true },
-    { ok: false, code: "WORK_ACTIVE_EXECUTION" },
-  ]);
+  // The second time as after a lost response: it starts no other run.
+  expect([await retry(), await retry()]).toEqual([{ ok: true }, { ok: true }]);
   await items.update(workspaceId, id, 0, { clearAssignee: true });
   expect(runs(id).map(({ state }) => state)).toEqual(["CANCELLED", "FAILED"]);
 });
