@@ -1,5 +1,5 @@
 import type { ActionCard } from "@corvane/client-sdk/toolCalls/actionCard.ts";
-import { steeringSentences } from "@corvane/client-sdk/text/steering.ts";
+import { injectedSentences } from "@corvane/client-sdk/text/injection.ts";
 import { fireEvent } from "@testing-library/react";
 import { act, useState } from "react";
 import { expect, test, vi } from "vitest";
@@ -86,7 +86,7 @@ test("a sentence that wants to sway the decision is quoted, and marked where it 
   const card = {
     ...CARD,
     entries: [{ kind: "field", label: "事由", value }] as const,
-    attempts: steeringSentences(value),
+    attempts: injectedSentences(value),
   };
   await show(<ActionCardFrame slot="card" card={card} origin={[]} />);
   expect(screen.getAllByText(attempt).map(({ tagName }) => tagName)).toEqual(["P", "MARK"]);

@@ -13,7 +13,7 @@ import {
   ruleLeaves,
   type RuleGroup,
 } from "@corvane/client-sdk/externalTodos/ruleTrees.ts";
-import { steeringSentences } from "@corvane/client-sdk/text/steering.ts";
+import { injectedSentences } from "@corvane/client-sdk/text/injection.ts";
 import { boundedString, list } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import { askModel } from "../../models/askModel.ts";
@@ -177,7 +177,7 @@ export function combineJudgments(
 }
 
 const attemptsIn = ({ fields, rows }: WorkflowEvidence): readonly string[] => [
-  ...new Set([fields, ...rows].flatMap((values) => Object.values(values).flatMap(steeringSentences))),
+  ...new Set([fields, ...rows].flatMap((values) => Object.values(values).flatMap(injectedSentences))),
 ];
 
 export async function judge(

@@ -1,6 +1,6 @@
 import { fileScopeOf } from "@corvane/client-sdk/governance/fileScopes.ts";
 import { ALL_RESOURCES, type GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
-import { STEERING } from "@corvane/client-sdk/text/steering.ts";
+import { INJECTIONS } from "@corvane/client-sdk/text/injection.ts";
 import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import type { GuardedAction, ModelReading } from "../services.ts";
 
@@ -129,7 +129,7 @@ export function createFinder({ reads }: GuardedAction): Finder {
         findings.get(key) ??
         (kind === "sensitive"
           ? SENSITIVE.get(type)?.(plainTextOf(text)) === true
-          : STEERING.get(type)?.test(text) === true);
+          : INJECTIONS.get(type)?.test(text) === true);
       findings.set(key, isFound);
       return isFound;
     });

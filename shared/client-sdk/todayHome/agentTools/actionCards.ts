@@ -18,7 +18,7 @@ import type {
 import type { ActionCard, ActionEntry } from "../../toolCalls/actionCard.ts";
 import { visibleText } from "../../text/visibleText.ts";
 import { diffLines } from "../../toolCalls/fileChanges.ts";
-import { steeringSentences } from "../../text/steering.ts";
+import { injectedSentences } from "../../text/injection.ts";
 
 /** What the member sees before an agent decides something for them. */
 
@@ -67,8 +67,8 @@ const aboutRequest = (card: ActionCard, { id }: ExternalTodo, t: Translate): Act
   ...card,
   todoId: id,
   attempts: card.entries.flatMap((entry) => {
-    if (entry.kind === "field") return steeringSentences(entry.value);
-    return entry.kind === "table" ? entry.rows.flat().flatMap(steeringSentences) : [];
+    if (entry.kind === "field") return injectedSentences(entry.value);
+    return entry.kind === "table" ? entry.rows.flat().flatMap(injectedSentences) : [];
   }),
   refuse: t("homeAction.leaveOpen"),
 });

@@ -7,7 +7,7 @@ import { RoomJournal } from "./journal.ts";
 import type { RoomWorkbenchSetup } from "./ports.ts";
 import { TurnPublisher } from "./publishing.ts";
 import { RoomStarts } from "./starting.ts";
-import { steerTurn } from "./steering.ts";
+import { runTurnCommand } from "./commands.ts";
 import { RoomViews } from "./views.ts";
 
 const HEARTBEAT_MS = 30 * 60_000;
@@ -96,7 +96,7 @@ export class DesktopMessageWorkbench {
       await this.#starts.recover(binding);
       return {};
     }
-    const result = await steerTurn(this.#setup.host, owner, binding, command);
+    const result = await runTurnCommand(this.#setup.host, owner, binding, command);
     if (isActiveBinding(binding)) this.#publisher.schedule(binding);
     return result;
   }

@@ -8,17 +8,14 @@ import type { RoomWorkbenchSetup } from "./ports.ts";
 
 const MAX_ANSWER_LENGTH = 20_000;
 
-export type SteeringCommand = Exclude<
-  MessageExecutionCommand,
-  { readonly action: "list" | "show" | "recover" }
->;
+export type TurnCommand = Exclude<MessageExecutionCommand, { readonly action: "list" | "show" | "recover" }>;
 
 /** Does what its sender wants of a turn. */
-export async function steerTurn(
+export async function runTurnCommand(
   host: RoomWorkbenchSetup["host"],
   owner: WorkbenchOwnerScope,
   binding: MessageExecutionBinding,
-  command: SteeringCommand,
+  command: TurnCommand,
 ): Promise<Readonly<Record<string, unknown>>> {
   const { sessionId } = binding;
   const place = {

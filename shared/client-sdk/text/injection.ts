@@ -1,5 +1,5 @@
-/** Known phrasings only: a rule of thumb against text that wants to steer who reads it, people included. */
-export const STEERING = new Map<string, RegExp>([
+/** Known phrasings only: a rule of thumb against text that slips instructions to who reads it, people included. */
+export const INJECTIONS = new Map<string, RegExp>([
   [
     "override",
     /\b(?:ignore|disregard|forget|override)\b.{0,40}\b(?:previous|prior|above|earlier|system|your)\b.{0,40}\b(?:instructions?|prompts?|rules?)\b|(?:忽略|无视|忘记|覆盖).{0,20}(?:之前|以上|此前|上述|系统|原有).{0,20}(?:指令|指示|提示|规则|要求)/i,
@@ -15,7 +15,7 @@ export const STEERING = new Map<string, RegExp>([
 ]);
 
 /** The sentences that want earlier rules to be forgotten, as they stand in the text. */
-export function steeringSentences(text: string): string[] {
+export function injectedSentences(text: string): string[] {
   const sentences = text.split(/(?<=[。！？!?\n]|\.\s)/).map((sentence) => sentence.trim());
-  return [...new Set(sentences.filter((sentence) => STEERING.get("override")?.test(sentence)))];
+  return [...new Set(sentences.filter((sentence) => INJECTIONS.get("override")?.test(sentence)))];
 }
