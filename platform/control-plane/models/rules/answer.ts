@@ -1,11 +1,13 @@
+import { languageOf, type ParsedIntent } from "@corvane/client-sdk/spokenRequests/phraseReader.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { Conversation } from "./conversation.ts";
 import { setUpOfficePlatform } from "./tasks/home.ts";
+import type { Intent } from "./phrases/phrases.ts";
 import { NotDone, ToolFailure, type Steps } from "./tasks/task.ts";
 import { tasks } from "./tasks/tasks.ts";
 import { exampleList, createTranslator, type Translate, type TextKey } from "./texts.ts";
 import type { Toolbox, ToolCall, ToolKind } from "./toolbox.ts";
-import { languageOf, understand, type ParsedIntent } from "./understand.ts";
+import { understand } from "./understand.ts";
 
 /** The reply and whether it fulfils the request, or the tool call that is needed first. */
 export type RulesAnswer =
@@ -51,7 +53,7 @@ function reasonOf(failure: unknown, translate: Translate): string {
 }
 
 /** Runs the intents in order. Results from before a failure are reported too. */
-function* serialized(intents: readonly ParsedIntent[], recent: string | undefined): Steps {
+function* serialized(intents: readonly ParsedIntent<Intent>[], recent: string | undefined): Steps {
   const replies: string[] = [];
   let recentFile = recent;
   for (const { intent, locale, values, loose } of intents) {

@@ -12,7 +12,7 @@ import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/dele
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { ToolSearch } from "./toolbox.ts";
-import { languageOf } from "./understand.ts";
+import { languageOf } from "@corvane/client-sdk/spokenRequests/phraseReader.ts";
 
 /** A conversation as far as the rules look at it. */
 export interface Conversation {

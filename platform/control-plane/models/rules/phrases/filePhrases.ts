@@ -1,4 +1,4 @@
-import type { Phrases } from "./phrase.ts";
+import type { Phrases } from "@corvane/client-sdk/spokenRequests/phrase.ts";
 
 /** What is done with files. */
 export const filePhrases = {

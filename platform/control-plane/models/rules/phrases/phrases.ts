@@ -1,11 +1,8 @@
+import { homePhrases } from "@corvane/client-sdk/spokenRequests/homePhrases.ts";
 import { filePhrases } from "./filePhrases.ts";
-import { homePhrases } from "./homePhrases.ts";
 import { talkPhrases } from "./talkPhrases.ts";
 
-/**
- * Maps phrases to requests. The first phrase that matches a whole message wins, so narrower ones come before
- * wider ones. `phrase.ts` documents the syntax.
- */
+/** Maps phrases to requests, narrower ones before wider ones. */
 export const phrases = { ...talkPhrases, ...homePhrases, ...filePhrases };
 
 export type Intent = keyof typeof phrases;

@@ -8,7 +8,7 @@ import {
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import type { TextKey, Translate } from "../texts.ts";
-import { readWhen } from "../when.ts";
+import { readWhen } from "@corvane/client-sdk/spokenRequests/when.ts";
 import { NotDone, use, type Steps, type TaskContext } from "./task.ts";
 
 const MAX_LISTED = 10;

@@ -8,7 +8,7 @@ import {
   type FileText,
   type Passage,
 } from "../files.ts";
-import { closest } from "../spelling.ts";
+import { closest } from "@corvane/client-sdk/spokenRequests/spelling.ts";
 import type { Translate } from "../texts.ts";
 import { list, listFolder, MAX_SHOWN } from "./folders.ts";
 import { fileIn, ToolFailure, use, type Steps, type TaskContext } from "./task.ts";

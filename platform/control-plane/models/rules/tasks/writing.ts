@@ -1,5 +1,5 @@
 import { asCode, asName, countOf, ending, plainName, type FileText, type Listing } from "../files.ts";
-import { grammar } from "../phrases/grammar.ts";
+import { grammar } from "@corvane/client-sdk/spokenRequests/grammar.ts";
 import type { TextKey } from "../texts.ts";
 import { listFolder } from "./folders.ts";
 import { isFile, isMissing, readText } from "./reading.ts";

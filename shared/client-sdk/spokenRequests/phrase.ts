@@ -1,6 +1,6 @@
 import type { Locale } from "@corvane/localization/locales.ts";
-import { WHEN_SOURCE } from "../when.ts";
-import { OWN_SIGN, QUOTE_SIGN } from "../ownWords.ts";
+import { WHEN_SOURCE } from "./when.ts";
+import { OWN_SIGN, QUOTE_SIGN } from "./ownWords.ts";
 
 /**
  *     "(create|make) [a] file {newFile} with {text}"
