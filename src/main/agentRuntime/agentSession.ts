@@ -70,7 +70,7 @@ export interface PromptTurnContext {
   /** The message as its author wrote it. */
   readonly displayPrompt?: string;
   /** What the user has typed of it. */
-  readonly userText?: string;
+  readonly userText: string;
   readonly assistantConversation?: boolean;
   /** Set in a turn that an automation has begun: nobody watches it. */
   readonly automationRunId?: string | undefined;

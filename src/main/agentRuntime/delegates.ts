@@ -1,5 +1,6 @@
 import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import type { AcpAgentDelegate, DelegateModel } from "@corvane/client-sdk/workbench/delegates.ts";
+import type { PromptAttachment } from "./agentSession.ts";
 
 /** A delegate's snapshot with the fields that only the host may know. */
 export interface AgentDelegate extends AcpAgentDelegate {
@@ -47,13 +48,25 @@ export interface AgentRunProgress {
   readonly messages: readonly ExecutionMessage[];
 }
 
+/** What a delegate is to do. */
+export interface AgentRunRequest {
+  readonly prompt: string;
+  /** What the user has typed of the message that the turn answers. */
+  readonly userText: string;
+  /** A room gets the answer. */
+  readonly isReadByOthers: boolean;
+  readonly attachments?: readonly PromptAttachment[];
+  /** Names the message that the turn answers. A turn that is run again finds its work by it. */
+  readonly source?: string | undefined;
+}
+
 /** The user's answer to the question on which an attempt waits. */
 export interface AgentRunReply {
   readonly attemptId: string;
   readonly humanRequestId: string;
   readonly response: string;
   /** What the user has typed of it. */
-  readonly userText?: string | undefined;
+  readonly userText: string;
 }
 
 /** With what ran the attempt. */

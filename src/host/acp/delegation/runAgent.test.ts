@@ -106,7 +106,7 @@ test.each([
 test("the 21st run at once is refused, and a stop reaches all the others", async () => {
   const signals: (AbortSignal | undefined)[] = [];
   const executeMention: AgentDelegateExecutor["executeMention"] = (...call) =>
-    new Promise(() => signals.push(call[4]));
+    new Promise(() => signals.push(call[3]));
   const { agent, session, params, run } = await openTurn({ executor: { executeMention } });
   for (let id = 0; id < 20; id += 1) agent.say({ id, method: CORVANE_RUN_AGENT_METHOD, params: params() });
   expect(details(await run())).toBe("WORKBENCH_AGENT_RUNTIME_BRIDGE_BUSY");
@@ -136,7 +136,7 @@ test("a question can be answered again after a failed resume; a blocked run star
     response: "Staff",
   });
   await run({ ...resume, prompt: "Granted" });
-  expect(executeMention.mock.lastCall?.[2]).toMatch(/问题：No access\n.*补充：Granted\n[^]*Write$/);
+  expect(executeMention.mock.lastCall?.[2].prompt).toMatch(/问题：No access\n.*补充：Granted\n[^]*Write$/);
   expect(session.holdsPausedRuns).toBe(false);
 });
 
@@ -170,7 +170,7 @@ test("a denied approval reaches the run, and is asked again while the decision d
     risk: "HIGH",
   });
   const executeMention: AgentDelegateExecutor["executeMention"] = async (...call) => {
-    await call[5]?.({
+    await call[4]?.({
       attemptId: "a1",
       progressSummary: "",
       messages: [
@@ -207,7 +207,7 @@ test("a denied approval reaches the run, and is asked again while the decision d
 test("a flood waits for the reader instead of pushing other events out", async () => {
   const messages = Array.from({ length: 3000 }, () => message("THINKING", "x"));
   const executeMention: AgentDelegateExecutor["executeMention"] = async (...call) => {
-    await call[5]?.({ attemptId: "a1", progressSummary: "", messages });
+    await call[4]?.({ attemptId: "a1", progressSummary: "", messages });
     return done;
   };
   const { agent, session, run } = await openTurn({ executor: { executeMention } });

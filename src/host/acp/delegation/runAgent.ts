@@ -138,6 +138,7 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
   const message =
     readProtocolString(params["prompt"], MAX_AGENT_PROMPT_LENGTH, INVALID).trim() || refuse(INVALID);
 
+  const { userText } = turn.context;
   const continuations = session.agentRunContinuations;
   const resumeAttemptId = readOptionalProtocolIdentifier(params["resumeAttemptId"], 128, INVALID);
   const paused = resumeAttemptId === undefined ? undefined : continuations.get(resumeAttemptId);
@@ -145,7 +146,6 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
     // Continuations end with the session, as on a restart, but the attempt goes on waiting.
     const humanRequestId = readOptionalProtocolIdentifier(params["humanRequestId"], 128, INVALID);
     if (humanRequestId === undefined || !rejoinMention) return refuse(RESUME_INVALID);
-    const { userText } = turn.context;
     const reply = { attemptId: resumeAttemptId, humanRequestId, response: message, userText };
     const result = await projectRun(call, host, delegate, (onProgress) =>
       rejoinMention(host.workspaceId, delegate, reply, signal, onProgress),
@@ -166,17 +166,18 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
       return executeMention(
         host.workspaceId,
         delegate,
-        prompt,
-        attachments,
+        {
+          prompt,
+          userText,
+          isReadByOthers: readersOf(call) === "room",
+          attachments,
+          source: source && `${source.sessionId}:${source.sourceSequence}`,
+        },
         signal,
         onProgress,
-        source && `${source.sessionId}:${source.sourceSequence}`,
-        turn.context.userText,
-        readersOf(call) === "room",
       );
     if (!continueMention) return refuse("WORKBENCH_AGENT_RUNTIME_RESUME_UNAVAILABLE");
     const { attemptId, humanRequestId, provider, model, runtimeId } = paused.result;
-    const { userText } = turn.context;
     const resumption = {
       attemptId,
       humanRequestId,

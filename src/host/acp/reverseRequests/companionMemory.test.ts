@@ -54,7 +54,12 @@ test.each<[string, object, string, PromptOptions?]>([
     "DIGITAL_COMPANION_MEMORY_WRITE_DENIED",
     { mode: "PLAN" },
   ],
-  ["delete_companion_memory", { id: "m1" }, "DIGITAL_COMPANION_MEMORY_WRITE_DENIED", { turnContext: {} }],
+  [
+    "delete_companion_memory",
+    { id: "m1" },
+    "DIGITAL_COMPANION_MEMORY_WRITE_DENIED",
+    { turnContext: { userText: "" } },
+  ],
   ["preview_companion_memory", {}, "DIGITAL_COMPANION_MEMORY_IMPORT_INVALID"],
   [
     "preview_companion_memory",

@@ -31,7 +31,7 @@ export function confirmIn(
   if (isUnattended(call)) return undefined;
   const { session, turn, signal } = call;
   const toolCall = callOf(session, tool, input, isTool);
-  const hasTyped = (text: string) => isSaidIn(text, turn.context.userText ?? "");
+  const hasTyped = (text: string) => isSaidIn(text, turn.context.userText);
   return async (card, texts) => {
     // On a phone the user gives the order and reads the answer; there is no card.
     const isWanted = texts && (readersOf(call) === "phone" || (texts.length > 0 && texts.every(hasTyped)));

@@ -112,7 +112,7 @@ test.each<[string, object, string, string?]>([
   ],
 ])("%s with %j is refused", async (method, params, message, details) => {
   const readConversationArchive = async () => archive;
-  const { ask } = await openTurn({ mode: "PLAN", turnContext: { readConversationArchive } });
+  const { ask } = await openTurn({ mode: "PLAN", turnContext: { userText: "Go", readConversationArchive } });
   expect((await ask(`corvane/session/${method}`, params)).error).toEqual({
     code: -32000,
     message,
@@ -123,7 +123,9 @@ test.each<[string, object, string, string?]>([
 test("a conversation that is stopped while it is read is not archived", async () => {
   const reading = Promise.withResolvers<typeof archive>();
   const read = vi.fn(async () => archive).mockImplementationOnce(() => reading.promise);
-  const { agent, session, ask, wiki } = await openTurn({ turnContext: { readConversationArchive: read } });
+  const { agent, session, ask, wiki } = await openTurn({
+    turnContext: { userText: "Go", readConversationArchive: read },
+  });
   const input = { title: "Talk", parentPath: "" };
   const asked = ask(CORVANE_ARCHIVE_PERSONAL_WIKI_CONVERSATION_METHOD, input);
   await vi.waitUntil(() => read.mock.calls.length > 0);
@@ -135,7 +137,9 @@ test("a conversation that is stopped while it is read is not archived", async ()
   });
   expect(wiki.writeWorkbenchWikiNote).not.toHaveBeenCalled();
 
-  const again = await openTurn({ turnContext: { readConversationArchive: async () => archive } });
+  const again = await openTurn({
+    turnContext: { userText: "Go", readConversationArchive: async () => archive },
+  });
   expect(await again.ask(CORVANE_ARCHIVE_PERSONAL_WIKI_CONVERSATION_METHOD, input)).toMatchObject({
     result: { path: "a.md", messageCount: 2 },
   });

@@ -12,9 +12,9 @@ const unavailable = { result: { status: "unavailable", components: [] } };
 
 type WorkbenchUi = NonNullable<PromptTurnContext["workbenchUi"]>;
 
-async function openTurn(turnContext: PromptTurnContext = {}) {
+async function openTurn(context: Partial<PromptTurnContext> = {}) {
   const fake = await openFakeSession({});
-  const turn = fake.session.prompt("Go", { turnContext });
+  const turn = fake.session.prompt("Go", { turnContext: { userText: "Go", ...context } });
   const { id } = await fake.agent.hear();
   return { ...fake, turn, endTurn: () => fake.agent.say({ id, result: end }) };
 }

@@ -29,9 +29,8 @@ const service = (host: string) =>
         if (name === "isReadOnlyTurn") return undefined;
         return async (...given: unknown[]) => {
           const command = given.map((each) => valueAt(each, "operation")).find(isString);
-          const mayTell = name === "prepareDigitalEmployeeContext" || name === "executeMention";
           const isForAll =
-            (mayTell && given.at(-1) === true) ||
+            (name === "prepareDigitalEmployeeContext" && given.at(-1) === true) ||
             given.some((each) => valueAt(each, "isReadByOthers") === true);
           const detail = isForAll ? "for all readers" : command;
           const called = name === "invoke" ? `${host}.invoke` : [name, detail].filter(Boolean).join(" ");
@@ -137,7 +136,7 @@ async function clickOnEverything(session: AgentSessionHandle) {
 }
 
 /** What all requests together reach in one turn, and the refusals that the agent reads. */
-async function reachIn(place: Partial<AgentExecutionHost>, context: PromptTurnContext = {}) {
+async function reachIn(place: Partial<AgentExecutionHost>, context: Partial<PromptTurnContext> = {}) {
   const cwd = await temporaryFolder();
   await writeFile(path.join(cwd, "notes.md"), "notes");
   const { agent, session } = await openFakeSession({

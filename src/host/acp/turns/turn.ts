@@ -31,14 +31,13 @@ export async function runTurn(
   attachments: readonly PromptAttachment[],
   isCancelled: () => boolean,
 ): Promise<PromptTurnResult> {
-  const { mode = "DEFAULT", turnContext = {}, requesterContext } = call;
+  const { mode = "DEFAULT", turnContext = { userText: "" }, requesterContext } = call;
   const turn: AcpTurn = {
     id: randomUUID(),
     mode,
     promptLocale: requesterContext?.locale,
     context: contextFor(mode, turnContext),
-    companionMemoryImportAuthorized:
-      mode !== "PLAN" && companionMemoryImportRequested(turnContext.userText ?? ""),
+    companionMemoryImportAuthorized: mode !== "PLAN" && companionMemoryImportRequested(turnContext.userText),
     isSent: false,
     promptDelegates: [],
     promptPrimaryDelegates: [],

@@ -34,7 +34,7 @@ test("a prompt carries what the agent has to know, and ends with what it said", 
     approval: "always",
     attachments: [attachment("a")],
     requesterContext,
-    turnContext: { displayPrompt: "Read", assistantConversation: true },
+    turnContext: { displayPrompt: "Read", userText: "Read", assistantConversation: true },
   });
   agent.tell("Reading");
   const params = await agent.answer("session/prompt", {
@@ -62,6 +62,7 @@ test("a prompt carries what the agent has to know, and ends with what it said", 
         requester: requesterContext,
         graph: { maxParallelNodes: 2 },
         displayPrompt: "Read",
+        userText: "Read",
         assistantConversation: true,
       },
     },
@@ -271,7 +272,10 @@ test("an agent may use the last twenty files that it was given", async () => {
   await agent.answer("session/prompt", end);
   await first;
   const attachments = [attachment("0"), attachment("20")];
-  const turn = session.prompt("Listen", { attachments, turnContext: { transcribeAudio } });
+  const turn = session.prompt("Listen", {
+    attachments,
+    turnContext: { userText: "Listen", transcribeAudio },
+  });
   const { id } = await agent.hear();
   const transcribe = (attachmentId: string) =>
     agent.ask("corvane/session/transcribe_audio", { sessionId: "session-1", attachmentId });

@@ -6,6 +6,8 @@ const binding = { provider: "CV_AGENT", model: "m", runtimeId: "r", configuratio
 const writer = { id: "w", name: "Writer", workerKind: "AGENT", ...binding } as const;
 const succeeded = (resultSummary: string) => ({ state: "SUCCEEDED", messages: [], resultSummary });
 
+const task = { prompt: "Add", userText: "Add", isReadByOthers: false };
+
 function setUp(policy?: DelegationPolicy) {
   const client = { approveExecutionV1: vi.fn(), denyExecutionV1: vi.fn() };
   const runs = {
@@ -25,7 +27,7 @@ test("a poll that hangs for six seconds is repeated, and its late response dropp
   const { service, loadTest, cancelTest } = setUp();
   const late = Promise.withResolvers<ReturnType<typeof succeeded>>();
   loadTest.mockReturnValueOnce(late.promise);
-  const result = service.executeMention("workspace", writer, "Add");
+  const result = service.executeMention("workspace", writer, task);
   await vi.advanceTimersByTimeAsync(6000);
   expect(loadTest).toHaveBeenCalledTimes(1);
   late.resolve(succeeded("Stale."));
@@ -37,7 +39,7 @@ test("a poll that hangs for six seconds is repeated, and its late response dropp
 test("a poll that fails cancels the run", async () => {
   const { service, loadTest, cancelTest } = setUp();
   loadTest.mockRejectedValueOnce(new Error("DOWN"));
-  await expect(service.executeMention("workspace", writer, "Add")).rejects.toThrow("DOWN");
+  await expect(service.executeMention("workspace", writer, task)).rejects.toThrow("DOWN");
   expect(cancelTest).toHaveBeenCalledExactlyOnceWith("workspace", "a1");
 });
 
@@ -53,7 +55,7 @@ test.each([
   loadTest.mockImplementation(
     async () => ({ ...succeeded(""), state: "RUNNING", messages: said.splice(0, 1) }) as never,
   );
-  const ended = await service.executeMention("workspace", writer, "Add").then(
+  const ended = await service.executeMention("workspace", writer, task).then(
     ({ output }) => output,
     ({ message }: Error) => message,
   );
@@ -71,7 +73,7 @@ test("a run that falls silent before it has a runtime is reported on its delegat
   const messages = [{ seq: 1, kind: "TEXT", content: "Wait" }];
   loadTest.mockImplementation(async () => ({ ...succeeded(""), state: "QUEUED", messages }) as never);
   startRun.mockResolvedValue({ attemptId, ...binding, runtimeId: undefined as never });
-  expect(await service.executeMention("workspace", writer, "Add")).toMatchObject({ runtimeId: "r" });
+  expect(await service.executeMention("workspace", writer, task)).toMatchObject({ runtimeId: "r" });
 });
 
 test("a denial gives the agent a reason and approves nothing", async () => {
@@ -103,8 +105,7 @@ test("a turn that is run again after a crash joins the run that it had started, 
     const started = vi.fn(startRun);
     const context = { client, target, runJournal } as never;
     const service = mentionRuns(context, { ...runs, startRun: started, loadTest } as never);
-    const run = (source: string) =>
-      service.executeMention("workspace", writer, "Add", [], undefined, undefined, source);
+    const run = (source: string) => service.executeMention("workspace", writer, { ...task, source });
     return { run, started, loadTest };
   };
   const crashed = start();

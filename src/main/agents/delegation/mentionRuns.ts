@@ -15,12 +15,12 @@ import {
 import { parseWorkItemHumanRequestDetails } from "@corvane/client-sdk/workItems/executions.ts";
 import { waitForSettlement } from "../../../shared/async/waitFor.ts";
 import { withTimeout } from "../../../shared/async/withTimeout.ts";
-import type { PromptAttachment } from "../../agentRuntime/agentSession.ts";
 import {
   hasAgentRunBinding,
   type AgentDelegate,
   type AgentRunProgress,
   type AgentRunReply,
+  type AgentRunRequest,
   type AgentRunResumption,
   type BoundAgentDelegate,
 } from "../../agentRuntime/delegates.ts";
@@ -202,16 +202,9 @@ export function mentionRuns(
     async executeMention(
       workspaceId: string,
       given: AgentDelegate,
-      prompt: string,
-      attachments: readonly PromptAttachment[] = [],
+      { prompt, userText, isReadByOthers, attachments = [], source }: AgentRunRequest,
       signal?: AbortSignal,
       onProgress?: ProgressListener,
-      /** Names the message that the turn answers. A turn that is run again finds its work by it. */
-      source?: string,
-      /** What the user has typed of the message that the turn answers. */
-      userText = "",
-      /** A room gets the answer. */
-      isReadByOthers = false,
     ): Promise<AgentRunResult> {
       const delegate = requireBinding(given);
       const [task] = prompt.split(DELEGATION_BACKGROUND_MARKER);
@@ -225,17 +218,16 @@ export function mentionRuns(
       }
       const fileIds = await runs.uploadWorkbenchAttachments(workspaceId, attachments);
       if (signal?.aborted) throw new Error(code("CANCELLED"));
-      const run = await runs.startRun(
-        workspaceId,
-        delegateWorkerId(delegate),
-        delegate.configurationVersion,
+      const run = await runs.startRun(workspaceId, {
+        workerId: delegateWorkerId(delegate),
+        kind: delegate.workerKind,
+        expectedVersion: delegate.configurationVersion,
         prompt,
-        fileIds,
-        delegate.modelFallback,
-        delegate.workerKind,
-        toPlainText(userText.slice(0, MAX_AGENT_PROMPT_LENGTH), " "),
+        userText: toPlainText(userText.slice(0, MAX_AGENT_PROMPT_LENGTH), " "),
         isReadByOthers,
-      );
+        attachmentIds: fileIds,
+        modelFallback: delegate.modelFallback,
+      });
       await requireMatchingRun(workspaceId, delegate, run);
       await journal?.save(key, run.attemptId);
       return waitForMentionExecution(workspaceId, delegate, run, signal, onProgress).finally(() =>

@@ -26,6 +26,8 @@ import { chooseInvocationModel } from "./invocationModel.ts";
 
 type RuntimeIdentity = NonNullable<AgentsServiceOptions["runtimeIdentity"]>;
 
+const go = { prompt: "Go", userText: "Go", isReadByOthers: false };
+
 async function startDesktop(
   enqueue = (direct: () => ReturnType<RuntimeIdentity["enqueueDirect"]>) => direct(),
 ) {
@@ -72,7 +74,7 @@ test("runs wait for the worker's concurrency limit, keep it busy and are cancell
   const empty = { risks: [], openQuestions: [], nextActions: [], sourceMemoryIds: [] };
   await agents.updateMemorySnapshot(id, employee, 0, { ...empty, currentJudgment: "Prices will rise." });
   const start = (version = 1) =>
-    agents.startRun(id, employee, version, "Go", [], undefined, "DIGITAL_EMPLOYEE");
+    agents.startRun(id, { ...go, workerId: employee, expectedVersion: version, kind: "DIGITAL_EMPLOYEE" });
   await expect(start(2)).rejects.toThrow("AGENT_RUN_VERSION_CHANGED");
   const [first, second] = [await start(), await start()];
   expect(claim()?.instructions).toMatch(/Ada.*Analyst.*Answer briefly.*Prices will rise/s);
@@ -130,14 +132,14 @@ test.each([
   connectTestModel(plane, owner.scope, { baseUrl: "http://127.0.0.1:9/v1", models: ["m"] });
   const ids = [await agents.create(id, agentEdit("Writer")), await agents.create(id, agentEdit("Other"))];
   const [writer, other] = (await agents.resolve(id, ids)) as [AgentDelegate, AgentDelegate];
-  const { attemptId } = await agents.startRun(id, writer.id, 1, "Go");
+  const { attemptId } = await agents.startRun(id, { ...go, workerId: writer.id, expectedVersion: 1 });
   const ask = (prompt: string) =>
     plane.transaction(() =>
       askHuman(plane, requireExecution(plane, attemptId), { kind: "CLARIFICATION", prompt, questions: [] }),
     );
   ask("For whom?");
   const humanRequestId = listHumanRequests(plane, attemptId)[0]?.requestId ?? "";
-  const reply = { attemptId, humanRequestId, response: "Staff" };
+  const reply = { attemptId, humanRequestId, response: "Staff", userText: "Staff" };
   const restarted = owner.serviceWith({ delegationPolicy: { sleep: async () => ask("By when?") } });
   await expect(restarted.rejoinMention(id, other, reply)).rejects.toThrow("HUMAN_REQUEST_INVALID");
 
@@ -195,8 +197,14 @@ test("under the earlier policy the control plane starts tests and runs, with the
     });
   };
   for (const delegate of await agents.resolve(id, [writer, ada])) {
-    const asked = await agents.executeMention(id, delegate, "Go", [attachment], undefined, work);
-    const reply = { humanRequestId: "", ...asked, response: "staff" };
+    const asked = await agents.executeMention(
+      id,
+      delegate,
+      { ...go, attachments: [attachment] },
+      undefined,
+      work,
+    );
+    const reply = { humanRequestId: "", ...asked, response: "staff", userText: "staff" };
     expect((await agents.continueMention(id, delegate, reply, undefined, work)).output).toBe("For staff.");
   }
   const { attemptId } = await agents.startTest(id, writer, 1, "Go");

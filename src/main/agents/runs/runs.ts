@@ -26,8 +26,8 @@ interface StartRequest {
   /** What the user has typed of it. */
   readonly userText: string;
   /** A room gets the answer. */
-  readonly isReadByOthers?: boolean;
-  readonly attachmentIds: readonly string[];
+  readonly isReadByOthers: boolean;
+  readonly attachmentIds?: readonly string[];
   readonly modelFallback?: ModelSelection | undefined;
 }
 
@@ -71,8 +71,8 @@ export function agentRuns(context: AgentsContext) {
     scope: AgentServiceScope,
     request: StartRequest,
   ): Promise<AgentRunStart> {
-    const { purpose, workerId, kind, expectedVersion, prompt, userText, attachmentIds } = request;
-    const { isReadByOthers } = request;
+    const { purpose, workerId, kind, expectedVersion, prompt, attachmentIds = [] } = request;
+    const { userText, isReadByOthers } = request;
     if (purpose === "TEST" && attachmentIds.length > 0)
       throw new Error("DESKTOP_AGENT_TEST_ATTACHMENT_INVALID");
     const read = kind
@@ -107,7 +107,8 @@ export function agentRuns(context: AgentsContext) {
   }
 
   async function start(workspaceId: string, request: StartRequest): Promise<AgentRunStart> {
-    const { purpose, workerId, kind, expectedVersion, userText, isReadByOthers, attachmentIds } = request;
+    const { purpose, workerId, kind, expectedVersion, userText, isReadByOthers } = request;
+    const { attachmentIds = [] } = request;
     const scope = await target(workspaceId, workerId);
     requireVersion(expectedVersion);
     const prompt = parse(
@@ -153,31 +154,12 @@ export function agentRuns(context: AgentsContext) {
         expectedVersion,
         prompt,
         userText: prompt,
+        isReadByOthers: false,
         attachmentIds,
       }),
 
-    startRun: (
-      workspaceId: string,
-      workerId: string,
-      expectedVersion: number,
-      prompt: string,
-      attachmentIds: readonly string[] = [],
-      modelFallback?: ModelSelection,
-      kind: WorkerKind = "AGENT",
-      userText = "",
-      isReadByOthers = false,
-    ) =>
-      start(workspaceId, {
-        purpose: "RUN",
-        workerId,
-        kind,
-        expectedVersion,
-        prompt,
-        userText,
-        isReadByOthers,
-        attachmentIds,
-        modelFallback,
-      }),
+    startRun: (workspaceId: string, request: Omit<StartRequest, "purpose">) =>
+      start(workspaceId, { kind: "AGENT", ...request, purpose: "RUN" }),
 
     async loadTest(workspaceId: string, attemptId: string, afterSeq: number): Promise<AgentTestSnapshot> {
       const { tenantId, bearer } = await target(workspaceId, attemptId);

@@ -89,7 +89,13 @@ test("an agent's computer counts only where members may choose one, and only for
     undefined,
     run.attemptId,
   ]);
-  const unbound = await choosing(colleague).startRun(id, agent, 1, "Hello");
+  const unbound = await choosing(colleague).startRun(id, {
+    workerId: agent,
+    expectedVersion: 1,
+    prompt: "Hello",
+    userText: "Hello",
+    isReadByOthers: false,
+  });
   expect([unbound.runtimeId, queue.find(unbound.attemptId)?.runtimeId]).toEqual([undefined, theirs.id]);
 
   await colleague.agents.update(id, agent, 1, { ...edit, description: "Edited" });
