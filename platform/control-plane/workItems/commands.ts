@@ -81,7 +81,16 @@ export function duplicateItem(
   source: WorkItem,
   suffix: string,
 ): WorkItem {
-  const { description, priority, acceptanceCriteria, projectId, parentId, startDate, dueDate } = source;
+  const {
+    description,
+    priority,
+    acceptanceCriteria,
+    projectId,
+    parentId,
+    startDate,
+    dueDate,
+    isConfidential,
+  } = source;
   const copy = createItem(plane, caller, {
     title: `${source.title.slice(0, MAX_WORK_TITLE - suffix.length - 1).toWellFormed()} ${suffix}`,
     status: "BACKLOG",
@@ -92,6 +101,7 @@ export function duplicateItem(
     parentId: parentId && findItem(plane, caller, parentId)?.id,
     startDate,
     dueDate,
+    isConfidential,
     assignees: source.assignees.filter(({ type, id }) =>
       type === "MEMBER"
         ? findAppearance(plane, source.workspaceId, id)

@@ -135,4 +135,7 @@ export const workItemMigrations = {
     CREATE INDEX work_items_in_brief ON work_items (id, workspace_id, status, urgency, created_by, project_id, due_key,
       record ->> '$.humanDecision.status', record ->> '$.originType');
     CREATE INDEX work_items_due ON work_items (created_by, due_key) WHERE status NOT IN ('DONE', 'CANCELLED')`,
+
+  "index-confidential-work-items": `
+    CREATE INDEX work_items_confidential ON work_items (id) WHERE record ->> '$.isConfidential'`,
 };

@@ -42,6 +42,10 @@ export interface WorkItemFields {
   readonly conversationExecutorId?: string | undefined;
   readonly taskCollaboration?: TaskCollaborationOptions | undefined;
   readonly humanDecision?: WorkItemHumanDecision | undefined;
+  /** The members from whom an orchestration wants something with it. */
+  readonly askedActorIds?: readonly string[] | undefined;
+  /** It is for its creator, for those whom it asks or is assigned to, and for administrators. */
+  readonly isConfidential?: boolean | undefined;
 }
 
 export interface WorkItem extends WorkItemFields {

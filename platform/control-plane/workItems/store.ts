@@ -3,7 +3,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts"
 import type { StrandedWork } from "../memberships/services.ts";
 import { findProjectRecord, requireNotArchived, visibleProjectIds } from "../projects/services.ts";
 import { allRows, fragment, type Fragment, type Row } from "../storage/fragments.ts";
-import { isFormerMember } from "../workspaces/membership.ts";
+import { administeredWorkspaceIds, isFormerMember } from "../workspaces/membership.ts";
 import type { WorkItem } from "./services.ts";
 
 /** Conditions here refer to `work_items` as `item`. */
@@ -25,10 +25,18 @@ export const urgencyOf = (priority: WorkItem["priority"]): number =>
 export const isAssignedTo = (actorIds: readonly string[]): Fragment =>
   fragment`EXISTS (SELECT 1 FROM work_assignees WHERE work_item_id = item.id AND +actor_id IN ${among(actorIds)})`;
 
+/** Few items are confidential, and their index names all of them. */
+const isConfidentialFrom = (actorId: string): Fragment =>
+  fragment`EXISTS (SELECT 1 FROM work_items AS closed INDEXED BY work_items_confidential
+    WHERE closed.id = item.id AND closed.record ->> '$.isConfidential' AND closed.created_by <> ${actorId}
+      AND closed.id NOT IN (SELECT work_item_id FROM work_assignees WHERE actor_id = ${actorId})
+      AND NOT EXISTS (SELECT 1 FROM json_each(closed.record, '$.askedActorIds') WHERE value = ${actorId})
+      AND closed.workspace_id NOT IN (${administeredWorkspaceIds(actorId)}))`;
+
 /** An item of a private project is also for its own creator and assignees. Membership is checked elsewhere. */
 export const isVisibleItem = (actorId: string): Fragment =>
-  fragment`(item.project_id IS NULL OR +item.project_id IN (${visibleProjectIds(actorId)})
-    OR +item.created_by = ${actorId} OR ${isAssignedTo([actorId])})`;
+  fragment`((item.project_id IS NULL OR +item.project_id IN (${visibleProjectIds(actorId)})
+    OR +item.created_by = ${actorId} OR ${isAssignedTo([actorId])}) AND NOT ${isConfidentialFrom(actorId)})`;
 
 export const selectItems = (plane: ControlPlane, clauses: Fragment): WorkItem[] =>
   allRows(plane, fragment`SELECT record FROM work_items AS item WHERE ${clauses}`).map((row) =>

@@ -80,6 +80,9 @@ export const isFormerMember = (workspaceId: Fragment, actorId: Fragment): Fragme
   fragment`NOT EXISTS (SELECT 1 FROM memberships JOIN accounts ON accounts.id = memberships.actor_id
     WHERE memberships.workspace_id = ${workspaceId} AND memberships.actor_id = ${actorId} AND disabled = 0)`;
 
+export const administeredWorkspaceIds = (actorId: string): Fragment =>
+  fragment`SELECT workspace_id FROM memberships WHERE actor_id = ${actorId} AND role IN ('OWNER', 'ADMIN')`;
+
 /** For code that has a workspace's id but no caller. */
 export function workspaceScopeOf({ sql }: ControlPlane, workspaceId: string) {
   const row = sql.get`SELECT tenant_id FROM workspaces WHERE id = ${workspaceId}`;

@@ -24,6 +24,7 @@ import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../../workItems/services.
 import { createWorkAgent } from "../../workItems/testing/agents.ts";
 import { orchestrationLauncher } from "../services.ts";
 import { actAs } from "../../executions/queue.ts";
+import { noteAskedMembers } from "./components/members.ts";
 import { runEngine } from "./engine.ts";
 import { runsOfSource } from "./sourceRuns.ts";
 import { findRun, loadNodes, runContent, selectRuns } from "./store.ts";
@@ -118,6 +119,32 @@ test("a member decides and answers in their inbox, or an outside system by its c
   expect((await view(runId)).run.outputs?.["text"]).toBe("Fine, Done it, From outside");
   expect((await mine.getWorkItem(waiting, bob.accessToken)).status).toBe("CANCELLED");
   expect((await call(callback.token)).status).toBe(401);
+});
+
+test("what a flow asks is for its starter, those asked and administrators, also from before this was noted", async () => {
+  const { plane, scope, addMember, draw, start } = await setUp();
+  const [bob, eve] = [addMember("MEMBER", "bob@example.com"), addMember("MEMBER", "eve@example.com")];
+  const admin = addMember("ADMIN", "ann@example.com");
+  const task = { member_id: bob.actorId, instructions: "Costs 48,000", task_kind: "APPROVAL" };
+  const { id } = await start(
+    await draw(graphOf({ begin: ["start"], approve: ["member", task] }, [["begin", "approve"]])),
+  );
+  await reached(plane, id, "approve", "WAITING");
+  const records = plane.service(workItemRecords);
+  const seenBy = ({ actorId }: { readonly actorId: string }) => {
+    const caller = actAs(plane, { ...scope, actorId, locale: "en-US" });
+    return records.choices(caller, "flow", { page: 1, pageSize: 5 }).items;
+  };
+  const [item] = seenBy(scope);
+  const check = () => {
+    expect(seenBy(bob)).toMatchObject([{ id: item?.id, askedActorIds: [bob.actorId] }]);
+    expect([seenBy(admin).length, seenBy(eve).length]).toEqual([1, 0]);
+  };
+  check();
+  plane.sql.run`UPDATE work_items SET record = json_remove(record, '$.askedActorIds', '$.isConfidential')`;
+  expect(seenBy(eve)).toHaveLength(1);
+  noteAskedMembers(plane);
+  check();
 });
 
 test("an approval may take longer than a run, also in a called flow", async () => {

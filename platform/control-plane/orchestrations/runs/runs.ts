@@ -22,6 +22,7 @@ import {
 import { entryForm, unattendedForm } from "../versions.ts";
 import { evaluateAssertions, saveTestCase, testCaseTable } from "./assertions.ts";
 import { MAX_RUN_FILE_BYTES } from "./components/files.ts";
+import { noteAskedMembers } from "./components/members.ts";
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
 import { CREATE_RUN_COSTS, recordRunCost } from "./costs.ts";
 import { RunEngine, runEngine } from "./engine.ts";
@@ -55,6 +56,7 @@ export const orchestrationRuns = controlPlaneModule({
     "create-orchestration-run-costs": CREATE_RUN_COSTS,
     "create-orchestration-tool-consents": CREATE_TOOL_CONSENTS,
     "note-orchestration-runs-of-rooms": NOTE_RUNS_OF_ROOMS,
+    "note-members-asked-by-orchestrations": noteAskedMembers,
   },
   provides: [
     provide(runEngine, (plane) => new RunEngine(plane)),

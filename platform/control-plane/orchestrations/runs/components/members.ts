@@ -16,6 +16,7 @@ import {
 import { createFormatter, createTranslator } from "@corvane/localization";
 import { findMember } from "../../../memberships/services.ts";
 import { findOrganization } from "../../../organizations/services.ts";
+import { ApiError, type ControlPlane } from "../../../module.ts";
 import { notifier } from "../../../notifications/services.ts";
 import { workItemRecords, type WorkItem } from "../../../workItems/services.ts";
 import {
@@ -25,6 +26,7 @@ import {
   type NodeResult,
   type WaitingComponent,
 } from "../component.ts";
+import { findRun, loadNodes, type NodeState } from "../store.ts";
 import { fileIdsIn } from "./files.ts";
 import { instructionsOf } from "./instructions.ts";
 
@@ -100,6 +102,9 @@ function createTask(context: NodeContext, { id }: TaskParticipant, description: 
     assignees: [{ type: "MEMBER", id }],
     originType: "ORCHESTRATION_RUN",
     originId: run.id,
+    askedActorIds: [id],
+    // It tells what the flow has found, which may be its starter's own.
+    ...(!run.isReadByOthers && { isConfidential: true }),
     ...(isApproval(context) && { humanDecision }),
   });
   records.deliver(
@@ -121,6 +126,45 @@ function createTask(context: NodeContext, { id }: TaskParticipant, description: 
       key: taskKey(item.id),
     });
   return item;
+}
+
+/** Without the key that sealed them, there is nothing to learn from a run's steps. */
+function storedNodes(plane: ControlPlane, runId: string): NodeState[] {
+  try {
+    return loadNodes(plane, runId);
+  } catch (failure) {
+    if (failure instanceof ApiError) return [];
+    throw failure;
+  }
+}
+
+/** For earlier tasks. Whoever is assigned today may have taken over what somebody else was asked. */
+export function noteAskedMembers(plane: ControlPlane): void {
+  const tasks = plane.sql
+    .all`SELECT id, record ->> 'originId' AS runId, ifnull((SELECT json_group_array(actor_id)
+      FROM work_assignees WHERE work_item_id = id AND type = 'MEMBER'), '[]') AS assigneeIds
+    FROM work_items WHERE record ->> 'originType' = 'ORCHESTRATION_RUN'`;
+  for (const [runId, ofRun] of Map.groupBy(tasks, (task) => String(task["runId"]))) {
+    const asked = new Map(
+      storedNodes(plane, runId).flatMap(({ wait }) => {
+        const [ids, memberIds] = [wait?.["workItemIds"], wait?.["memberIds"]];
+        return isTextList(ids) && isTextList(memberIds)
+          ? ids.flatMap((id, index) => (memberIds[index] ? [[id, memberIds[index]] as const] : []))
+          : [];
+      }),
+    );
+    const isConfidential = !findRun(plane, runId)?.isReadByOthers;
+    for (const task of ofRun) {
+      const id = String(task["id"]);
+      const memberId = asked.get(id);
+      const askedActorIds = memberId ? JSON.stringify([memberId]) : String(task["assigneeIds"]);
+      plane.sql.run`UPDATE work_items SET record = json_set(record, '$.askedActorIds', json(${askedActorIds}))
+        WHERE id = ${id}`;
+      if (isConfidential)
+        plane.sql.run`UPDATE work_items SET record = json_set(record, '$.isConfidential', json('true'))
+          WHERE id = ${id}`;
+    }
+  }
 }
 
 interface TaskAnswer {
