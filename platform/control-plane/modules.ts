@@ -3,6 +3,7 @@ export { agentManagement } from "./agents/management.ts";
 export { agentRuns } from "./agents/runs/runs.ts";
 export { agents } from "./agents/agents.ts";
 export { assistantChannels } from "./assistantChannels/assistantChannels.ts";
+export { audiences } from "./audiences/audiences.ts";
 export { autoApprovals } from "./externalTodos/approvals/autoApprovals.ts";
 export { automations } from "./automations/automations.ts";
 export { builtinSkills } from "./skills/builtinSkills.ts";

@@ -75,8 +75,8 @@ export function requireOrganization(plane: ControlPlane, scope: WorkspaceScope, 
     throw new ApiError(404, "ORGANIZATION_NOT_FOUND");
 }
 
-/** Markdown that an employee is given for a member's task, or "" when there is nothing to add. */
+/** Markdown that an employee is given for a task whose answer these read, or "" when there is nothing to add. */
 export const employeeContextSections =
-  serviceKey<(scope: WorkspaceScope, employeeId: string, actorId: string, brief: string) => string>(
-    "employeeContextSections",
-  );
+  serviceKey<
+    (scope: WorkspaceScope, employeeId: string, readerIds: readonly string[], brief: string) => string
+  >("employeeContextSections");

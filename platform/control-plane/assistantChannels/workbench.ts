@@ -301,7 +301,6 @@ export class CloudMessageWorkbench {
           userText: [...history.flatMap(({ role, typed }) => (role === "USER" ? typed : [])), userText].join(
             "\n",
           ),
-          isReadByOthers: false,
           source: { type: ASSISTANT_SOURCE, id: String(stored.id) },
           runtimeId: SANDBOX_RUNTIME_ID,
           isUnwatched: true,

@@ -4,6 +4,7 @@ import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnect
 import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { employeeSchedules, foldText } from "../agents/services.ts";
+import { toldByAutomation } from "../audiences/services.ts";
 import { executionObservers, modelWaitObservers } from "../executions/services.ts";
 import type { OperationAudit } from "../governance/auditedOperations.ts";
 import { hasStepRules } from "../governance/services.ts";
@@ -47,6 +48,8 @@ import {
   automationMigrations,
   automationTable,
   executorTable,
+  findRun,
+  loadDefinition,
   runTable,
   strandedAutomations,
   type StoredAutomation,
@@ -133,6 +136,10 @@ export const automations = controlPlaneModule({
       miss: (trigger, times) => miss(plane, trigger, times),
     })),
     provide(orchestrationRunObservers, (plane) => (run) => followFlow(plane, run)),
+    provide(toldByAutomation, (plane) => (runId) => {
+      const run = findRun(plane, runId);
+      return run && loadDefinition(plane, run).subscriberIds.filter((id) => id !== run.createdBy);
+    }),
     provide(strandedWork, (plane) => () => strandedAutomations(plane)),
     provide(unattendedStarts, (plane) => ({ actorId: createdBy, ...scope }) => {
       const where = { createdBy, executorKind: "ORCHESTRATION" } as const;

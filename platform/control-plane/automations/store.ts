@@ -206,6 +206,12 @@ export const strandedAutomations = (plane: ControlPlane): StrandedWork[] =>
     return { workspaceId, actorId, kind: "automation", name };
   });
 
+/** For code that has no workspace. */
+export function findRun({ sql }: ControlPlane, id: string): StoredRun | undefined {
+  const row = sql.get`SELECT data FROM automation_runs WHERE id = ${id}`;
+  return row && (JSON.parse(String(row["data"])) as StoredRun);
+}
+
 /** Oldest first. */
 export const unfinishedRuns = ({ sql }: ControlPlane, automationId: string): StoredRun[] =>
   sql.all`SELECT data FROM automation_runs

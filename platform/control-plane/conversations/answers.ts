@@ -91,7 +91,6 @@ export function answerNext(
     userText: [...earlier.filter(({ role }) => role === "USER"), ...asked]
       .map((each) => each.text)
       .join("\n"),
-    isReadByOthers: false,
     source: { type: CONVERSATION_SOURCE, id },
     runtimeId: runtimeId ?? undefined,
     inputFileIds: [...new Set(asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence)))],

@@ -58,7 +58,7 @@ function enqueue(
       : { worker: { ...worker, skillIds: [...skillIds] }, workItemId: request.workItemId }),
     prompt,
     userText: invocation?.userText ?? "",
-    isReadByOthers: invocation?.isReadByOthers ?? false,
+    isReadByOthers: invocation?.isReadByOthers,
     source: { type: invocation?.agentTestRun ? "AGENT_TEST" : "DIRECT" },
     runtimeId: desktop?.logicalRuntimeId,
     priority: request.priority,

@@ -1,6 +1,7 @@
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { DEFAULT_EXECUTION_TIMEOUT_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
+import { audienceOf } from "../audiences/services.ts";
 import { listFiles, requireReadableFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -205,7 +206,13 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
       !plane.sql.get`SELECT 1 FROM execution_approvals WHERE attempt_id = ${attemptId}
         AND record ->> 'status' = 'PENDING' AND record ->> 'reviewedBy' = 'ADMINISTRATOR'`,
 
-    isReadByOthers: (attemptId) => taskOf(plane, attemptId).isReadByOthers,
+    audience(attemptId) {
+      const { workItemId, source } = requireExecution(plane, attemptId).record;
+      const { isReadByOthers } = taskOf(plane, attemptId);
+      return plane.service(audienceOf)(
+        workItemId === null ? { ...source, isReadByOthers } : { type: "WORK_ITEM", id: workItemId },
+      );
+    },
 
     written: (attemptId) => textSinceLastStep(plane, attemptId),
 

@@ -9,6 +9,7 @@ import type { DirectExecutionBody } from "@corvane/client-sdk/runtimeIdentity/di
 import type { GovernanceApproval } from "@corvane/client-sdk/governance/approvals.ts";
 import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import type { Audience } from "../audiences/services.ts";
 import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import type { Fragment } from "../storage/fragments.ts";
@@ -69,8 +70,8 @@ export interface ExecutionTask {
   readonly priority?: number;
   /** Its requester doesn't wait for it: without its model it fails, instead of asking to be continued. */
   readonly isUnwatched?: boolean;
-  /** A room gets what it says, so nothing that is its requester's own may reach it. */
-  readonly isReadByOthers: boolean;
+  /** Only the desktop that starts a "DIRECT" one says it. All else follows from the source. */
+  readonly isReadByOthers?: boolean | undefined;
   /** For each stretch of work, without the waits for people. Half an hour by default. */
   readonly timeoutMs?: number;
   /** Two hours by default. */
@@ -121,7 +122,8 @@ export interface ExecutionQueue {
   mayHaveActed(attemptId: string): boolean;
   /** It waits for an answer or an approval that its requester can give. */
   asksRequester(attemptId: string): boolean;
-  isReadByOthers(attemptId: string): boolean;
+  /** Who reads what it finds. */
+  audience(attemptId: string): Audience;
   /** What the agent has said since its last step. */
   written(attemptId: string): string;
   /** What the agent finally said, in full, and the files that it delivered. */

@@ -78,11 +78,10 @@ export function requireExecution(plane: ControlPlane, attemptId: string): Execut
   return execution;
 }
 
-/** A task that an older version has queued permits nothing, and tells rooms nothing. */
+/** A task that an older version has queued permits nothing. */
 export function taskOf({ sql }: ControlPlane, attemptId: string): ExecutionTask {
   const row = sql.get`SELECT task FROM execution_tasks WHERE attempt_id = ${attemptId}`;
-  const task = JSON.parse(row?.["task"] as string) as Omit<ExecutionTask, "userText" | "isReadByOthers">;
-  return { userText: "", isReadByOthers: task.source.type === "GROUP_CHAT_COLLABORATION", ...task };
+  return { userText: "", ...(JSON.parse(row?.["task"] as string) as Omit<ExecutionTask, "userText">) };
 }
 
 export const IS_UNFINISHED = fragment`record ->> 'finishedAt' IS NULL`;

@@ -80,7 +80,7 @@ export const externalTodos = controlPlaneModule({
     authorizeTaskKeltV1: ({ tenantId, workspaceId, actorId, sessionId, onlyWorkspaceId }) => {
       // Of the tokens that get here, only a task's is bound to a workspace; its session is the attempt.
       if (onlyWorkspaceId === undefined) throw new ApiError(403, "TASK_TOKEN_REQUIRED");
-      if (plane.service(executionQueue).isReadByOthers(sessionId))
+      if (plane.service(executionQueue).audience(sessionId).place === "chat")
         throw new ApiError(403, "TASK_RESULT_SHARED");
       return { tenantId, workspaceId, actorId, attemptId: sessionId };
     },

@@ -17,7 +17,10 @@ export interface LibraryRights {
   readonly edit: boolean;
 }
 
-export function libraryRights({ actorId, role }: Reader, library: Library): LibraryRights {
+export function libraryRights(
+  { actorId, role }: Pick<Reader, "actorId" | "role">,
+  library: Library,
+): LibraryRights {
   const { visibility, readerIds, editorIds, reviewerIds } = library;
   const manage = hasRole(role, "ADMIN");
   const isOpen = visibility === "workspace";

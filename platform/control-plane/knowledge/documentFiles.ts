@@ -1,11 +1,12 @@
 import { createReadStream } from "node:fs";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import type { Readers } from "../audiences/services.ts";
 import { contentPath } from "../files/contentStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireReadableRevision } from "./previews.ts";
 import { revisionFile } from "./revisions.ts";
 import { importSources, receiveSource } from "./uploads.ts";
-import { requireKnown, type Readers } from "./workers.ts";
+import { requireKnown } from "./workers.ts";
 
 /** The file of the version that all readers see. It is reached through its document only: give nobody its id. */
 export function requireDocumentFile(
@@ -15,7 +16,7 @@ export function requireDocumentFile(
   readers: Readers,
 ): FileRecord {
   const document = requireKnown(plane, reader, "", documentId, readers);
-  const published = readers === "everybody" ? (document.publishedRevision ?? undefined) : undefined;
+  const published = readers === "member" ? undefined : (document.publishedRevision ?? undefined);
   return revisionFile(plane, document, requireReadableRevision(plane, reader, document, published));
 }
 

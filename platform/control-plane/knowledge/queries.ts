@@ -1,10 +1,11 @@
 import type { KnowledgeQueryRequest, KnowledgeReadRequest } from "@corvane/client-sdk/knowledge/records.ts";
+import type { Readers } from "../audiences/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { listLibraries } from "./libraries.ts";
 import { pageOfPassages } from "./passages.ts";
 import { referenceOf, retrieveEvidence, searchDocuments } from "./search.ts";
 import { libraries } from "./store.ts";
-import { knownTo, librariesKnownTo, requireKnown, type Readers } from "./workers.ts";
+import { knownTo, librariesKnownTo, requireKnown } from "./workers.ts";
 
 /** What agents ask, for a member alone or where everybody reads the answers. */
 export const knowledgeQueries = (plane: ControlPlane, readers: Readers) => ({

@@ -8,7 +8,7 @@ export { addFileToLibrary, requireDocumentFile } from "./documentFiles.ts";
 export { findReadableFolder } from "./folders.ts";
 export { listLibraries } from "./libraries.ts";
 export { retrieveEvidence } from "./search.ts";
-export { knownTo, type Readers } from "./workers.ts";
+export { isOpenTo, knownTo } from "./workers.ts";
 
 /** What libraries have decided about documents that members submitted. */
 export interface DocumentReviews {

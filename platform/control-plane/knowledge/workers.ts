@@ -1,12 +1,21 @@
 import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
 import { assistantLearning } from "../account/services.ts";
 import { agentDirectory, type Member } from "../agents/services.ts";
+import type { Readers } from "../audiences/services.ts";
 import type { ControlPlane } from "../module.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
 import { field, type WorkspaceScope } from "../storage/records.ts";
 import { foldersOf, withSubfolders } from "./folders.ts";
-import { requireDocument } from "./access.ts";
-import { accessDenied, documents, folders, libraries, notFound, type StoredDocument } from "./store.ts";
+import { libraryRights, requireDocument } from "./access.ts";
+import {
+  accessDenied,
+  documents,
+  folders,
+  libraries,
+  notFound,
+  type Library,
+  type StoredDocument,
+} from "./store.ts";
 
 export type KnowledgeKind = "library" | "folder" | "document";
 
@@ -57,11 +66,14 @@ function employeeOf(plane: ControlPlane, member: Member, workerId: string): stri
   return worker.workerKind === "DIGITAL_EMPLOYEE" ? worker.id : undefined;
 }
 
-/** Who reads what an agent finds. */
-export type Readers = "member" | "everybody";
+/** Whether all who read an answer may read the library that it comes from. */
+export const isOpenTo = (readers: Readers, library: Library): boolean =>
+  library.visibility === "workspace" ||
+  readers === "member" ||
+  (readers !== "everybody" && readers.every((reader) => libraryRights(reader, library).read));
 
-const openLibraries = (plane: ControlPlane, scope: WorkspaceScope): string[] =>
-  libraries.list(plane, scope).flatMap(({ id, visibility }) => (visibility === "workspace" ? [id] : []));
+const openLibraries = (plane: ControlPlane, scope: WorkspaceScope, readers: Readers): string[] =>
+  libraries.list(plane, scope).flatMap((library) => (isOpenTo(readers, library) ? [library.id] : []));
 
 /**
  * Narrows what a member may read to what all readers may, to what the employee has been given to know, and to
@@ -75,9 +87,9 @@ export function knownTo(
   libraryIds?: readonly string[],
 ): Fragment {
   const open =
-    readers === "everybody"
-      ? fragment`${isOneOf("libraryId", openLibraries(plane, member))} AND ${field("publishedRevision")} IS NOT NULL`
-      : fragment`1`;
+    readers === "member"
+      ? fragment`1`
+      : fragment`${isOneOf("libraryId", openLibraries(plane, member, readers))} AND ${field("publishedRevision")} IS NOT NULL`;
   const asked = libraryIds ? fragment`${open} AND ${isOneOf("libraryId", libraryIds)}` : open;
   const employeeId = employeeOf(plane, member, workerId);
   if (employeeId === undefined) return asked;
@@ -102,7 +114,7 @@ export function librariesKnownTo(
   readers: Readers,
 ): readonly string[] | undefined {
   const employeeId = employeeOf(plane, member, workerId);
-  const open = readers === "everybody" ? openLibraries(plane, member) : undefined;
+  const open = readers === "member" ? undefined : openLibraries(plane, member, readers);
   if (employeeId === undefined) return open;
   const known = knowledgeOfEmployee(plane, member, employeeId, "library");
   return open ? known.filter((id) => open.includes(id)) : known;

@@ -31,8 +31,8 @@ export interface OrchestrationStart {
   readonly payload?: unknown;
   /** Nobody has asked for it at the moment, so it and those that it calls keep to versions that the caller has confirmed. */
   readonly isUnattended?: boolean;
-  /** A room gets the result, so no step of the run may bring in what is its starter's own. */
-  readonly isReadByOthers: boolean;
+  /** Only the desktop on which an employee starts it says it, with "API". All else follows from the source. */
+  readonly isReadByOthers?: boolean | undefined;
   /** The run begins at the graph's webhook, if it has one. */
   readonly isWebhook?: boolean;
   /** The desktop that asked for it, where the run's agents then work. */

@@ -2,7 +2,13 @@ import type { ControlPlane } from "../module.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import { projectTable, resourceTable, type Project } from "./store.ts";
 
-export { findProject, requireNotArchived, requireProject, visibleProjectIds } from "./store.ts";
+export {
+  findProject,
+  projectPeople,
+  requireNotArchived,
+  requireProject,
+  visibleProjectIds,
+} from "./store.ts";
 
 /** Checks no permission: work items show the name of their project to whoever sees them. */
 export const findProjectRecord = (

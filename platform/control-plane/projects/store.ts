@@ -37,19 +37,33 @@ export const resourceTable = recordTable<Omit<DesktopProjectResource, "id"> & { 
   },
 );
 
+/** The organizations of these members, with all above them. */
+const ownOrganizations = (members: Fragment): Fragment => fragment`
+  WITH RECURSIVE own_organizations (actor_id, workspace_id, id, is_direct) AS (
+    SELECT actor_id, workspace_id, organization_id, TRUE FROM memberships WHERE ${members}
+    UNION SELECT actor_id, workspace_id, data ->> 'parentId', FALSE
+      FROM own_organizations JOIN organizations USING (workspace_id, id)
+  )`;
+
+/** Whether `membership` takes part in `project`. */
+const takesPart = fragment`(membership.actor_id IN (project.data ->> 'createdBy', project.data ->> 'assigneeId')
+  OR EXISTS (SELECT 1 FROM json_each(project.data, '$.sharingTargets') AS target
+    WHERE target.value ->> 'id' = membership.actor_id OR target.value ->> 'id' IN
+      (SELECT id FROM own_organizations WHERE own_organizations.actor_id = membership.actor_id
+        AND (is_direct OR target.value ->> 'includeDescendants'))))`;
+
 /** A subquery for the ids of the projects that the person may see, in all of their workspaces. */
 export const visibleProjectIds = (actorId: string): Fragment => fragment`
-  WITH RECURSIVE own_organizations (workspace_id, id, is_direct) AS (
-    SELECT workspace_id, organization_id, TRUE FROM memberships WHERE actor_id = ${actorId}
-    UNION SELECT workspace_id, data ->> 'parentId', FALSE FROM own_organizations JOIN organizations USING (workspace_id, id)
-  )
+  ${ownOrganizations(fragment`actor_id = ${actorId}`)}
   SELECT project.id FROM memberships AS membership JOIN projects AS project USING (workspace_id)
   WHERE membership.actor_id = ${actorId} AND (
-    membership.role IN ('OWNER', 'ADMIN') OR project.data ->> 'visibility' = 'TENANT'
-    OR ${actorId} IN (project.data ->> 'createdBy', project.data ->> 'assigneeId')
-    OR EXISTS (SELECT 1 FROM json_each(project.data, '$.sharingTargets') AS target
-      WHERE target.value ->> 'id' = ${actorId} OR target.value ->> 'id' IN
-        (SELECT id FROM own_organizations WHERE is_direct OR target.value ->> 'includeDescendants')))`;
+    membership.role IN ('OWNER', 'ADMIN') OR project.data ->> 'visibility' = 'TENANT' OR ${takesPart})`;
+
+/** A subquery for those who take part in a project, and so don't see it only as administrators. */
+export const projectPeople = (workspaceId: string, projectId: string): Fragment => fragment`
+  ${ownOrganizations(fragment`workspace_id = ${workspaceId}`)}
+  SELECT membership.actor_id FROM memberships AS membership JOIN projects AS project USING (workspace_id)
+  WHERE project.id = ${projectId} AND ${takesPart}`;
 
 export const isVisibleProject = ({ actorId }: WorkspaceCaller): Fragment =>
   fragment`id IN (${visibleProjectIds(actorId)})`;

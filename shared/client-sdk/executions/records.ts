@@ -99,6 +99,19 @@ export const QUEUE_REASONS = [
   "WORK_ITEM_PREDECESSOR_ACTIVE",
 ] as const;
 
+/** "DIRECT" is a desktop's own run; the others are domains' types. The control plane knows for each who reads the answer. */
+export type ExecutionSource =
+  | "DIRECT"
+  | "AGENT_TEST"
+  | "CONVERSATION"
+  | "ASSISTANT_CHANNEL"
+  | "GROUP_CHAT_COLLABORATION"
+  | "WORK_ITEM"
+  | "WORK_ITEM_COMMENT"
+  | "WORK_DELEGATION"
+  | "AUTOMATION_RUN"
+  | "ORCHESTRATION_RUN";
+
 export interface ExecutionRecord {
   readonly id: string;
   readonly tenantId: string;
@@ -110,8 +123,8 @@ export interface ExecutionRecord {
   readonly workerKind: "AGENT" | "DIGITAL_EMPLOYEE";
   readonly configurationVersion: number;
   readonly workItemId: string | null;
-  /** What enqueued it: "DIRECT", "AGENT_TEST", or a domain's own type with the id of its record. */
-  readonly source: { readonly type: string; readonly id?: string };
+  /** What enqueued it, for a domain's own type with the id of its record. */
+  readonly source: { readonly type: ExecutionSource; readonly id?: string };
   readonly orchestrationChild: boolean;
   /** Only its requester sees a private execution and its events. */
   readonly visibility: "WORKSPACE" | "PRIVATE";

@@ -20,7 +20,7 @@ export interface DirectExecutionBody {
     readonly prompt: string;
     /** What the member has typed of the prompt. Older control planes don't know it, so no digest covers it. */
     readonly userText?: string | undefined;
-    /** A room gets the answer. No digest covers this either. */
+    /** Whether others than its member read the answer, or an outside service gets it. No digest covers this either. */
     readonly isReadByOthers?: boolean | undefined;
     readonly expectedWorkerVersion: number;
     readonly attachmentIds: readonly string[];

@@ -122,7 +122,7 @@ export const employeeKnowledge = controlPlaneModule({
         const employee = requireEmployee(plane, caller, id, "VIEW");
         if (mode === "SEMANTIC") throw new ApiError(422, "KNOWLEDGE_SEMANTIC_RETRIEVAL_UNAVAILABLE");
         const start = performance.now();
-        const among = recallableSources(plane, caller, employee.id, caller.actorId).filter(
+        const among = recallableSources(plane, caller, employee.id, [caller.actorId]).filter(
           (source) => sourceIds.length === 0 || sourceIds.some((each) => each.toLowerCase() === source.id),
         );
         const hits = retrieve(plane, among, query)

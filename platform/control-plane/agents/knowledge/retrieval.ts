@@ -17,11 +17,11 @@ export const recallableSources = (
   plane: ControlPlane,
   scope: WorkspaceScope,
   employeeId: string,
-  actorId: string,
+  readerIds: readonly string[],
 ) =>
   sources
     .list(plane, scope, { where: { employeeId, status: "READY", archived: false } })
-    .filter((source) => isRecalledFor(source, actorId));
+    .filter((source) => readerIds.every((id) => isRecalledFor(source, id)));
 
 interface FoundPassage extends KnowledgePassage {
   readonly chunkId: string;
@@ -88,10 +88,10 @@ export function renderKnowledge(
   plane: ControlPlane,
   scope: WorkspaceScope,
   employeeId: string,
-  actorId: string,
+  readerIds: readonly string[],
   brief: string,
 ): string {
-  const hits = retrieve(plane, recallableSources(plane, scope, employeeId, actorId), brief).slice(
+  const hits = retrieve(plane, recallableSources(plane, scope, employeeId, readerIds), brief).slice(
     0,
     CONTEXT_HITS,
   );

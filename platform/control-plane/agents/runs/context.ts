@@ -1,18 +1,35 @@
 import { MAX_EMPLOYEE_CONTEXT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import type { Readers } from "../../audiences/services.ts";
 import type { ControlPlane } from "../../module.ts";
 import { employeeContextSections } from "../services.ts";
 import type { Worker } from "../store.ts";
 
 /** In place of a member: what is for some members only is for none of them. */
-export const EVERYBODY = "";
+const EVERYBODY = "";
 
-/** What the employee remembers and knows, for a task of this member. Empty when there is nothing. */
-export const recallFor = (plane: ControlPlane, employee: Worker, actorId: string, brief: string): string =>
-  plane
+/**
+ * What the employee remembers and knows, for a task of this member whose answer these read. Empty when there is
+ * nothing.
+ */
+export function recallFor(
+  plane: ControlPlane,
+  employee: Worker,
+  actorId: string,
+  readers: Readers,
+  brief: string,
+): string {
+  const others =
+    readers === "member"
+      ? []
+      : readers === "everybody"
+        ? [EVERYBODY]
+        : readers.map((reader) => reader.actorId);
+  return plane
     .services(employeeContextSections)
-    .map((render) => render(employee, employee.id, actorId, brief))
+    .map((render) => render(employee, employee.id, [actorId, ...others], brief))
     .filter(Boolean)
     .join("\n\n");
+}
 
 export const limitContext = (context: string): string =>
   context.slice(0, MAX_EMPLOYEE_CONTEXT_LENGTH).toWellFormed();

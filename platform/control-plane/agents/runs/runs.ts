@@ -1,5 +1,6 @@
 import type { AgentRunStart, ModelHealth } from "@corvane/client-sdk/agents/activity.ts";
 import type { WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
+import { SHARED_ANSWER } from "@corvane/client-sdk/agents/sharedAnswers.ts";
 import {
   agentRunOperations,
   type RunStartRequest,
@@ -9,6 +10,7 @@ import {
   type ExecutionRecord,
   type ExecutionState,
 } from "@corvane/client-sdk/executions/records.ts";
+import type { Readers } from "../../audiences/services.ts";
 import { actAs } from "../../executions/queue.ts";
 import {
   executionObservers,
@@ -36,7 +38,7 @@ import { employeeSchedules } from "../services.ts";
 import { deletedWithWorker, findWorker, type Worker } from "../store.ts";
 import { requireOffering } from "../workerModels.ts";
 import { requireMonthlyBudget, workerOfCall } from "./budgets.ts";
-import { EVERYBODY, limitContext, recallFor } from "./context.ts";
+import { limitContext, recallFor } from "./context.ts";
 import { evaluateReply, evaluations } from "./evaluations.ts";
 import { runPage, tokenUsageOf } from "./history.ts";
 import { describeRole, profileOf } from "./profile.ts";
@@ -89,7 +91,7 @@ function startRun(
   caller: WorkspaceCaller,
   kind: WorkerKind | undefined,
   id: string,
-  { prompt, userText = "", isReadByOthers = false, expectedVersion, attachmentIds = [] }: RunStartRequest,
+  { prompt, userText = "", isReadByOthers, expectedVersion, attachmentIds = [] }: RunStartRequest,
   isTest = false,
 ): AgentRunStart {
   const worker = requireWorker(plane, caller, id, "USE", kind);
@@ -176,10 +178,12 @@ export const agentRuns = controlPlaneModule({
     ),
     provide(executionResources, (plane) => (execution) => {
       const { id, workerId, requesterId, taskBrief } = execution;
+      const { readers, place } = plane.service(executionQueue).audience(id);
+      const note = readers === "member" || place === "phone" ? "" : SHARED_ANSWER;
       const worker = findWorker(plane, execution, workerId);
-      if (worker?.workerKind !== "DIGITAL_EMPLOYEE") return {};
-      const reader = plane.service(executionQueue).isReadByOthers(id) ? EVERYBODY : requesterId;
-      return { instructions: limitContext(recallFor(plane, worker, reader, taskBrief)) };
+      if (worker?.workerKind !== "DIGITAL_EMPLOYEE") return { instructions: note };
+      const recalled = recallFor(plane, worker, requesterId, readers, taskBrief);
+      return { instructions: limitContext([note, recalled].filter(Boolean).join("\n\n")) };
     }),
   ],
   handlers: (plane) => {
@@ -190,10 +194,11 @@ export const agentRuns = controlPlaneModule({
     };
     function prepareContext(
       employee: Worker,
-      actorId: string,
+      { actorId }: WorkspaceCaller,
+      readers: Readers,
       { runId, taskBrief }: { readonly runId: string; readonly taskBrief: string },
     ) {
-      const context = `${describeRole(employee)}\n\n${recallFor(plane, employee, actorId, taskBrief)}`;
+      const context = `${describeRole(employee)}\n\n${recallFor(plane, employee, actorId, readers, taskBrief)}`;
       return { snapshotId: newId(), runId, renderedContext: limitContext(context.trim()) };
     }
     return {
@@ -215,9 +220,9 @@ export const agentRuns = controlPlaneModule({
       digitalEmployeeModelHealth: (caller, _tenant, _workspace, id, check) =>
         modelHealth(plane, caller, id, check === "true"),
       prepareWorkbenchDigitalEmployeeContextV1: (caller, _tenant, _workspace, id, { invocation, ...task }) =>
-        prepareContext(invokedEmployee(plane, caller, id, invocation), caller.actorId, task),
+        prepareContext(invokedEmployee(plane, caller, id, invocation), caller, "member", task),
       prepareOpenDigitalEmployeeContextV1: (caller, _tenant, _workspace, id, { invocation, ...task }) =>
-        prepareContext(invokedEmployee(plane, caller, id, invocation), EVERYBODY, task),
+        prepareContext(invokedEmployee(plane, caller, id, invocation), caller, "everybody", task),
       evaluateEmployeeReplyV1: (caller, _tenant, _workspace, id, request) =>
         evaluateReply(plane, caller, invokedEmployee(plane, caller, id, request.invocation), request),
     };

@@ -12,7 +12,7 @@ export const testTask = (prompt: string, change?: Partial<ExecutionTask>): Execu
   worker: testWorker,
   prompt,
   userText: prompt,
-  isReadByOthers: false,
   source: { type: "DIRECT" },
+  isReadByOthers: false,
   ...change,
 });

@@ -115,7 +115,6 @@ function enqueue(
     source: { type: SOURCE, id },
     runtimeId: runtimeId ?? undefined,
     isUnwatched: true,
-    isReadByOthers: true,
     timeoutMs: remaining,
     queueTimeoutMs: remaining,
   });

@@ -7,6 +7,7 @@ import {
   type MessageExecutionUpdate,
 } from "@corvane/client-sdk/groupChats/executions.ts";
 import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.ts";
+import { chatReaders, type Readers } from "../../audiences/services.ts";
 import { executionObservers, modelWaitObservers } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -122,6 +123,15 @@ function update(
   });
 }
 
+/** Nobody joins a direct chat, so one with an agent is its member's alone. */
+function readersOfChat({ sql }: ControlPlane, messageOrCollaborationId: string): Readers | undefined {
+  const room = sql.get`SELECT kind = 'DIRECT' AND 1 = (SELECT count(*) FROM chat_participants
+      WHERE room_id = room.id AND type = 'MEMBER') AS isOwn FROM chat_rooms AS room
+    WHERE id IN (SELECT room_id FROM chat_messages WHERE id = ${messageOrCollaborationId}
+      UNION ALL SELECT room_id FROM chat_collaborations WHERE id = ${messageOrCollaborationId})`;
+  return room && (room["isOwn"] === 1 ? "member" : "everybody");
+}
+
 /** What agents do in rooms, and what grows out of the talk there. */
 export const groupChatWork = controlPlaneModule({
   name: "groupChatWork",
@@ -133,6 +143,7 @@ export const groupChatWork = controlPlaneModule({
       agentTriggers: [],
       orchestrationRuns: startOrchestrations(plane, caller, room, message, body),
     })),
+    provide(chatReaders, (plane) => (id) => readersOfChat(plane, id)),
     provide(orchestrationRunFollowers, (plane) => (run) => followRun(plane, run)),
     provide(orchestrationRunObservers, (plane) => (run) => answerWithRun(plane, run)),
     provide(executionObservers, (plane) => (execution, previous) => {

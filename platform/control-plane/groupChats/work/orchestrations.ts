@@ -38,7 +38,6 @@ export function startOrchestrations(
       text: plainText(content),
       inputs: orchestrationInputs,
       fileIds,
-      isReadByOthers: true,
       source: { type: "GROUP_CHAT", id },
     },
   );

@@ -476,7 +476,6 @@ function start(plane: ControlPlane, trigger: StoredTrigger, occasion: Occasion):
     orchestrationId,
     entryInput: { snapshotId: form.snapshotId, input: form.defaultInput, fields: {} },
     isUnattended: true,
-    isReadByOthers: false,
     fileIds: [],
     source: {
       type: "TRIGGER_DELIVERY",

@@ -91,7 +91,6 @@ function launch(
         bodyFileReferences: bodyFileReferences?.map((id) => `message-file:${attachmentIds.indexOf(id)}`),
       },
       fileIds: attachmentIds,
-      isReadByOthers: false,
       source: { type: "MANUAL", id: messageId },
       runtimeId: desktop?.logicalRuntimeId,
       workbenchSessionId: sessionId,

@@ -2,7 +2,7 @@ import { isRunFailureCode, type RunFailureCode } from "@corvane/client-sdk/orche
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import type { Readers } from "../../knowledge/services.ts";
+import { audienceOf, type Readers } from "../../audiences/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import type { NodeState, StoredRun } from "./store.ts";
 
@@ -26,9 +26,9 @@ export const relayedFailure = (code: string, details = ""): NodeFailure =>
     ? new NodeFailure(code, details)
     : new NodeFailure("ORCHESTRATION_NODE_FAILED", details || code);
 
-/** Who reads what a step finds: a room gets its run's result. */
-export const readersOf = ({ run }: { readonly run: Pick<StoredRun, "isReadByOthers"> }): Readers =>
-  run.isReadByOthers ? "everybody" : "member";
+/** Who reads what a step finds. */
+export const readersOf = ({ plane, run }: Pick<NodeContext, "plane" | "run">): Readers =>
+  plane.service(audienceOf)({ type: RUN_EXECUTION_SOURCE, id: run.id }).readers;
 
 /** What came to a node along one edge. */
 export interface Arrival {

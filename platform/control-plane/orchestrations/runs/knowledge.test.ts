@@ -5,12 +5,10 @@ import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { expect, test, vi } from "vitest";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { executionQueue } from "../../executions/services.ts";
-import { fragment } from "../../storage/fragments.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { createWorkAgent } from "../../workItems/testing/agents.ts";
 import { runEngine } from "./engine.ts";
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
-import { selectRuns } from "./store.ts";
 import { createFlows, graphOf, nodeId, outputsOf, settled } from "./testing/flows.ts";
 
 /** With one document in a library that only some may read. */
@@ -166,13 +164,12 @@ test("what a room starts brings in only what everybody may read, also in called 
     expect(JSON.stringify(outputsOf(await flows.view(id), "call"))).toContain("nine metres"),
   );
   const queue = plane.service(executionQueue);
-  const source = { type: RUN_EXECUTION_SOURCE, id };
+  const source = { type: RUN_EXECUTION_SOURCE, id } as const;
   const [execution] = await vi.waitFor(() => {
     const found = queue.list({ workspaceId: scope.workspaceId, source });
     expect(found).toHaveLength(1);
     return found;
   });
-  expect(queue.isReadByOthers(execution?.id ?? "")).toBe(true);
-  expect(selectRuns(plane, fragment`1`).every(({ isReadByOthers }) => isReadByOthers)).toBe(true);
+  expect(queue.audience(execution?.id ?? "").readers).toBe("everybody");
   plane.service(runEngine).cancel(id, "");
 });

@@ -1,6 +1,7 @@
 import { createTranslator } from "@corvane/localization";
 import { orchestrationRunOperations } from "@corvane/client-sdk/controlPlane/operations/orchestrationRuns.ts";
 import type { DebugRunPolicy } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import { sourceOfFlow } from "../../audiences/services.ts";
 import { executionObservers, modelWaitObservers } from "../../executions/services.ts";
 import { authorizeUpload } from "../../files/fileStore.ts";
 import { fileOwnerKinds } from "../../files/owners.ts";
@@ -97,6 +98,14 @@ export const orchestrationRuns = controlPlaneModule({
     provide(orchestrationRunFiles, (plane) => ({ id }) => {
       const run = findRun(plane, id);
       return run ? filesOfResult(plane, run) : [];
+    }),
+    provide(sourceOfFlow, (plane) => (id) => {
+      const run = findRun(plane, id);
+      if (!run) return undefined;
+      const { parentRunId, source, sourceId, isReadByOthers } = run;
+      return parentRunId
+        ? { type: RUN_EXECUTION_SOURCE, id: parentRunId }
+        : { type: source, id: sourceId, isReadByOthers };
     }),
     provide(strandedWork, (plane) => () => strandedApprovals(plane)),
     provide(orchestrationRunObservers, (plane) => (run) => notifyOfEnd(plane, run)),

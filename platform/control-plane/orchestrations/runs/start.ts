@@ -52,7 +52,7 @@ interface NewRun {
   readonly runtimeId?: string | undefined;
   readonly isWebhook?: boolean | undefined;
   readonly isUnattended?: boolean | undefined;
-  readonly isReadByOthers: boolean;
+  readonly isReadByOthers?: boolean | undefined;
   readonly parent?: StoredRun;
   readonly workbenchSessionId?: string | undefined;
 }
@@ -109,7 +109,7 @@ export function createRun(
       loginSessionId: parent ? parent.loginSessionId : caller.sessionId,
       ...(start.workbenchSessionId && { workbenchSessionId: start.workbenchSessionId }),
       ...(start.isWebhook && { isWebhook: true }),
-      isReadByOthers: start.isReadByOthers,
+      ...(start.isReadByOthers !== undefined && { isReadByOthers: start.isReadByOthers }),
       ...((start.isUnattended || parent?.isUnattended) && { isUnattended: true }),
       ...(onlyNodeId && { onlyNodeId }),
       depth: parent ? parent.depth + 1 : 0,
@@ -221,7 +221,6 @@ export function startRequestedRun(
       definitionVersion: version,
       values,
       source: nodeId ? "NODE" : debugPolicy ? "DEBUG" : "MANUAL",
-      isReadByOthers: false,
       ...(nodeId && { onlyNodeId: nodeId }),
       policy: debugPolicy,
       requestKey: requestKeyOf(caller, requestId),
@@ -362,7 +361,6 @@ export function recordMissed(
     graphId,
     searchText: foldText(name),
     locale,
-    isReadByOthers: false,
     depth: 0,
     sequence: 0,
   };
@@ -385,8 +383,8 @@ export function startCalledRun(
     askToConfirm(plane, caller, orchestration);
     return undefined;
   }
-  const { runtimeId, isReadByOthers, id: sourceId } = parent;
-  const start = { values, source: "API", sourceId, runtimeId, isReadByOthers, parent } as const;
+  const { runtimeId, id: sourceId } = parent;
+  const start = { values, source: "API", sourceId, runtimeId, parent } as const;
   return startPublished(plane, caller, orchestrationId, start, snapshotId);
 }
 

@@ -39,8 +39,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly workbenchSessionId?: string | undefined;
   /** It has started by itself, as have the runs that it calls. */
   readonly isUnattended?: boolean | undefined;
-  /** A room gets the result, also that of the runs that it calls and of those that go on from it. */
-  readonly isReadByOthers: boolean;
+  /** What the desktop has said for which an employee has started it. Older versions have noted it for all runs. */
+  readonly isReadByOthers?: boolean | undefined;
   /** An outside system has called: the run begins at the webhook. */
   readonly isWebhook?: boolean | undefined;
   /** Of a run of one node. */

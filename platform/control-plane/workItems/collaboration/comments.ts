@@ -166,7 +166,6 @@ function create(
       text: commentPlainText(comment.blocks),
       inputs: body.orchestrationInputs,
       fileIds: body.attachmentIds,
-      isReadByOthers: false,
       source: { type: "TASK_COMMENT", id: comment.id },
       runtimeId: desktop?.logicalRuntimeId,
     },

@@ -52,7 +52,6 @@ export function enqueueWork(
   const task: ExecutionTask = {
     worker: viaSquad ? directory.delegatedProfile(caller, id) : directory.profile(caller, id),
     ...workPrompt(plane, caller, item, request),
-    isReadByOthers: false,
     source,
     workItemId: item.id,
     runtimeId,
@@ -87,7 +86,6 @@ function startFlows(
       text: instruction ?? workItemRequest(item),
       ...(entry && { inputs: { [entry.orchestrationId]: entryInputWithFiles(entry, fileIds) } }),
       fileIds,
-      isReadByOthers: false,
       source: { type: "WORK_ITEM", id: item.id },
       runtimeId,
     },
@@ -115,7 +113,9 @@ export function startItem(
   ) {
     if (isAtWork(plane, item, worker.id)) return;
     const id = newId();
-    const source = delegation ? { type: "WORK_DELEGATION", id } : { type: "WORK_ITEM", id: item.id };
+    const source = delegation
+      ? ({ type: "WORK_DELEGATION", id } as const)
+      : ({ type: "WORK_ITEM", id: item.id } as const);
     const execution = enqueueWork(plane, caller, item, worker, source, {
       ...options,
       runtimeId: sandboxRuntimeFor(item, options.location) ?? options.runtimeId,

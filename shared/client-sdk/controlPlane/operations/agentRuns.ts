@@ -28,7 +28,7 @@ const startSchema = z.lazy(() =>
     prompt: filled(MAX_AGENT_PROMPT_LENGTH),
     /** What the member has typed of the prompt. */
     userText: z.optional(boundedString(MAX_AGENT_PROMPT_LENGTH)),
-    /** A room gets the answer. */
+    /** Whether others than the member read the answer, or an outside service gets it. Without a word they do. */
     isReadByOthers: z.optional(z.boolean()),
     expectedVersion: count,
     attachmentIds: z.optional(list(uuid, MAX_AGENT_ATTACHMENTS)),

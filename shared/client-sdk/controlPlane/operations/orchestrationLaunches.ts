@@ -67,7 +67,7 @@ export const orchestrationLaunchOperations = {
           messageId: boundedString(200, 1),
           input: boundedString(20_000),
           fields: z.optional(z.record(z.string(), z.string())),
-          /** A room gets the result. An older desktop doesn't say. */
+          /** Whether others than the member read the result. Without a word they do. */
           isReadByOthers: z._default(z.boolean(), true),
           originAssertion: z.optional(originAssertionSchema),
         }),

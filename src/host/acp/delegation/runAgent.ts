@@ -169,7 +169,7 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
         {
           prompt,
           userText,
-          isReadByOthers: readersOf(call) === "room",
+          isReadByOthers: readersOf(call) !== "user",
           attachments,
           source: source && `${source.sessionId}:${source.sourceSequence}`,
         },

@@ -223,6 +223,7 @@ test("on phones, agents reach neither memories, wiki nor private documents", asy
   expect(refusals).toEqual(["TOOL_ONLY_IN_APP"]);
   expect([...(await reachIn({})).all].filter((call) => !all.has(call))).toEqual(
     lines(`
+      executeMention
       prepareDigitalEmployeeContext
       startEmployeeOrchestrationFromWorkbench
       searchWorkbenchMemories

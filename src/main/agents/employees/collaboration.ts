@@ -40,7 +40,7 @@ export interface EmployeeOrchestrationRequest {
   readonly messageId: string;
   readonly input: string;
   readonly fields?: Readonly<Record<string, string>>;
-  /** A room gets the result. */
+  /** Whether others than the user read the result, or an outside service gets it. */
   readonly isReadByOthers: boolean;
 }
 

@@ -6,6 +6,15 @@ import { expect, test, vi } from "vitest";
 import { knowledgeProcessor } from "../../../../platform/control-plane/agents/knowledge/processor.ts";
 import { rereadingMigrations } from "../../../../platform/control-plane/documents/text/rereading.ts";
 import { subscribeToEvents } from "../../../../platform/control-plane/events/eventLog.ts";
+import { actAs } from "../../../../platform/control-plane/executions/queue.ts";
+import { SANDBOX_RUNTIME_ID } from "../../../../platform/control-plane/executions/sandboxRuntime.ts";
+import {
+  executionQueue,
+  executionResources,
+  type ExecutionTask,
+} from "../../../../platform/control-plane/executions/services.ts";
+import { testTask, testWorker } from "../../../../platform/control-plane/executions/testing/tasks.ts";
+import { workItemRecords } from "../../../../platform/control-plane/workItems/services.ts";
 import { employeeEdit, startWorkforce } from "../testing/workforce.ts";
 
 const HANDBOOK = `# 员工手册
@@ -115,7 +124,7 @@ test("a document's old text stays whole when reading it again is cut short", asy
 });
 
 test("a source is recalled only for those whom its access names, and a broken one says why", async () => {
-  const { agents, id, employee, upload, join } = await startEmployee();
+  const { plane, agents, id, employee, upload, join } = await startEmployee();
   const member = await join("MEMBER");
   const source = await upload(HANDBOOK, { access: { visibility: "OWNER", actorIds: [] } });
   const context = (isReadByOthers = false) =>
@@ -125,6 +134,20 @@ test("a source is recalled only for those whom its access names, and a broken on
   await agents.updateKnowledgeSourceAccess(id, source.id, source.version, "CUSTOM", [member.scope.actorId]);
   expect(await context()).toContain("五百元");
   expect(await context(true)).not.toContain("五百元");
+  const { scope } = member;
+  const given = (source: Pick<ExecutionTask, "source" | "workItemId">) => {
+    const worker = { ...testWorker, id: employee, kind: "DIGITAL_EMPLOYEE" } as const;
+    const task = testTask("住宿标准", { worker, runtimeId: SANDBOX_RUNTIME_ID, ...source });
+    const execution = plane.service(executionQueue).enqueue({ ...scope, locale: "zh-CN" }, task);
+    return JSON.stringify(plane.services(executionResources).map((resolve) => resolve(execution, worker)));
+  };
+  expect(given({ source: { type: "CONVERSATION", id } })).toContain("五百元");
+  const { id: workItemId } = plane
+    .service(workItemRecords)
+    .create(actAs(plane, { ...scope, locale: "zh-CN" }), { title: "出差" });
+  const answer = given({ source: { type: "WORK_ITEM", id: workItemId }, workItemId });
+  expect(answer).not.toContain("五百元");
+  expect(answer).toContain("in a conversation of one's own");
   expect(await upload("no book", { mediaType: "application/epub+zip" })).toMatchObject({
     status: "FAILED",
     failureCode: "KNOWLEDGE_SOURCE_UNREADABLE",

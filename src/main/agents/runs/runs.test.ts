@@ -3,8 +3,9 @@ import { mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
+import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { executionQueue } from "../../../../platform/control-plane/executions/services.ts";
 import { requireExecution } from "../../../../platform/control-plane/executions/store.ts";
 import { askHuman, listHumanRequests } from "../../../../platform/control-plane/executions/humanRequests.ts";
@@ -160,6 +161,20 @@ test.each([
     await expect(restarted.rejoinMention(id, each, late)).rejects.toThrow("HUMAN_REQUEST_INVALID");
   expect(queue.find(attemptId)?.state).toBe("CANCELLED");
   expect(queue.list({ workspaceId: id })).toHaveLength(1);
+});
+
+test("the control plane learns who reads the answer, and one that can't know gets no run that others read", async () => {
+  const { agents, workspaceId: id, owner, client, plane, queue } = await startDesktop();
+  connectTestModel(plane, owner.scope, { baseUrl: "http://127.0.0.1:9/v1", models: ["m"] });
+  const writer = await agents.create(id, agentEdit("Writer"));
+  const start = (isReadByOthers: boolean) =>
+    agents.startRun(id, { ...go, workerId: writer, expectedVersion: 1, isReadByOthers });
+  const unknown = new ControlPlaneFailure("ROUTE_NOT_FOUND", { status: 404 });
+  vi.spyOn(client, "prepareOpenDigitalEmployeeContextV1").mockRejectedValueOnce(unknown);
+  await expect(start(true)).rejects.toThrow("CONTROL_PLANE_TOO_OLD");
+  expect(queue.list({ workspaceId: id })).toEqual([]);
+  const runs = [await start(true), await start(false)];
+  expect(runs.map(({ attemptId }) => queue.audience(attemptId).readers)).toEqual(["everybody", "member"]);
 });
 
 test("under the earlier policy the control plane starts tests and runs, with their attachments", async () => {

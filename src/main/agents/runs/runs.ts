@@ -1,8 +1,11 @@
+import { randomUUID } from "node:crypto";
 import type { AgentRunStart } from "@corvane/client-sdk/agents/activity.ts";
 import { MAX_AGENT_ATTACHMENTS, MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { AgentTestSnapshot } from "@corvane/client-sdk/agents/pageData.ts";
 import { parseAgent, type Agent, type WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
+import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { isTerminalExecutionState, type ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import type { ModelSelection } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { loadAgentExecutionSnapshotWithClient } from "@corvane/client-sdk/executions/snapshot.ts";
@@ -25,7 +28,7 @@ interface StartRequest {
   readonly prompt: string;
   /** What the user has typed of it. */
   readonly userText: string;
-  /** A room gets the answer. */
+  /** Only this desktop knows where the answer goes. */
   readonly isReadByOthers: boolean;
   readonly attachmentIds?: readonly string[];
   readonly modelFallback?: ModelSelection | undefined;
@@ -37,6 +40,8 @@ export function agentRuns(context: AgentsContext) {
   const v2AttemptIds = new Set<string>();
   /** Started by the control plane before it had chosen a runtime. */
   const legacyUnboundAttemptIds = new Set<string>();
+
+  let knowsReaders = false;
 
   function forget(attemptId: string): void {
     v2AttemptIds.delete(attemptId);
@@ -67,6 +72,22 @@ export function agentRuns(context: AgentsContext) {
       fallback,
     );
 
+  /** An older control plane would drop `isReadByOthers`, and tell others what is for the user alone. */
+  async function requireReaders({ tenantId, workspaceId, bearer }: AgentServiceScope, workerId: string) {
+    if (knowsReaders) return;
+    const task = { runId: randomUUID(), taskBrief: "-" };
+    await client
+      .prepareOpenDigitalEmployeeContextV1(tenantId, workspaceId, workerId, task, bearer)
+      .catch((failure: unknown) => {
+        if (failureCode(failure) === "ROUTE_NOT_FOUND")
+          throw new Error("DESKTOP_AGENT_CONTROL_PLANE_TOO_OLD");
+        // It knows the question, though not for this worker.
+        const status = failure instanceof ControlPlaneFailure ? failure.status : undefined;
+        if (status === undefined || status >= 500) throw failure;
+      });
+    knowsReaders = true;
+  }
+
   async function startV2AgentExecution(
     scope: AgentServiceScope,
     request: StartRequest,
@@ -85,7 +106,7 @@ export function agentRuns(context: AgentsContext) {
     const { id, state, runtimeId, createdAt } = await enqueueInvocation(context, scope, workerId, {
       prompt,
       userText,
-      ...(isReadByOthers && { isReadByOthers }),
+      isReadByOthers,
       expectedWorkerVersion: expectedVersion,
       attachmentIds,
       agentTestRun: purpose === "TEST",
@@ -120,12 +141,13 @@ export function agentRuns(context: AgentsContext) {
       throw new Error(`DESKTOP_AGENT_${purpose}_ATTACHMENT_INVALID`);
     }
     requireUuid(...attachmentIds);
+    if (isReadByOthers) await requireReaders(scope, workerId);
     if (await requesterRuntimePolicySelected(workspaceId))
       return startV2AgentExecution(scope, { ...request, prompt });
     const body = {
       prompt,
       userText,
-      ...(isReadByOthers && { isReadByOthers }),
+      isReadByOthers,
       expectedVersion,
       ...(attachmentIds.length > 0 && { attachmentIds }),
     };

@@ -6,6 +6,7 @@ import { isMessageKey } from "@corvane/localization";
 import {
   addFileToLibrary,
   filtersOf,
+  isOpenTo,
   knownTo,
   requireLibrary,
   retrieveEvidence,
@@ -98,11 +99,10 @@ export const knowledge: CallComponent = {
   async run(context) {
     const { knowledgeBaseId } = context.config;
     const libraryId = isFilledText(knowledgeBaseId) ? knowledgeBaseId : "";
-    const { visibility } = libraryOf(context, libraryId);
+    const library = libraryOf(context, libraryId);
     if (isWrite(context)) return write(context, libraryId);
     // To find nothing there would look like an answer.
-    if (readersOf(context) === "everybody" && visibility !== "workspace")
-      throw new NodeFailure("ORCHESTRATION_KNOWLEDGE_NOT_OPEN");
+    if (!isOpenTo(readersOf(context), library)) throw new NodeFailure("ORCHESTRATION_KNOWLEDGE_NOT_OPEN");
     return retrieve(context, libraryId);
   },
 };

@@ -60,7 +60,6 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
       worker: { ...profile, mcpServerIds: [...new Set([...(profile.mcpServerIds ?? []), ...servers])] },
       prompt: [task, briefing].filter(Boolean).join("\n\n"),
       userText: userTextOf(context, field),
-      isReadByOthers: run.isReadByOthers,
       source: { type: RUN_EXECUTION_SOURCE, id: run.id },
       orchestrationChild: true,
       isUnwatched: true,

@@ -1,0 +1,27 @@
+import { toldByAutomation, type AnswerReader, type Readers } from "../audiences/services.ts";
+import type { ControlPlane } from "../module.ts";
+import { projectPeople } from "../projects/services.ts";
+import { allRows, fragment } from "../storage/fragments.ts";
+import { loadComment } from "./collaboration/commentStore.ts";
+import { loadItem, projectOf } from "./store.ts";
+
+/**
+ * Administrators see the tasks of private projects, too. They don't count unless they take part, or agents would find
+ * nothing there that belongs to the team.
+ */
+export function readersOfTask(plane: ControlPlane, itemOrCommentId: string): Readers | undefined {
+  const item =
+    loadItem(plane, itemOrCommentId) ?? loadItem(plane, loadComment(plane, itemOrCommentId)?.workItemId);
+  if (!item) return undefined;
+  const { projectId, createdBy, assignees, workspaceId, originType, originId } = item;
+  if (projectId === undefined || projectOf(plane, item)?.visibility === "TENANT") return "everybody";
+  const concerned = JSON.stringify([createdBy, ...assignees.map(({ id }) => id)]);
+  const people = allRows(
+    plane,
+    fragment`SELECT actor_id AS actorId, role FROM memberships WHERE workspace_id = ${workspaceId} AND (
+      actor_id IN (SELECT value FROM json_each(${concerned})) OR actor_id IN (${projectPeople(workspaceId, projectId)}))`,
+  ) as unknown as AnswerReader[];
+  const told =
+    originType === "AUTOMATION" && originId ? (plane.service(toldByAutomation)(originId) ?? []) : [];
+  return told.every((id) => people.some(({ actorId }) => actorId === id)) ? people : "everybody";
+}
