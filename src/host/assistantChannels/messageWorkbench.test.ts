@@ -279,7 +279,7 @@ test("the phone answers the agent's questions, and learns when only the desktop 
   expect(said.at(-1)).toBe("WEIXIN m2 Booked");
 });
 
-test("after a turn that a lost model has stopped, the next message is answered", async () => {
+test("after a turn that a lost model has stopped, its sender hears so, and the next message is answered", async () => {
   const { weixin, prompts, said, settled } = await start();
   await weixin.start(message("m1", "Sum up the notes"));
   (await prompts.next()).end({ recoveryDisposition: "waiting_external" });
@@ -288,8 +288,11 @@ test("after a turn that a lost model has stopped, the next message is answered",
   const next = await prompts.next();
   next.agent.emit({ kind: "agent-message", messageId: "a", text: "Done", messagePhase: "final_answer" });
   next.end();
-  await vi.waitFor(() => expect(said.at(-1)).toBe("WEIXIN m2 Done"));
   await settled();
+  expect(said.slice(1).toSorted()).toEqual([
+    expect.stringContaining("WEIXIN m1 This message couldn't be completed"),
+    "WEIXIN m2 Done",
+  ]);
 });
 
 test("a message from before the agent's question is not its answer", async () => {

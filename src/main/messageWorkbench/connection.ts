@@ -10,7 +10,7 @@ const MAX_STARTS = 7;
 /** The message is in the conversation, and would get there twice. */
 const BEGUN = /^WORKBENCH_(?:LAUNCH_FAILED|MODEL_CONFIGURATION_REQUIRED|CONTEXT_RECOVERY_REQUIRED)\b/;
 
-type IsAwaited = () => boolean | Promise<boolean>;
+export type IsAwaited = () => boolean | Promise<boolean>;
 
 async function repeat<Result>(
   action: () => Promise<Result>,

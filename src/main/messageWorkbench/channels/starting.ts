@@ -9,21 +9,18 @@ import {
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createTranslator } from "@corvane/localization";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
-import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
-import { runWithWorkbenchUsageSource } from "../../workbench/usageSource.ts";
-import { onceConnected, onceRuntimeStarts } from "../connection.ts";
-import { codeOf } from "../failures.ts";
-import { executionState, isSettledSession, type MessageSessions } from "../sessions.ts";
+import { executionState, type MessageSessions } from "../sessions.ts";
+import { MessageStarts, type BegunTurn, type TurnRequest } from "../starting.ts";
 import type { ChannelAnswers } from "./answering.ts";
 import { canCollect, COLLECT_WINDOWS, collectDeadline, type Collectable } from "./collecting.ts";
 import type { ChannelJournal, OpenTurn } from "./journal.ts";
 import { isStopped, type ChannelWorkbenchSetup } from "./ports.ts";
-import { isCutOff, isShuttingDown } from "../turns.ts";
 import {
   asksAgain,
   channelEntries,
   openQuestions,
   questionReplyId,
+  turnName,
   type ChannelTurn,
   type Questions,
 } from "./turn.ts";
@@ -38,13 +35,16 @@ const asCollectable = ({ turn: { text, receivedAt }, attachments }: OpenTurn): C
   attachments,
 });
 
-/** Begins the turns of each owner one after the other, whichever channel their messages come from. */
+/**
+ * Collects the messages that belong together, and finds out whether they answer the agent's question. All channels of an
+ * owner share one conversation.
+ */
 export class ChannelStarts {
   readonly #setup: ChannelWorkbenchSetup;
   readonly #journal: ChannelJournal;
   readonly #sessions: MessageSessions;
   readonly #answers: ChannelAnswers;
-  readonly #inOrder = createKeyedQueue();
+  readonly #turns: MessageStarts<ChannelTurn>;
   readonly #heldBack = createKeyedQueue();
 
   constructor(
@@ -57,39 +57,40 @@ export class ChannelStarts {
     this.#journal = journal;
     this.#sessions = sessions;
     this.#answers = answers;
+    this.#turns = new MessageStarts(setup, sessions, {
+      usageSource: "ASSISTANT",
+      begun: (ownerKey) => this.#begun(ownerKey),
+      save: (turn) => journal.save(nameOf(turn), turn),
+      publish: (turn) => answers.schedule(nameOf(turn)),
+      equipment: ({ provider }) => (provider === "WEIXIN" ? { assistantChannel: provider } : {}),
+    });
   }
 
   /** `ready` settles once its files are there; false for a message that is no new one. */
   enqueue(name: string, open: OpenTurn, ready: Promise<boolean>): void {
     const { turn } = open;
-    void withoutWorkbenchAccess(() =>
-      this.#inOrder(workbenchOwnerKey(turn.owner), async () => {
-        try {
-          if (!(await ready)) this.#journal.open.delete(name);
-          else if (open.isQueued) await this.#start(name, open);
-        } catch (failure) {
-          // It stays stored, for the channel's next connection.
-          for (const each of [name, ...turn.joined]) this.#journal.open.delete(each);
-          await this.#reportUnlessEnding(turn.owner, failure);
-        }
-      }),
-    );
+    void this.#turns.inOrder(workbenchOwnerKey(turn.owner), async () => {
+      try {
+        if (!(await ready)) this.#journal.open.delete(name);
+        else if (open.isQueued) await this.#start(name, open);
+      } catch (failure) {
+        // It stays stored, for the channel's next connection.
+        for (const each of [name, ...turn.joined]) this.#journal.open.delete(each);
+        await this.#reportUnlessEnding(turn.owner, failure);
+      }
+    });
   }
 
   async #reportUnlessEnding(owner: WorkbenchOwnerScope, failure: unknown): Promise<void> {
-    if (!isStopped(failure) && !isShuttingDown(failure) && (await this.#isCurrent(owner)))
-      this.#setup.report("MESSAGE_WORKBENCH_START_FAILED", failure);
-  }
-
-  #isCurrent(owner: WorkbenchOwnerScope): Promise<boolean> {
-    return this.#setup.isCurrent(owner).catch(() => false);
+    if (!isStopped(failure)) await this.#turns.reportUnlessEnding(owner, failure);
   }
 
   async #start(name: string, open: OpenTurn): Promise<void> {
     const { turn } = open;
     const { owner } = turn;
-    if (!(await this.#isCurrent(owner))) throw new Error("ASSISTANT_WORKSPACE_DENIED");
-    await this.#finishBegun(owner);
+    if (!(await this.#setup.isCurrent(owner))) throw new Error("ASSISTANT_WORKSPACE_DENIED");
+    const conversation = workbenchOwnerKey(owner);
+    await this.#turns.finishBegun(conversation);
     if (!open.isQueued) return;
     if (turn.place && (turn.ended || turn.failure !== undefined)) {
       open.isQueued = false;
@@ -98,16 +99,20 @@ export class ChannelStarts {
     // It had not begun after all.
     delete turn.place;
     const { sessionId, directory } = await this.#setup.conversation(owner);
-    this.#setup.directories.approve(directory, owner);
     if (!(await this.#isAsked(turn, sessionId))) await this.#collect(name, open);
-    let session = await this.#waitForTurn(turn, sessionId);
-    // A quit has ended what it waited for.
-    while (await this.#finishBegun(owner)) session = await this.#waitForTurn(turn, sessionId);
+    const message = {
+      conversation,
+      sessionId,
+      sourceMessageId: turn.message.sourceMessageId,
+      isAwaited: () => this.#setup.isCurrent(owner),
+      takesNow: (session: StoredWorkbenchSession) => this.#takesNow(turn, session),
+    };
+    const session = await this.#turns.waitForTurn(message);
+    if (session === "withdrawn") throw new Error("ASSISTANT_WORKSPACE_DENIED");
     if (session === "blocked") {
       open.isQueued = false;
       return this.#answers.end(name, turn, "desktop", "assistantChannels.weixin.needsDesktop");
     }
-    const fromSequence = session?.history.at(-1)?.sequence ?? 0;
     const questions = session?.state === "waiting_input" ? openQuestions(session.history, turn.provider) : [];
     if (session && open.attachments.length === 0 && asksAgain(session.history, questions, turn.text)) {
       open.isQueued = false;
@@ -116,17 +121,10 @@ export class ChannelStarts {
     }
     if (session && questions.length > 0 && !(await this.#knowsQuestion(turn, questions)))
       return this.#holdBack(name, open, session.id, questions);
-    await this.#closePrior(session, fromSequence);
-    turn.place = { sessionId, directory: directory.path, bookmark: directory.bookmark, fromSequence };
-    await this.#journal.save(name, turn);
-    try {
-      await this.#begin(open, session, questions);
-    } catch (failure) {
-      if (isShuttingDown(failure) || !(await this.#isCurrent(owner))) throw failure;
-      turn.failure = codeOf(failure);
-      this.#setup.report("MESSAGE_WORKBENCH_START_FAILED", failure);
-      await this.#journal.save(name, turn);
-    }
+    const fromSequence = session?.history.at(-1)?.sequence ?? 0;
+    const place = { sessionId, directory: directory.path, bookmark: directory.bookmark, fromSequence };
+    turn.place = place;
+    await this.#turns.begin(message, session, { turn, place }, () => this.#instruct(open, questions));
     open.isQueued = false;
     open.attachments = [];
     this.#answers.schedule(name);
@@ -144,108 +142,40 @@ export class ChannelStarts {
 
   // Its place in the conversation
 
-  /** The session once it can take the message; "blocked" when only its desktop can go on. */
-  async #waitForTurn(
-    turn: ChannelTurn,
-    sessionId: string,
-  ): Promise<StoredWorkbenchSession | undefined | "blocked"> {
-    for (;;) {
-      const session = await this.#sessions.find(sessionId);
-      // After a lost model any message goes on.
-      if (!session || isSettledSession(session) || session.state === "waiting_external") return session;
-      if ((await this.#setup.host.pendingPermissions(sessionId)).length > 0) return "blocked";
-      if (executionState(session.state) === "waiting_input") {
-        // From WeChat only a question that went there can be answered.
-        const isAsked = openQuestions(session.history, turn.provider).length > 0;
-        return turn.provider === "WEIXIN" && !isAsked ? "blocked" : session;
-      }
-      await this.#sessions.nextChange(sessionId);
-      if (!(await this.#isCurrent(turn.owner))) throw new Error("ASSISTANT_WORKSPACE_DENIED");
-    }
-  }
-
-  /** What the earlier messages have got so far is their answer, however long its delivery takes. */
-  async #closePrior(session: StoredWorkbenchSession | undefined, throughSequence: number): Promise<void> {
-    if (!session) return;
-    const state = executionState(session.state);
-    for (const [name, { turn, isQueued }] of this.#journal.open) {
-      // One that waits may have a place from before a crash, where it has not begun.
-      if (isQueued || turn.place?.sessionId !== session.id || turn.ended) continue;
-      turn.ended = { state: state === "waiting_input" ? "continued" : state, throughSequence };
-      await this.#journal.save(name, turn);
-      this.#answers.schedule(name);
-    }
+  async #takesNow(
+    { provider }: ChannelTurn,
+    { id, state, history }: StoredWorkbenchSession,
+  ): Promise<boolean | "blocked"> {
+    if ((await this.#setup.host.pendingPermissions(id)).length > 0) return "blocked";
+    if (executionState(state) !== "waiting_input") return false;
+    // From WeChat only a question that went there can be answered.
+    return provider !== "WEIXIN" || openQuestions(history, provider).length > 0 || "blocked";
   }
 
   /** After the channel's return. */
   takeUp(owner: WorkbenchOwnerScope): void {
-    withoutWorkbenchAccess(() =>
-      this.#inOrder(workbenchOwnerKey(owner), () => this.#finishBegun(owner)),
-    ).catch((failure: unknown) => this.#reportUnlessEnding(owner, failure));
+    const conversation = workbenchOwnerKey(owner);
+    this.#turns
+      .inOrder(conversation, () => this.#turns.finishBegun(conversation))
+      .catch((failure: unknown) => this.#reportUnlessEnding(owner, failure));
   }
 
-  /**
-   * A quit or a crash may have cut off an answer. Whichever messenger it was for, it is finished before anything new
-   * begins in the conversation. Resolves to whether there was one.
-   */
-  async #finishBegun(owner: WorkbenchOwnerScope): Promise<boolean> {
+  /** Whichever messenger they came from, also one that isn't connected. */
+  async #begun(ownerKey: string): Promise<BegunTurn<ChannelTurn>[]> {
     const { open } = this.#journal;
-    const begun: { name: string; turn: ChannelTurn; place: NonNullable<ChannelTurn["place"]> }[] = [];
+    const begun: BegunTurn<ChannelTurn>[] = [];
     for (const name of await this.#setup.files.list("active")) {
       const turn = open.get(name)?.turn ?? (await this.#journal.readStored(name));
-      if (!turn?.place || turn.ended || turn.failure !== undefined || !sameWorkbenchOwner(turn.owner, owner))
-        continue;
-      if (!(await this.#journal.isDone(name))) begun.push({ name, turn, place: turn.place });
-    }
-    let isRunning = false;
-    for (const { name, turn, place } of begun.toSorted(
-      (one, other) => one.place.fromSequence - other.place.fromSequence,
-    )) {
-      const session = await this.#sessions.find(place.sessionId);
+      if (!turn?.place || turn.ended || turn.failure !== undefined) continue;
+      if (workbenchOwnerKey(turn.owner) !== ownerKey || (await this.#journal.isDone(name))) continue;
+      const session = await this.#sessions.find(turn.place.sessionId);
       const { entries } = channelEntries(session?.history ?? [], turn);
       if (!session || entries.length === 0) continue;
       const known = open.get(name) ?? this.#journal.add(name, turn, Promise.resolve(true), false);
       known.isQueued = false;
-      if (isCutOff(turn, entries, session)) {
-        await this.#runAgain(name, turn, place, session);
-        isRunning = true;
-      }
-      this.#answers.schedule(name);
+      begun.push({ turn: known.turn, place: turn.place, session, entries });
     }
-    return isRunning;
-  }
-
-  async #runAgain(
-    name: string,
-    turn: ChannelTurn,
-    { sessionId, directory, bookmark }: NonNullable<ChannelTurn["place"]>,
-    session: StoredWorkbenchSession,
-  ): Promise<void> {
-    const { owner, provider } = turn;
-    const { host, resolveModel, directories, report } = this.#setup;
-    directories.approve({ path: directory, bookmark }, owner);
-    try {
-      const model = await onceConnected(
-        () => resolveModel(owner.workspaceId, session.model),
-        () => this.#isCurrent(owner),
-      );
-      turn.reruns += 1;
-      await this.#journal.save(name, turn);
-      const recover = () =>
-        host.recover(
-          { sessionId, directory, directoryBookmark: bookmark, assistantConversation: true },
-          model,
-          provider === "WEIXIN" ? { assistantChannel: provider } : {},
-        );
-      await runWithWorkbenchUsageSource("ASSISTANT", () =>
-        onceRuntimeStarts(recover, () => this.#isCurrent(owner)),
-      );
-    } catch (failure) {
-      if (isShuttingDown(failure) || !(await this.#isCurrent(owner))) throw failure;
-      turn.failure = codeOf(failure);
-      report("MESSAGE_WORKBENCH_START_FAILED", failure);
-      await this.#journal.save(name, turn);
-    }
+    return begun.toSorted((one, other) => one.place.fromSequence - other.place.fromSequence);
   }
 
   // The agent's questions
@@ -290,7 +220,7 @@ export class ChannelStarts {
     const release = async () => {
       while (!(await isOver())) {
         await this.#sessions.nextChange(sessionId);
-        if (!(await this.#isCurrent(turn.owner))) return void this.#journal.open.delete(name);
+        if (!(await this.#setup.isCurrent(turn.owner))) return void this.#journal.open.delete(name);
       }
       this.enqueue(name, open, Promise.resolve(true));
     };
@@ -344,50 +274,25 @@ export class ChannelStarts {
       await sleep(FILE_POLL_MS);
   }
 
-  async #begin(
-    { turn, attachments, missingFiles }: OpenTurn,
-    session: StoredWorkbenchSession | undefined,
-    questions: Questions,
-  ): Promise<void> {
-    const { host, resolveModel, locale } = this.#setup;
-    const { owner, place, message, provider } = turn;
-    if (!place) return;
-    const { workspaceId } = owner;
-    const at = { workspaceId, directory: place.directory, directoryBookmark: place.bookmark };
-    const model = await onceConnected(
-      () => resolveModel(workspaceId, session?.model),
-      () => this.#isCurrent(owner),
-    );
-    const attachmentIds = await this.#sessions.stage(at, attachments);
+  async #instruct({ turn, attachments, missingFiles }: OpenTurn, questions: Questions): Promise<TurnRequest> {
     const missing =
       missingFiles === 0
         ? ""
-        : createTranslator(await locale())("assistantChannels.reply.fileMissing", { count: missingFiles });
+        : createTranslator(await this.#setup.locale())("assistantChannels.reply.fileMissing", {
+            count: missingFiles,
+          });
     const answer = weixinAnswerPrompt(questions, turn.text);
     const text = answer === turn.text ? withQuotation(turn.text, turn.quoted) : answer;
     const [question] = questions;
-    const begin = () =>
-      host.createSession({
-        ...at,
-        ...(session ? { resumeSessionId: session.id } : { sessionId: place.sessionId }),
-        prompt: [text, missing].filter(Boolean).join("\n"),
-        // A letter in place of an answer chooses what the agent has written.
-        userText: answer === turn.text ? (turn.userText ?? turn.text) : "",
-        directoryBinding: "project",
-        mode: "DEFAULT",
-        approvalPolicy: "on-request",
-        model,
-        attachmentIds,
-        assistantConversation: true,
-        assistantSourceMessageId: message.sourceMessageId,
-        ...(provider === "WEIXIN" && {
-          assistantChannel: provider,
-          ...(question && { expectedClarificationId: question.batchId }),
-        }),
-        trustedContext: CONTEXT,
-      });
-    await runWithWorkbenchUsageSource("ASSISTANT", () =>
-      onceRuntimeStarts(begin, () => this.#isCurrent(owner)),
-    );
+    return {
+      prompt: [text, missing].filter(Boolean).join("\n"),
+      // A letter in place of an answer chooses what the agent has written.
+      userText: answer === turn.text ? (turn.userText ?? turn.text) : "",
+      ...(turn.provider === "WEIXIN" && question && { expectedClarificationId: question.batchId }),
+      trustedContext: CONTEXT,
+      attach: (place) => this.#sessions.stage(place, attachments),
+    };
   }
 }
+
+const nameOf = ({ owner, message }: ChannelTurn): string => turnName(owner, message.sourceMessageId);

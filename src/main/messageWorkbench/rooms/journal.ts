@@ -10,11 +10,9 @@ import type { RoomWorkbenchSetup } from "./ports.ts";
 /** What this computer knows of the messages that it answers. */
 export class RoomJournal {
   readonly #setup: Pick<RoomWorkbenchSetup, "files" | "directories">;
-  /** These three go by the message. */
+  /** Both go by the message. */
   readonly bindings = new Map<string, MessageExecutionBinding>();
   readonly queued = new Map<string, MessageJob>();
-  /** Their turns are just being created. */
-  readonly initializing = new Set<string>();
   /** Those in the folder "active". */
   readonly #marked = new Set<string>();
 

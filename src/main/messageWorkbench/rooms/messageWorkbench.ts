@@ -54,15 +54,14 @@ export class DesktopMessageWorkbench {
 
   #changed(sessionId: string): void {
     for (const binding of this.#journal.activeIn(sessionId)) {
-      if (!binding.ended && !this.#journal.initializing.has(binding.sourceMessageId))
-        this.#publisher.schedule(binding);
+      if (!binding.ended && !this.#starts.isBeginning(binding)) this.#publisher.schedule(binding);
     }
   }
 
   /** A run that is silent for long would be taken for one whose desktop is gone. */
   #reportAll(): void {
     for (const binding of this.#journal.bindings.values()) {
-      if (!isActiveBinding(binding) || this.#journal.initializing.has(binding.sourceMessageId)) continue;
+      if (!isActiveBinding(binding) || this.#starts.isBeginning(binding)) continue;
       binding.snapshotHash = undefined;
       this.#publisher.schedule(binding);
     }

@@ -8,23 +8,18 @@ import {
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
-import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { roomConversationId, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
-import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
-import { runWithWorkbenchUsageSource } from "../../workbench/usageSource.ts";
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
-import { onceConnected, onceRuntimeStarts } from "../connection.ts";
-import { codeOf } from "../failures.ts";
+import { onceConnected } from "../connection.ts";
 import type { JournalKind } from "../ports.ts";
-import { executionState, isSettledSession, SESSION_NOT_FOUND, type MessageSessions } from "../sessions.ts";
-import { isCutOff, isShuttingDown } from "../turns.ts";
+import { SESSION_NOT_FOUND, type MessageSessions } from "../sessions.ts";
+import { MessageStarts, type BegunTurn, type TurnRequest } from "../starting.ts";
 import {
   bindingDigest,
   isActiveBinding,
   placeOf,
   roomDigest,
-  roomKey,
   teamOf,
   type MessageExecutionBinding,
   type MessageJob,
@@ -36,16 +31,13 @@ import { snapshotSession, turnHistory } from "./snapshots.ts";
 
 const PUBLIC_CONTEXT = "本轮来源是工作消息。只处理当前发起人的明确要求；回答会发布到当前消息会话。";
 
-/** Nothing goes on with such a turn, which an older version has left. */
-const LOST_MODEL = "waiting_external";
-
-/** Begins the turns of each room one after the other, in the order of their messages. */
+/** Takes in what a room's messages ask of workers, and tells the workers what that is. */
 export class RoomStarts {
   readonly #setup: RoomWorkbenchSetup;
   readonly #journal: RoomJournal;
   readonly #sessions: MessageSessions;
   readonly #publisher: TurnPublisher;
-  readonly #inOrder = createKeyedQueue();
+  readonly #turns: MessageStarts<MessageExecutionBinding>;
   /** By owner: what was left, and each new message after that. */
   readonly #taking = createKeyedQueue();
 
@@ -59,6 +51,13 @@ export class RoomStarts {
     this.#journal = journal;
     this.#sessions = sessions;
     this.#publisher = publisher;
+    this.#turns = new MessageStarts(setup, sessions, {
+      usageSource: "MESSAGE",
+      begun: (sessionId) => this.#begun(sessionId),
+      save: (binding) => journal.save(binding),
+      publish: (binding) => publisher.schedule(binding),
+      equipment: (binding) => ({ routedTargets: teamOf(binding) }),
+    });
   }
 
   /** Settles when the message is in the journal; its turn begins once the room's earlier ones have ended. */
@@ -101,9 +100,9 @@ export class RoomStarts {
         continue;
       }
       if (isBack) this.#publisher.hasten(binding);
-      void this.#inRoom(binding, () => this.#finishBegun(binding.sessionId)).catch((failure: unknown) =>
-        this.#reportUnlessEnding(owner, failure),
-      );
+      this.#turns
+        .inOrder(binding.sessionId, () => this.#turns.finishBegun(binding.sessionId))
+        .catch((failure: unknown) => this.#turns.reportUnlessEnding(owner, failure));
     }
     for (const { value: job } of jobs.toSorted(
       (one, other) => one.value.message.sequence - other.value.message.sequence,
@@ -133,112 +132,66 @@ export class RoomStarts {
     return found;
   }
 
-  /**
-   * A quit or a crash may have cut off an answer. It is finished before anything new begins in the room. Resolves to
-   * whether there was one.
-   */
-  async #finishBegun(sessionId: string): Promise<boolean> {
+  async #begun(sessionId: string): Promise<BegunTurn<MessageExecutionBinding>[]> {
     const session = await this.#sessions.find(sessionId);
-    const binding = this.#journal
-      .activeIn(sessionId)
-      .find((each) => session && isCutOff(each, turnHistory(session.history, each), session));
-    if (!session || !binding) return false;
-    const { owner } = binding;
-    try {
-      const model = await onceConnected(
-        () => this.#setup.resolveModel(owner.workspaceId, session.model),
-        () => isActiveBinding(binding) && this.#setup.isCurrent(owner),
-      );
-      binding.reruns = (binding.reruns ?? 0) + 1;
-      await this.#runAgain(binding, model);
-    } catch (failure) {
-      await this.#fail(binding, failure);
-    }
-    return true;
-  }
-
-  /** Throws if not the work has failed: its sender is elsewhere or the application ends, and it is for their return. */
-  async #fail(binding: MessageExecutionBinding, failure: unknown): Promise<void> {
-    if (isShuttingDown(failure) || !(await this.#setup.isCurrent(binding.owner))) throw failure;
-    this.#setup.report("MESSAGE_WORKBENCH_START_FAILED", failure);
-    binding.failure = codeOf(failure);
-    binding.ended = { state: "failed", throughSequence: await this.#lastSequence(binding) };
-    await this.#journal.save(binding);
-    this.#publisher.schedule(binding);
-  }
-
-  async #reportUnlessEnding(owner: WorkbenchOwnerScope, failure: unknown): Promise<void> {
-    if (!isShuttingDown(failure) && (await this.#setup.isCurrent(owner).catch(() => false)))
-      this.#setup.report("MESSAGE_WORKBENCH_START_FAILED", failure);
+    if (!session) return [];
+    return this.#journal.activeIn(sessionId).flatMap((binding) => {
+      const entries = turnHistory(session.history, binding);
+      return binding.ended || entries.length === 0 ? [] : { turn: binding, place: binding, session, entries };
+    });
   }
 
   #enqueue(job: MessageJob, written: Promise<void>): void {
-    void this.#inRoom(job, async () => {
+    void this.#turns.inOrder(sessionOf(job), async () => {
       try {
         await written;
         await this.#start(job);
       } catch (failure) {
         // The journal stays, so the next return or restart tries again.
-        await this.#reportUnlessEnding(job.owner, failure);
+        await this.#turns.reportUnlessEnding(job.owner, failure);
       } finally {
         this.#journal.queued.delete(job.execution.sourceMessageId);
       }
     });
   }
 
-  #inRoom<Result>(
-    { owner, roomId }: Pick<MessageExecutionBinding, "owner" | "roomId">,
-    action: () => Promise<Result>,
-  ): Promise<Result> {
-    return withoutWorkbenchAccess(() => this.#inOrder(roomKey(owner, roomId), action));
-  }
-
   isStarting(owner: WorkbenchOwnerScope, roomId: string): boolean {
-    return this.#inOrder.isBusy(roomKey(owner, roomId));
+    return this.#turns.isBusy(sessionOf({ owner, roomId }));
   }
 
-  async #openConversation(owner: WorkbenchOwnerScope, roomId: string) {
-    const digest = roomDigest(owner, roomId);
-    const directory = await this.#setup.files.roomDirectory(digest);
-    const bookmark = `work-message:${digest}`;
-    this.#setup.directories.approve({ path: directory, bookmark }, owner);
-    return { directory, bookmark, sessionId: roomConversationId(digest) };
+  isBeginning(binding: MessageExecutionBinding): boolean {
+    return this.#turns.isBeginning(binding);
   }
 
   async #start(job: MessageJob): Promise<void> {
     const { owner, roomId, execution } = job;
     const { sourceMessageId, executionKey } = execution;
-    const { queued, bindings, initializing } = this.#journal;
-    const conversation = await this.#openConversation(owner, roomId);
-    const { sessionId } = conversation;
+    const { queued, bindings } = this.#journal;
+    const digest = roomDigest(owner, roomId);
+    const directory = await this.#setup.files.roomDirectory(digest);
+    const sessionId = sessionOf(job);
     const name = bindingDigest(placeOf(job));
     const earlier = await this.#journal.restore(name);
-    let session = await this.#sessions.find(sessionId);
-    if (earlier && hasBegun(earlier, session)) {
+    if (earlier && hasBegun(earlier, await this.#sessions.find(sessionId))) {
       await this.#setup.files.remove("queued", name);
-      await this.#finishBegun(sessionId);
+      await this.#turns.finishBegun(sessionId);
       return this.#publisher.schedule(earlier);
     }
-    while (
-      (session && !isSettledSession(session) && session.state !== LOST_MODEL) ||
-      (await this.#finishBegun(sessionId))
-    ) {
-      await this.#sessions.nextChange(sessionId);
-      if (!queued.has(sourceMessageId)) return;
-      session = await this.#sessions.find(sessionId);
-    }
-    if (!queued.has(sourceMessageId)) return;
-    const fromSequence = session?.history.at(-1)?.sequence ?? 0;
-    if (session) await this.#closePrior(session, fromSequence);
+    const isAwaited = () => queued.has(sourceMessageId);
+    const message = { conversation: sessionId, sessionId, sourceMessageId, isAwaited };
+    const session = await this.#turns.waitForTurn(message);
+    if (typeof session === "string") return;
     // One object for each message, as its publisher may hold the one from before a crash.
     const binding: MessageExecutionBinding = Object.assign(earlier ?? {}, {
-      ...conversation,
+      sessionId,
+      directory,
+      bookmark: `work-message:${digest}`,
       owner: ownerScope(owner),
       roomId,
       sourceMessageId,
       executionKey: executionKey ?? "",
       unasked: execution.unasked === true,
-      fromSequence,
+      fromSequence: session?.history.at(-1)?.sequence ?? 0,
       targetIds: [],
       replyActors: {},
       revision: 0,
@@ -247,77 +200,41 @@ export class RoomStarts {
       ended: undefined,
       snapshotHash: undefined,
     });
-    initializing.add(sourceMessageId);
     bindings.set(sourceMessageId, binding);
     try {
-      await this.#begin(job, binding, session);
+      const next = { turn: binding, place: binding };
+      await this.#turns.begin(message, session, next, () => this.#instruct(job, binding, session));
     } catch (failure) {
-      await this.#fail(binding, failure).catch((cause: unknown) => {
-        bindings.delete(sourceMessageId);
-        throw cause;
-      });
-    } finally {
-      initializing.delete(sourceMessageId);
+      bindings.delete(sourceMessageId);
+      throw failure;
     }
     await this.#setup.files.remove("queued", name);
     this.#publisher.schedule(binding);
   }
 
-  async #lastSequence({ sessionId, fromSequence }: MessageExecutionBinding): Promise<number> {
-    const session = await this.#sessions.find(sessionId).catch(() => undefined);
-    return Math.max(fromSequence, session?.history.at(-1)?.sequence ?? 0);
-  }
-
-  /** What the earlier message has got so far is its answer, however long its delivery takes. */
-  async #closePrior(session: StoredWorkbenchSession, throughSequence: number): Promise<void> {
-    for (const binding of this.#journal.activeIn(session.id)) {
-      if (await this.#journal.isWaiting(binding, turnHistory(session.history, binding))) continue;
-      const state = session.state === LOST_MODEL ? "failed" : executionState(session.state);
-      binding.ended ??= { state, throughSequence };
-      await this.#journal.save(binding);
-      this.#publisher.schedule(binding);
-    }
-  }
-
-  async #begin(
+  async #instruct(
     job: MessageJob,
     binding: MessageExecutionBinding,
     session: StoredWorkbenchSession | undefined,
-  ): Promise<void> {
-    const { host, resolveModel } = this.#setup;
-    const { workspaceId } = job.owner;
-    const place = { workspaceId, directory: binding.directory, directoryBookmark: binding.bookmark };
-    const saving = this.#journal.save(binding);
-    saving.catch(() => undefined);
-    const choosing = resolveModel(workspaceId, session?.model).catch(() => undefined);
-    const { transport } = this.#setup;
-    const { targetIds, replyActors, files, ...instruction } = await this.#onceConnected(job, () =>
-      transport.instruct(job),
-    ).finally(() => saving);
-    Object.assign(binding, { targetIds, replyActors, routedTargets: instruction.routedTargets });
-    // Only once there is a connection does a failure mean that there is no model.
-    const model = (await choosing) ?? (await resolveModel(workspaceId, session?.model));
-    const attachmentIds = [
-      ...(await this.#sessions.stage(place, job.attachments)),
-      ...(await this.#attachShared(job, place, files, session)),
-    ];
-    await this.#journal.save(binding);
-    const begin = () =>
-      host.createSession({
-        ...place,
-        ...(session ? { resumeSessionId: session.id } : { sessionId: binding.sessionId }),
-        ...instruction,
-        directoryBinding: "project",
-        mode: "DEFAULT",
-        approvalPolicy: "on-request",
-        model,
-        attachmentIds,
-        assistantSourceMessageId: binding.sourceMessageId,
-        trustedContext: PUBLIC_CONTEXT,
-      });
-    await runWithWorkbenchUsageSource("MESSAGE", () =>
-      onceRuntimeStarts(begin, () => this.#journal.queued.has(binding.sourceMessageId)),
+  ): Promise<TurnRequest> {
+    const { prompt, userText, files, targetIds, replyActors, routedTargets } = await this.#onceConnected(
+      job,
+      () => this.#setup.transport.instruct(job),
     );
+    Object.assign(binding, { targetIds, replyActors, routedTargets });
+    return {
+      prompt,
+      userText,
+      trustedContext: PUBLIC_CONTEXT,
+      attach: async (place) => {
+        const attachmentIds = [
+          ...(await this.#sessions.stage(place, job.attachments)),
+          ...(await this.#attachShared(job, place, files, session)),
+        ];
+        await this.#journal.save(binding);
+        return attachmentIds;
+      },
+    };
   }
 
   /** Without a connection the message waits for one, unless it is withdrawn. */
@@ -378,9 +295,9 @@ export class RoomStarts {
       replies: [],
     });
     this.#journal.queued.delete(sourceMessageId);
-    this.#sessions.wake(roomConversationId(roomDigest(owner, roomId)));
+    this.#sessions.wake(sessionOf({ owner, roomId }));
     const binding = await this.#journal.find(owner, roomId, sourceMessageId);
-    if (binding && !this.#journal.initializing.has(sourceMessageId)) {
+    if (binding && !this.isBeginning(binding)) {
       binding.state = "cancelled";
       await this.#journal.save(binding);
     }
@@ -392,7 +309,7 @@ export class RoomStarts {
     const { owner, roomId, sessionId } = binding;
     const { resolveModel } = this.#setup;
     if (this.isStarting(owner, roomId)) throw new Error("WORKBENCH_SESSION_RUNNING");
-    await this.#inRoom(binding, async () => {
+    await this.#turns.inOrder(sessionId, async () => {
       await this.#publisher.idle(binding);
       const session = await this.#sessions.find(sessionId);
       if (!session || !canRecover(binding, session)) throw new Error(SESSION_NOT_FOUND);
@@ -403,30 +320,13 @@ export class RoomStarts {
       binding.failure = undefined;
       binding.snapshotHash = undefined;
       binding.reruns = 0;
-      await this.#runAgain(binding, model);
+      await this.#turns.runAgain({ turn: binding, place: binding }, model);
     });
   }
-
-  async #runAgain(binding: MessageExecutionBinding, model: WorkbenchModelSelection): Promise<void> {
-    const { sessionId, sourceMessageId, directory, bookmark: directoryBookmark } = binding;
-    const { initializing } = this.#journal;
-    initializing.add(sourceMessageId);
-    try {
-      await this.#journal.save(binding);
-      this.#journal.approve(binding);
-      const recover = () =>
-        this.#setup.host.recover({ sessionId, directory, directoryBookmark }, model, {
-          routedTargets: teamOf(binding),
-        });
-      await runWithWorkbenchUsageSource("MESSAGE", () =>
-        onceRuntimeStarts(recover, () => this.#setup.isCurrent(binding.owner)),
-      );
-    } finally {
-      initializing.delete(sourceMessageId);
-      this.#publisher.schedule(binding);
-    }
-  }
 }
+
+const sessionOf = ({ owner, roomId }: Pick<MessageJob, "owner" | "roomId">): string =>
+  roomConversationId(roomDigest(owner, roomId));
 
 /** Whether a message that was left in the queue stands in the conversation already. */
 const hasBegun = (binding: MessageExecutionBinding, session: StoredWorkbenchSession | undefined): boolean =>

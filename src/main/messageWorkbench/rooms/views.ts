@@ -76,7 +76,7 @@ export class RoomViews {
     const binding =
       actorId === owner.actorId ? await this.#journal.find(owner, roomId, sourceMessageId) : undefined;
     if (!binding) return record.revision === 0 ? base : this.show(owner, roomId, record);
-    if (this.#journal.initializing.has(sourceMessageId)) return { ...base, state: "starting" };
+    if (this.#starts.isBeginning(binding)) return { ...base, state: "starting" };
     const turn = await this.#publisher.readTurn(binding);
     if (!turn.session) return base;
     if (turn.isCutOff) return { ...base, state: "starting" };
