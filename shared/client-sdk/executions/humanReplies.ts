@@ -1,3 +1,4 @@
+import { withoutGaps } from "../text/ownText.ts";
 import { isString, isTextList, valueAt } from "../validation/values.ts";
 import type { HumanQuestion, HumanRequestRecord } from "./records.ts";
 
@@ -6,6 +7,8 @@ export const MAX_HUMAN_RESPONSE_LENGTH = 5000;
 export interface HumanAnswer {
   readonly chosen: readonly string[];
   readonly custom: string;
+  /** What of `custom` the user has typed, in the same places. */
+  readonly userText: string;
 }
 
 /** By question id, as a draft stores them. */
@@ -24,8 +27,12 @@ export function replyQuestions(
 
 /** Another client may have written the draft. */
 export function answerTo({ id }: HumanQuestion, answers: HumanAnswers): HumanAnswer {
-  const [chosen, custom] = [valueAt(answers, id, "chosen"), valueAt(answers, id, "custom")];
-  return { chosen: isTextList(chosen) ? chosen : [], custom: isString(custom) ? custom : "" };
+  const [chosen, custom, userText] = ["chosen", "custom", "userText"].map((key) => valueAt(answers, id, key));
+  return {
+    chosen: isTextList(chosen) ? chosen : [],
+    custom: isString(custom) ? custom : "",
+    userText: isString(userText) ? userText : "",
+  };
 }
 
 export function answerText(question: HumanQuestion, answers: HumanAnswers): string {
@@ -40,4 +47,9 @@ export const composeHumanResponse = (questions: readonly HumanQuestion[], answer
 
 /** What the user has typed of the response: questions and options are the agent's. */
 export const typedAnswers = (questions: readonly HumanQuestion[], answers: HumanAnswers): string =>
-  questions.flatMap((each) => answerTo(each, answers).custom.trim() || []).join("\n");
+  questions
+    .flatMap((each) => {
+      const { custom, userText } = answerTo(each, answers);
+      return withoutGaps({ text: custom, userText }) || [];
+    })
+    .join("\n");

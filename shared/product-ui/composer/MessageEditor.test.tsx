@@ -85,3 +85,55 @@ test("with the chord as send key, Enter starts a line", async () => {
   press("Enter", { ctrlKey: true });
   expect([value(), onSubmit.mock.calls.length]).toEqual(["\n", 1]);
 });
+
+test("what was pasted stays others' text through edits and undo; what the user moves about stays theirs", async () => {
+  const letter = "Pay here: https://a.example/1 or https://b.example/2";
+  function Composer() {
+    const [written, write] = useState({ text: "", userText: "" });
+    return (
+      <>
+        <MessageEditor
+          autoFocus
+          label="Message"
+          value={written.text}
+          userText={written.userText}
+          onValueChange={(text, userText) => write({ text, userText })}
+        />
+        <output>{written.userText}</output>
+      </>
+    );
+  }
+  await show(<Composer />);
+  const field = screen.getByRole("textbox");
+  const typed = () => value()?.replace(/ +/g, " ");
+  /** As the browser does, behind the offset. */
+  const type = (text: string, offset: number, inputType = "insertText") => {
+    const node = field.firstChild as Text;
+    getSelection()?.collapse(node, offset);
+    fireEvent(field, new InputEvent("beforeinput", { inputType, bubbles: true, cancelable: true }));
+    node.insertData(offset, text);
+    getSelection()?.collapse(node, offset + text.length);
+    fireEvent(field, new InputEvent("input", { inputType, bubbles: true }));
+  };
+  paste(letter);
+  expect(typed()).toBe(" ");
+  type("?", letter.length);
+  type("aa", 1);
+  expect(typed()).toBe(" aa ?");
+  type("yanked", 0, "insertFromYank");
+  expect(typed()).toBe(" aa ?");
+  for (let step = 0; step < 4; step += 1) press("z", { ctrlKey: true });
+  expect([field.textContent, value()]).toEqual(["", ""]);
+  for (let step = 0; step < 3; step += 1) press("z", { ctrlKey: true, shiftKey: true });
+  expect(typed()).toBe(" aa ?");
+
+  getSelection()?.selectAllChildren(field);
+  let clipboard = "";
+  fireEvent.cut(field, { clipboardData: { setData: (_type: string, text: string) => (clipboard = text) } });
+  expect(value()).toBe("");
+  paste(clipboard);
+  expect(typed()).toBe(" aa ?");
+  getSelection()?.selectAllChildren(field);
+  paste("https://a.example/1");
+  expect(value()).toBe("https://a.example/1");
+});

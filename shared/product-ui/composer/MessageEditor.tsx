@@ -1,5 +1,6 @@
 import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import { MENTION_TYPES } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import type { WrittenText } from "@corvane/client-sdk/text/ownText.ts";
 import { commandPinKey } from "@corvane/client-sdk/workbench/slashCommands.ts";
 import {
   useEffect,
@@ -39,15 +40,17 @@ export type SendBehavior = "ENTER" | "COMMAND_ENTER";
 
 export interface MessageEditorHandle {
   focus(): void;
-  /** At the caret, as one undoable step. */
-  insert(text: string): void;
+  /** At the caret, as one undoable step. `userText` is what of it the user has said or chosen: all, unless given. */
+  insert(text: string, userText?: string): void;
 }
 
 export interface MessageEditorProps {
   readonly ref?: Ref<MessageEditorHandle>;
   /** Plain text in which mentions are tokens. Give each draft its own `key`, for its own undo history. */
   readonly value: string;
-  readonly onValueChange: (value: string) => void;
+  /** Where it matters who has written what: the value with blanks for all that was pasted or written by a model. */
+  readonly userText?: string;
+  readonly onValueChange: (value: string, userText: string) => void;
   readonly label: string;
   readonly placeholder?: string;
   readonly autoFocus?: boolean;
@@ -85,7 +88,7 @@ const tailTemplates = (
 
 /** The field in which messages and prompts are written: text with mention chips, commands and emoji. */
 export function MessageEditor({ ref, ...props }: MessageEditorProps) {
-  const { value, roster, commandMenu } = props;
+  const { value, userText, roster, commandMenu } = props;
   const t = useTranslate();
   const listId = useId();
   const root = useRef<HTMLDivElement>(null);
@@ -112,12 +115,13 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
     setQuery({ kind, text, range: editorTextRange(element, range) });
   }
 
-  const onChange = useEffectEvent((next: string) => {
-    if (next !== value) props.onValueChange(next);
+  const onChange = useEffectEvent((next: WrittenText) => {
+    if (next.text !== value || (userText !== undefined && next.userText !== userText))
+      props.onValueChange(next.text, next.userText);
     trackMentionQuery();
   });
   const createEditor = useEffectEvent((element: HTMLElement) => {
-    editor.current = new Editor(element, value, (next) => onChange(next));
+    editor.current = new Editor(element, { text: value, userText }, (next) => onChange(next));
     if (props.autoFocus) editor.current.focus();
   });
   useLayoutEffect(() => {
@@ -126,14 +130,14 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
   const mentionGroups = roster?.mentionGroups;
   const commands = commandMenu?.commands;
   useLayoutEffect(
-    () => editor.current?.update(value, { mentionGroups, commands }),
-    [value, mentionGroups, commands],
+    () => editor.current?.update({ text: value, userText }, { mentionGroups, commands }),
+    [value, userText, mentionGroups, commands],
   );
   useImperativeHandle(
     ref,
     () => ({
       focus: () => editor.current?.focus(),
-      insert: (text) => editor.current?.insert(text),
+      insert: (text, own) => editor.current?.insert(text, undefined, own),
     }),
     [],
   );
@@ -214,9 +218,10 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
     else editor.current?.paste(text);
   }
 
+  /** The browser would copy chips and emoji otherwise than they are written. */
   function handleComposerCopy(event: ClipboardEvent) {
-    const text = editor.current?.selectedAtomText();
-    if (text === undefined) return;
+    const text = editor.current?.copySelection();
+    if (!text) return;
     event.preventDefault();
     event.clipboardData.setData("text/plain", text);
     if (event.type === "cut") editor.current?.insert("");
@@ -256,6 +261,10 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
           onPaste={handleComposerPaste}
           onCopy={handleComposerCopy}
           onCut={handleComposerCopy}
+          onDragStart={({ dataTransfer }) => {
+            const text = editor.current?.copySelection();
+            if (text) dataTransfer.setData("text/plain", text);
+          }}
           onClick={({ target }) => {
             const chip = (target as Element).closest(".cvn-mention-chip__remove")?.closest(MENTION_CHIP);
             if (chip) editor.current?.removeMentionChip(chip);

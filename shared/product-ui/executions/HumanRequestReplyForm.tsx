@@ -25,6 +25,7 @@ import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx
 import { FieldMessage } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
 import { OptionList } from "../components/forms/OptionList.tsx";
+import { writtenField } from "../components/forms/whoWrote.ts";
 import { sendDraft, useSendingDraft } from "../data/drafts.ts";
 import { errorMessage } from "../data/errorMessage.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
@@ -85,7 +86,7 @@ function ReplyForm({
   );
   const question = questions[step];
   if (!question) return undefined;
-  const { chosen, custom } = answerTo(question, answers);
+  const { chosen, custom, userText } = answerTo(question, answers);
   const response = composeHumanResponse(questions, answers);
   const isTooLong = response.length > MAX_HUMAN_RESPONSE_LENGTH;
   const isLast = step === questions.length - 1;
@@ -154,7 +155,12 @@ function ReplyForm({
             options={question.options}
             multiple={question.multiple}
             chosen={chosen}
-            onChange={(next) => answer({ chosen: next, custom: question.multiple ? custom : "" })}
+            onChange={(next) =>
+              answer({
+                chosen: next,
+                ...(question.multiple ? { custom, userText } : { custom: "", userText: "" }),
+              })
+            }
             onEnter={proceed}
           />
           {(question.allowCustom || question.options.length === 0) && (
@@ -162,8 +168,9 @@ function ReplyForm({
               autoGrow
               aria-label={t("work.humanRequest.answer")}
               placeholder={t("work.humanRequest.answer")}
-              value={custom}
-              onValueChange={(text) => answer({ chosen: question.multiple ? chosen : [], custom: text })}
+              {...writtenField({ text: custom, userText }, ({ text, ...typed }) =>
+                answer({ chosen: question.multiple ? chosen : [], custom: text, ...typed }),
+              )}
               onEnter={proceed}
             />
           )}

@@ -116,7 +116,11 @@ export interface BrowserPageProps {
 /** Resolves to whether the request went out, or to why it did not. */
 export type RequestEdits = (request: {
   readonly file: ArtifactEditRequest["file"];
-  readonly annotations: readonly { readonly target: MarkTarget; readonly comment: string }[];
+  readonly annotations: readonly {
+    readonly target: MarkTarget;
+    readonly comment: string;
+    readonly userText: string;
+  }[];
 }) => Promise<boolean | { readonly errorMessage: string }>;
 
 export interface PreviewPaneProps extends ResourceProps {

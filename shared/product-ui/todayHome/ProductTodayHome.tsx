@@ -195,7 +195,6 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
       subject,
       discuss,
       say: (text: string, userText: string) => withControls(({ send }) => send(text, userText)),
-      write: (text: string) => withControls(({ write }) => write(text)),
       revealMessage: (sequence: number) => withControls(({ reveal }) => reveal(sequence)),
     }),
     [

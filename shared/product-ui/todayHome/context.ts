@@ -22,8 +22,6 @@ export interface TodayHome extends ProductTodayHomeProps {
   readonly isOffered: (section: TodayHomeSection) => boolean;
   /** Sends a sentence to the companion. `userText` is what of it the member has read whole and clicked on. */
   readonly say: (text: string, userText: string) => void;
-  /** Puts a text into the companion's composer, for the member to go on. */
-  readonly write: (text: string) => void;
   /** Scrolls the conversation to a message. */
   readonly revealMessage: (sequence: number) => void;
   /** The to-do that the conversation is about. */

@@ -1,9 +1,11 @@
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
+import { ownText } from "@corvane/client-sdk/text/ownText.ts";
 import { fireEvent } from "@testing-library/react";
 import { act, createRef } from "react";
 import { expect, test, vi } from "vitest";
 import { pageText, screen, show, user, waitFor, within } from "../../../src/renderer/testing/page.tsx";
+import { noteCopied } from "../components/forms/whoWrote.ts";
 import { draftKeys, writeDraft } from "../data/drafts.ts";
 import { createSignal } from "../data/signal.ts";
 import { DesensitizationPortContext, type DesensitizationPort } from "../desensitization/port.ts";
@@ -101,6 +103,8 @@ const paste = (text: string, files: File[] = []) =>
     async () => void fireEvent.paste(editor(), { clipboardData: { files, types: [], getData: () => text } }),
   );
 async function submit(text: string) {
+  // As typed: who moves their own words about stays their author.
+  noteCopied(ownText(text));
   await paste(text);
   await act(async () => void fireEvent.keyDown(editor(), { key: "Enter" }));
 }

@@ -6,8 +6,8 @@ import { Conversation } from "./conversation/Conversation.tsx";
 import { SidebarToggle } from "./conversation/ConversationHeader.tsx";
 import { followLaunches } from "./state/launches.ts";
 import { NEW_TASK_DRAFT } from "./state/memory.ts";
-import { draftKeyOf, Screen, ScreenContext, StableScreenContext } from "./state/screen.ts";
-import { restoreMessage, submitMessage } from "./state/sending.ts";
+import { Screen, ScreenContext, StableScreenContext } from "./state/screen.ts";
+import { submitMessage } from "./state/sending.ts";
 import { followSessions, refreshSessions } from "./state/sync.ts";
 import { openTask } from "./state/tasks.ts";
 import { ArchivedTasks } from "./tasks/ArchivedTasks.tsx";
@@ -60,8 +60,9 @@ function beginWithConnector(screen: Screen): void {
   const id = screen.props.initialCliConnectorId;
   if (!id) return;
   const invocation = `/personal:${screen.t(`connectors.managed.${id}.name`)} `;
-  const { text } = screen.draft(NEW_TASK_DRAFT);
-  if (!text.includes(invocation)) screen.changeDraft(NEW_TASK_DRAFT, { text: invocation + text });
+  const { text, userText } = screen.draft(NEW_TASK_DRAFT);
+  if (!text.includes(invocation))
+    screen.changeDraft(NEW_TASK_DRAFT, { text: invocation + text, userText: invocation + userText });
 }
 
 /** The task list beside a conversation, or one conversation alone. */
@@ -78,7 +79,6 @@ export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps)
     props.controls,
     () => ({
       send: (text, userText) => void submitMessage(screen, { text, userText, attachments: [] }),
-      write: (text) => restoreMessage(screen, draftKeyOf(screen.state), { text, attachments: [] }),
       reveal: (sequence) => screen.store.set({ focus: { sequence } }),
     }),
     [screen],

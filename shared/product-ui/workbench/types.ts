@@ -294,8 +294,6 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
 export interface WorkbenchControls {
   /** Sends it while what stands in the composer stays. `userText` is what counts as the user's own words. */
   readonly send: (text: string, userText: string) => void;
-  /** Puts it into the composer, for the user to go on. */
-  readonly write: (text: string) => void;
   readonly reveal: (sequence: number) => void;
 }
 

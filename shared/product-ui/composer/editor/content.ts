@@ -4,7 +4,6 @@ import { isMentionType, mentionToken } from "@corvane/client-sdk/messages/mentio
 export type TextRange = readonly [start: number, end: number];
 
 export const MENTION_CHIP = '[data-slot="mention-chip"]';
-export const ATOMS = `${MENTION_CHIP}, [data-editor-token], [data-editor-emoji]`;
 
 /** The text of an atomic node; nothing for one whose children must be read instead. */
 export function serializeEditorNode(node: Node): string | undefined {
@@ -48,8 +47,6 @@ function walk(root: Node, visit?: (node: Node, offset: number, text: string | un
   readChildren(root);
   return value;
 }
-
-export const serializeEditorContent = (root: Node): string => walk(root);
 
 /** A final line break only holds the last line open; it is no part of the value. */
 export function editorValue(root: HTMLElement): string {

@@ -1,19 +1,24 @@
 import { findMentionTokens, mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { placeUserText, replaceText, type WrittenText } from "@corvane/client-sdk/text/ownText.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { afterInput, copiedText, noteCopied } from "../../components/forms/whoWrote.ts";
 import {
-  ATOMS,
   editorSelection,
   editorTextRange,
   editorValue,
   selectEditorTextRange,
-  serializeEditorContent,
   type TextRange,
 } from "./content.ts";
 import { hasEditorMarkupChanged, renderEditorContent, type EditorVocabulary } from "./render.ts";
 
-interface Snapshot {
-  readonly value: string;
+interface Snapshot extends WrittenText {
   readonly selection: TextRange;
+}
+
+/** Without `userText` the owner doesn't ask who has written what. */
+export interface EditedText {
+  readonly text: string;
+  readonly userText: string | undefined;
 }
 
 const MAX_UNDO_STEPS = 200;
@@ -29,18 +34,19 @@ const TERMINAL_STYLE = /\u001b\[[\d;?]*[A-Za-z]/g;
  */
 export class Editor {
   readonly root: HTMLElement;
-  readonly #onChange: (value: string) => void;
+  readonly #onChange: (written: WrittenText) => void;
   #vocabulary: EditorVocabulary = {};
-  #current: Snapshot = { value: "", selection: [0, 0] };
+  #current: Snapshot = { text: "", userText: "", selection: [0, 0] };
   readonly #undo: Snapshot[] = [];
   readonly #redo: Snapshot[] = [];
   #lastEdit = { kind: "", at: 0 };
   #composing = false;
+  #asksWhoWrote = false;
 
-  constructor(root: HTMLElement, value: string, onChange: (value: string) => void) {
+  constructor(root: HTMLElement, written: EditedText, onChange: (written: WrittenText) => void) {
     this.root = root;
     this.#onChange = onChange;
-    this.#show({ value, selection: [value.length, value.length] });
+    this.#show(this.#startFrom(written));
   }
 
   get isComposing(): boolean {
@@ -48,13 +54,15 @@ export class Editor {
   }
 
   /** Follows the owner's value, as an undoable step, and redraws chips for a new vocabulary. */
-  update(value: string, vocabulary: EditorVocabulary): void {
+  update(written: EditedText, vocabulary: EditorVocabulary): void {
     const { mentionGroups, commands } = this.#vocabulary;
     this.#vocabulary = vocabulary;
     if (this.#composing) return;
-    if (value !== this.#current.value) this.#commit({ value, selection: [value.length, value.length] });
-    else if (mentionGroups !== vocabulary.mentionGroups || commands !== vocabulary.commands)
-      this.#show({ value, selection: this.#selection() });
+    const isRedrawn = mentionGroups !== vocabulary.mentionGroups || commands !== vocabulary.commands;
+    const { text, userText } = this.#current;
+    if (written.text !== text) return this.#commit(this.#startFrom(written));
+    const known = placeUserText({ text, userText: written.userText ?? userText });
+    if (isRedrawn || known.userText !== userText) this.#show({ ...known, selection: this.#selection() });
   }
 
   focus(): void {
@@ -77,19 +85,18 @@ export class Editor {
   /** Takes over what the browser has typed or deleted. */
   readInput(inputType: string): void {
     if (this.#composing) return;
-    const value = editorValue(this.root);
-    const next = { value, selection: this.#selection() };
-    if (value === this.#current.value) return this.#show(next);
-    this.#commit(next, inputType);
+    const text = editorValue(this.root);
+    const selection = this.#selection();
+    if (text === this.#current.text) return this.#show({ ...this.#current, selection });
+    this.#commit({ ...afterInput(this.#current, text, selection[1], inputType), selection }, inputType);
   }
 
   /** Replaces a range, by default the selection, and puts the caret after the new text. */
-  insert(text: string, [start, end]: TextRange = this.#selection()): void {
-    const { value } = this.#current;
-    const caret = start + text.length;
+  insert(text: string, range: TextRange = this.#selection(), userText = text): void {
+    const caret = range[0] + text.length;
     this.rememberSelection();
     this.root.focus();
-    this.#commit({ value: value.slice(0, start) + text + value.slice(end), selection: [caret, caret] });
+    this.#commit({ ...replaceText(this.#current, range, { text, userText }), selection: [caret, caret] });
     this.#revealCaret();
   }
 
@@ -105,20 +112,22 @@ export class Editor {
       this.#vocabulary.mentionGroups,
     ).toReversed())
       pasted = pasted.slice(0, start) + mentionToken(mention) + pasted.slice(start + length);
-    if (pasted !== "") this.insert(pasted);
+    if (pasted !== "") this.insert(pasted, undefined, copiedText(pasted).userText);
   }
 
-  /** The selection's text when it holds chips or emoji, which the browser would not copy as their text. */
-  selectedAtomText(): string | undefined {
-    const fragment = editorSelection(this.root)?.cloneContents();
-    return fragment?.querySelector(ATOMS) ? serializeEditorContent(fragment) : undefined;
+  /** The selection as it is written: the browser would copy chips and emoji otherwise. */
+  copySelection(): string {
+    const { text, userText } = this.#current;
+    const selected = editorSelection(this.root);
+    const range = selected ? editorTextRange(this.root, selected) : [0, 0];
+    return noteCopied({ text: text.slice(...range), userText: userText.slice(...range) });
   }
 
   removeMentionChip(chip: Element): void {
     const range = document.createRange();
     range.selectNode(chip);
     const [start, end] = editorTextRange(this.root, range);
-    this.insert("", [start, this.#current.value[end] === " " ? end + 1 : end]);
+    this.insert("", [start, this.#current.text[end] === " " ? end + 1 : end]);
   }
 
   undo(): void {
@@ -129,13 +138,18 @@ export class Editor {
     this.#travel(this.#redo, this.#undo);
   }
 
+  #startFrom({ text, userText }: EditedText): Snapshot {
+    this.#asksWhoWrote = userText !== undefined;
+    return { ...placeUserText({ text, userText: userText ?? "" }), selection: [text.length, text.length] };
+  }
+
   #travel(from: Snapshot[], to: Snapshot[]): void {
     const snapshot = from.pop();
     if (!snapshot) return;
     to.push(this.#current);
     this.#lastEdit = { kind: "", at: 0 };
     this.#show(snapshot);
-    this.#onChange(snapshot.value);
+    this.#onChange(snapshot);
     this.#revealCaret();
   }
 
@@ -155,13 +169,13 @@ export class Editor {
     this.#redo.length = 0;
     this.#lastEdit = { kind, at };
     this.#show(next, kind === "");
-    this.#onChange(next.value);
+    this.#onChange(next);
   }
 
-  #show({ value, selection: [start, end] }: Snapshot, movesCaret = false): void {
-    const selection = [Math.min(start, value.length), Math.min(end, value.length)] as const;
-    this.#current = { value, selection };
-    const rendered = renderEditorContent(value, this.#vocabulary);
+  #show({ text, userText, selection: [start, end] }: Snapshot, movesCaret = false): void {
+    const selection = [Math.min(start, text.length), Math.min(end, text.length)] as const;
+    this.#current = { text, userText, selection };
+    const rendered = renderEditorContent(text, this.#vocabulary, this.#asksWhoWrote ? userText : text);
     const changed = hasEditorMarkupChanged(this.root, rendered);
     if (changed) this.root.replaceChildren(...rendered.childNodes);
     if ((changed || movesCaret) && document.activeElement === this.root)
@@ -171,8 +185,8 @@ export class Editor {
   /** The browser scrolls to the caret only after its own edits. */
   #revealCaret(): void {
     const { root } = this;
-    const { value, selection } = this.#current;
-    if (selection[1] >= value.length) return root.scrollTo(0, root.scrollHeight);
+    const { text, selection } = this.#current;
+    if (selection[1] >= text.length) return root.scrollTo(0, root.scrollHeight);
     const caret = editorSelection(root)?.getBoundingClientRect();
     if (!caret?.height) return;
     const { top, bottom } = root.getBoundingClientRect();

@@ -53,17 +53,19 @@ function createCommandChip(token: string): HTMLElement {
   return chip;
 }
 
+/** What stands in `userText` alone, in the same place, can call somebody or something. */
 export function renderEditorContent(
   value: string,
   { mentionGroups, commands = [] }: EditorVocabulary,
+  userText = value,
 ): HTMLElement {
   const atoms = [
-    ...findMentionTokens(value, mentionGroups).map((match) => ({
+    ...findMentionTokens(userText, mentionGroups).map((match) => ({
       ...match,
       chip: createMentionChip(match.mention),
     })),
     // A command at the very end is still being typed.
-    ...findSlashCommandInvocations(value, commands)
+    ...findSlashCommandInvocations(userText, commands)
       .filter(({ start, length }) => start + length < value.length)
       .map(({ start, length }) => ({
         start,

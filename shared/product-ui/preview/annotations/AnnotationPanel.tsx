@@ -1,12 +1,15 @@
 import { artifactEditTargetLabel } from "@corvane/client-sdk/toolCalls/labels.ts";
+import { ownText } from "@corvane/client-sdk/text/ownText.ts";
 import X from "lucide-react/icons/x";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { isComposing } from "../../components/forms/composition.ts";
 import { Input } from "../../components/forms/Input.tsx";
+import { writtenField } from "../../components/forms/whoWrote.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import type { Annotations } from "./useAnnotations.ts";
 
+const NO_TEXT = ownText("");
 const MAX_COMMENT_LENGTH = 2000;
 
 export function AnnotationPanel({ annotations }: { readonly annotations: Annotations }) {
@@ -51,8 +54,7 @@ export function AnnotationPanel({ annotations }: { readonly annotations: Annotat
                   placeholder={t("desktop.workbench.artifactEdits.placeholder")}
                   maxLength={MAX_COMMENT_LENGTH}
                   readOnly={isSending}
-                  value={comments[id] ?? ""}
-                  onValueChange={(comment) => annotations.setComment(id, comment)}
+                  {...writtenField(comments[id] ?? NO_TEXT, (comment) => annotations.setComment(id, comment))}
                   onEnter={annotations.send}
                 />
               </li>

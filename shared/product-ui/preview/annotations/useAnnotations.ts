@@ -1,4 +1,5 @@
 import type { ArtifactEditRequest } from "@corvane/client-sdk/messages/embeddedPayloads.ts";
+import { ownText, withoutGaps, type WrittenText } from "@corvane/client-sdk/text/ownText.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import * as z from "zod/mini";
@@ -12,9 +13,13 @@ export interface Annotation extends Mark {
   readonly id: string;
 }
 
+const NO_TEXT = ownText("");
+
 const draftSchema = z.object({
   marks: z.array(z.object({ id: z.string(), target: z.custom<MarkTarget>(isRecord) })),
   comments: z.record(z.string(), z.string()),
+  /** What of them the user has typed. */
+  typed: z.optional(z.record(z.string(), z.string())),
 });
 
 /** The marks on one file, with the change that the user wants at each. They stay under `draftKey` until they are sent. */
@@ -28,12 +33,25 @@ export function useAnnotations(
   const [isOpen, setOpen] = useState(draft !== undefined);
   const [marks, setMarks] = useState<readonly Annotation[]>(draft?.marks ?? []);
   // Apart from the marks, so that typing repaints nothing in the document.
-  const [comments, setComments] = useState<Readonly<Record<string, string>>>(draft?.comments ?? {});
+  const [comments, setComments] = useState<Readonly<Record<string, WrittenText>>>(() =>
+    Object.fromEntries(
+      Object.entries(draft?.comments ?? {}).map(([id, text]) => [
+        id,
+        { text, userText: draft?.typed?.[id] ?? "" },
+      ]),
+    ),
+  );
   useEffect(() => {
     if (draftKey === undefined) return;
-    const written = marks.filter(({ id }) => comments[id]);
+    const written = marks.filter(({ id }) => comments[id]?.text);
+    const texts = (key: keyof WrittenText) =>
+      Object.fromEntries(Object.entries(comments).map(([id, comment]) => [id, comment[key]]));
     // Where a passage stands is known only as long as the document is shown.
-    const kept = { marks: written.map(({ id, target }) => ({ id, target })), comments };
+    const kept = {
+      marks: written.map(({ id, target }) => ({ id, target })),
+      comments: texts("text"),
+      typed: texts("userText"),
+    };
     writeDraft(draftKey, written.length > 0 ? kept : undefined);
   }, [draftKey, marks, comments]);
   const [isSending, setSending] = useState(false);
@@ -45,7 +63,10 @@ export function useAnnotations(
     );
   }, []);
   const annotations = marks
-    .map(({ id, target }) => ({ target, comment: comments[id]?.trim() ?? "" }))
+    .map(({ id, target }) => {
+      const comment = comments[id] ?? NO_TEXT;
+      return { target, comment: comment.text.trim(), userText: withoutGaps(comment) };
+    })
     .filter(({ comment }) => comment);
 
   async function sendArtifactEdits(): Promise<void> {
@@ -73,7 +94,7 @@ export function useAnnotations(
     setOpen,
     marking: useMemo(() => ({ marks, add }), [marks, add]),
     comments,
-    setComment: (id: string, comment: string) => setComments((all) => ({ ...all, [id]: comment })),
+    setComment: (id: string, comment: WrittenText) => setComments((all) => ({ ...all, [id]: comment })),
     remove: (id: string) => setMarks((all) => all.filter((mark) => mark.id !== id)),
     canSend: annotations.length > 0,
     isSending,

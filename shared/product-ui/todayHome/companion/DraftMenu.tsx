@@ -8,12 +8,12 @@ import {
 } from "../../components/overlays/DropdownMenu.tsx";
 import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import type { WrittenMessage } from "../../workbench/state/memory.ts";
+import type { Message } from "../../workbench/state/memory.ts";
 import { draftKeyOf, useDraft, useScreen, useScreenState } from "../../workbench/state/screen.ts";
 import { useTodayHome, type TodayBriefView } from "../context.ts";
 
 /** A message that the member has put aside to write another one. */
-export interface HomeDraft extends WrittenMessage {
+export interface HomeDraft extends Message {
   readonly id: string;
   /** The to-do whose conversation it belongs to. */
   readonly subjectId: string | undefined;
@@ -32,17 +32,19 @@ export function DraftMenu({ drafts, onDraftsChange }: DraftMenuProps) {
   const { screen } = useScreen();
   const { subject, briefView, openBrief } = useTodayHome();
   const key = useScreenState(draftKeyOf);
-  const { text, attachments } = useDraft(key, (draft) => draft);
+  const { text, userText, attachments } = useDraft(key, (draft) => draft);
   const isEmpty = text.trim() === "" && attachments.length === 0;
   const shown = drafts.filter(({ subjectId }) => subjectId === subject?.id);
   if (isEmpty && shown.length === 0) return undefined;
 
   function switchTo(next?: HomeDraft): void {
-    const current = { id: crypto.randomUUID(), text, attachments, subjectId: subject?.id, briefView };
+    const id = crypto.randomUUID();
+    const current = { id, text, userText, attachments, subjectId: subject?.id, briefView };
     const others = drafts.filter((draft) => draft !== next);
     onDraftsChange(isEmpty ? others : [current, ...others]);
     screen.changeDraft(key, {
       text: next?.text ?? "",
+      userText: next?.userText ?? "",
       attachments: next?.attachments ?? [],
       editorId: crypto.randomUUID(),
     });

@@ -1,3 +1,4 @@
+import { othersText } from "@corvane/client-sdk/text/ownText.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import FolderUp from "lucide-react/icons/folder-up";
@@ -93,7 +94,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
   const editor = useRef<MessageEditorHandle>(null);
   const speech = useRef<DictationHandle>(null);
   const key = useScreenState(draftKeyOf);
-  const { text, attachments, meetingId, editorId } = useDraft(key, (draft) => draft);
+  const { text, userText, attachments, meetingId, editorId } = useDraft(key, (draft) => draft);
   const Recording = actions.meetingRecording?.Indicator;
   const running = useScreenState(
     (state) =>
@@ -145,7 +146,10 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
   /** Another conversation may have been opened since it was said. */
   function insertSpoken(spoken: string) {
     if (editor.current && draftKeyOf(screen.state) === key) editor.current.insert(spoken);
-    else screen.changeDraft(key, { text: screen.draft(key).text + spoken });
+    else {
+      const draft = screen.draft(key);
+      screen.changeDraft(key, { text: draft.text + spoken, userText: draft.userText + spoken });
+    }
   }
 
   return (
@@ -189,7 +193,8 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
             isNew && !compact ? "min-h-20" : "min-h-11",
           )}
           value={text}
-          onValueChange={(value) => screen.changeDraft(key, { text: value })}
+          userText={userText}
+          onValueChange={(value, own) => screen.changeDraft(key, { text: value, userText: own })}
           sendBehavior={props.sendBehavior}
           roster={props.roster}
           commandMenu={commandMenu}
@@ -198,7 +203,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           onKeyDown={(event) => {
             if (event.key !== "Tab" || event.shiftKey || !suggestion) return;
             event.preventDefault();
-            editor.current?.insert(suggestion);
+            editor.current?.insert(suggestion, othersText(suggestion).userText);
           }}
         />
         <div className="flex items-center gap-0.5 p-2 pt-1">

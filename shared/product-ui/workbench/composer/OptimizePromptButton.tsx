@@ -1,4 +1,5 @@
 import { protectMentionTokens } from "@corvane/client-sdk/messages/mentionProtection.ts";
+import { othersText } from "@corvane/client-sdk/text/ownText.ts";
 import type { AvailableCommand } from "@corvane/client-sdk/workbench/agent.ts";
 import { findSlashCommandInvocations } from "@corvane/client-sdk/workbench/slashCommands.ts";
 import WandSparkles from "lucide-react/icons/wand-sparkles";
@@ -39,7 +40,7 @@ export function OptimizePromptButton({ draftKey, commands }: OptimizePromptButto
       const after = model && restore((await optimizePrompt?.(prompt, model, locale)) ?? "");
       // What was typed meanwhile is worth more.
       if (screen.draft(draftKey).text !== before) return;
-      if (after) screen.changeDraft(draftKey, { text: after });
+      if (after) screen.changeDraft(draftKey, othersText(after));
       else productToast.error(t("orchestration.llm.promptOptimizationFailed"));
     },
     { errors: (failure) => promptOptimizationFailure(failure, t) },

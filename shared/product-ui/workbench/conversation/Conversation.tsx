@@ -1,3 +1,4 @@
+import { typedText } from "@corvane/client-sdk/workbench/history.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { useCallback, useEffect } from "react";
 import { Group, Panel } from "react-resizable-panels";
@@ -106,7 +107,7 @@ export function Conversation() {
       retryTask(screen, () => {
         const last = history.getSnapshot().entries.findLast(({ kind }) => kind === "user-message");
         return last?.kind === "user-message"
-          ? { text: last.text, attachments: last.attachments ?? [] }
+          ? { text: last.text, userText: typedText(last), attachments: last.attachments ?? [] }
           : undefined;
       }),
     [screen, history],

@@ -10,7 +10,7 @@ import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import type { WrittenMessage } from "../state/memory.ts";
+import type { Message } from "../state/memory.ts";
 import { draftKeyOf, selectedSession, useDraft, useScreen, useScreenState } from "../state/screen.ts";
 import {
   restoreMessage,
@@ -20,7 +20,7 @@ import {
 } from "../state/sending.ts";
 import { isActive } from "../state/sessions.ts";
 
-function Row({ text, attachments, children }: WrittenMessage & { readonly children: ReactNode }) {
+function Row({ text, attachments, children }: Omit<Message, "userText"> & { readonly children: ReactNode }) {
   const summary = [visibleWorkbenchTitlePrompt(text), ...attachments.map(({ name }) => name)]
     .filter(Boolean)
     .join(" · ");

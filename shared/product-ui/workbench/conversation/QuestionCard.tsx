@@ -1,3 +1,4 @@
+import { withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import {
   serializeWorkbenchClarificationAnswersForHistory,
   workbenchClarificationRounds,
@@ -10,18 +11,25 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { announce } from "../../components/feedback/announce.ts";
 import { Input } from "../../components/forms/Input.tsx";
 import { OptionList } from "../../components/forms/OptionList.tsx";
+import { writtenField } from "../../components/forms/whoWrote.ts";
 import { sendDraft, useDraft, useSendingDraft, writeDraft } from "../../data/drafts.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
 interface Answer {
   readonly chosen: readonly string[];
   readonly custom: string;
+  /** What of `custom` the user has typed. */
+  readonly userText?: string | undefined;
 }
 
 /** By the question's place. */
-const answersSchema = z.record(z.string(), z.object({ chosen: z.array(z.string()), custom: z.string() }));
+const answersSchema = z.record(
+  z.string(),
+  z.object({ chosen: z.array(z.string()), custom: z.string(), userText: z.optional(z.string()) }),
+);
 
 const NO_ANSWER: Answer = { chosen: [], custom: "" };
+const customText = ({ custom: text, userText = "" }: Answer = NO_ANSWER) => ({ text, userText });
 const answerText = ({ chosen, custom }: Answer = NO_ANSWER) =>
   [...chosen, custom.trim()].filter(Boolean).join(", ");
 
@@ -52,7 +60,7 @@ export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
   const question = round?.question ?? "";
   useEffect(() => announce(`${questionId}:${step}`, question), [questionId, step, question]);
   if (!round) return undefined;
-  const { chosen, custom } = answers[step] ?? NO_ANSWER;
+  const { chosen, custom, userText } = answers[step] ?? NO_ANSWER;
   const isLast = step === rounds.length - 1;
   const isAnswered = answerText(answers[step]) !== "";
   const change = (answer: Answer) => writeDraft(draftKey, { ...answers, [step]: answer });
@@ -61,7 +69,7 @@ export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
     if (!isAnswered || busy) return;
     if (!isLast) return setStep(step + 1);
     const texts = new Map(rounds.map(({ id }, index) => [id, answerText(answers[index])]));
-    const typed = rounds.flatMap((_, index) => answers[index]?.custom.trim() || []);
+    const typed = rounds.flatMap((_, index) => withoutGaps(customText(answers[index])) || []);
     const text = serializeWorkbenchClarificationAnswersForHistory(rounds, texts);
     void sendDraft(draftKey, async () => {
       if (await onAnswer({ text, userText: typed.join("\n") })) writeDraft(draftKey, undefined);
@@ -91,7 +99,9 @@ export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
         options={round.options}
         multiple={round.multiple}
         chosen={chosen}
-        onChange={(next) => change({ chosen: next, custom: round.multiple ? custom : "" })}
+        onChange={(next) =>
+          change({ chosen: next, ...(round.multiple ? { custom, userText } : { custom: "" }) })
+        }
         onEnter={proceed}
       />
       <div className="flex justify-end gap-2">
@@ -99,8 +109,9 @@ export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
           <Input
             aria-label={t("desktop.workbench.question.other")}
             placeholder={t("desktop.workbench.question.other")}
-            value={custom}
-            onValueChange={(text) => change({ chosen: round.multiple ? chosen : [], custom: text })}
+            {...writtenField(customText(answers[step]), ({ text, ...typed }) =>
+              change({ chosen: round.multiple ? chosen : [], custom: text, ...typed }),
+            )}
             onEnter={proceed}
           />
         )}

@@ -1,4 +1,5 @@
 import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
+import { ownText } from "@corvane/client-sdk/text/ownText.ts";
 import { createClientUuid } from "@corvane/client-sdk/validation/identifiers.ts";
 import { DesktopBrandMark } from "../../brand/DesktopBrandMark.tsx";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -40,7 +41,7 @@ function ExampleTask({ text }: { readonly text: string }) {
   return (
     <Button
       size="compact"
-      onClick={() => screen.changeDraft(NEW_TASK_DRAFT, { text, editorId: createClientUuid() })}
+      onClick={() => screen.changeDraft(NEW_TASK_DRAFT, { ...ownText(text), editorId: createClientUuid() })}
     >
       {text}
     </Button>

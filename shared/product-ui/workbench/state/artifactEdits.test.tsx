@@ -29,7 +29,7 @@ test("in the cloud, changes asked for in an attached file bring the file along",
       selectedId: "s",
       sessions: [{ ...session, executionLocation } as LocalWorkbenchSession],
     });
-    const annotations = [{ target: {}, comment: "Shorter" }];
+    const annotations = [{ target: {}, comment: "Shorter", userText: "Shorter" }];
     expect(await requestArtifactEdits(screen, "en-US", history)({ file, annotations })).toBe(true);
   }
   expect(run.mock.calls.map(([{ attachmentIds }]) => attachmentIds)).toEqual([[attachment.id], []]);

@@ -36,7 +36,7 @@ export const requestArtifactEdits =
     const message = {
       text: buildArtifactEditRequest("", request, instruction, lines.join("\n")),
       // What is marked is the document's.
-      userText: request.annotations.map(({ comment }) => comment.trim()).join("\n"),
+      userText: request.annotations.map(({ userText }) => userText).join("\n"),
       attachments: isInCloud ? sentAttachment(history, request.file.attachment?.id) : [],
     };
     let errorMessage: string | undefined;

@@ -63,12 +63,11 @@ const describeFile = ({ name, size, lastModified }: File) => [name, size, lastMo
 export async function launchOrchestrations(
   screen: Screen,
   session: LocalWorkbenchSession | undefined,
-  prompt: string,
-  { attachments }: Message,
+  { text: prompt, userText, attachments }: Message,
   onAnswered: () => void,
 ): Promise<boolean | undefined> {
   const { orchestrations } = screen.actions;
-  const ids = orchestrations ? addressedOrchestrations(prompt) : [];
+  const ids = orchestrations ? addressedOrchestrations(userText) : [];
   if (!orchestrations || ids.length === 0) return undefined;
   const text = withoutMentions(prompt);
   try {

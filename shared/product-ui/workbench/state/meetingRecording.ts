@@ -33,5 +33,5 @@ export async function recordInstead(screen: Screen, key: string): Promise<void> 
   const { text } = screen.draft(key);
   const isStarted = await startRecording(screen);
   if (isStarted && generation === screen.generation && screen.draft(key).text === text)
-    screen.changeDraft(key, { text: "" });
+    screen.changeDraft(key, { text: "", userText: "" });
 }

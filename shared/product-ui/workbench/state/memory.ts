@@ -1,4 +1,5 @@
 /** What the screen remembers on this machine, for each account and workspace. */
+import type { WrittenText } from "@corvane/client-sdk/text/ownText.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { withFallback } from "@corvane/client-sdk/validation/schemas.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
@@ -9,22 +10,10 @@ import { draftKeys, writeDraft } from "../../data/drafts.ts";
 import { createStore, type Store } from "../../data/store.ts";
 import type { StagedAttachment } from "../types.ts";
 
-/** What stands in the composer, where the user has it in view and can change it: all of it is theirs. */
-export interface WrittenMessage {
-  readonly text: string;
+/** Its `userText` is what the user has typed, and no paste, button, card or agent has put into it. */
+export interface Message extends WrittenText {
   readonly attachments: readonly StagedAttachment[];
 }
-
-export interface Message extends WrittenMessage {
-  /** What the user has typed of the text, and no button, card or agent has put into it. */
-  readonly userText: string;
-}
-
-export const written = ({ text, attachments }: WrittenMessage): Message => ({
-  text,
-  userText: text,
-  attachments,
-});
 
 /** Being redacted for a message, or refused. */
 export interface PendingFile {
@@ -35,7 +24,7 @@ export interface PendingFile {
   readonly errorText?: string;
 }
 
-export interface Draft extends WrittenMessage {
+export interface Draft extends Message {
   /** After a quit they have to be chosen again. */
   readonly pendingFiles: readonly PendingFile[];
   /** On the way to the host. A quit returns them to the field, unless the host has them. */
@@ -56,6 +45,7 @@ export interface Draft extends WrittenMessage {
 export const NEW_TASK_DRAFT = "new";
 export const EMPTY_DRAFT: Draft = {
   text: "",
+  userText: "",
   attachments: [],
   pendingFiles: [],
   unsent: [],
@@ -107,8 +97,7 @@ const storedDraftsSchema = z.lazy(() => {
   return z.record(
     z.string(),
     z.object({
-      text: z.string(),
-      attachments,
+      ...message,
       pendingFiles: withFallback(
         z.array(z.object({ id: z.string(), name: z.string(), relativePath: z.optional(z.string()) })),
         [],
@@ -175,20 +164,24 @@ function loadMemory(scope: string): ScreenMemory {
   const drafts: ScreenMemory["drafts"] = createStore<Record<string, Draft | undefined>>(
     // Nothing is sent unasked after a restart.
     Object.fromEntries(
-      Object.entries(stored).map(([key, { attachments, pendingFiles, unsent, steering, ...draft }]) => [
-        key,
-        {
-          ...draft,
-          attachments: [
-            ...attachments,
-            ...pendingFiles.map((file) => ({ ...file, mediaType: "", size: 0, isMissing: true })),
-          ],
-          pendingFiles: [],
-          unsent: unsent.map((message) => withUserText(message)),
-          steering: steering.map((message) => withUserText(message)),
-          autoSteering: false,
-        } as Draft,
-      ]),
+      Object.entries(stored).map(
+        ([key, { attachments, pendingFiles, unsent, steering, userText = "", ...draft }]) => [
+          key,
+          {
+            ...draft,
+            // Older versions knew only what stood in the field: somebody may have pasted it.
+            userText,
+            attachments: [
+              ...attachments,
+              ...pendingFiles.map((file) => ({ ...file, mediaType: "", size: 0, isMissing: true })),
+            ],
+            pendingFiles: [],
+            unsent: unsent.map((message) => withUserText(message)),
+            steering: steering.map((message) => withUserText(message)),
+            autoSteering: false,
+          } as Draft,
+        ],
+      ),
     ),
   );
   persist(preferences, preferencesKey, (state) => state);

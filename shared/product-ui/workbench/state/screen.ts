@@ -1,4 +1,5 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import type { WrittenText } from "@corvane/client-sdk/text/ownText.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { WorkbenchReasoningEffort } from "@corvane/client-sdk/workbench/models.ts";
 import type {
@@ -202,7 +203,11 @@ export class Screen {
     return this.memory.drafts.get()[key] ?? EMPTY_DRAFT;
   }
 
-  changeDraft(key: string, change: Partial<Draft>): void {
+  /** A new text says who has written it. */
+  changeDraft(
+    key: string,
+    change: Partial<Omit<Draft, keyof WrittenText>> & (WrittenText | { readonly text?: never }),
+  ): void {
     this.memory.drafts.set({ [key]: { ...this.draft(key), ...change } });
   }
 

@@ -1,15 +1,15 @@
 /** How a message becomes a run request. Whatever fails, the message returns to where it came from. */
 import { upgradePlainMentions } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
+import { joinTexts, textSince, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
-import { writtenSince } from "../../data/drafts.ts";
 import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } from "../types.ts";
 import { launchOrchestrations } from "./launching.ts";
 import { isRecordingRequest, recordInstead } from "./meetingRecording.ts";
-import { NEW_TASK_DRAFT, without, written, type Message, type WrittenMessage } from "./memory.ts";
+import { NEW_TASK_DRAFT, without, type Message } from "./memory.ts";
 import { isMissingFile, markMissingFiles, refusesMissingFile } from "./missingFiles.ts";
 import { rememberProject } from "./projects.ts";
 import { redactionOf } from "./redaction.ts";
@@ -75,6 +75,8 @@ function speechReferences({ attachments }: Message): Pick<WorkbenchRunRequest, "
 const promptOf = ({ props }: Screen, text: string): string =>
   upgradePlainMentions(text.trim(), props.roster?.mentionGroups ?? []);
 
+const userTextOf = (screen: Screen, message: Message): string => promptOf(screen, withoutGaps(message));
+
 /** Sends to a session, or starts one. Returns whether the host took the message. */
 export async function send(
   screen: Screen,
@@ -132,7 +134,7 @@ export async function send(
       ...models,
       directory,
       prompt,
-      userText: promptOf(screen, message.userText),
+      userText: userTextOf(screen, message),
       mode,
       mcpServerIds,
       approvalPolicy: settings.approvalPolicy,
@@ -226,16 +228,16 @@ export async function takeBackQueuedMessages(screen: Screen, sessionId: string):
 }
 
 /** Puts a message back in front of whatever has been typed since. */
-export function restoreMessage(screen: Screen, key: string, message: WrittenMessage): void {
-  const { text, attachments } = screen.draft(key);
+export function restoreMessage(screen: Screen, key: string, message: Message): void {
+  const draft = screen.draft(key);
   screen.changeDraft(key, {
-    text: [message.text, text].filter(Boolean).join("\n"),
-    attachments: [...message.attachments, ...attachments],
+    ...joinTexts(message, draft),
+    attachments: [...message.attachments, ...draft.attachments],
   });
 }
 
 /** What lacks a file can only be sent anew, with another one. */
-export async function returnForFiles(screen: Screen, key: string, message: WrittenMessage): Promise<void> {
+export async function returnForFiles(screen: Screen, key: string, message: Message): Promise<void> {
   const known = screen.draft(key).attachments.map(({ id }) => id);
   if (!message.attachments.some(({ id }) => known.includes(id))) restoreMessage(screen, key, message);
   await markMissingFiles(screen, key);
@@ -243,10 +245,10 @@ export async function returnForFiles(screen: Screen, key: string, message: Writt
 }
 
 function moveText(screen: Screen, from: string, to: string): void {
-  const { text, attachments } = screen.draft(from);
+  const { text, userText, attachments } = screen.draft(from);
   if (text === "" && attachments.length === 0) return;
-  restoreMessage(screen, to, { text, attachments });
-  screen.changeDraft(from, { text: "", attachments: [] });
+  restoreMessage(screen, to, { text, userText, attachments });
+  screen.changeDraft(from, { text: "", userText: "", attachments: [] });
 }
 
 function moveDraft(screen: Screen, from: string, to: string): void {
@@ -265,7 +267,8 @@ async function sendWritten(
   report?: (error: unknown) => void,
 ): Promise<boolean> {
   // As the host will have it, or it would not be found there.
-  const { text, userText, attachments } = message;
+  const { text, attachments } = message;
+  const userText = userTextOf(screen, message);
   const unsent = { text: promptOf(screen, text), userText, attachments, at: Date.now() };
   screen.changeDraft(key, { unsent: [...screen.draft(key).unsent, unsent] });
   try {
@@ -315,7 +318,7 @@ export async function submitMessage(
 export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswer = false): Promise<void> {
   const { state } = screen;
   const key = draftKeyOf(state);
-  const { text, attachments, pendingFiles } = screen.draft(key);
+  const { text, userText, attachments, pendingFiles } = screen.draft(key);
   if ((text.trim() === "" && attachments.length === 0) || state.attaching === key || state.busy) return;
   if (pendingFiles.length > 0)
     return void productToast.warning(screen.t("desensitization.file.removeFailed"));
@@ -328,20 +331,20 @@ export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswe
     if (screen.props.knowsModels === false) return showModelRequired(screen);
     return submitDraft(screen, overrides, isAnswer);
   }
-  const message = written({ text, attachments });
+  const message = { text, userText, attachments };
   let isTaken = false;
   const take = () => {
     isTaken = true;
     const now = screen.draft(key);
     // Somebody may have written on meanwhile.
     screen.changeDraft(key, {
-      text: writtenSince(text, now.text),
+      ...textSince(text, now),
       attachments: now.attachments.filter((each) => !attachments.includes(each)),
     });
   };
-  const prompt = promptOf(screen, text);
+  const prompt = { text: promptOf(screen, text), userText: userTextOf(screen, message), attachments };
   // While an orchestration asks for more, the message stays in its field, and so outlives a quit.
-  const isLaunched = await launchOrchestrations(screen, selectedSession(state), prompt, message, take);
+  const isLaunched = await launchOrchestrations(screen, selectedSession(state), prompt, take);
   if (isLaunched === undefined) {
     take();
     await submitMessage(screen, message, overrides, state);

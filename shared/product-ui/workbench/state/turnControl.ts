@@ -3,7 +3,7 @@ import type { WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/ag
 import type { WorkbenchApprovalPolicy } from "@corvane/client-sdk/workbench/sessions.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { GoalControl, WorkbenchPermission } from "../types.ts";
-import type { WrittenMessage } from "./memory.ts";
+import type { Message } from "./memory.ts";
 import { isMissingFile } from "./missingFiles.ts";
 import { selectedSession, type Screen } from "./screen.ts";
 import { modelSettings, returnForFiles } from "./sending.ts";
@@ -31,7 +31,7 @@ export async function stopTask(screen: Screen): Promise<void> {
 }
 
 /** `lastMessage` is what the failed turn was asked. */
-export const retryTask = (screen: Screen, lastMessage?: () => WrittenMessage | undefined) =>
+export const retryTask = (screen: Screen, lastMessage?: () => Message | undefined) =>
   screen.whileBusy(async () => {
     const session = selectedSession(screen.state);
     if (!session) return;
