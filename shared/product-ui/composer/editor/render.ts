@@ -53,19 +53,19 @@ function createCommandChip(token: string): HTMLElement {
   return chip;
 }
 
-/** What stands in `userText` alone, in the same place, can call somebody or something. */
+/** What doesn't stand in `userText`, in the same place, was pasted: it calls nobody, and looks so. */
 export function renderEditorContent(
   value: string,
   { mentionGroups, commands = [] }: EditorVocabulary,
   userText = value,
 ): HTMLElement {
   const atoms = [
-    ...findMentionTokens(userText, mentionGroups).map((match) => ({
+    ...findMentionTokens(value, mentionGroups).map((match) => ({
       ...match,
       chip: createMentionChip(match.mention),
     })),
     // A command at the very end is still being typed.
-    ...findSlashCommandInvocations(userText, commands)
+    ...findSlashCommandInvocations(value, commands)
       .filter(({ start, length }) => start + length < value.length)
       .map(({ start, length }) => ({
         start,
@@ -79,6 +79,7 @@ export function renderEditorContent(
     if (start < end) continue;
     appendChunkedEditorText(root, value.slice(end, start), true);
     chip.setAttribute("contenteditable", "false");
+    if (userText[start] !== value[start]) chip.classList.add("opacity-60");
     root.append(chip);
     end = start + length;
   }
