@@ -53,7 +53,7 @@ export function writtenField(written: WrittenText, onWrite: (next: WrittenText) 
     onCut: onCopy,
     onDragStart: onCopy,
     onChange({ currentTarget: field, nativeEvent }: ChangeEvent<TextField>) {
-      const { inputType = "" } = nativeEvent as InputEvent;
+      const { inputType = "" } = nativeEvent as Partial<InputEvent>;
       const { value } = field;
       note(field, { text, userText });
       const earlier = inputType.startsWith("history") ? held.get(field)?.get(value) : undefined;
