@@ -54,7 +54,12 @@ journey("an execution reads its input, asks its requester, and delivers what it 
   await untilState(id, "AWAITING_INPUT");
   const { requestId = "", prompt } = await last();
   expect(prompt).toBe("Which year?");
-  await client.resolveExecutionHumanRequestV1(tenantId, requestId, { response: "2025" }, token);
+  await client.resolveExecutionHumanRequestV1(
+    tenantId,
+    requestId,
+    { response: "2025", userText: "2025" },
+    token,
+  );
   await untilState(id, "AWAITING_APPROVAL");
   await client.returnExecutionForRevisionV1(
     tenantId,
@@ -108,7 +113,7 @@ journey(
     const [{ requestId, questions } = { requestId: "", questions: [] }] = listHumanRequests(app.plane, id);
     const [option] = questions[0]?.options ?? [];
     expect(questions).toMatchObject([{ options: [{}] }]);
-    const answer = { response: option?.value ?? "" };
+    const answer = { response: option?.value ?? "", userText: "" };
     await app.client.resolveExecutionHumanRequestV1(
       app.workspace.tenantId,
       requestId,

@@ -167,11 +167,11 @@ export const assistantChannels = controlPlaneModule({
     commandAssistantChannelV1: (caller, _tenantId, _workspaceId, provider, request) =>
       command(plane, caller, requireProvider(provider), request),
     answerAssistantClarificationV1(caller, _tenantId, _workspaceId, sessionId, requestId, answer) {
-      const { prompt, fileIds } = answer;
+      const { fileIds } = answer;
       for (const fileId of fileIds) requireReadableFile(plane, caller, fileId);
       const { workbench } = plane.service(assistantChannelHosting).cloud;
       const isOwn = sessionId.toLowerCase() === cloudAssistantSessionId(caller);
-      const answered = isOwn ? workbench.answerHere(caller, requestId, prompt, fileIds) : undefined;
+      const answered = isOwn ? workbench.answerHere(caller, requestId, answer) : undefined;
       return {
         session: answered ? { id: answered.id, state: "running", updatedAt: answered.updatedAt } : null,
       };

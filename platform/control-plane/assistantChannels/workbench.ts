@@ -55,6 +55,12 @@ export const ASSISTANT_SOURCE = "ASSISTANT_CHANNEL";
  */
 type MessageState = "QUEUED" | "RUNNING" | "ASKING" | "ASKED" | "ANSWERED" | "DONE";
 
+interface ClarificationAnswer {
+  readonly prompt: string;
+  readonly userText: string;
+  readonly fileIds: readonly string[];
+}
+
 interface StoredMessage extends WorkbenchOwnerScope {
   readonly id: number;
   readonly provider: AssistantChannelProvider;
@@ -372,8 +378,7 @@ export class CloudMessageWorkbench {
   answerHere(
     owner: WorkbenchOwnerScope,
     requestId: string,
-    text: string,
-    fileIds: readonly string[],
+    { prompt: text, userText, fileIds }: ClarificationAnswer,
   ): { readonly id: string; readonly updatedAt: number } | undefined {
     const plane = this.#plane;
     return plane.transaction(() => {
@@ -392,10 +397,10 @@ export class CloudMessageWorkbench {
         plane,
         owner,
         locale,
-        [{ kind: "user-message", text, attachments }],
+        [{ kind: "user-message", text, userText, attachments }],
         "running",
       );
-      this.#answer(asked.attemptId ?? "", { response: text }, fileIds);
+      this.#answer(asked.attemptId ?? "", { response: text, userText }, fileIds);
       return session;
     });
   }

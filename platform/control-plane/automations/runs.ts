@@ -596,7 +596,9 @@ function answerForAbsent(
   run: StoredRun,
   { id: attemptId, state }: ExecutionRecord,
 ): void {
-  const questions = plane.service(executionQueue).answer(attemptId, { response: NOBODY_ANSWERS });
+  const questions = plane
+    .service(executionQueue)
+    .answer(attemptId, { response: NOBODY_ANSWERS, userText: "" });
   if (questions <= MAX_QUESTIONS) return;
   // It has asked nothing, but stopped each time before it was done.
   const code = state === "AWAITING_INTERVENTION" ? "AUTOMATION_UNFINISHED" : "AUTOMATION_QUESTION_UNANSWERED";

@@ -231,7 +231,13 @@ test("a direct execution is enqueued once, and its assertion serves no second re
     scope.accessToken,
   );
   const modelSelection = { provider: "CUSTOM", model: "large" };
-  const agentInvocation = { prompt: "Count", expectedWorkerVersion: 1, agentTestRun: true, modelSelection };
+  const agentInvocation = {
+    prompt: "Count",
+    userText: "Count",
+    expectedWorkerVersion: 1,
+    agentTestRun: true,
+    modelSelection,
+  };
   const { id } = await identity.enqueueDirect({
     workerId: agent.id,
     idempotencyKey: "first-key",

@@ -137,10 +137,11 @@ function describeWork(plane: ControlPlane, { record, control }: Execution) {
     timeoutMs: control.timeoutMs,
     isUnwatched,
     hasStepRules: hasStepRules(plane, record.workspaceId),
-    answers: listHumanRequests(plane, record.id).flatMap(({ prompt: asked, response, userText: typed }) =>
-      response === undefined ? [] : [{ prompt: asked, response, userText: typed }],
+    answers: listHumanRequests(plane, record.id).flatMap(
+      ({ prompt: asked, response, userText: typed = "" }) =>
+        response === undefined ? [] : [{ prompt: asked, response, userText: typed }],
     ),
-    resume: control.resume,
+    resume: control.resume && { userText: "", ...control.resume },
   };
 }
 

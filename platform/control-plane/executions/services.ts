@@ -97,7 +97,7 @@ export interface ExecutionFilter {
 export interface HumanAnswer {
   readonly response: string;
   /** What a person has typed of it. */
-  readonly userText?: string | undefined;
+  readonly userText: string;
 }
 
 /** Only `enqueue` checks rights. Every method joins the caller's transaction. */

@@ -3,7 +3,7 @@ import {
   type ExecutionRecord,
   type ExecutionState,
 } from "@corvane/client-sdk/executions/records.ts";
-import type { ExecutionAssignment, LeaseDirectives } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import type { LeaseDirectives } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
@@ -14,6 +14,7 @@ import {
   executionRestrictions,
   type ExecutionFilter,
   type ExecutionTask,
+  type HumanAnswer,
 } from "./services.ts";
 
 export interface Lease {
@@ -37,7 +38,8 @@ export interface Control {
   /** The execution that has to succeed first. The time in the queue counts from then. */
   waitsFor?: string | undefined;
   lease?: Lease | undefined;
-  resume?: ExecutionAssignment["resume"];
+  /** The agent session to go on with, and the answer that it waits for once there is one. */
+  resume?: { readonly sessionId: string } & Partial<HumanAnswer>;
   lostLeases: number;
   /** It may have acted outside its folder, so it is never restarted by itself. */
   hasEffects: boolean;

@@ -39,8 +39,9 @@ const taskText = ({ prompt, answers }: ExecutionAssignment): string =>
     ...answers.map(({ prompt: asked, response }) => `You asked: ${asked}\nThe answer: ${response}`),
   ].join("\n\n");
 
-const userTextOf = ({ userText = "", answers }: ExecutionAssignment): string =>
-  [userText, ...answers.flatMap((answer) => answer.userText ?? [])].join("\n");
+/** Older control planes send none, which joins as nothing. */
+const userTextOf = ({ userText, answers }: ExecutionAssignment): string =>
+  [userText, ...answers.map((answer) => answer.userText)].join("\n");
 
 /** The parameters of `session/prompt`, without the session. */
 export function promptFor(

@@ -70,8 +70,8 @@ export interface ExecutionAssignment extends Required<ExecutionResources> {
   readonly locale: Locale;
   readonly requesterName: string;
   readonly prompt: string;
-  /** What people have typed of the prompt. Older control planes send none. */
-  readonly userText?: string | undefined;
+  /** What people have typed of the prompt. */
+  readonly userText: string;
   readonly instructions: string;
   /** The workspace's default model when absent. */
   readonly model?: ModelSelection | undefined;
@@ -88,14 +88,14 @@ export interface ExecutionAssignment extends Required<ExecutionResources> {
   readonly answers: readonly {
     readonly prompt: string;
     readonly response: string;
-    readonly userText?: string | undefined;
+    readonly userText: string;
   }[];
   /** The agent session to go on with, and the answer that it waits for, if any. */
   readonly resume?:
     | {
         readonly sessionId: string;
         readonly response?: string | undefined;
-        readonly userText?: string | undefined;
+        readonly userText: string;
       }
     | undefined;
 }

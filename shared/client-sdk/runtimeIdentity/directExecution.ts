@@ -19,7 +19,7 @@ export interface DirectExecutionBody {
   readonly agentInvocation?: {
     readonly prompt: string;
     /** What the member has typed of the prompt. Older control planes don't know it, so no digest covers it. */
-    readonly userText?: string | undefined;
+    readonly userText: string;
     /** Whether others than its member read the answer, or an outside service gets it. No digest covers this either. */
     readonly isReadByOthers?: boolean | undefined;
     readonly expectedWorkerVersion: number;

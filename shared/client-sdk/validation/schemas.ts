@@ -57,6 +57,12 @@ const hasLength = (min: number, max: number) => (value: string) => value.length 
 /** Any characters, unchanged. */
 export const boundedString = (max: number, min = 0) => z.string().check(z.refine(hasLength(min, max)));
 
+/**
+ * What people have typed of another text of the request. Clients have to say it; where those of older versions
+ * don't, it is nothing.
+ */
+export const typedWords = (max: number): Schema<string> => z._default(boundedString(max), "");
+
 /** Unchanged; white space alone is not enough. */
 export const filled = (max: number) => boundedString(max).check(z.regex(/\S/));
 

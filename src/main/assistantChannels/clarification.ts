@@ -19,7 +19,7 @@ export function cloudClarificationPort(
   uploads: ClarificationUploads,
 ): CloudClarificationPort {
   const scopeOf = workspaceScope(identity, { denied: DENIED }, client);
-  return async ({ workspaceId, prompt }, { id, ownerScope }, requestId, attachments, signal) => {
+  return async ({ workspaceId, prompt, userText }, { id, ownerScope }, requestId, attachments, signal) => {
     const { api, actorId, tenantId } = await scopeOf(workspaceId);
     if (actorId !== ownerScope?.actorId || tenantId !== ownerScope.tenantId) throw new Error(DENIED);
     const fileIds =
@@ -27,6 +27,7 @@ export function cloudClarificationPort(
     signal.throwIfAborted();
     const { session } = await api.answerAssistantClarificationV1(id, requestId, {
       prompt,
+      userText,
       fileIds: [...fileIds],
     });
     return session;

@@ -22,6 +22,7 @@ const tool = {
   models: ["model-b", "model-a"],
 } as const;
 const agentInvocation = {
+  userText: "",
   prompt: "Summarise the report",
   expectedWorkerVersion: 3,
   modelSelection: { provider: "vendor-a", model: "model-1" },

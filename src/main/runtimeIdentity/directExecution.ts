@@ -53,7 +53,7 @@ const invocationSchema = z.lazy(() =>
   z
     .object({
       prompt: multiline(MAX_AGENT_INVOCATION_PROMPT_CHARS, 1),
-      userText: z.optional(multiline(MAX_AGENT_INVOCATION_PROMPT_CHARS)),
+      userText: multiline(MAX_AGENT_INVOCATION_PROMPT_CHARS),
       isReadByOthers: z.optional(z.boolean()),
       expectedWorkerVersion: count,
       attachmentIds: z._default(

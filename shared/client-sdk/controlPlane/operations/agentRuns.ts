@@ -16,7 +16,7 @@ import {
   MAX_EMPLOYEE_BRIEF_LENGTH,
 } from "../../agents/limits.ts";
 import { invocationContextSchema } from "../../agents/schemas.ts";
-import { boundedString, count, filled, list, uuid } from "../../validation/schemas.ts";
+import { boundedString, count, filled, list, typedWords, uuid } from "../../validation/schemas.ts";
 import { body, operation, query } from "../operation.ts";
 import { AGENT, EMPLOYEE, worker, WORKER } from "./agents.ts";
 
@@ -26,8 +26,7 @@ const MODEL_CALL_TIMEOUT_MS = 120_000;
 const startSchema = z.lazy(() =>
   z.object({
     prompt: filled(MAX_AGENT_PROMPT_LENGTH),
-    /** What the member has typed of the prompt. */
-    userText: z.optional(boundedString(MAX_AGENT_PROMPT_LENGTH)),
+    userText: typedWords(MAX_AGENT_PROMPT_LENGTH),
     /** Whether others than the member read the answer, or an outside service gets it. Without a word they do. */
     isReadByOthers: z.optional(z.boolean()),
     expectedVersion: count,

@@ -4,7 +4,7 @@ import {
   ASSISTANT_EXECUTION_HOSTS,
   type AssistantChannelSnapshot,
 } from "../../assistantChannels/channels.ts";
-import { boundedString, identifier, list } from "../../validation/schemas.ts";
+import { boundedString, identifier, list, typedWords } from "../../validation/schemas.ts";
 import type { WorkbenchSessionState } from "../../workbench/sessions.ts";
 import { body, operation } from "../operation.ts";
 
@@ -25,7 +25,13 @@ const command = z.lazy(() =>
   ]),
 );
 
-const answer = z.lazy(() => z.object({ prompt: boundedString(100_000), fileIds: list(identifier, 100) }));
+const answer = z.lazy(() =>
+  z.object({
+    prompt: boundedString(100_000),
+    userText: typedWords(100_000),
+    fileIds: list(identifier, 100),
+  }),
+);
 
 /** The cloud's side of the channels through which a member's assistant is reached. */
 export const assistantChannelOperations = {

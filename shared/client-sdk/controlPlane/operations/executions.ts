@@ -9,7 +9,16 @@ import type {
   HumanRequestRecord,
 } from "../../executions/records.ts";
 import { originAssertionSchema } from "../../runtimeIdentity/records.ts";
-import { boundedString, count, integer, line, list, multiline, uuid } from "../../validation/schemas.ts";
+import {
+  boundedString,
+  count,
+  integer,
+  line,
+  list,
+  multiline,
+  typedWords,
+  uuid,
+} from "../../validation/schemas.ts";
 import { body, operation, query } from "../operation.ts";
 import { uploadRequest, type FileRecord, type UploadGrant } from "./files.ts";
 
@@ -43,7 +52,7 @@ export const directExecutionRequestSchema = z.lazy(() =>
     agentInvocation: z.optional(
       z.object({
         prompt: boundedString(MAX_PROMPT_LENGTH, 1),
-        userText: z.optional(boundedString(MAX_PROMPT_LENGTH)),
+        userText: typedWords(MAX_PROMPT_LENGTH),
         isReadByOthers: z.optional(z.boolean()),
         expectedWorkerVersion: count,
         attachmentIds: list(uuid, 20),
@@ -171,8 +180,7 @@ export const executionRequestOperations = {
       z.lazy(() =>
         z.object({
           response: z.string().check(z.trim(), z.minLength(1), z.maxLength(5000)),
-          /** What its sender has typed of it. */
-          userText: z.optional(boundedString(5000)),
+          userText: typedWords(5000),
         }),
       ),
     ),

@@ -148,7 +148,7 @@ test.each([
     await client.resolveExecutionHumanRequestV1(
       tenantId,
       humanRequestId,
-      { response },
+      { response, userText: response },
       owner.scope.accessToken,
     );
   const result = await restarted.rejoinMention(id, writer, reply);

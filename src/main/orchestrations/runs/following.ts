@@ -340,7 +340,7 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
       const request = await scope.api.getExecutionHumanRequestV1(requestId);
       if (!orchestrationHumanInputMatches(view, request, attemptId, requestId))
         throw new Error("ORCHESTRATION_HUMAN_REQUEST_BINDING_MISMATCH");
-      await scope.api.resolveExecutionHumanRequestV1(requestId, { response });
+      await scope.api.resolveExecutionHumanRequestV1(requestId, { response, userText: "" });
     },
 
     async answerTask(workspaceId: string, workItemId: string, answer: string): Promise<void> {
