@@ -11,6 +11,7 @@ import { fragment } from "../storage/fragments.ts";
 import { displayNameOf, isVisible, requireOwn, requireVisible, visibleInTenant } from "./access.ts";
 import { decideApproval, requireApproval, type Decision } from "./approvals.ts";
 import { draftOf, listHumanRequests, requireHumanRequest, saveDraft } from "./humanRequests.ts";
+import { mayReadApproval, observedApproval } from "./observers.ts";
 import { executionNotFound, REPLY_OWNER, requireExecution, selectExecutions } from "./store.ts";
 import { createReviewedApprovals } from "./reviewedApprovals.ts";
 import { reviewedApprovals } from "./services.ts";
@@ -83,8 +84,12 @@ export const executionRequests = controlPlaneModule({
       });
 
     return {
-      getExecutionApprovalV1: (caller, tenantId, id) =>
-        answerable(caller, tenantId, requireApproval(plane, id)),
+      getExecutionApprovalV1: (caller, tenantId, id) => {
+        const approval = requireApproval(plane, id);
+        const { record } = requireExecution(plane, approval.attemptId);
+        const isTheirs = mayReadApproval(plane, record, approval, caller);
+        return answerable(caller, tenantId, isTheirs ? approval : observedApproval(approval));
+      },
       approveExecutionV1: (caller, tenantId, id) =>
         decide(caller, tenantId, id, { status: "APPROVED", scope: "ONCE" }),
       approveExecutionTaskScopeV1: (caller, tenantId, id) =>

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { LEASE_DURATION_MS, LEASE_LOST } from "@corvane/client-sdk/executions/runnerProtocol.ts";
-import { CONNECTOR_START_ACTION } from "@corvane/client-sdk/executions/records.ts";
+import { CONNECTOR_START_ACTION, FILE_DELIVERY } from "@corvane/client-sdk/executions/records.ts";
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { isRealtimeExecutionLifecycleEvent } from "@corvane/client-sdk/realtime/events.ts";
 import { expect, test } from "vitest";
@@ -121,6 +121,56 @@ test("what may have acted outside its folder is never repeated unseen, and a com
     return queue.find(id)?.failureOperatorAction;
   };
   expect([await fail(true), await fail(false)]).toEqual(["REVIEW_RESULTS", undefined]);
+});
+
+test("others see what an agent says and does for a work item, not what it reads there", async () => {
+  const { plane, enqueue, run, report, client, scope, addMember } = await startTestRunner();
+  const { tenantId, accessToken } = scope;
+  const [colleague, admin] = [
+    addMember("MEMBER").accessToken,
+    addMember("ADMIN", "ann@example.com").accessToken,
+  ];
+  const id = enqueue({ workItemId: randomUUID() });
+  const lease = await run();
+  const delivery = "任务附件已上传：[report.pdf](attachment://1)";
+  const messages = [
+    { kind: "THINKING", content: "A secret" },
+    { kind: "TOOL_CALL", tool: "read_file", content: '{"path":"secret"}' },
+    {
+      kind: "TOOL_RESULT",
+      tool: "read_file",
+      content: '{"status":"failed","text":"secret","more":"secret"}',
+    },
+    { kind: "TOOL_RESULT", tool: FILE_DELIVERY, content: delivery },
+    { kind: "TEXT", content: "Done" },
+  ] as const;
+  const approval = { approvalId: randomUUID(), action: "run_command", target: "echo secret" };
+  await report(lease, 1, { messages: [{ kind: "TEXT", content: "Hello" }] });
+  await report(lease, 2, { messages: [...messages], progressSummary: "Read secret" });
+  await report(lease, 3, { approval });
+
+  const seenBy = async (token: string) =>
+    JSON.stringify([
+      await client.listExecutionMessagesV1(tenantId, id, "0", token),
+      await client.getExecutionApprovalV1(tenantId, approval.approvalId, token),
+      await client.getExecutionV1(tenantId, id, token),
+    ]);
+  expect((await seenBy(accessToken)).match(/secret/g)).toHaveLength(6);
+  expect(await seenBy(admin)).not.toContain("secret");
+  expect(await seenBy(colleague)).not.toContain("secret");
+  const page = await client.listExecutionMessagesV1(tenantId, id, "0", colleague);
+  expect(page.messages.map(({ content }) => content)).toEqual([
+    "Hello",
+    "",
+    "",
+    '{"status":"failed","text":""}',
+    delivery,
+    "Done",
+    expect.stringContaining('"viewerCanRespond":false'),
+  ]);
+  const events = JSON.stringify(eventsAfter(plane, 0));
+  expect(events).toContain("Hello");
+  expect(events).not.toContain("secret");
 });
 
 test("a task approval of one connector's program starts no other", async () => {

@@ -159,7 +159,7 @@ export const executions = controlPlaneModule({
 
       listExecutionMessagesV1: (caller, tenantId, attemptId, afterSeq) => {
         const { record } = requireVisible(plane, caller, tenantId, attemptId);
-        return listMessages(plane, record, parseCount(afterSeq, "afterSeq"), caller.actorId);
+        return listMessages(plane, record, parseCount(afterSeq, "afterSeq"), caller);
       },
 
       listExecutionFilesV1: (caller, tenantId, attemptId) => {

@@ -232,13 +232,15 @@ export function applyReport(
   const isNews = waitsForModel !== (record.waitsForModel === true);
   if (waitsForModel) record.waitsForModel = true;
   else endModelWait(execution);
-  if (progressSummary === undefined && !isNews) write(plane, execution);
+  // Others don't get a step's title, which names what it reads.
+  const wait = waitsForModel ? latest?.content : undefined;
+  const summary = record.visibility === "PRIVATE" ? progressSummary : wait;
+  if (summary === undefined && !isNews) write(plane, execution);
   else {
-    record.progressSummary = progressSummary ?? record.progressSummary;
-    const { progressSummary: summary = "" } = record;
+    record.progressSummary = summary ?? record.progressSummary;
     // Lists show the wait, but not each step.
     const eventType = isNews ? "EXECUTION_MODEL_WAIT_CHANGED" : "EXECUTION_PROGRESS_REPORTED";
-    save(plane, execution, eventType, { progressSummary: summary });
+    save(plane, execution, eventType, { progressSummary: record.progressSummary ?? "" });
     if (isNews) tell(plane, execution, modelWaitObservers);
   }
   if (outcome) conclude(plane, execution, outcome);

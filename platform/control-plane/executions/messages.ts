@@ -1,10 +1,12 @@
 import {
   DISCARDED_TEXT,
+  type ApprovalRecord,
   type ExecutionMessage,
   type ExecutionMessagePage,
   type ExecutionRecord,
 } from "@corvane/client-sdk/executions/records.ts";
-import type { ControlPlane } from "../module.ts";
+import type { ControlPlane, Principal } from "../module.ts";
+import { mayReadApproval, observedMessage } from "./observers.ts";
 import { isoTime, save, type Execution } from "./store.ts";
 
 const PAGE_SIZE = 500;
@@ -25,24 +27,30 @@ export function appendMessages(
       VALUES (${record.id}, ${seq}, ${kind}, ${tool ?? null}, ${content}, ${occurredAt})`;
   }
   const length = messages.reduce((sum, { content }) => sum + content.length, 0);
-  // Pages reload on an event type that they don't know.
-  if (length > MAX_EVENT_CONTENT_LENGTH) save(plane, execution, "EXECUTION_LOG_CHANGED");
+  const isForAll =
+    record.visibility === "PRIVATE" ||
+    messages.every((message) => observedMessage(message).content === message.content);
+  // Each page then reads what its user may.
+  if (length > MAX_EVENT_CONTENT_LENGTH || !isForAll) save(plane, execution, "EXECUTION_LOG_CHANGED");
   else save(plane, execution, "EXECUTION_MESSAGES_APPENDED", { messages });
 }
 
 export function listMessages(
-  { sql }: ControlPlane,
+  plane: ControlPlane,
   execution: ExecutionRecord,
   afterSeq: number,
-  viewerId: string,
+  viewer: Principal,
 ): ExecutionMessagePage {
-  const rows = sql.all`SELECT seq, kind, tool, content, occurred_at AS occurredAt FROM execution_messages
+  const rows = plane.sql
+    .all`SELECT seq, kind, tool, content, occurred_at AS occurredAt FROM execution_messages
     WHERE attempt_id = ${execution.id} AND seq > ${afterSeq} ORDER BY seq LIMIT ${PAGE_SIZE}`;
   const messages = rows.map((row) => {
     const message = { ...row, tool: row["tool"] ?? undefined } as ExecutionMessage;
-    if (message.kind !== "APPROVAL_REQUEST" || viewerId === execution.requesterId) return message;
-    const content = JSON.stringify({ ...(JSON.parse(message.content) as object), viewerCanRespond: false });
-    return { ...message, content };
+    if (viewer.actorId === execution.requesterId) return message;
+    const isTheirs =
+      message.kind === "APPROVAL_REQUEST" &&
+      mayReadApproval(plane, execution, JSON.parse(message.content) as Partial<ApprovalRecord>, viewer);
+    return isTheirs ? message : observedMessage(message);
   });
   return { messages, hasMore: (messages.at(-1)?.seq ?? Infinity) < execution.logVersion };
 }

@@ -62,4 +62,13 @@ export const executionMigrations = {
     WHERE control ->> 'waitsFor' IS NOT NULL`,
   "index-reviewed-approvals": `CREATE INDEX reviewed_approvals ON execution_approvals (record ->> 'workspaceId')
     WHERE record ->> 'status' = 'PENDING' AND record ->> 'reviewedBy' = 'ADMINISTRATOR'`,
+
+  // Pages read the messages instead, each what its user may.
+  "keep-steps-from-others": `
+    UPDATE executions SET record = json_remove(record, '$.progressSummary')
+      WHERE record ->> 'visibility' = 'WORKSPACE' AND record ->> 'progressSummary' IS NOT NULL;
+    UPDATE events SET envelope = json_set(
+        json_remove(envelope, '$.payload.messages', '$.payload.progressSummary'), '$.eventType', 'EXECUTION_LOG_CHANGED')
+      WHERE target_user_id IS NULL AND envelope ->> 'aggregateType' = 'execution'
+        AND envelope ->> 'eventType' IN ('EXECUTION_MESSAGES_APPENDED', 'EXECUTION_PROGRESS_REPORTED')`,
 };

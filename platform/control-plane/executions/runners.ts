@@ -108,7 +108,7 @@ export const runners = controlPlaneModule({
           { waitMs: request.waitMs, signal },
           ({ aggregateType, aggregateId, eventType }) =>
             aggregateId === execution.record.id
-              ? eventType !== "EXECUTION_MESSAGES_APPENDED"
+              ? !["EXECUTION_LOG_CHANGED", "EXECUTION_MESSAGES_APPENDED"].includes(eventType)
               : aggregateType === "guardrail_policy" && aggregateId === execution.record.workspaceId,
           () => {
             const current = held();

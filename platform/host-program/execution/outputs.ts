@@ -2,6 +2,7 @@ import { openAsBlob } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import { FILE_DELIVERY } from "@corvane/client-sdk/executions/records.ts";
 import { MAX_OUTPUT_FILE_BYTES } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
@@ -18,8 +19,7 @@ const MAX_OUTPUT_FILES = 50;
 const MAX_NAMED_LEFTOVERS = 10;
 const IGNORED_NAME = /^(?:\..*|node_modules|__pycache__|venv)$/;
 
-/** The desktop recognises a delivery by this tool name and this confirmation. */
-const UPLOAD_TOOL = "attachment_upload";
+/** The desktop recognises a delivery by its tool and this confirmation. */
 const UPLOAD_CONFIRMATION = "任务附件已上传：";
 
 /** Regular files, nearest first. Links are not followed: they may lead anywhere on this computer. */
@@ -53,7 +53,7 @@ async function upload(
   const [body, sha256] = await Promise.all([openAsBlob(file), digestOf(file)]);
   lease.append({
     kind: "TOOL_CALL",
-    tool: UPLOAD_TOOL,
+    tool: FILE_DELIVERY,
     content: JSON.stringify({ path: relative, fileName, mediaType }),
   });
   const send = async () => {
@@ -77,12 +77,12 @@ async function upload(
   };
   const sent = await send().catch((failure: unknown) => {
     if (!isForbidden(failure)) throw failure;
-    lease.append({ kind: "TOOL_RESULT", tool: UPLOAD_TOOL, content: JSON.stringify({ status: "failed" }) });
+    lease.append({ kind: "TOOL_RESULT", tool: FILE_DELIVERY, content: JSON.stringify({ status: "failed" }) });
     return undefined;
   });
   if (!sent) return undefined;
   const link = `[${fileName.replace(/[[\]]/g, "\\$&")}](attachment://${sent.id})`;
-  lease.append({ kind: "TOOL_RESULT", tool: UPLOAD_TOOL, content: UPLOAD_CONFIRMATION + link });
+  lease.append({ kind: "TOOL_RESULT", tool: FILE_DELIVERY, content: UPLOAD_CONFIRMATION + link });
   return link;
 }
 

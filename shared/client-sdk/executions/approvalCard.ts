@@ -41,8 +41,13 @@ function entriesOf({ action, target }: ApprovalStep, t: Translate, locale: Local
   return [{ kind: isCommand(action) ? "command" : "text", text: target }];
 }
 
-/** What a step of a run will do, for who must approve it. */
+/** What a step of a run will do, for who must approve it. Others are told only what kind of step it is. */
 export function approvalCard(request: ApprovalStep, t: Translate, locale: Locale): ActionCard {
+  const card = wholeCard(request, t, locale);
+  return request.target === "" ? { ...card, entries: [] } : card;
+}
+
+function wholeCard(request: ApprovalStep, t: Translate, locale: Locale): ActionCard {
   const { action, target, settings = [], reason } = request;
   const header = toToolCall({ seq: 0, tool: action, content: "" });
   const context = [summarizeApprovalToolTarget(target, locale), reason].filter((text) => text !== undefined);

@@ -44,18 +44,23 @@ export type ExecutionMessageKind = (typeof EXECUTION_MESSAGE_KINDS)[number];
  */
 export const DISCARDED_TEXT = "discarded_text";
 
+/** The tool of the steps in which the host program hands over the files that an agent has made. */
+export const FILE_DELIVERY = "attachment_upload";
+
 /**
  * TEXT and THINKING are chunks of a stream. These kinds have JSON as their content:
  *
  * - PLAN: `{entries: [{content, status}]}`
  * - TOOL_CALL: the tool's input
- * - TOOL_RESULT: `{status: "completed" | "failed", text}` and the tool's own output; for the tool
- *   "attachment_upload" a sentence with the file's `attachment://` link instead
+ * - TOOL_RESULT: `{status: "completed" | "failed", text}` and the tool's own output; for `FILE_DELIVERY` a sentence
+ *   with the file's `attachment://` link instead
  * - APPROVAL_REQUEST: `{approvalId, action, target, settings?, expiresAt}`, and `viewerCanRespond: false` when listed
  *   for anybody but the requester; `reviewedBy: "ADMINISTRATOR"` where a rule leaves it to one
  * - APPROVAL_RESOLVED: `{approvalId, status, reviewer?, reason?}`
  * - HUMAN_REQUEST: `{requestId, kind, prompt, questions}`
  * - HUMAN_RESOLVED: `{requestId, kind, status, response?}`
+ *
+ * Only the requester gets thoughts, and what tools were given and gave. For others these are empty.
  */
 export interface ExecutionMessage {
   /** From 1, without gaps. */
@@ -147,6 +152,7 @@ export interface ExecutionRecord {
   /** The generation of its lease and of its folder: 0 before the first claim, higher with each restart. */
   readonly fencingToken: number;
   readonly retryOf: string | null;
+  /** Of one that others see only why it waits: its steps name what they read. */
   readonly progressSummary?: string | undefined;
   /** The model is busy or out of reach, and the agent waits for it. */
   readonly waitsForModel?: boolean | undefined;
@@ -215,7 +221,7 @@ export interface ApprovalRecord {
   readonly workItemId: string | null;
   /** The tool's name. An approval for the whole task covers its later calls. */
   readonly action: string;
-  /** What exactly the tool would do. */
+  /** What exactly the tool would do; empty for those whom it doesn't concern. */
   readonly target: string;
   /** How a command runs, such as for how long it is waited for. */
   readonly settings?: readonly StepSetting[] | undefined;

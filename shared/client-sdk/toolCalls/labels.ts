@@ -39,6 +39,18 @@ const NAMED_ACTIONS = [
   "workbench_ui",
 ] as const;
 
+/** For calls whose input is kept from the reader, or names nothing. */
+const PLAIN_ACTIONS = [
+  "delete_file",
+  "edit_file",
+  "knowledge_read",
+  "knowledge_search",
+  "read_file",
+  "run_command",
+  "search_files",
+  "write_file",
+] as const;
+
 const WRITING_TOOLS = new Set([
   "copy_file",
   "export_pdf",
@@ -99,6 +111,8 @@ export function toolActionLabel(call: ToolCallHeader, t: Translate): string {
         ? t("desktop.workbench.transcript.action.connector", { name })
         : t("desktop.workbench.transcript.action.connectorOperation", { name, operation }),
     );
+  const plain = PLAIN_ACTIONS.find((each) => each === protocolName);
+  if (plain) return withSource(t(`desktop.workbench.transcript.action.plain.${plain}`));
   return protocolName
     ? withSource(t("desktop.workbench.transcript.action.namedTool", { name: protocolName }))
     : t("desktop.workbench.transcript.action.unknownName");

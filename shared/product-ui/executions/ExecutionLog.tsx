@@ -77,7 +77,7 @@ function DecisionRow({ target, decision }: { readonly target: string; readonly d
   const label = [t(APPROVAL_STATUS_KEYS[status]), reviewer, reason].filter(Boolean).join(" · ");
   return (
     <ActivityRow slot="execution-decision" icon={ShieldCheck} label={label}>
-      <ExecutionDetailBlock body={target} />
+      {target !== "" && <ExecutionDetailBlock body={target} />}
     </ActivityRow>
   );
 }

@@ -1,4 +1,4 @@
-import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
+import { FILE_DELIVERY, type ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import {
   executionToolKind,
   executionToolLabel,
@@ -63,8 +63,8 @@ export const ExecutionToolRow = memo(function ExecutionToolRow({
   const t = useTranslate();
   const call = toToolCall(message);
   const { failed = false, text = "" } = result ? readToolResult(result) : {};
-  // A delivery's input and confirmation say no more than its label.
-  const hasDetails = message.tool !== "attachment_upload";
+  // A delivery's input and confirmation say no more than its label, and others' steps come without theirs.
+  const hasDetails = message.tool !== FILE_DELIVERY && message.content !== "";
   return (
     <ActivityRow
       slot="execution-tool-call"

@@ -275,6 +275,9 @@ test("a step that needs an approval is decided by another administrator, several
   ).rejects.toThrow("GOVERNANCE_APPROVAL_SELF_REVIEW");
 
   const admin = addMember("ADMIN").accessToken;
+  expect(await client.getExecutionApprovalV1(scope.tenantId, one, admin)).toMatchObject({
+    target: "deploy\nnow",
+  });
   const listed = await client.listPendingApprovalsV1(...place, { limit: 50 }, admin);
   expect(listed).toMatchObject([
     {

@@ -20,7 +20,7 @@ function Approval({ run, request }: { readonly run: Run; readonly request: Appro
   const { approval, approve, deny, reauthorizeApproval } = useWorkItemPorts().executions;
   const scope = useDetailScope();
   const { viewerId, runs } = scope;
-  // A message that came as an event is the same for everybody, so it doesn't say who may decide.
+  // An older control plane sends it as an event, which is the same for everybody and doesn't say who may decide.
   const { data } = useQuery({
     key: ["executionApprovals", request.approvalId],
     load: () => approval(request.approvalId),

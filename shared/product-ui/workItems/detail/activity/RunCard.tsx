@@ -1,6 +1,7 @@
 import { executionRetryKind, humanRequestFailureCause } from "@corvane/client-sdk/executions/failures.ts";
 import { isTerminalExecutionState, type ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import { isWaitingExecutionState, queueWaitMinutes } from "@corvane/client-sdk/executions/status.ts";
+import { executionToolLabel, toToolCall } from "@corvane/client-sdk/executions/toolCalls.ts";
 import { formatAnalysisDuration } from "@corvane/client-sdk/toolCalls/labels.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
 import ChevronDown from "lucide-react/icons/chevron-down";
@@ -116,6 +117,16 @@ function FinishedLog({ run, log }: RunProps & { readonly log: readonly Execution
   );
 }
 
+function LatestStep({ run, log }: RunProps & { readonly log: readonly ExecutionMessage[] }) {
+  const t = useTranslate();
+  const step = log.findLast(({ kind }) => kind === "TOOL_CALL");
+  return (
+    <p className="truncate text-sm text-muted">
+      {run.progressSummary ?? (step && executionToolLabel(toToolCall(step), t))}
+    </p>
+  );
+}
+
 /** One execution: live while it runs, one line once it has ended. Its result follows as a comment. */
 export const RunCard = memo(function RunCard({
   run,
@@ -180,9 +191,7 @@ export const RunCard = memo(function RunCard({
             <ExecutionLog messages={log} live={state === "RUNNING"} />
           </div>
         )}
-        {!isOpen && state === "RUNNING" && (
-          <p className="truncate text-sm text-muted">{run.progressSummary}</p>
-        )}
+        {!isOpen && state === "RUNNING" && <LatestStep run={run} log={log} />}
         {isWaitingExecutionState(state) && <OpenRequest run={run} log={log} />}
       </div>
     </div>
