@@ -14,12 +14,15 @@ export function readersOfTask(plane: ControlPlane, itemOrCommentId: string): Rea
     loadItem(plane, itemOrCommentId) ?? loadItem(plane, loadComment(plane, itemOrCommentId)?.workItemId);
   if (!item) return undefined;
   const { projectId, createdBy, assignees, workspaceId, originType, originId } = item;
-  if (projectId === undefined || projectOf(plane, item)?.visibility === "TENANT") return "everybody";
-  const concerned = JSON.stringify([createdBy, ...assignees.map(({ id }) => id)]);
+  const { askedActorIds = [], isConfidential = false } = item;
+  const isOpen = projectId === undefined || projectOf(plane, item)?.visibility === "TENANT";
+  if (isOpen && !isConfidential) return "everybody";
+  const concerned = JSON.stringify([createdBy, ...askedActorIds, ...assignees.map(({ id }) => id)]);
+  const others = isConfidential || !projectId ? fragment`NULL` : projectPeople(workspaceId, projectId);
   const people = allRows(
     plane,
     fragment`SELECT actor_id AS actorId, role FROM memberships WHERE workspace_id = ${workspaceId} AND (
-      actor_id IN (SELECT value FROM json_each(${concerned})) OR actor_id IN (${projectPeople(workspaceId, projectId)}))`,
+      actor_id IN (SELECT value FROM json_each(${concerned})) OR actor_id IN (${others}))`,
   ) as unknown as AnswerReader[];
   const told =
     originType === "AUTOMATION" && originId ? (plane.service(toldByAutomation)(originId) ?? []) : [];

@@ -26,7 +26,7 @@ import {
   type NodeResult,
   type WaitingComponent,
 } from "../component.ts";
-import { findRun, loadNodes, type NodeState } from "../store.ts";
+import { loadNodes, type NodeState } from "../store.ts";
 import { fileIdsIn } from "./files.ts";
 import { instructionsOf } from "./instructions.ts";
 
@@ -104,7 +104,7 @@ function createTask(context: NodeContext, { id }: TaskParticipant, description: 
     originId: run.id,
     askedActorIds: [id],
     // It tells what the flow has found, which may be its starter's own.
-    ...(!run.isReadByOthers && { isConfidential: true }),
+    isConfidential: true,
     ...(isApproval(context) && { humanDecision }),
   });
   records.deliver(
@@ -153,16 +153,13 @@ export function noteAskedMembers(plane: ControlPlane): void {
           : [];
       }),
     );
-    const isConfidential = !findRun(plane, runId)?.isReadByOthers;
     for (const task of ofRun) {
       const id = String(task["id"]);
       const memberId = asked.get(id);
       const askedActorIds = memberId ? JSON.stringify([memberId]) : String(task["assigneeIds"]);
-      plane.sql.run`UPDATE work_items SET record = json_set(record, '$.askedActorIds', json(${askedActorIds}))
+      plane.sql.run`UPDATE work_items SET record = json_set(record,
+          '$.askedActorIds', json(${askedActorIds}), '$.isConfidential', json('true'))
         WHERE id = ${id}`;
-      if (isConfidential)
-        plane.sql.run`UPDATE work_items SET record = json_set(record, '$.isConfidential', json('true'))
-          WHERE id = ${id}`;
     }
   }
 }
