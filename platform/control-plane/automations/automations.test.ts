@@ -101,6 +101,21 @@ async function setUp() {
   };
 }
 
+test("what an automation finds is for its creator, for those whom it tells, or for all who see its task", async () => {
+  const { plane, create, trigger, unfinished, addMember, end } = await setUp();
+  const { actorId: told } = addMember("MEMBER");
+  const audienceWith = async (change: Partial<NewAutomation>) => {
+    await trigger(await create(change));
+    const [execution] = unfinished();
+    const { place, readers } = plane.service(executionQueue).audience(execution?.id ?? "");
+    end("SUCCEEDED");
+    return [place, readers];
+  };
+  expect(await audienceWith({ mode: "RUN_ONLY" })).toEqual(["own", "member"]);
+  expect(await audienceWith({ mode: "RUN_ONLY", subscriberIds: [told] })).toEqual(["notice", "everybody"]);
+  expect(await audienceWith({})).toEqual(["task", "everybody"]);
+});
+
 test("a due automation has its agent work on a new item, and ends with it", async () => {
   const { create, pass, unfinished, end, runs, plane, own, newToken } = await setUp();
   const id = await create();

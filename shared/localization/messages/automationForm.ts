@@ -88,6 +88,30 @@ export const automationFormMessages = defineMessages({
     "このコンピューターのワークベンチで開き、フォルダーを使えます。",
     "이 컴퓨터의 워크벤치에서 열리며 폴더를 사용할 수 있습니다.",
   ],
+  "automation.readers.own": [
+    "只有你能看到运行结果。",
+    "Only you can read what comes of this.",
+    "結果を読めるのはあなただけです。",
+    "결과는 본인만 읽을 수 있습니다.",
+  ],
+  "automation.readers.project": [
+    "能看到项目“{project}”的人都能看到运行结果，因此只会使用他们都可以阅读的内容。",
+    "Everybody who sees the project “{project}” can read what comes of this, so it uses only what all of them may read.",
+    "プロジェクト「{project}」を見られる人は全員、結果を読めます。そのため、全員が読める内容だけが使われます。",
+    "“{project}” 프로젝트를 볼 수 있는 사람은 모두 결과를 읽을 수 있으므로, 모두가 읽을 수 있는 내용만 사용합니다.",
+  ],
+  "automation.readers.told": [
+    "他们也能看到运行结果，因此只会使用整个工作空间都可以阅读的内容。",
+    "They can read what comes of this, too, so it uses only what the whole workspace may read.",
+    "この人たちも結果を読めます。そのため、ワークスペース全体が読める内容だけが使われます。",
+    "이 구성원도 결과를 읽을 수 있으므로, 워크스페이스 전체가 읽을 수 있는 내용만 사용합니다.",
+  ],
+  "automation.readers.workspace": [
+    "工作空间中的所有人都能看到运行结果，因此只会使用他们都可以阅读的内容。",
+    "Everybody in the workspace can read what comes of this, so it uses only what all of them may read.",
+    "ワークスペースの全員が結果を読めます。そのため、全員が読める内容だけが使われます。",
+    "워크스페이스의 모든 사람이 결과를 읽을 수 있으므로, 모두가 읽을 수 있는 내용만 사용합니다.",
+  ],
   "automation.form.reuse": [
     "每次都在同一个对话中继续",
     "Continue in the same conversation each time",

@@ -333,10 +333,10 @@ export const orchestrationRunMessages = defineMessages({
     "지식 베이스가 없거나 사용할 권한이 없습니다. 단계에서 다른 것을 선택하세요.",
   ],
   "orchestration.runFailure.ORCHESTRATION_KNOWLEDGE_NOT_OPEN": [
-    "结果会发到聊天中，因此只能使用对整个工作空间开放的知识库。请选择这样的知识库，或在聊天之外运行该流程。",
-    "The result goes to a chat, so only knowledge that is open to the whole workspace can be used. Choose a knowledge base that is, or run the flow outside the chat.",
-    "結果はチャットに投稿されるため、ワークスペース全体に公開されているナレッジベースだけを使えます。公開されているものを選ぶか、チャットの外でフローを実行してください。",
-    "결과가 채팅에 게시되므로 워크스페이스 전체에 공개된 지식 베이스만 사용할 수 있습니다. 공개된 것을 선택하거나 채팅 밖에서 흐름을 실행하세요.",
+    "其他人也能看到结果，因此只能使用他们都可以阅读的知识。请选择这样的知识库，在自己的对话中运行该流程，或与团队一起在私有项目中运行。",
+    "Others can read the result, so only knowledge that all of them may read can be used. Choose such a knowledge base, or run the flow in a conversation of your own or, as a team, in a private project.",
+    "結果はほかの人も読めるため、全員が読めるナレッジだけを使えます。そのようなナレッジベースを選ぶか、自分の会話で、またはチームで非公開のプロジェクトの中でフローを実行してください。",
+    "다른 사람도 결과를 읽을 수 있으므로 모두가 읽을 수 있는 지식만 사용할 수 있습니다. 그런 지식 베이스를 선택하거나, 자신의 대화에서 또는 팀으로 비공개 프로젝트에서 흐름을 실행하세요.",
   ],
   "orchestration.runFailure.ORCHESTRATION_KNOWLEDGE_NOT_ADDED": [
     "文件未能加入知识库。请检查其格式后重试。",

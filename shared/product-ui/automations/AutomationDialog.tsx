@@ -17,7 +17,7 @@ import { Button } from "../components/buttons/Button.tsx";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { Combobox } from "../components/forms/Combobox.tsx";
-import { Field } from "../components/forms/Field.tsx";
+import { Field, FieldMessage } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
 import { ChoiceCards } from "../components/forms/RadioGroup.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
@@ -105,6 +105,21 @@ function WhoFields({ draft, options, onChange, automation }: PartProps & Pick<Di
   );
 }
 
+/** Whoever switches something on for an automation agrees to these readers: nobody is asked when it runs. */
+function ReadersNote({ draft, options }: Pick<PartProps, "draft" | "options">) {
+  const t = useTranslate();
+  const project = options.projects.find(({ id }) => id === draft.projectId);
+  return (
+    <FieldMessage className="mb-4">
+      {targetOf(draft) === "conversation"
+        ? t("automation.readers.own")
+        : project
+          ? t("automation.readers.project", { project: project.name })
+          : t("automation.readers.workspace")}
+    </FieldMessage>
+  );
+}
+
 function WhereFields({ draft, options, onChange }: PartProps) {
   const t = useTranslate();
   const { pickDirectory } = useAutomations();
@@ -121,7 +136,7 @@ function WhereFields({ draft, options, onChange }: PartProps) {
           <p className="mb-1.5 font-medium">{t("automation.form.where")}</p>
           <ChoiceCards
             aria-label={t("automation.form.where")}
-            className="mb-4 grid-cols-2"
+            className="mb-2 grid-cols-2"
             value={target}
             onValueChange={(value) => onChange({ target: value })}
             choices={(["task", "conversation"] as const).map((value) => ({
@@ -132,6 +147,7 @@ function WhereFields({ draft, options, onChange }: PartProps) {
           />
         </>
       )}
+      <ReadersNote draft={draft} options={options} />
       {target === "task" ? (
         <Field label={t("automation.form.place")}>
           <Select
@@ -186,7 +202,12 @@ function MoreFields({ draft, options, onChange }: PartProps) {
             ]}
           />
         </Field>
-        <Field label={t("automation.form.subscribers")}>
+        <Field
+          label={t("automation.form.subscribers")}
+          description={
+            draft.subscriberIds.length > 0 && targetOf(draft) === "task" && t("automation.readers.told")
+          }
+        >
           <Combobox
             multiple
             placeholder={t("common.none")}

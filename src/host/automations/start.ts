@@ -45,6 +45,8 @@ export const automations: StartStep = {
           workbench,
           directories: {
             approve: async (...selection) => (await runtime()).directories.approve(...selection),
+            createManagedAndApprove: async (...directory) =>
+              (await runtime()).directories.createManagedAndApprove(...directory),
           },
           store,
         },

@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import path from "node:path";
 import type { LocalDirectorySelection } from "@corvane/client-sdk/automations/commands.ts";
 import {
@@ -134,6 +135,17 @@ export class AutomationDirectories {
       { tenantId, workspaceId, actorId },
     );
     await this.#runtime.store.save({ workspaceId, actorId, automationId, directory, bookmark });
+  }
+
+  /** A request that is repeated gets the same one, or it would ask for another automation. */
+  async createOwnDirectory(
+    { tenantId, workspaceId, actorId }: AutomationScope,
+    idempotencyKey: string,
+  ): Promise<LocalDirectorySelection> {
+    if (!this.#runtime) throw conversationFailure(DIRECTORY_REQUIRED);
+    const digest = hash("sha256", JSON.stringify([workspaceId, actorId, idempotencyKey]));
+    const owner = { tenantId, workspaceId, actorId };
+    return this.#runtime.directories.createManagedAndApprove(owner, `automation-${digest.slice(0, 16)}`);
   }
 
   /** A damaged store must be noticed before the cloud is changed, not after. */

@@ -23,7 +23,10 @@ import {
 } from "./directories.ts";
 import type { AutomationScope } from "./scope.ts";
 
-/** The agent chooses the words and the times; directory and bookmark are the conversation's own. */
+/**
+ * The agent chooses the words and the times; directory and bookmark are the conversation's own. Without them, an
+ * automation that opens conversations gets a directory for itself.
+ */
 export interface WorkbenchAutomationInput {
   readonly title: string;
   readonly runbook: string;
@@ -31,8 +34,8 @@ export interface WorkbenchAutomationInput {
   readonly timezone: string;
   readonly idempotencyKey: string;
   readonly executionEnvironment?: "local" | "cloud" | undefined;
-  readonly localDirectoryPath: string;
-  readonly localDirectoryBookmark: string;
+  readonly localDirectoryPath?: string | undefined;
+  readonly localDirectoryBookmark?: string | undefined;
   readonly showInWorkspace: boolean;
   readonly reuseConversation?: boolean | undefined;
   readonly executorKind?: "AGENT" | "SQUAD" | undefined;
@@ -84,18 +87,17 @@ export async function createAutomationFromWorkbench(
   const timezone = boundedRequired(input.timezone, AUTOMATION_LIMITS.schedule);
   const idempotencyKey = boundedRequired(input.idempotencyKey, AUTOMATION_LIMITS.idempotencyKey);
   const isCloud = input.executionEnvironment === "cloud";
-  const localDirectory = isCloud
-    ? undefined
-    : {
-        path: requiredLocalDirectoryPath(input.localDirectoryPath),
-        bookmark: boundedRequired(input.localDirectoryBookmark, MAX_BOOKMARK_LENGTH),
-      };
+  const given = !isCloud &&
+    input.localDirectoryPath !== undefined && {
+      path: requiredLocalDirectoryPath(input.localDirectoryPath),
+      bookmark: boundedRequired(input.localDirectoryBookmark, MAX_BOOKMARK_LENGTH),
+    };
   const executorName =
     input.executorName === undefined ? undefined : boundedRequired(input.executorName, MAX_NAME_LENGTH);
   if (schedule.split(/\s+/).length !== 5) throw new Error(TRIGGER_INVALID);
   const trigger = { kind: "SCHEDULE", schedule, timezone, enabled: true } as const;
   validateTrigger(trigger);
-  if (localDirectory) await directories.requireReadableStore(scope);
+  if (!isCloud) await directories.requireReadableStore(scope);
 
   const options = await loadAutomationCreationOptionsWithClient(api, scope, executorName !== undefined);
   const { executorKind, executorId } = input;
@@ -125,6 +127,8 @@ export async function createAutomationFromWorkbench(
 
   const showInWorkspace =
     !isCloud && automationWorkspaceConversationEnabled(executor.kind, input.showInWorkspace);
+  const localDirectory =
+    given || (showInWorkspace && (await directories.createOwnDirectory(scope, idempotencyKey)));
   const profile = {
     ...defaultAutomationProfile(),
     ...(model && { modelProvider: model.provider, modelId: model.model }),

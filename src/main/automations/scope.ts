@@ -47,6 +47,8 @@ export interface WorkspaceConversationRuntime {
   readonly workbench: ConversationWorkbench;
   readonly directories: {
     approve(selection: DirectorySelection, owner: WorkbenchOwnerScope): void | Promise<void>;
+    /** The directory of this name, which is made when it is missing. */
+    createManagedAndApprove(owner: WorkbenchOwnerScope, name: string): Promise<DirectorySelection>;
   };
   readonly store: AutomationBindingStore;
 }

@@ -64,7 +64,10 @@ async function setUp(earlier?: Team & { readonly agent: { readonly id: string } 
     random: () => 0.5,
     conversations: {
       store,
-      directories: { approve: () => undefined },
+      directories: {
+        approve: () => undefined,
+        createManagedAndApprove: async (_owner, name) => ({ path: `/managed/${name}`, bookmark: name }),
+      },
       workbench: {
         createSession: start,
         listSessions: async () => [...sessions.values()],
@@ -369,6 +372,13 @@ test("an agent sets up and manages automations for its own user only", async () 
   await execute({ type: "TRIGGER", automationId: withModel, payload: "" });
   expect(start).toHaveBeenCalledWith(expect.objectContaining({ prompt: "Sum up" }));
   await manage(owner.actorId, { operation: "delete", automationId: withModel });
+
+  // From a room.
+  const alone = { idempotencyKey: "r", localDirectoryPath: undefined };
+  const { id: ofRoom } = await make(alone);
+  expect(await make(alone)).toMatchObject({ id: ofRoom });
+  expect(store.bindings.get(ofRoom)?.directory).toMatch(/^\/managed\/automation-/);
+  await manage(owner.actorId, { operation: "delete", automationId: ofRoom });
 
   const { id } = await make({ executorName: "ＡＤＡ" });
   const { automation } = await service.loadDetail(workspaceId, id);

@@ -1,12 +1,16 @@
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { createKnowledgeCenterClient } from "@corvane/client-sdk/knowledge/client.ts";
 import { knowledgeCenterBase } from "@corvane/client-sdk/knowledge/resources.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { expect, test, vi } from "vitest";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
+import { actAs } from "../../executions/queue.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { workItemRecords } from "../../workItems/services.ts";
 import { createWorkAgent } from "../../workItems/testing/agents.ts";
+import { orchestrationRunsOfSource } from "../services.ts";
 import { runEngine } from "./engine.ts";
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
 import { createFlows, graphOf, nodeId, outputsOf, settled } from "./testing/flows.ts";
@@ -33,9 +37,11 @@ async function setUp() {
     editorIds: [],
     reviewerIds: [],
   } as const;
-  const { id: knowledgeBaseId, version } = await api.createKnowledgeLibrary(closed);
-  const open = () =>
-    api.updateKnowledgeLibrary(knowledgeBaseId, { ...closed, visibility: "workspace", version });
+  const { id: knowledgeBaseId } = await api.createKnowledgeLibrary(closed);
+  const open = async (to: { visibility: "workspace" } | { readerIds: string[] }) => {
+    const { version } = await api.getKnowledgeLibrary(knowledgeBaseId);
+    await api.updateKnowledgeLibrary(knowledgeBaseId, { ...closed, ...to, version });
+  };
   const { id: documentId } = await api.createKnowledgeDocument({
     libraryId: knowledgeBaseId,
     folderId: null,
@@ -153,7 +159,7 @@ test("what a room starts brings in only what everybody may read, also in called 
     expect((await flows.view(id)).run.errorMessage).toBe("ORCHESTRATION_KNOWLEDGE_NOT_OPEN");
   }
 
-  await open();
+  await open({ visibility: "workspace" });
   const { rowVersion } = await knowledge.getKnowledgeDocument(documentId);
   await knowledge.changeKnowledgeLifecycle(documentId, "submit", { rowVersion });
   const { id } = await api.retryOrchestrationRunNode(failed, nodeId("call"), {
@@ -172,4 +178,42 @@ test("what a room starts brings in only what everybody may read, also in called 
   });
   expect(queue.audience(execution?.id ?? "").readers).toBe("everybody");
   plane.service(runEngine).cancel(id, "");
+});
+
+test("a flow for a task of a private project finds what its whole team may read", async () => {
+  const { plane, client, scope, knowledgeBaseId, open, addMember, flows } = await setUp();
+  const [one, other] = ["one", "other"].map((name) => addMember("MEMBER", `${name}@example.com`)) as [
+    typeof scope,
+    typeof scope,
+  ];
+  const flow = await flows.draw(
+    graphOf(
+      { begin: ["start"], search: ["knowledge", { knowledgeBaseId, query: "How high is the spring tide?" }] },
+      [["begin", "search"]],
+    ),
+  );
+  await client.publishOrchestrationV1(...flows.own, flow, '"2"', scope.accessToken);
+  const caller = actAs(plane, { ...one, locale: "en-US" });
+  const { workspaceId } = scope;
+  const bound = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test", workspaceId });
+  const project = { name: "Harbour", description: "", status: "PLANNED", visibility: "PRIVATE" } as const;
+  const { id: projectId } = await bound.createProjectV1(
+    { ...project, sharingTargets: [{ type: "MEMBER", id: other.actorId }] },
+    one.accessToken,
+  );
+  const records = plane.service(workItemRecords);
+  const run = async (project?: string) => {
+    const item = records.create(caller, {
+      title: "Tides",
+      assignees: [{ type: "ORCHESTRATION", id: flow }],
+      ...(project && { projectId: project }),
+    });
+    records.start(caller, item);
+    const [started] = plane.service(orchestrationRunsOfSource)(caller, item.id);
+    return settled(plane, started?.runId ?? "");
+  };
+  await open({ readerIds: [one.actorId] });
+  expect(await run(projectId)).toBe("FAILED");
+  await open({ readerIds: [one.actorId, other.actorId] });
+  expect([await run(projectId), await run()]).toEqual(["COMPLETED", "FAILED"]);
 });

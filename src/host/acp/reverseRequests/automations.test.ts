@@ -48,6 +48,12 @@ test("an automation works in the conversation's own folder, for the one worker t
     localDirectoryPath: "/work",
     localDirectoryBookmark: "b",
   });
+  const inRoom = await openTurn({ readers: "room" });
+  await inRoom.ask(CREATE, job);
+  expect(inRoom.create).toHaveBeenCalledWith(
+    "w",
+    expect.not.objectContaining({ localDirectoryPath: "/work" }),
+  );
   const both = await openTurn({}, [writer, editor]);
   await both.ask(CREATE, { ...job, executorName: " Ada " });
   expect(both.create).toHaveBeenCalledWith("w", expect.objectContaining({ executorName: "Ada" }));

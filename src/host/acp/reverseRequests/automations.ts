@@ -15,6 +15,7 @@ import {
 import type { AcpTurn } from "../state.ts";
 import { failsWith } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";
+import { readersOf } from "./usersOwn.ts";
 
 const INVALID = "WORKBENCH_ACP_AUTOMATION_CREATE_INVALID";
 const MISMATCH = "WORKBENCH_ACP_SESSION_MISMATCH";
@@ -57,7 +58,8 @@ const receiveAutomationCreateRequest: ReverseRequest = {
   method: CORVANE_CREATE_AUTOMATION_METHOD,
   usersOwn: { tells: "nothing", changes: true },
   refusals: { invalid: INVALID, foreign: MISMATCH },
-  serve({ session, turn, params }) {
+  serve(call) {
+    const { session, turn, params } = call;
     if (Object.keys(params).some((key) => !KEYS.includes(key))) refuse(MISMATCH);
     const host = session.agentExecutionHost;
     const {
@@ -92,9 +94,12 @@ const receiveAutomationCreateRequest: ReverseRequest = {
       ...(executor && { executorKind: kindOf(executor), executorId: executor.id }),
       ...(!executor && executorName !== undefined && { executorName }),
       idempotencyKey: read("idempotencyKey", LIMITS.idempotencyKey),
-      // Never the agent's choice: an automation works only where the user has let this conversation work.
-      localDirectoryPath: host.cwd,
-      localDirectoryBookmark: host.directoryBookmark ?? "",
+      // Never the agent's choice: an automation works only where the user has let this conversation work. In a room's
+      // folder, though, everybody would get what its conversations, which are its creator's alone, leave there.
+      ...(readersOf(call) !== "room" && {
+        localDirectoryPath: host.cwd,
+        localDirectoryBookmark: host.directoryBookmark ?? "",
+      }),
     });
   },
   failure: failsWith("自动化创建失败"),

@@ -1,5 +1,6 @@
 import { pendingWeixinQuestions } from "@corvane/client-sdk/workbench/clarifications.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
+import { SHARED_ANSWER } from "@corvane/client-sdk/agents/sharedAnswers.ts";
 import { isRoomConversation, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
@@ -145,7 +146,11 @@ async function decide(
   const accepted = {
     ...given,
     request: withChannelAnswer(engine, given, stored),
-    trustedContext: paragraphs(writtenContext, given.trustedContext),
+    trustedContext: paragraphs(
+      isRoomConversation(id) ? SHARED_ANSWER : undefined,
+      writtenContext,
+      given.trustedContext,
+    ),
     attachments,
     requesterContext,
   };
