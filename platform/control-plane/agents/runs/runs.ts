@@ -91,7 +91,7 @@ function startRun(
   caller: WorkspaceCaller,
   kind: WorkerKind | undefined,
   id: string,
-  { prompt, userText = "", isReadByOthers, expectedVersion, attachmentIds = [] }: RunStartRequest,
+  { prompt, userText, isReadByOthers, expectedVersion, attachmentIds = [] }: RunStartRequest,
   isTest = false,
 ): AgentRunStart {
   const worker = requireWorker(plane, caller, id, "USE", kind);
