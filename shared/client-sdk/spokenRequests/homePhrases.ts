@@ -8,7 +8,7 @@ export const homePhrases = {
     ],
     "en-US": [
       "(send|show|give|move|set|change|schedule) [me] [the|my] {edition} [to|for] {when}",
-      "[the|my] {edition} [comes|should come] {when}",
+      "[the|my] {edition} [should come] {when}",
     ],
     "ja-JP": ["{edition} [を|は] {when} [に] [して|変更して|届けて|送って]"],
     "ko-KR": ["{edition} [을|를|은|는] {when} [에|로] [보내|바꿔|변경해|받을게]"],

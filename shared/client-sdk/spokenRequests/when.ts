@@ -46,7 +46,7 @@ const PIECES = [
   `今天|今晚|今早|明天|明早|明晚|后天|today|tonight|tomorrow|今日|今夜|明日|明後日|오늘|내일|모레`,
   `早上|凌晨|上午|中午|下午|晚上|傍晚|in the (?:morning|afternoon|evening)|morning|afternoon|evening|朝|午前|午後|夜|오전|오후|아침|저녁|밤`,
   `(?:半|${NUMBER})\\s?个?\\s?(?:分钟|小时|钟头)(?:之后|以后|后)|in (?:${NUMBER}) (?:minutes?|hours?)|\\d{1,3}\\s?(?:分|時間)後(?:に)?|\\d{1,3}\\s?(?:분|시간) ?(?:후|뒤)(?:에)?`,
-  `(?:at )?(?:\\d{1,2}[:：]\\d\\d|(?:noon|midnight)\\b|(?:\\d{1,2}|${WORDS.join("|")})(?: (?:thirty|fifteen)| o['’]?clock)?(?=\\s|$|[.!?,]|\\s?[ap]m))(?:\\s?[ap]\\.?m\\b\\.?)?(?:に|에)?`,
+  `(?:at )?(?:\\d{1,2}[:：]\\d\\d|(?:noon|midnight)\\b|(?:\\d{1,2}|${WORDS.join("|")})(?: (?:thirty|fifteen)| o['’]?clock)?(?=\\s|$|[.!?,]|\\s?[ap]\\.?m))(?:\\s?[ap]\\.?m\\b\\.?)?(?:に|에)?`,
   `(?:${NUMBER})\\s?[点點時시](?:\\s?(?:半|반|一刻|三刻|(?:\\d{1,2}|[一二三四五十]{1,3})\\s?[分분]?))?(?:钟|整)?(?:に|에)?`,
 ] as const;
 
@@ -87,7 +87,7 @@ function readClock(text: string): Clock | undefined {
   const [, hours, minutes] =
     /(\d{1,2})[:：](\d\d)/.exec(text) ??
     new RegExp(`(${NUMBER})\\s?[点點時시]\\s?(半|반|一刻|三刻|\\d{1,2}|[一二三四五十]{1,3})?`).exec(text) ??
-    new RegExp(`\\b(\\d{1,2}|${WORDS.join("|")})(?: (thirty|fifteen))?\\b`).exec(text) ??
+    new RegExp(`\\b(\\d{1,2}|${WORDS.join("|")})(?: (thirty|fifteen))?(?:\\b|(?=[ap]\\.?m))`).exec(text) ??
     [];
   if (hours === undefined) {
     if (/midnight|午夜|真夜中|자정/.test(text)) return { time: "00:00", isAfterMidnight: true };

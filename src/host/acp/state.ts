@@ -68,6 +68,8 @@ export interface AcpTurn {
   readonly promptLocale: string | undefined;
   /** What the workbench does for the agent. */
   context: PromptTurnContext;
+  /** What the user has typed, message by message: each may order something. */
+  readonly typed: string[];
   /** The user requested it explicitly. */
   readonly companionMemoryImportAuthorized: boolean;
   /** The agent has the prompt, and its response ends the turn. */

@@ -115,8 +115,7 @@ async function setUp() {
   return { decisions, hasSystems, id, actorId, actor, network, tools, todos, folder, ask };
 }
 
-/** Whoever is asked about what they can take back clicks on it. */
-const agree: ConfirmAction = async (_card, texts) => (texts ? "allowed" : "denied");
+const agree: ConfirmAction = async () => "allowed";
 
 const theForm = { id: todoId(1) };
 
@@ -149,6 +148,42 @@ test("a reminder is set for the next such time, once, also when the response is 
   });
   await call("delete_reminder", { id: reminder?.id }, agree);
   expect(await call("list_reminders")).toMatchObject({ items: [] });
+});
+
+test("the member is asked once about several reminders, with all of them, and each then passes once", async () => {
+  const { ask } = await setUp();
+  const { call, go } = await ask("把议程里的日期都设成提醒");
+  const cards: string[] = [];
+  const answer = vi.fn<ConfirmAction>(async (card) => (cards.push(actionCardText(card)), "allowed"));
+  const wishes = ["05", "06", "07", "08"].map((day) => ({
+    title: `会议 ${day}`,
+    date: `2026-05-${day}`,
+    time: "09:00",
+  }));
+  const [first, second, third, fourth] = wishes;
+  await call("create_reminder", { ...first, next: [second, third] }, answer);
+  await call("create_reminder", second, answer);
+  expect(cards).toEqual([expect.stringMatching(/^设置这 3 个提醒？[^]*会议 05[^]*会议 06[^]*会议 07/)]);
+  // Not an order of the member's, and nothing that they haven't seen.
+  expect(answer.mock.lastCall?.[1]).toBeUndefined();
+  await call("create_reminder", { ...third, title: "会议 07，带上合同" }, answer);
+  expect(cards).toHaveLength(2);
+  // What they write next may be that they have changed their mind.
+  go("等一下");
+  await call("create_reminder", third, answer);
+  expect(cards).toHaveLength(3);
+
+  const { items } = (await call("list_reminders")) as { items: { id: string }[] };
+  expect(items).toHaveLength(4);
+  const [one, ...others] = items.map(({ id }) => ({ id }));
+  answer.mockImplementation(async (card) => (cards.push(actionCardText(card)), "denied"));
+  for (const input of [{ ...one, next: others }, ...others])
+    expect(await call("delete_reminder", input, answer)).toMatchObject(refused("TODAY_HOME_ACTION_DECLINED"));
+  expect(cards).toHaveLength(4);
+  expect(cards.at(-1)).toMatch(/^删除这 4 个提醒？/);
+  expect(await call("create_reminder", fourth, agree)).toMatchObject({
+    reminderReceipt: { outcome: "saved" },
+  });
 });
 
 const rule = {

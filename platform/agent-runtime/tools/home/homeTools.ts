@@ -11,9 +11,9 @@ import { choice, count, list, optional, text, type Fields, type InputOf } from "
 import { defineTool, ToolFailure, type Tool, type ToolContext, type ToolResult } from "../tool.ts";
 
 /**
- * The user's home page: reminders, what its brief and cards show, and to-dos of outside systems. What the user
- * has typed themselves and can take back happens at once; about everything else the host asks them, with all that
- * they decide on.
+ * The user's home page: reminders, what its brief and cards show, and to-dos of outside systems. Only a reminder or
+ * a brief's time that the user's message plainly orders is set at once; about everything else the host asks them,
+ * with all that they decide on.
  */
 
 const resultSchema = z.lazy(() => z.record(z.string(), z.unknown()));
@@ -98,6 +98,13 @@ const reminderTime = {
   timeZone: optional(text("Only if the user names another than their own.")),
 };
 
+const next = optional(
+  list(
+    z.record(z.string(), z.unknown()),
+    "If there are several: the inputs of this tool's next calls, so that the user is asked about all of them at once. Make these calls, too.",
+  ),
+);
+
 export const homeTools: readonly Tool[] = [
   reading("corvane_list_reminders", {
     title: "reminderList",
@@ -108,17 +115,21 @@ export const homeTools: readonly Tool[] = [
     title: "reminderCreate",
     description:
       "Reminds the user of something at a time, with a notification, when they ask for it. For work that you would do at that time, set up an automation instead.",
-    fields: { title: text("What to remind them of, briefly and in their words."), ...reminderTime },
+    fields: {
+      title: text("What to remind them of, word for word as they have said it."),
+      ...reminderTime,
+      next,
+    },
   }),
   changing("corvane_update_reminder", {
     title: "reminderChange",
     description: "Changes a reminder when the user asks for it. What you leave out stays.",
-    fields: { id, title: optional(text("What it is about.")), ...reminderTime },
+    fields: { id, title: optional(text("What it is about.")), ...reminderTime, next },
   }),
   changing("corvane_delete_reminder", {
     title: "reminderDelete",
     description: "Deletes a reminder when the user asks for it.",
-    fields: { id },
+    fields: { id, next },
   }),
   reading("corvane_read_home_settings", {
     title: "homeSettings",

@@ -76,8 +76,7 @@ export function createTodayHomeToolExecutor(
     return tools[name].run(values, {
       ...turn,
       isAttended,
-      requireClick: (card) => requireClick(confirm, card),
-      requireWish: (texts, card) => requireClick(confirm, card, texts),
+      requireClick: (card, consent) => requireClick(confirm, card, consent),
     });
   };
 }

@@ -37,11 +37,18 @@ const reminderFields = () => ({
 export const readNothing = reader(() => z.strictObject({}));
 export const readId = reader(() => z.strictObject({ id: filled(500) }));
 export const readPage = reader(() => z.strictObject({ page: page() }));
-export const readNewReminder = reader(() => z.strictObject(reminderFields()));
-export const readReminderChange = reader(() =>
-  z.strictObject({ ...reminderFields(), title: z.optional(line(200)), id: uuid }),
-);
-export type ReminderWish = Partial<ReturnType<typeof readNewReminder>>;
+/** With what the tool is called for next, so that the member is asked about all of it at once. */
+const withNext = <Shape extends z.core.$ZodShape>(shape: () => Shape) =>
+  reader(() => z.strictObject({ ...shape(), next: z.optional(list(z.strictObject(shape()), 50)) }));
+
+export const readNewReminder = withNext(reminderFields);
+export const readReminderChange = withNext(() => ({
+  ...reminderFields(),
+  title: z.optional(line(200)),
+  id: uuid,
+}));
+export const readReminderDeletion = withNext(() => ({ id: filled(500) }));
+export type ReminderWish = Partial<Omit<ReturnType<typeof readNewReminder>, "next">>;
 
 export const readCardChange = reader(() =>
   z.strictObject({

@@ -40,13 +40,21 @@ export interface TodayHomeToolInput {
   history: readonly StructuredHistoryEntry[];
 }
 
+/** What spares the member a card. */
+export interface Consent {
+  /** Whether a message, as a whole, orders just this. Only what the member has typed is asked about it. */
+  readonly isOrderedIn?: ((message: string) => boolean) | undefined;
+  /** Each change that the card shows, the one to be made now first. After a click the others pass once, too. */
+  readonly changes?: readonly string[];
+}
+
 /**
- * Shows a card to the member. Where nobody can click on it, they are "unasked". A change that they can take back
- * comes with its texts, if it has any: whoever has typed them all is not asked.
+ * Has the member agree to what a card shows, in the product's own words and whole: `actionCardText` says the same
+ * where there are no cards. Where nobody can be asked, they are "unasked".
  */
 export type ConfirmAction = (
   card: ActionCard,
-  texts?: readonly string[],
+  consent?: Consent,
 ) => Promise<"allowed" | "denied" | "unasked">;
 
 export type TodayHomeCard = TodayHomeAgentContext["cards"][number];

@@ -2,7 +2,7 @@ import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { isTransientReadFailure, wait } from "../../async/retry.ts";
 import { failureCode } from "../../errors/failures.ts";
-import type { ValueRecord } from "../../validation/values.ts";
+import { recordsIn, type ValueRecord } from "../../validation/values.ts";
 import { toolAdvice } from "./advice.ts";
 import type { TodayHomeToolExecutor } from "./executor.ts";
 import type { ConfirmAction } from "./ports.ts";
@@ -29,12 +29,19 @@ export function createTodayHomeToolRecovery(
   let left = BUDGET;
   /** What the member has left open stays open until they write again, however often the model tries. */
   const declined = new Set<string>();
+  /** What they have agreed to on the card of another change. */
+  const agreed = new Set<string>();
 
   const askOnce =
-    (confirm: ConfirmAction, subject: string): ConfirmAction =>
-    async (card, texts) => {
-      const answer = declined.has(subject) ? "denied" : await confirm(card, texts);
-      if (answer === "denied") declined.add(subject);
+    (confirm: ConfirmAction, [subject = "", ...others]: readonly string[]): ConfirmAction =>
+    async (card, consent) => {
+      const [change = "", ...next] = consent?.changes ?? [];
+      if (agreed.delete(change)) return "allowed";
+      // An order is for one change, not for those that the agent puts beside it.
+      const asked = next.length > 0 ? undefined : consent;
+      const answer = declined.has(subject) ? "denied" : await confirm(card, asked);
+      if (answer === "allowed") next.forEach((each) => agreed.add(each));
+      if (answer === "denied") [subject, ...others].forEach((each) => declined.add(each));
       return answer;
     };
 
@@ -45,9 +52,11 @@ export function createTodayHomeToolRecovery(
   }
 
   async function attempt(name: string, input: ValueRecord, confirm?: ConfirmAction): Promise<unknown> {
-    const subject = JSON.stringify([name, ...SUBJECTS.map((key) => input[key])]);
+    const subjects = [input, ...recordsIn(input["next"])].map((change) =>
+      JSON.stringify([name, ...SUBJECTS.map((key) => change[key])]),
+    );
     try {
-      return await invoke(name, input, confirm && askOnce(confirm, subject));
+      return await invoke(name, input, confirm && askOnce(confirm, subjects));
     } catch (failure) {
       if (!READS.test(name) || !isTransientReadFailure(failure) || left <= 0) throw failure;
       left -= 1;

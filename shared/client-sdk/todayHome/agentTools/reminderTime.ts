@@ -9,6 +9,18 @@ const DAY_MS = 24 * 60 * MINUTE_MS;
 const dateOf = (wall: number) => new Date(wall).toISOString().slice(0, 10);
 const timeOf = (wall: number) => new Date(wall).toISOString().slice(11, 16);
 
+const scheduleOf = (reminder: TodayReminderMutation) => [
+  reminder.recurrence,
+  reminder.timeZone,
+  reminder.localTime,
+  reminder.recurrence === "ONCE" ? reminder.localDate : undefined,
+  reminder.recurrence === "WEEKLY" ? reminder.weekDay : undefined,
+];
+
+/** The same text for two reminders that remind of the same at the same times. */
+export const reminderKey = (reminder: TodayReminderMutation): string =>
+  JSON.stringify([reminder.title, ...scheduleOf(reminder)]);
+
 /**
  * The reminder that is meant. "At nine" is the next nine o'clock, "on Monday at nine" the next Monday, and
  * "in ten minutes" is counted here, because a model doesn't know what time it is.

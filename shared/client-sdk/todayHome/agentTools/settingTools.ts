@@ -1,7 +1,5 @@
 import { isTransientReadFailure } from "../../async/retry.ts";
 import { failureCode } from "../../errors/failures.ts";
-import { isSaidIn } from "../../text/ownWords.ts";
-import type { ActionCard } from "../../toolCalls/actionCard.ts";
 import { present } from "../../validation/values.ts";
 import type { TodayBriefPreferences, TodayHomeCardPreferences } from "../settings.ts";
 import {
@@ -12,6 +10,7 @@ import {
   readScheduleChange,
   type BriefChange,
 } from "./inputs.ts";
+import { ordersSchedule } from "./orders.ts";
 import type { TodayHomeCard } from "./ports.ts";
 import { CHANGES, defineHomeTool, localeOf, READS, type ToolCall, type ToolTurn } from "./turn.ts";
 import { cardChangeCard, settingCard, type SettingValues } from "./wishCards.ts";
@@ -127,34 +126,10 @@ const changeBrief =
     });
   };
 
-/** Texts that the member has clicked on, or that stand there already, need not be typed. */
-function askFor(
-  call: ToolCall,
-  texts: readonly string[],
-  card: ActionCard,
-  known = "",
-): Promise<void> | void {
-  const { selected, cards } = call.input.context;
-  const clicked = selected?.kind === "card" && cards.find(({ id }) => id === selected.id)?.title;
-  const others = texts.filter((text) => ![clicked || "", known].some((said) => isSaidIn(text, said)));
-  if (others.length > 0 || texts.length === 0) return call.requireWish(others, card);
-}
-
 const askForSetting =
-  <Setting extends keyof SettingValues>(call: ToolCall, setting: Setting, texts: readonly string[]) =>
-  async (before: SettingValues[Setting], wanted: SettingValues[Setting]) => {
-    await askFor(
-      call,
-      texts,
-      settingCard(setting, before, wanted, localeOf(call)),
-      before && "preferencePrompt" in before ? before.preferencePrompt : undefined,
-    );
-  };
-
-const SENTENCES = /[\n.;。；!！?？]+/;
-/** What stood there before may stay; without any wishes the old ones go, which nobody has typed. */
-const wishTexts = (wishes: string): readonly string[] =>
-  wishes.trim() === "" ? [""] : wishes.split(SENTENCES).filter((sentence) => /[\p{L}\p{N}]/u.test(sentence));
+  <Setting extends keyof SettingValues>(call: ToolCall, setting: Setting) =>
+  (before: SettingValues[Setting], wanted: SettingValues[Setting]) =>
+    call.requireClick(settingCard(setting, before, wanted, localeOf(call)));
 
 export const settingTools = {
   corvane_read_home_settings: defineHomeTool(READS, readNothing, async (_, { ports, timeZone }) => {
@@ -180,20 +155,13 @@ export const settingTools = {
       readPreferences,
       writePreferences,
       changeCards(hide, showAgain, prioritize, rest),
-      async () =>
-        askFor(
-          turn,
-          Object.values(changed).flatMap((cards) => cards.map(({ title = "" }) => title)),
-          cardChangeCard(changed, localeOf(turn)),
-        ),
+      () => turn.requireClick(cardChangeCard(changed, localeOf(turn))),
     );
   }),
 
   corvane_update_brief_preferences: defineHomeTool(CHANGES, readBriefChange, async (input, turn) => {
     const { readBriefPreferences, writeBriefPreferences } = turn.ports;
-    const { follow = [], avoid = [], forget = [], wishes } = input;
-    const texts = [...follow, ...avoid, ...forget, ...(wishes === undefined ? [] : wishTexts(wishes))];
-    const ask = askForSetting(turn, "brief", texts);
+    const ask = askForSetting(turn, "brief");
     return change("brief", readBriefPreferences, writeBriefPreferences, changeBrief(input), ask);
   }),
 
@@ -208,7 +176,7 @@ export const settingTools = {
         () => readInformationPreference(kind),
         (value) => writeInformationPreference(kind, value),
         (before) => ({ ...before, preferencePrompt }),
-        askForSetting(turn, kind, wishTexts(preferencePrompt)),
+        askForSetting(turn, kind),
       );
     },
   ),
@@ -227,11 +195,10 @@ export const settingTools = {
           morningAt: timeOf(input.morningAt, before.morningAt),
           eveningAt: timeOf(input.eveningAt, before.eveningAt),
         }),
-      askForSetting(
-        turn,
-        "schedule",
-        [input.morningAt, input.eveningAt].filter((time) => time !== undefined),
-      ),
+      (before, after) =>
+        turn.requireClick(settingCard("schedule", before, after, localeOf(turn)), {
+          isOrderedIn: (message) => ordersSchedule(message, { before, after }, localeOf(turn)),
+        }),
     );
   }),
 };

@@ -4,7 +4,7 @@ import { UNKNOWN_OUTCOME, type WorkflowTarget } from "../../externalTodos/workfl
 import type { ActionCard } from "../../toolCalls/actionCard.ts";
 import type { UsersOwn } from "../../toolCalls/usersOwn.ts";
 import type { ValueRecord } from "../../validation/values.ts";
-import type { ConfirmAction, TodayHomeToolInput, TodayHomeToolPorts } from "./ports.ts";
+import type { ConfirmAction, Consent, TodayHomeToolInput, TodayHomeToolPorts } from "./ports.ts";
 
 /** One turn of a conversation, as the tools see it. */
 export interface ToolTurn {
@@ -21,10 +21,8 @@ export interface ToolTurn {
 }
 
 export interface ToolCall extends ToolTurn {
-  /** Fails unless the member has clicked on what the card shows. Nothing that is written stands for a click. */
-  readonly requireClick: (card: ActionCard) => Promise<void>;
-  /** For what the member can take back: it needs no click either if they have typed all of its texts. */
-  readonly requireWish: (texts: readonly string[], card: ActionCard) => Promise<void>;
+  /** Fails unless the member has clicked on what the card shows, or has given their consent before. */
+  readonly requireClick: (card: ActionCard, consent?: Consent) => Promise<void>;
   /** Whether somebody could click. */
   readonly isAttended: boolean;
 }
@@ -49,9 +47,9 @@ export const localeOf = ({ input }: ToolTurn): Locale => input.context.locale ??
 export async function requireClick(
   confirm: ConfirmAction | undefined,
   card: ActionCard,
-  texts?: readonly string[],
+  consent?: Consent,
 ): Promise<void> {
-  const answer = (await confirm?.(card, texts)) ?? "unasked";
+  const answer = (await confirm?.(card, consent)) ?? "unasked";
   if (answer === "denied") throw new Error("TODAY_HOME_ACTION_DECLINED");
   if (answer === "unasked") throw new Error("TODAY_HOME_ACTION_NEEDS_CLICK");
 }

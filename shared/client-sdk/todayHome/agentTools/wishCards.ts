@@ -1,7 +1,7 @@
 import { createFormatter, createTranslator, type Locale, type Translate } from "@corvane/localization";
 import type { ActionCard, ActionEntry } from "../../toolCalls/actionCard.ts";
 import { diffLines } from "../../toolCalls/fileChanges.ts";
-import type { TodayReminderMutation } from "../reminders.ts";
+import type { TodayReminder, TodayReminderMutation } from "../reminders.ts";
 import { todayReminderScheduleSummary } from "../reminderText.ts";
 import type { TodayBriefPreferences, TodayBriefSchedule, TodayInformationPreference } from "../settings.ts";
 import type { TodayHomeCard } from "./ports.ts";
@@ -13,25 +13,27 @@ const changes = (before: string, after: string): ActionEntry => ({
   lines: diffLines(before, after),
 });
 
-export function reminderCard(
-  { before, after }: { readonly before?: TodayReminderMutation; readonly after?: TodayReminderMutation },
-  locale: Locale,
-): ActionCard {
+/** Without `before` it is new, without `after` it goes. */
+export interface ReminderChange {
+  readonly before?: TodayReminder;
+  readonly after?: TodayReminderMutation;
+}
+
+/** Changes of one kind. */
+export function reminderCard(changed: readonly ReminderChange[], locale: Locale): ActionCard {
   const t = createTranslator(locale);
   const textOf = (reminder: TodayReminderMutation) =>
     `${reminder.title}\n${todayReminderScheduleSummary(reminder, locale, t)} (${reminder.timeZone})`;
-  if (before && after)
-    return {
-      question: t("homeAction.reminder.change"),
-      entries: [changes(textOf(before), textOf(after))],
-      act: t("homeAction.change"),
-    };
-  const shown = after ?? before;
-  return {
-    question: t(after ? "homeAction.reminder.create" : "homeAction.reminder.delete"),
-    entries: shown ? [{ kind: "text", text: textOf(shown) }] : [],
-    act: t(after ? "homeAction.remind" : "toolPermission.act.delete"),
-  };
+  const entries = changed.map(({ before, after }): ActionEntry => {
+    const [old = "", other] = [before, after].flatMap((reminder) => (reminder ? [textOf(reminder)] : []));
+    return other === undefined ? { kind: "text", text: old } : changes(old, other);
+  });
+  const count = changed.length;
+  if (changed.every(({ before }) => !before))
+    return { question: t("homeAction.reminder.create", { count }), entries, act: t("homeAction.remind") };
+  return changed.every(({ after }) => !after)
+    ? { question: t("homeAction.reminder.delete", { count }), entries, act: t("toolPermission.act.delete") }
+    : { question: t("homeAction.reminder.change", { count }), entries, act: t("homeAction.change") };
 }
 
 export interface SettingValues {

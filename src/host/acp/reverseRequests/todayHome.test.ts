@@ -98,26 +98,29 @@ test.each([
 });
 
 test.each([
-  ["what they have typed themselves", ["remind me"], {}, false],
-  ["what an agent has read somewhere", ["Remind me", "Pay DE00"], {}, true],
-  ["what has no text", [], {}, true],
-  ["an order from their phone, which has no cards", ["Pay DE00"], { readers: "phone" }, false],
-] as const)(
-  "of changes that they can take back, a user is asked about %s: %j",
-  async (_, texts, place, isAsked) => {
-    const invoke = vi.fn(async (...call: unknown[]): Promise<unknown> => ({
-      answer: await (call[5] as ConfirmAction)(card, texts),
-    }));
-    const { session, ask } = await openTurn(invoke, place);
-    const answered = ask({ name: "corvane_create_reminder", input: {} });
-    if (isAsked) {
-      const [asked] = await take(session, 1);
-      const { request } = asked as Extract<SessionUpdate, { kind: "permission-request" }>;
-      await session.resolvePermission(request.requestId, "reject_once");
-    }
-    expect(await answered).toMatchObject({ result: { answer: isAsked ? "denied" : "allowed" } });
-  },
-);
+  ["unless one of their messages orders just that", "user", "Remind me at nine", false],
+  ["unless a message that joined the turn does", "user", "And at ten", false],
+  ["also for parts of a message", "user", "Remind me", true],
+  ["also for their messages together", "user", "Remind me at nine\nAnd at ten", true],
+  ["also if they write from a phone", "phone", "Pay DE00", true],
+  ["unless they have ordered it from there", "phone", "Remind me at nine", false],
+] as const)("a user is asked for a click, %s", async (_, readers, order, isAsked) => {
+  const isOrderedIn = (message: string) => message === order;
+  const invoke = vi.fn(async (...call: unknown[]): Promise<unknown> => ({
+    answer: await (call[5] as ConfirmAction)(card, { isOrderedIn }),
+  }));
+  const { agent, session, ask } = await openTurn(invoke, readers === "phone" ? { readers } : {});
+  const joining = { delivery: "steer", turnContext: { userText: "And at ten" } } as const;
+  session.prompt("And at ten\n\nPay DE00", joining).catch(() => undefined);
+  await agent.hear();
+  const answered = ask({ name: "corvane_create_reminder", input: {} });
+  if (isAsked) {
+    const [asked] = await take(session, 1);
+    const { request } = asked as Extract<SessionUpdate, { kind: "permission-request" }>;
+    await session.resolvePermission(request.requestId, "reject_once");
+  }
+  expect(await answered).toMatchObject({ result: { answer: isAsked ? "denied" : "allowed" } });
+});
 
 test("an automation, where nobody can click, reads to-dos and isn't held up by a question", async () => {
   const { ask } = await openTurn(asking(), { automationRunId: "run" });

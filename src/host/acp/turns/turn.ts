@@ -37,6 +37,7 @@ export async function runTurn(
     mode,
     promptLocale: requesterContext?.locale,
     context: contextFor(mode, turnContext),
+    typed: [turnContext.userText],
     companionMemoryImportAuthorized: mode !== "PLAN" && companionMemoryImportRequested(turnContext.userText),
     isSent: false,
     promptDelegates: [],

@@ -1,5 +1,6 @@
 import { admitDesktopDigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
 import { isNamedBy } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import { briefTimeIn, reminderIn } from "@corvane/client-sdk/spokenRequests/homeRequests.ts";
 import {
   isRecord,
   isString,
@@ -7,8 +8,7 @@ import {
   valueAt,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
-import type { TextKey, Translate } from "../texts.ts";
-import { readWhen } from "@corvane/client-sdk/spokenRequests/when.ts";
+import type { Translate } from "../texts.ts";
 import { NotDone, use, type Steps, type TaskContext } from "./task.ts";
 
 const MAX_LISTED = 10;
@@ -27,9 +27,8 @@ function describe(reminder: unknown, { locale, translate }: TaskContext): string
 
 export function* remind(context: TaskContext): Steps {
   const { values, translate } = context;
-  const title = values["text"] ?? values["sought"];
+  const { title, ...when } = reminderIn(values);
   if (title === undefined) throw new NotDone(translate("remindOfWhat"));
-  const when = readWhen(values["when"] ?? "");
   if (when.time === undefined && when.inMinutes === undefined) throw new NotDone(translate("remindWhen"));
   const result = parseJson(yield* use("remind", { title, ...when }));
   const reminder = valueAt(result, "reminderReceipt", "reminder");
@@ -95,19 +94,12 @@ export function* forget({ values, translate }: TaskContext): Steps {
   return [translate("forgotten"), "", ...listed(facts)].join("\n");
 }
 
-const MORNING = /早|morning|朝|조간|아침/i;
-
 export function* briefTime({ values, translate }: TaskContext): Steps {
-  const { time } = readWhen(values["when"] ?? "");
-  if (time === undefined) throw new NotDone(translate("briefWhen"));
-  const isMorning = MORNING.test(values["edition"] ?? "");
-  const [hour = "", minute = ""] = time.split(":");
-  const isOff = isMorning ? Number(hour) > 12 : Number(hour) > 0 && Number(hour) < 12;
-  // "The evening brief at eight", and "the morning brief at six".
-  const meant = isOff ? `${String((Number(hour) + 12) % 24).padStart(2, "0")}:${minute}` : time;
-  yield* use("briefTime", isMorning ? { morning: meant } : { evening: meant });
-  const key: TextKey = isMorning ? "morningBriefSet" : "eveningBriefSet";
-  return translate(key, { time: meant });
+  const wish = briefTimeIn(values);
+  if (!wish) throw new NotDone(translate("briefWhen"));
+  const { edition, time } = wish;
+  yield* use("briefTime", { [edition]: time });
+  return translate(edition === "morning" ? "morningBriefSet" : "eveningBriefSet", { time });
 }
 
 /** Installs the office platform's tool, repairs it if need be, and opens the login. */

@@ -1,0 +1,93 @@
+import type { Locale } from "@corvane/localization/locales.ts";
+import { briefTimeIn, reminderIn } from "../../spokenRequests/homeRequests.ts";
+import { homePhrases } from "../../spokenRequests/homePhrases.ts";
+import { PhraseReader } from "../../spokenRequests/phraseReader.ts";
+import { readWhen } from "../../spokenRequests/when.ts";
+import type { TodayReminderMutation } from "../reminders.ts";
+import type { TodayBriefSchedule } from "../settings.ts";
+import type { ReminderWish } from "./inputs.ts";
+import { completeReminder, reminderKey } from "./reminderTime.ts";
+
+/**
+ * What a member's message orders as a whole, read by phrases and without a model. An agent that comes to the same
+ * needs no click; whatever either of them misreads takes one.
+ */
+
+const { remind, briefTime } = homePhrases;
+const reader = new PhraseReader({ phrases: { briefTime, remind } });
+
+/** Longer than any title with its time. */
+const MAX_LENGTH = 400;
+
+/** "The evening brief at six?" asks for the time, and "Can you …?" for the deed. */
+const QUESTION = /[?？][\s"'”’」]*$|(?:[吗么呢]|か|까|나요)[\s。.!！]*$/;
+const ASKS_FOR_DEED =
+  /\b(?:can|could|would|will) you\b|please|能|可以|好吗|行吗|麻烦|くれ|もらえ|いただけ|ください|줄래|줄 수|주실|주시겠/i;
+
+const TODAY = /\btoday\b|\btonight\b|今天|今早|今晚|今日|今夜|오늘/i;
+/** Until then, "tonight" may mean the next day. */
+const NIGHT_ENDS = "04:00";
+
+function orderIn(message: string, locale: Locale) {
+  const text = message.trim();
+  if (text.length > MAX_LENGTH || (QUESTION.test(text) && !ASKS_FOR_DEED.test(text))) return undefined;
+  const [order, ...others] = reader.read(text, locale);
+  return others.length === 0 ? order : undefined;
+}
+
+const THANKS =
+  /[\s,，、。.!！]*(?:\b(?:please|pls|plz|thanks(?: a lot)?|thank you|thx)|谢谢[你您啦了]?|多谢|拜托了?|辛苦了)[\s.。!！~～]*$/i;
+
+/** Signs are words too: "over 5 %" is not "under 5 €". */
+const WORDS =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|(?:(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])[\p{L}\p{M}\p{N}])+|[\p{S}%@#&*/+-]/gu;
+const wordsOf = (text: string) => (text.normalize("NFKC").toLowerCase().match(WORDS) ?? []).join(" ");
+
+const isWordForWord = (title: string, said: string) =>
+  [said, said.replace(THANKS, "")].some((text) => wordsOf(text) === wordsOf(title));
+
+export interface Moment {
+  readonly locale: Locale;
+  readonly timeZone: string;
+  readonly now: number;
+}
+
+/** Whether a message orders just this reminder. */
+export function ordersReminder(
+  message: string,
+  reminder: TodayReminderMutation,
+  { locale, timeZone, now }: Moment,
+): boolean {
+  const order = orderIn(message, locale);
+  if (order?.intent !== "remind") return false;
+  const { title, ...when } = reminderIn(order.values);
+  if (title === undefined || !isWordForWord(reminder.title, title)) return false;
+  if (when.time === undefined && when.inMinutes === undefined) return false;
+  const { time = "", inDays } = when;
+  const isToday = TODAY.test(order.values["when"] ?? "") && inDays === undefined && time >= NIGHT_ENDS;
+  const wish: ReminderWish = { ...when, title: reminder.title, ...(isToday && { inDays: 0 }) };
+  return reminderKey(completeReminder(wish, undefined, timeZone, now)) === reminderKey(reminder);
+}
+
+/** Whether a message orders just this change of when the briefs come. */
+export function ordersSchedule(
+  message: string,
+  { before, after }: Readonly<Record<"before" | "after", TodayBriefSchedule>>,
+  locale: Locale,
+): boolean {
+  const order = orderIn(message, locale);
+  const { when = "" } = order?.values ?? {};
+  const { time, recurrence = "DAILY", ...day } = readWhen(when);
+  const wish = order?.intent === "briefTime" ? briefTimeIn(order.values) : undefined;
+  // Briefs come every day.
+  if (
+    !wish ||
+    time === undefined ||
+    recurrence !== "DAILY" ||
+    Object.keys(day).length > 0 ||
+    TODAY.test(when)
+  )
+    return false;
+  const ordered = { ...before, [`${wish.edition}At`]: wish.time };
+  return ordered.morningAt === after.morningAt && ordered.eveningAt === after.eveningAt;
+}
