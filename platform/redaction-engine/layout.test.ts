@@ -45,11 +45,14 @@ const PDF_PROGRAM = `
 import json, sys
 from types import SimpleNamespace
 sys.path.insert(0, sys.argv[1])
+from desensitization_engine.columns import find_in_columns
 from desensitization_engine.findings import _read
 from desensitization_engine.pdf import PdfDocument
 from desensitization_engine.pdf_text import read_cells
+from desensitization_engine.recognition import Recognizer
 
 SIZE = 10
+recognizer = Recognizer({"types": dict.fromkeys("phone idCard bankCard email".split(), "mask")}, [], None, SimpleNamespace(add=lambda *_: None))
 fitz = SimpleNamespace(INFINITE_RECT=lambda: None, TEXT_PRESERVE_WHITESPACE=0)
 
 def line(left, foot, text):
@@ -76,9 +79,18 @@ def read(pages):
         for text, characters in read_cells(fitz, page_of(*page)):
             document._add(text, {}, ("text", place, characters))
     document._join_texts()
-    return [text.plain for text in _read(document.fragments)[1]]
+    return document.fragments
 
-print(json.dumps([read(pages) for pages in json.load(sys.stdin)]))
+def read_together(pages):
+    fragments = read(pages)
+    found = [(finding.whole, [fragments[index].text[start:end] for index, start, end in places]) for finding, places in find_in_columns(fragments, recognizer)]
+    return sorted({whole: [whole, places] for whole, places in found}.values())
+
+request = json.load(sys.stdin)
+if request["together"]:
+    print(json.dumps([read_together(pages) for pages in request["pages"]]))
+else:
+    print(json.dumps([[text.plain for text in _read(read(pages))[1]] for pages in request["pages"]]))
 `;
 
 function runPython(program: string, input: unknown): unknown {
@@ -152,7 +164,75 @@ test("a PDF's cells are apart where only a rule parts them, and names and number
     },
   ];
   const pages = cases.map((each) => each.pages);
-  expect(runPython(PDF_PROGRAM, pages)).toEqual(cases.map((each) => each.texts));
+  expect(runPython(PDF_PROGRAM, { pages, together: false })).toEqual(cases.map((each) => each.texts));
+});
+
+test("what only several lines of a PDF's cell or column say is found, however wide they are", () => {
+  type Block = readonly [left: number, foot: number, text: string];
+  const cases: readonly (readonly [pages: readonly (readonly Block[])[], found: unknown])[] = [
+    [
+      [
+        [
+          [10, 20, "1380\n0138\n000"],
+          [100, 20, "li.lei@exam\nple.com.c\nn"],
+          [200, 20, "6222 02\n1234 5678 90"],
+          // Two numbers in one cell.
+          [300, 20, "13900139\n000\n13700137\n000"],
+        ],
+      ],
+      [
+        ["13700137000", ["13700137", "000"]],
+        ["13800138000", ["1380", "0138", "000"]],
+        ["13900139000", ["13900139", "000"]],
+        ["6222021234567890", ["6222 02", "1234 5678 90"]],
+        ["li.lei@example.com.cn", ["li.lei@exam", "ple.com.c", "n"]],
+      ],
+    ],
+    // Entries of their own, a part of a longer number, and two whole phones.
+    [
+      [
+        [
+          [10, 20, "2024\n1205\n88"],
+          [100, 20, "7-1380013\n8000"],
+          [200, 20, "13800138000\n13900139000"],
+        ],
+      ],
+      [],
+    ],
+    // Lines that are far apart, the second one beside what was taken for a part of the first cell.
+    [
+      [
+        [
+          [10, 20, "abc 1380013"],
+          [30, 40, "8000"],
+          [10, 70, "def 1390013"],
+          [30, 90, "9000"],
+        ],
+      ],
+      [
+        ["13800138000", ["1380013", "8000"]],
+        ["13900139000", ["1390013", "9000"]],
+      ],
+    ],
+    // A cell that goes on on the next page, below the heading that each page has.
+    [
+      [
+        [
+          [10, 20, "Phone"],
+          [10, 50, "13700137000"],
+          [10, 90, "1380013"],
+        ],
+        [
+          [10, 15, "Phone"],
+          [10, 40, "8000"],
+          [10, 70, "13900139000"],
+        ],
+      ],
+      [["13800138000", ["1380013", "8000"]]],
+    ],
+  ];
+  const pages = cases.map(([blocks]) => blocks.map((page) => [page, []]));
+  expect(runPython(PDF_PROGRAM, { pages, together: true })).toEqual(cases.map(([, found]) => found));
 });
 
 test("lines in pictures follow each other as a reader reads them, however they were found", () => {

@@ -8,7 +8,7 @@ MAX_UNPACKED_BYTES = 100 * 1024 * 1024
 class Fragment:
     """A piece of text that belongs together for its reader, however the file splits it."""
 
-    __slots__ = ("text", "location", "kind", "source", "type", "cells", "boxes", "follows")
+    __slots__ = ("text", "location", "kind", "source", "type", "cells", "boxes", "follows", "columns")
 
     def __init__(self, text, location, kind="body", source=None, type=None, cells=(), boxes=()):
         self.text = text
@@ -24,6 +24,8 @@ class Fragment:
         self.boxes = boxes
         # Another one, if this may go on from there, as on a new page.
         self.follows = None
+        # What may be one text whose lines end for want of room: lists of fragments with a place in each, line by line.
+        self.columns = []
 
 
 class Edit:

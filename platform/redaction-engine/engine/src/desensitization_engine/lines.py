@@ -41,6 +41,7 @@ _WRAPPED_NAME = re.compile(
 # Lines of the same length may be entries as well.
 _WRAPPED_ID = re.compile(rf"\s*\d{{6,}}(?:{_NEXT_LINE.pattern}\d{{5,}}[\dXx])+\s*")
 _LONGEST_CELL = 60
+_GROUPS_ONLY = re.compile(r"(?=[\d\n]* )[\d\s]{12,}")
 _CHARACTER_ELEMENTS = re.compile(r"(?<!\d)\d(?:\x1f[\d/])+(?![\d/])")
 _CHARACTER_CELLS = re.compile(r"(?<![^\t\n])[^\s\x1f]\t[^\s\x1f](?:\t[^\s\x1f])*(?![^\t\n])")
 # So many rows of numbers have nearly all digits, while those of answers from 1 to 5, say, have few.
@@ -119,12 +120,15 @@ def _between(text, start, end):
 class Joined:
     """A text as it is read, which knows where each part of it stands in the original."""
 
-    def __init__(self, text, boxes=()):
-        """`boxes` are the parts in which each character has a box of its own, as in forms."""
+    def __init__(self, text, boxes=(), ends=None):
+        """
+        `boxes` are the parts in which each character has a box of its own, as in forms. `ends` are all ends of lines, with
+        what stands in their place, where these aren't to be guessed.
+        """
         self.original = text
         self._boxes = [*boxes]
-        cuts = []
-        if "\n" in text:
+        cuts = [*(ends or ())]
+        if ends is None and "\n" in text:
             ends = _NEXT_LINE.finditer(text.rstrip()) if _is_wrapped(text) else (match for match in _LINE_END.finditer(text) if _goes_on(text, match))
             cuts += [(*match.span(), _between(text, *match.span())) for match in ends]
         if MAY_END in text:
@@ -190,6 +194,21 @@ class Joined:
             if last > start and not (start <= first and last <= end):
                 return False
         return True
+
+
+def readings_in_one(text):
+    """
+    Gives a text as one whose lines all end for want of room, and whether that has put spaces into it: as sentences go on,
+    as names and numbers do, and as a number whose groups are cut anywhere.
+    """
+    ends = [match.span() for match in _NEXT_LINE.finditer(text.rstrip())]
+    usual = [(*place, _between(text, *place)) for place in ends]
+    has_gaps = any(instead for *_, instead in usual)
+    yield Joined(text, (), usual), has_gaps
+    if has_gaps:
+        yield Joined(text, (), [(*place, "") for place in ends]), False
+    if _GROUPS_ONLY.fullmatch(text):
+        yield Joined(text, (), [(*match.span(), "") for match in re.finditer(r"\s+", text.rstrip())]), False
 
 
 _INSIDE = re.compile(rf"{_SPACE}?\r?\n *|\x1f|\t")

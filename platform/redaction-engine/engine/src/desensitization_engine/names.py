@@ -99,13 +99,16 @@ class NameRecognizer:
         found = []
         for (text, _), people in zip(fragments, self._people.find_all([text for text, _ in fragments])):
             names = [(*place, "person") for place in (*people, *self._latin.find(text), *self._labels.find(text))]
-            for line in _LINE.finditer(text) if not text.isascii() else ():
-                if self._needs_words.search(line[0]):
-                    names += self._find_in_line(line[0], line.start())
-            found.append(names)
+            found.append([*names, *self.find_places(text)])
         for index, start, end in self._labels.find_among(fragments):
             found[index].append((start, end, "person"))
         return found
+
+    def find_places(self, text):
+        """Gives addresses and organisations."""
+        for line in _LINE.finditer(text) if not text.isascii() else ():
+            if self._needs_words.search(line[0]):
+                yield from self._find_in_line(line[0], line.start())
 
     def is_apart(self, text, start, end):
         """Whether no word of the dictionary goes over an end of what stands there."""

@@ -13,7 +13,7 @@ from xml.etree import ElementTree
 
 from .errors import EngineError
 from .open_tables import find_open_cells
-from .picture_lines import text_of
+from .picture_lines import FEW_CHINESE, text_of
 from .readings import Reading
 from .ruled_tables import Cell, find_cells, find_forms, sheets_of, without_rules
 from .views import View, back, box_of, has_ink, prepare, skew
@@ -157,7 +157,7 @@ class TextReader:
             # Some words that are perfectly clear are only seen when they are less so.
             missing = [cell for cell in cells if cell not in read]
             read |= self._read_cells(page.filter(ImageFilter.GaussianBlur(softness)), missing, reading, _CHINESE)
-        others = [cell for cell, lines in read.items() if _LATIN.search(text_of(lines))]
+        others = [cell for cell, lines in read.items() if sum(line.chinese for line in lines) < FEW_CHINESE and _LATIN.search(text_of(lines))]
         for cell, lines in self._read_cells(page, others, reading, _ENGLISH).items():
             before, text = text_of(read[cell]), text_of(lines)
             if _is_even(cell, lines) and (_LATIN_WORD.search(before) or _weight(text) > _weight(before)):

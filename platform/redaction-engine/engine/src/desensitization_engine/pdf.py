@@ -7,13 +7,14 @@ import re
 from collections import deque
 
 from . import mupdf
+from .below import add_columns
 from .documents import Fragment
 from .errors import EngineError
 from .labels import is_label
 from .notes import fragments_of, name_program
 from .pdf_objects import drop_private_parts, empty_properties, properties_of, read_forms, read_notes, read_objects
 from .pdf_pictures import PagePictures, Sheet
-from .pdf_text import is_next_line, read_cells, replace_text, unseen_origins, with_own_places, write_lines
+from .pdf_text import SLACK, is_next_line, pieces_of_text, read_cells, replace_text, unseen_origins, with_own_places, write_lines
 
 _MAX_PAGES = 500
 _MAX_VERSIONS = 10
@@ -154,6 +155,8 @@ class PdfDocument:
             elif place and place[0] == "text":
                 boxes = "".join("x" if each and each.is_boxed else " " for each in place[2])
                 fragment.boxes = [row.span() for row in re.finditer("x+", boxes)]
+            if place and place[0] in ("text", "picture"):
+                fragment.columns.append([(fragment, 0, len(text))])
             self.fragments.append(fragment)
             self._places.append(place)
 
@@ -209,6 +212,11 @@ class PdfDocument:
                     fragment.cells, fragment.follows = [], before[0]
                 before = fragment, place[1], characters
         self._find_columns([(page.number, *text) for page, texts in zip(self._pages, pages) for text in texts.values()])
+        pieces = [[] for _ in self._pages]
+        for fragment, place in zip(self.fragments, self._places):
+            if place and place[0] == "text":
+                pieces[place[1].number] += pieces_of_text(fragment, place[2])
+        add_columns(pieces, SLACK)
         last = None
         for before, page, following in zip([{}, *pages], pages, [*pages[1:], {}]):
             repeated = [key for key in page if key in before or key in following]
@@ -271,9 +279,11 @@ class PdfDocument:
             reading = (area or page).reading = future.result()
             parts = reading.parts
             tables = self._tables_of(page, parts)
+            first = len(self.fragments)
             for start, text, cells, boxes in parts:
                 cells = [(tables[table], column, page.number * _ROWS + row) for table, column, row in cells]
                 self._add(text, page.location, ("picture", page, (area, start)), cells=cells, boxes=boxes)
+            reading.add_columns([(place[2][1], fragment) for fragment, place in zip(self.fragments[first:], self._places[first:])])
             if reading.is_uncertain:
                 self._context.report.warnings.add("ocr-low-confidence")
 

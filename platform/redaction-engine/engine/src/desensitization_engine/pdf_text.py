@@ -3,9 +3,13 @@
 import bisect
 import re
 
+from .below import pieces_of
+
 _WIDE = "china-s"
 # In heights of letters.
 _FURTHEST_LINE = 3
+# In points, between places that are meant to be the same.
+SLACK = 1
 # In points: the widest line that parts cells, and how far it has to reach above a text's foot.
 _RULE_WIDTH, _RULE_HEIGHT = 2, 4
 _SPREAD_DIGITS = re.compile(r"(?<!\d)\d(?: [\dXx]){7,}(?!\d)")
@@ -124,6 +128,17 @@ def read_cells(fitz, page):
                 text.append(sign["c"])
                 characters.append(Character(sign, span, run.direction))
         yield _without_spread_digits(text, characters)
+
+
+def pieces_of_text(fragment, characters):
+    """For finding what stands below each other."""
+
+    def look(at):
+        character = characters[at]
+        return (*character.origin, character.span["size"]) if character and character.direction == (1, 0) else None
+
+    for line in re.finditer(r"[^\n]+", fragment.text):
+        yield from pieces_of(fragment, *line.span(), look)
 
 
 def is_next_line(before, characters):

@@ -114,8 +114,11 @@ class PictureDocument:
         self._readings = [started.result() for started in [context.text_reader().start(frame) for frame in self._frames]]
         for index, reading in enumerate(self._readings, 1):
             place = {**location, "index": index} if len(self._frames) > 1 else location
-            for start, text, cells, boxes in reading.parts:
-                self.fragments.append(Fragment(text, place, cells=cells, boxes=boxes))
+            fragments = [(start, Fragment(text, place, cells=cells, boxes=boxes)) for start, text, cells, boxes in reading.parts]
+            reading.add_columns(fragments)
+            for start, fragment in fragments:
+                fragment.columns.append([(fragment, 0, len(fragment.text))])
+                self.fragments.append(fragment)
                 self._places.append((index - 1, start))
             if reading.is_uncertain:
                 context.report.warnings.add("ocr-low-confidence")

@@ -1,8 +1,10 @@
 """What was read in a picture, in the order in which a reader would go."""
 
+import bisect
 import re
 from itertools import chain, starmap
 
+from .below import add_columns, pieces_of
 from .layout import in_reading_order, join_rows
 from .lines import CELL_END
 from .picture_lines import FEW_CHINESE, Line, is_below, is_same_place, is_wide, spread
@@ -28,6 +30,8 @@ _MISREAD_IN_CELL = re.compile(r"[^\d\s(-]{1,2}(?=\d{1,3}(?:,+\d{3})+(?:\.\d*)?\s
 # In a narrow column, a number's last digits stand alone, and look like anything.
 _CUT_NUMBER = re.compile(r"¥?\d[\d,.]{6,}\s*")
 _LOOK_LIKE_DIGITS = {"了": "7", "?": "7", "T": "7", "O": "0", "o": "0", "口": "0", "。": "0", "S": "5", "B": "8", "Z": "2"}
+# Between places that are meant to be the same, in heights of letters.
+_SLACK = 0.3
 # How much is read on both sides of a place where nothing was, in its heights.
 _AROUND = 10
 _MISREAD_COMMA = re.compile(r"(?<=[\d,])[);:'’](?=\d{3}\.\d*\s*\Z)")
@@ -68,6 +72,23 @@ class Reading:
             (start, text, [cell.place] if cell else [], [(0, len(text))] if cell and len(cell.boxes) > 1 else [])
             for (start, cell), text in zip(parts, texts)
         ]
+
+    def add_columns(self, fragments):
+        """`fragments` are the parts, with where each of them begins."""
+        starts, pieces = [start for start, _ in fragments], []
+        for line in self._lines:
+            at = bisect.bisect_right(starts, line.start) - 1
+            if at < 0 or line.view is not self.view or (line.cell and len(line.cell.boxes) > 1):
+                continue
+            first, fragment = fragments[at]
+            _, top, _, foot = line.frame()
+
+            def look(place, line=line, first=first, foot=foot, size=foot - top):
+                return line.boxes[place - line.start + first][0], foot, size
+
+            start = line.start - first
+            pieces += pieces_of(fragment, start, min(start + len(line.text), len(fragment.text)), look)
+        add_columns([pieces], max(1, _SLACK * self.letters()))
 
     def take(self, document):
         angles, lines = [], []

@@ -97,6 +97,16 @@ class Recognizer:
                 found.append(finding._replace(start=start, end=end))
         return [*self._find_boxed_cards(text, found), *found]
 
+    def find_in_one(self, text):
+        """What a joined text says as a whole, with where that stands in the original; without people's names."""
+        found = [*self._find_forms(text.text, text.plain)]
+        if self._load_names and _MAY_NAME.search(text.plain):
+            strategies = self._strategies
+            found += (Finding(*place, name, strategies[name]) for *place, name in self._load_names().find_places(text.plain) if name in strategies)
+        for finding in found:
+            start, end = text.place(finding.start, finding.end)
+            yield finding._replace(start=start, end=end, whole=finding.whole or text.plain[finding.start : finding.end])
+
     def _find_boxed_cards(self, text, found):
         strategy = self._strategies.get("bankCard")
         for row, places in text.rows_of_boxes() if strategy else ():

@@ -15,8 +15,8 @@ _FEWEST_CELLS = 4
 _LINES = 7
 # Phone numbers have 11, and most names no more than four.
 _CHARACTERS = 6
-# In heights of letters.
-_BOX_HEIGHT = 1.15
+# In heights of letters: the lowest boxes, and those that are too high for one character.
+_BOX_HEIGHT, _HIGHEST_BOX = 1.15, 3
 # Paper with squares has more.
 _MOST_CELLS = 1500
 # Between text and paper.
@@ -214,7 +214,8 @@ def _join_characters(gray, members, letters):
 
     groups = []
     for row, box in members:
-        is_narrow = box[2] - box[0] < 1.3 * (box[3] - box[1]) or has_digit(box)
+        width, height = box[2] - box[0], box[3] - box[1]
+        is_narrow = height < _HIGHEST_BOX * letters and (width < 1.3 * height or has_digit(box))
         last = groups[-1] if groups else None
         # Some are drawn apart.
         is_near = last and box[0] - last[1][-1][2] < max(_SMALLEST_SIDE, (box[2] - box[0]) / 2)

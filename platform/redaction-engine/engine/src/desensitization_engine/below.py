@@ -1,0 +1,146 @@
+"""
+What stands below each other on a page, which says of no text where it belongs: lines that are far apart, those of
+neighbours that were run together, and what goes on at the top of the next page.
+"""
+
+import math
+import re
+
+_WORD = re.compile(r"\S+")
+_PAGE_NUMBER = re.compile(r"(?<!\d)\d{1,4}(?!\d)")
+# In heights of letters.
+_FURTHEST_LINE = 3
+
+
+class Piece:
+    """A line from one of its words on."""
+
+    __slots__ = ("fragment", "start", "end", "cut", "left", "foot", "size", "above", "below")
+
+    def __init__(self, fragment, start, end, left, foot, size):
+        self.fragment = fragment
+        self.start = start
+        self.end = end
+        # Where its neighbour may begin.
+        self.cut = end
+        self.left = left
+        self.foot = foot
+        self.size = size
+        self.above = self.below = None
+
+    @property
+    def text(self):
+        return self.fragment.text[self.start : self.end]
+
+    @property
+    def gap(self):
+        return self.below.foot - self.foot if self.below else math.inf
+
+
+class _Edges:
+    """The last piece that begins at each place across a page."""
+
+    def __init__(self, slack):
+        self._slack = slack
+        self._pieces = {}
+
+    def add(self, piece):
+        self._pieces[round(piece.left / self._slack)] = piece
+
+    def take(self, piece):
+        """The lowest one at the same place."""
+        key = round(piece.left / self._slack)
+        found = [at for at in (key - 1, key, key + 1) if at in self._pieces]
+        return self._pieces.pop(max(found, key=lambda at: self._pieces[at].foot)) if found else None
+
+
+def pieces_of(fragment, start, end, look):
+    """`look` tells of a place in the fragment's text where that begins, its foot and its size, if it runs across."""
+    for match in _WORD.finditer(fragment.text, start, end):
+        if place := look(match.start()):
+            yield Piece(fragment, match.start(), end, *place)
+
+
+def _link(pieces, slack):
+    """Links each with the next one below that begins at the same place, and tells it where its neighbours begin."""
+    edges, lines = _Edges(slack), {}
+    for piece in sorted(pieces, key=lambda piece: piece.foot):
+        above = edges.take(piece)
+        if above and slack < piece.foot - above.foot < _FURTHEST_LINE * piece.size:
+            above.below, piece.above = piece, above
+        edges.add(piece)
+    for piece in pieces:
+        lines.setdefault((id(piece.fragment), piece.end), []).append(piece)
+    for line in lines.values():
+        cut = line[0].end
+        for piece in reversed(line):
+            piece.cut = cut
+            if piece.above or piece.below:
+                cut = piece.start
+
+
+def _run(piece, slack):
+    """The lines that may be one text with this one: they are as near as any around them, while cells are further apart."""
+
+    def goes_on(piece):
+        return piece.below and piece.gap <= min(piece.below.gap, piece.above.gap if piece.above else math.inf) + slack
+
+    while piece.above and goes_on(piece.above):
+        piece = piece.above
+    run = [piece]
+    while goes_on(run[-1]):
+        run.append(run[-1].below)
+    return run
+
+
+def _own_pieces(pieces, others):
+    """Leaves out the lines across a page that stand on another one as well, as its heads and feet do."""
+    known = {_PAGE_NUMBER.sub("", piece.text).strip() for piece in others}
+    rows = {}
+    for piece in pieces:
+        rows.setdefault(round(piece.foot), []).append(piece)
+    for _, row in sorted(rows.items()):
+        texts = [_PAGE_NUMBER.sub("", piece.text).strip() for piece in row]
+        if not all(text and text in known for text in texts):
+            yield from row
+
+
+def _go_on(before, following, slack):
+    """Gives what stands last on a page, with what stands first on the next one at the same place."""
+    edges, known = _Edges(slack), _Edges(slack)
+    for piece in _own_pieces(before, following):
+        edges.add(piece)
+    for piece in _own_pieces(following, before):
+        end = edges.take(piece)
+        if end and not known.take(piece):
+            run = _run(piece, slack)
+            # Above it stands what each page has.
+            yield [*_run(end, slack), *run[run.index(piece) :]]
+        known.add(piece)
+
+
+def _readings(run):
+    """Places of its lines as a whole and without neighbours in them, but for a fragment's own, which is read anyway."""
+    whole = [(piece.fragment, piece.start, piece.end) for piece in run]
+    cut = [(piece.fragment, piece.start, piece.cut) for piece in run]
+    fragment = run[0].fragment
+    if not all(piece.fragment is fragment and (piece.start == 0 or fragment.text[piece.start - 1] == "\n") for piece in run):
+        yield whole
+    if cut != whole:
+        yield cut
+
+
+def add_columns(pages, slack):
+    """
+    Has fragments know what may be one text with them. `pages` are lists of pieces, and `slack` is how far apart places
+    may be that are meant to be the same.
+    """
+    before = []
+    for pieces in pages:
+        _link(pieces, slack)
+        runs = {id(run[0]): run for run in (_run(piece, slack) for piece in pieces if piece.below)}
+        for run in [*runs.values(), *_go_on(before, pieces, slack)]:
+            # Each in a box of its own, they are read in their rows.
+            if len(run) > 1 and any(len(piece.text) > 1 for piece in run):
+                run[0].fragment.columns += _readings(run)
+        before = pieces
