@@ -14,6 +14,8 @@ const ROUNDS = 3;
 const CHUNK = 2_000_000;
 const CHUNKS = 10;
 
+const typed = { turnContext: { userText: "Talk" } };
+
 const folder = mkdtempSync(path.join(tmpdir(), "corvane-bench-"));
 const script = path.join(folder, "script.json");
 const flood = [{ flood: UPDATES }];
@@ -47,7 +49,7 @@ async function open(): Promise<AcpStdioSession> {
 
 /** Reads a turn to its end; returns how many updates arrived out of order. */
 async function misplaced(session: AcpStdioSession): Promise<number> {
-  const turn = session.prompt("Talk");
+  const turn = session.prompt("Talk", typed);
   let expected = 0;
   let wrong = 0;
   for await (const event of session.events) {
@@ -71,7 +73,7 @@ async function asksPermission(session: AcpStdioSession, events: number): Promise
 
 async function duration(session: AcpStdioSession): Promise<number> {
   const start = performance.now();
-  await session.prompt("Talk at length");
+  await session.prompt("Talk at length", typed);
   return performance.now() - start;
 }
 
@@ -94,7 +96,7 @@ try {
   const standstill = Math.min(...rounds.map((round) => round.standstill));
   report("longest standstill of the event loop", standstill, "ms", 50);
   report("updates that were lost or out of order", Math.max(...rounds.map(({ wrong }) => wrong)), "", 0);
-  const unread = await Promise.all(sessions.map((session) => session.prompt("Talk to nobody")));
+  const unread = await Promise.all(sessions.map((session) => session.prompt("Talk to nobody", typed)));
   const waiting = unread.map(({ updatesThrough }) => updatesThrough - ROUNDS * UPDATES);
   report("events of one session that wait for a reader", Math.max(...waiting), "", QUEUE);
   const asked = await Promise.all(

@@ -6,7 +6,7 @@ import {
   type CloudTranscriptEntry,
 } from "@corvane/client-sdk/cloud/sessionRecords.ts";
 import { isCloudWorkbenchSessionHandoffState } from "@corvane/client-sdk/workbench/cloudSessions.ts";
-import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { StructuredHistoryEntry, UserMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import { uuidOf } from "@corvane/client-sdk/validation/identifiers.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
@@ -22,7 +22,8 @@ export function cloudAssistantSessionId({ tenantId, workspaceId, actorId }: Work
 
 type NewEntry = StructuredHistoryEntry extends infer Entry
   ? Entry extends StructuredHistoryEntry
-    ? Omit<Entry, "sequence" | "at">
+    ? Omit<Entry, "sequence" | "at"> &
+        (Entry extends UserMessageEntry ? { readonly userText: string } : unknown)
     : never
   : never;
 

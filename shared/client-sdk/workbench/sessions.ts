@@ -83,8 +83,8 @@ export interface WorkbenchProjectLink {
 export interface WorkbenchQueuedMessage {
   readonly id: string;
   readonly prompt: string;
-  /** What the user has typed of the prompt, where that isn't all of it. */
-  readonly userText?: string;
+  /** What the user has typed of the prompt. */
+  readonly userText: string;
   readonly attachments?: readonly WorkbenchMessageAttachment[];
   readonly createdAt: number;
 }

@@ -646,7 +646,8 @@ test("after a quit, a file that was being redacted and that of a waiting message
   await screen.findByText("large.csv");
 
   const next = await scopeOfNextWindow(projectMemoryScope);
-  const waiting = { id: "q1", prompt: "Sum it up", attachments: [attachment], createdAt: 1 };
+  const prompt = "Sum it up";
+  const waiting = { id: "q1", prompt, userText: prompt, attachments: [attachment], createdAt: 1 };
   const actions: Partial<WorkbenchActions> = {
     missingAttachments: async (_directory, ids) => ids,
     returnQueuedMessages: async (_id, kept) => (kept.length > 0 ? [] : [waiting]),

@@ -1,5 +1,4 @@
 import { expect, test, vi } from "vitest";
-import { AcpStdioSession } from "./session.ts";
 import {
   agentCapabilities,
   FakeAgent,
@@ -7,11 +6,12 @@ import {
   options,
   stopClock,
   take,
+  TestSession,
 } from "./testing/fakeAgent.ts";
 
 const connect = () => {
   const agent = new FakeAgent();
-  return { agent, session: new AcpStdioSession(agent, () => undefined, undefined, options) };
+  return { agent, session: new TestSession(agent, () => undefined, undefined, options) };
 };
 
 test("a session is opened with its settings, and what it says before it has a name counts", async () => {

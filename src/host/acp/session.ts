@@ -99,7 +99,7 @@ export class AcpStdioSession implements AgentSessionHandle {
     return prepareTurn(this.#session);
   }
 
-  prompt(text: string, options?: PromptOptions): Promise<PromptTurnResult> {
+  prompt(text: string, options: PromptOptions): Promise<PromptTurnResult> {
     return prompt(this.#session, { ...options, text });
   }
 

@@ -18,7 +18,7 @@ export interface AgentSessionHandle {
   readonly holdsPausedRuns?: boolean;
   /** Waits until the place where the agent works is ready. */
   prepareTurn(): Promise<void>;
-  prompt(text: string, options?: PromptOptions): Promise<PromptTurnResult>;
+  prompt(text: string, options: PromptOptions): Promise<PromptTurnResult>;
   /** Returns at once; a turn that doesn't end soon after takes its connection with it. */
   cancel(): Promise<void>;
   close(): Promise<void>;
@@ -39,7 +39,7 @@ export interface PromptOptions {
   readonly requesterContext?: WorkbenchRequesterContext;
   /** Puts the message into the turn that runs. */
   readonly delivery?: "steer";
-  readonly turnContext?: PromptTurnContext;
+  readonly turnContext: PromptTurnContext;
 }
 
 export interface PromptAttachment {

@@ -13,6 +13,8 @@ async function openAssistant(page: Page): Promise<void> {
   await page.getByRole("region", { name: /^(飞书|Feishu)$/ }).waitFor();
 }
 
+const userMessage = (text: string) => ({ kind: "user-message", text, userText: text }) as const;
+
 const questions = [
   {
     question: "会议安排在哪天？",
@@ -25,13 +27,13 @@ tour("assistant channels", ({ plane, workspace, actorId }) => {
   const say = (...entries: Parameters<typeof appendToConversation>[3]) =>
     appendToConversation(plane, owner, "zh-CN", entries, "waiting_input");
   say(
-    { kind: "user-message", text: "帮我把上周的客户反馈整理成三条" },
+    userMessage("帮我把上周的客户反馈整理成三条"),
     {
       kind: "agent-message",
       messagePhase: "final_answer",
       text: "整理好了：\n\n1. 报价单要能一键导出\n2. 手机上看不到审批意见\n3. 希望有英文版合同模板",
     },
-    { kind: "user-message", text: "下周约 <b>Grace</b> 和她的团队开个会" },
+    userMessage("下周约 <b>Grace</b> 和她的团队开个会"),
     {
       kind: "tool",
       toolCall: {

@@ -213,7 +213,7 @@ export async function takeBackQueuedMessages(screen: Screen, sessionId: string):
   if (returned.length === 0) return;
   const { steering } = screen.draft(sessionId);
   const isNew = ({ id }: { readonly id: string }) => steering.every((staged) => staged.id !== id);
-  const messages = returned.filter(isNew).map(({ id, prompt, userText = prompt, attachments = [] }) => ({
+  const messages = returned.filter(isNew).map(({ id, prompt, userText, attachments = [] }) => ({
     id,
     text: prompt,
     userText,

@@ -1,7 +1,6 @@
 import { spawn } from "node:child_process";
 import { expect, test, vi } from "vitest";
-import { AcpStdioSession } from "../session.ts";
-import { agentCapabilities, options, take } from "../testing/fakeAgent.ts";
+import { agentCapabilities, options, take, TestSession } from "../testing/fakeAgent.ts";
 
 /** Repeats every prompt in its own words; "fall" makes it fall over. */
 const program = `
@@ -29,7 +28,7 @@ const program = `
 async function start() {
   const child = spawn(process.execPath, ["-e", program], { detached: process.platform !== "win32" });
   const ended = vi.fn();
-  const session = new AcpStdioSession(child, ended, undefined, options);
+  const session = new TestSession(child, ended, undefined, options);
   await session.initialize("/work");
   return { child, session, ended };
 }

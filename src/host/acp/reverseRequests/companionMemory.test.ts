@@ -19,7 +19,7 @@ type SaveCall = Parameters<CompanionMemoryTool["addWorkbenchMemory"]>;
 
 const turnContext = { companionMemorySource: { sessionId: "s1", sourceSequence: 3 } };
 
-async function openTurn(options: PromptOptions = {}, prompt = "Go", folder?: string) {
+async function openTurn(options: Partial<PromptOptions> = {}, prompt = "Go", folder?: string) {
   const cwd = folder ?? (await temporaryFolder());
   const memory = {
     searchWorkbenchMemories: vi.fn(async () => ({ memories: [], totalCount: 0 })),
@@ -43,7 +43,7 @@ async function openTurn(options: PromptOptions = {}, prompt = "Go", folder?: str
   return { ask, memory, session };
 }
 
-test.each<[string, object, string, PromptOptions?]>([
+test.each<[string, object, string, Partial<PromptOptions>?]>([
   ["search_companion_memory", { limit: 0 }, "DIGITAL_COMPANION_MEMORY_REQUEST_INVALID"],
   ["search_companion_memory", { limit: 2.5 }, "DIGITAL_COMPANION_MEMORY_REQUEST_INVALID"],
   ["search_companion_memory", { scope: "account" }, "WORKBENCH_ACP_SESSION_MISMATCH"],

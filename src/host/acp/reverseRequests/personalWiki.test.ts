@@ -15,7 +15,7 @@ import { openFakeSession } from "../testing/fakeAgent.ts";
 const owner = { tenantId: "t", workspaceId: "w", actorId: "me" };
 const archive = { bodyMarkdown: "Said", messageCount: 2, attachmentCount: 0, capturedAt: "2026" };
 
-async function openTurn(options: PromptOptions = {}) {
+async function openTurn(options: Partial<PromptOptions> = {}) {
   const cwd = await temporaryFolder();
   const wiki = {
     listWorkbenchWikiDirectories: vi.fn(async () => ({ directories: [""] })),

@@ -3,6 +3,7 @@ import { createInterface } from "node:readline";
 import { PassThrough } from "node:stream";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { onTestFinished, vi } from "vitest";
+import type { PromptOptions, PromptTurnResult } from "../../../main/agentRuntime/agentSession.ts";
 import type { AgentExecutionHost } from "../../../main/agentRuntime/executionHost.ts";
 import type { SessionUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
 import { AcpStdioSession } from "../session.ts";
@@ -71,12 +72,19 @@ export class FakeAgent extends EventEmitter {
   }
 }
 
+/** Its prompts are the user's own words, unless the test says otherwise. */
+export class TestSession extends AcpStdioSession {
+  override prompt(text: string, options?: Partial<PromptOptions>): Promise<PromptTurnResult> {
+    return super.prompt(text, { turnContext: { userText: text }, ...options });
+  }
+}
+
 /** A session that is open, with the agent at its other end. */
 export async function openFakeSession(host?: Partial<AgentExecutionHost>, extensions?: object) {
   const agent = new FakeAgent();
   const ended = vi.fn();
   const executionHost = host && { workspaceId: "workspace", readers: "user" as const, cwd: "/work", ...host };
-  const session = new AcpStdioSession(agent, ended, executionHost, options);
+  const session = new TestSession(agent, ended, executionHost, options);
   const opening = session.initialize("/work");
   await agent.answer("initialize", agentCapabilities(extensions));
   await agent.answer("session/new", { sessionId: "session-1" });

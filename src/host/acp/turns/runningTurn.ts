@@ -47,7 +47,7 @@ export async function steer(
 }
 
 /** The turn keeps whatever the message doesn't override. */
-function adoptContext(turn: AcpTurn, { mode = "DEFAULT", turnContext = { userText: "" } }: PromptCall): void {
+function adoptContext(turn: AcpTurn, { mode = "DEFAULT", turnContext }: PromptCall): void {
   const { transcribeAudio, analyzeMedia, companionMemorySource, readConversationArchive } = turnContext;
   turn.typed.push(turnContext.userText);
   const userText = [turn.context.userText, turnContext.userText].filter(Boolean).join("\n");

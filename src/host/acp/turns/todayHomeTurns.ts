@@ -6,7 +6,7 @@ export async function beginTodayHomeTurn(
   session: AcpSession,
   { text, turnContext, requesterContext }: PromptCall,
 ): Promise<void> {
-  const prompt = turnContext?.displayPrompt ?? text;
+  const prompt = turnContext.displayPrompt ?? text;
   const locale = requesterContext?.locale;
   const { agentExecutionHost: host, todayHomeTurnToken: token } = session;
   const tool = host?.todayHomeTool;

@@ -31,7 +31,7 @@ export async function runTurn(
   attachments: readonly PromptAttachment[],
   isCancelled: () => boolean,
 ): Promise<PromptTurnResult> {
-  const { mode = "DEFAULT", turnContext = { userText: "" }, requesterContext } = call;
+  const { mode = "DEFAULT", turnContext, requesterContext } = call;
   const turn: AcpTurn = {
     id: randomUUID(),
     mode,
@@ -74,7 +74,7 @@ async function carryOut(
   turn.promptPrimaryDelegates = delegates;
   // The agent would only start work that is already cancelled.
   if (isCancelled()) return { stopReason: "cancelled", updatesThrough: session.updates.checkpoint };
-  const isAssistant = session.supportsAssistantConversation && call.turnContext?.assistantConversation;
+  const isAssistant = session.supportsAssistantConversation && call.turnContext.assistantConversation;
   const params = promptParams(session, call, {
     delegates,
     participants,

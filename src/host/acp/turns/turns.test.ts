@@ -103,7 +103,7 @@ test("a message is put into the turn that runs, and is deferred where none does"
     _meta: { corvane: { steeringDeferred: true } },
   });
   expect(params["expectedTurnId"]).toBe(corvane(begun["params"] as Record<string, unknown>)["turnId"]);
-  expect(corvane(params)).toEqual({ mode: "DEFAULT", approval: "on-request" });
+  expect(corvane(params)).toEqual({ mode: "DEFAULT", approval: "on-request", userText: "Faster" });
   expect(await steering).toEqual(deferred);
   agent.say({ id: begun["id"], result: end });
   expect(await turn).toEqual({ ...end, updatesThrough: 0 });
@@ -116,11 +116,16 @@ test("an agent without steering of its own is steered by a prompt that says so; 
   const steering = session.prompt("Faster", { delivery: "steer" });
   expect(corvane(await agent.answer("session/prompt", end))).toMatchObject({ delivery: "steer" });
   await steering;
-  const control = session.prompt("目标控制", { mode: "GOAL", goalControl: { action: "pause" } });
+  const control = session.prompt("目标控制", {
+    mode: "GOAL",
+    goalControl: { action: "pause" },
+    turnContext: { userText: "" },
+  });
   expect(corvane(await agent.answer("session/prompt", end))).toEqual({
     mode: "GOAL",
     approval: "on-request",
     control: { action: "pause" },
+    userText: "",
   });
   await control;
   agent.say({ id, result: end });

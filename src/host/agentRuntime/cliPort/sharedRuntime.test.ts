@@ -13,6 +13,8 @@ import { authorize, createPort, owner } from "./testing/cliPort.ts";
 
 const RUNTIME = path.join(import.meta.dirname, "../../../../platform/agent-runtime/main.ts");
 
+const typed = { turnContext: { userText: "Go" } };
+
 /** The real runtime, which plays these turns in every session. */
 async function startScript(...turns: readonly object[][]) {
   const folder = await temporaryFolder();
@@ -52,10 +54,10 @@ test("a runtime that dies ends every conversation with its reason; each goes on 
   );
   const sessions = [await open(), await open()] as const;
   for (const session of sessions) {
-    expect(await session.prompt("1")).toMatchObject({ stopReason: "end_turn", updatesThrough: 1 });
+    expect(await session.prompt("1", typed)).toMatchObject({ stopReason: "end_turn", updatesThrough: 1 });
     expect(await said(session, 1)).toEqual(["Hello"]);
   }
-  const turns = await Promise.allSettled(sessions.map((session) => session.prompt("2")));
+  const turns = await Promise.allSettled(sessions.map((session) => session.prompt("2", typed)));
   const reason = expect.objectContaining({
     message: expect.stringContaining("WORKBENCH_ACP_PROCESS_EXIT_9: Out of memory"),
   });
@@ -63,7 +65,7 @@ test("a runtime that dies ends every conversation with its reason; each goes on 
 
   const again = await open(sessions[1].sessionId);
   expect(again.sessionId).toBe(sessions[1].sessionId);
-  await again.prompt("1");
+  await again.prompt("1", typed);
   expect(await said(again, 1)).toEqual(["Hello"]);
 });
 
@@ -75,7 +77,7 @@ test("the runtime takes over a memory that was rebuilt for it", async () => {
     open(await port.restoreSessionContext(stored)),
   );
   expect(session.sessionId).toMatch(/^recovered-/);
-  await session.prompt("继续");
+  await session.prompt("继续", typed);
   expect(await said(session, 1)).toEqual(["Go on"]);
 });
 
@@ -114,7 +116,7 @@ test("deleting a conversation removes all its logs and command outputs, and no o
 test("a conversation that the runtime refuses to go on with costs the others nothing", async () => {
   const { open } = await startScript([{ permission: "Delete" }]);
   const other = await open();
-  const turn = other.prompt("Work on");
+  const turn = other.prompt("Work on", typed);
   const [asked] = await take(other, 1);
   await expect(open("gone")).rejects.toThrow("AGENTIC_SESSION_UNAVAILABLE");
   if (asked?.kind !== "permission-request") throw new Error("No permission was asked for");
@@ -125,7 +127,7 @@ test("a conversation that the runtime refuses to go on with costs the others not
 test("a turn that won't be stopped ends with its runtime, within its bounds", async () => {
   const { open } = await startScript([{ say: "…" }, { silent: true }]);
   const [stuck, other] = [await open(), await open()];
-  const turns = Promise.allSettled([stuck.prompt("Hang"), other.prompt("Work on")]);
+  const turns = Promise.allSettled([stuck.prompt("Hang", typed), other.prompt("Work on", typed)]);
   await Promise.all([said(stuck, 1), said(other, 1)]);
   await stuck.abort();
   const reason = expect.objectContaining({ message: "WORKBENCH_ACP_PROCESS_EXIT_0" });

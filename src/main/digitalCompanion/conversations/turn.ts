@@ -297,7 +297,7 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
     const place = await frame.attachmentRequest(scope);
     const { prompt } = session;
     const previous = { id: sessionId, session, isContinuing: false };
-    const userText = message?.kind === "user-message" ? typedText(message) : prompt;
+    const userText = message?.kind === "user-message" ? typedText(message) : "";
     const turn = { scope, place, prompt, userText, subject, previous, companion, options };
     const recovered = await startTurn(turn, (own) =>
       workbench.recover({ ...place, sessionId }, undefined, own),

@@ -3,6 +3,9 @@ import type { KeptAttachment } from "../ports.ts";
 import type { ChannelWorkbenchSetup } from "./ports.ts";
 import type { ChannelTurn } from "./turn.ts";
 
+/** Older versions tell what was typed only where something has been added. */
+type StoredTurn = Omit<ChannelTurn, "userText"> & Partial<Pick<ChannelTurn, "userText">>;
+
 /** What is known of a message only until the application ends. */
 export interface OpenTurn {
   readonly turn: ChannelTurn;
@@ -33,7 +36,8 @@ export class ChannelJournal {
   }
 
   async readStored(name: string): Promise<ChannelTurn | undefined> {
-    return (await this.#files.read("active", name)) as ChannelTurn | undefined;
+    const turn = (await this.#files.read("active", name)) as StoredTurn | undefined;
+    return turn && { userText: turn.text, ...turn };
   }
 
   async isDone(name: string): Promise<boolean> {

@@ -256,7 +256,7 @@ export class ChannelStarts {
     open.attachments = members.flatMap(({ attachments }) => attachments);
     open.missingFiles += joined.reduce((sum, [, { missingFiles }]) => sum + missingFiles, 0);
     const taken = [open, ...joined.map(([, other]) => other)];
-    turn.userText = taken.map((member) => member.turn.text.trim()).join("\n");
+    turn.userText = taken.map((member) => member.turn.userText.trim()).join("\n");
     turn.text = taken
       .flatMap((member) => withQuotation(member.turn.text.trim(), member.turn.quoted) || [])
       .join("\n");
@@ -287,7 +287,7 @@ export class ChannelStarts {
     return {
       prompt: [text, missing].filter(Boolean).join("\n"),
       // A letter in place of an answer chooses what the agent has written.
-      userText: answer === turn.text ? (turn.userText ?? turn.text) : "",
+      userText: answer === turn.text ? turn.userText : "",
       ...(turn.provider === "WEIXIN" && question && { expectedClarificationId: question.batchId }),
       trustedContext: CONTEXT,
       attach: (place) => this.#sessions.stage(place, attachments),

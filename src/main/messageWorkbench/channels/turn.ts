@@ -20,8 +20,8 @@ export interface ChannelTurn {
   readonly receivedAt: number;
   /** With what has been added to it. */
   text: string;
-  /** Where something has been added. */
-  userText?: string;
+  /** What its sender has typed of it. */
+  userText: string;
   /** What the text refers to. */
   quoted?: string;
   /** The messages that this one has taken in. */
@@ -61,6 +61,7 @@ export const newTurn = (
   message,
   receivedAt: Date.now(),
   text: message.text,
+  userText: message.text,
   ...(message.quoted !== undefined && { quoted: message.quoted }),
   joined: [],
   reruns: 0,

@@ -42,17 +42,24 @@ import { normalizeMessageId } from "./toolCalls.ts";
 
 type MessageEntry = UserMessageEntry | AgentMessageEntry | ThoughtEntry;
 
-export interface Message {
-  readonly kind: MessageEntry["kind"];
-  readonly text: string;
-  /** Of the user's messages. */
-  readonly userText?: string;
+interface UsersMessage {
+  readonly kind: "user-message";
+  /** What the user has typed of the text. */
+  readonly userText: string;
   readonly routedTargets?: readonly ParticipantTarget[] | undefined;
+}
+
+interface AgentsMessage {
+  readonly kind: "agent-message" | "thought";
+}
+
+export type Message = (UsersMessage | AgentsMessage) & {
+  readonly text: string;
   readonly messageId?: string;
   readonly messagePhase?: WorkbenchMessagePhase;
   readonly actor?: WorkbenchAgentActor;
   readonly attachments?: readonly WorkbenchMessageAttachment[];
-}
+};
 
 const place = (session: LiveSession, existing: StructuredHistoryEntry | undefined, at: number) => ({
   sequence: existing?.sequence ?? session.nextSequence,
@@ -72,7 +79,8 @@ function withClarificationContext(
 }
 
 export function recordMessage(session: LiveSession, message: Message, at: number): SessionChange | undefined {
-  const { kind, text, userText = text, routedTargets, actor } = message;
+  const { kind, text, actor } = message;
+  const users = message.kind === "user-message" ? message : undefined;
   const messageId = normalizeMessageId(message.messageId);
   const messagePhase = kind === "agent-message" ? message.messagePhase : undefined;
   const attachments = publicWorkbenchAttachments(message.attachments ?? []);
@@ -92,8 +100,8 @@ export function recordMessage(session: LiveSession, message: Message, at: number
         at,
         messageId,
         text: kind === "user-message" ? text : appendOutput("", text),
-        userText: kind === "user-message" && userText !== text ? userText : undefined,
-        routedTargets,
+        userText: users?.userText === text ? undefined : users?.userText,
+        routedTargets: users?.routedTargets,
         kind,
         messagePhase,
         actor,

@@ -29,7 +29,7 @@ export async function enqueueResidentSession(
   const message = {
     id,
     prompt,
-    ...(userText !== prompt && { userText }),
+    userText,
     attachments: publicWorkbenchAttachments(submission.attachments),
     createdAt,
   };
@@ -148,7 +148,7 @@ async function recordQueuedFailure(
   const written = history.filter(({ sequence }) => sequence >= firstSequence).map(({ kind }) => kind);
   const message = head.queuedMessages?.find(({ id }) => id === queued.id);
   if (message && queued.reusedUserMessageSequence === undefined && !written.includes("user-message")) {
-    const { prompt: text, userText = text, attachments } = message;
+    const { prompt: text, userText, attachments } = message;
     const messageId = submittedMessageId(queued.request);
     const { routedTargets } = queued.request;
     await engine.records.mutate(ref, (session) =>

@@ -90,7 +90,8 @@ function parseQueuedMessage(value: unknown): WorkbenchQueuedMessage {
   return present({
     id: isUuid(id) ? id : invalidSession(),
     prompt,
-    userText: optional(message["userText"], boundedString),
+    // Messages of older versions count whole.
+    userText: optional(message["userText"], boundedString) ?? prompt,
     attachments,
     createdAt: timestamp(message["createdAt"]),
   });

@@ -61,7 +61,7 @@ export class FakeAgentSession implements AgentSessionHandle {
     for (const update of updates) this.events.push(update);
   }
 
-  prompt(text: string, options: PromptOptions = {}): Promise<PromptTurnResult> {
+  prompt(text: string, options: PromptOptions): Promise<PromptTurnResult> {
     const { promise, resolve, reject: fail } = Promise.withResolvers<PromptTurnResult>();
     const end: FakePrompt["end"] = (result) =>
       resolve({ stopReason: "end_turn", updatesThrough: this.#updates, ...result });

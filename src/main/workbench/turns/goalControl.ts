@@ -24,6 +24,7 @@ export async function controlGoal(
       mode: "GOAL",
       approval: head.approvalPolicy,
       goalControl,
+      turnContext: { userText: "" },
     });
     await waitForPromptUpdates(resident, updatesThrough);
   };
