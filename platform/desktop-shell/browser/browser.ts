@@ -95,6 +95,8 @@ export class Browser {
         "--disable-sync",
         `--disable-features=${[...UNUSED_FEATURES, BACKGROUND_FETCH].join(",")}`,
         `--enable-features=${NEEDED_FEATURES.join(",")}`,
+        // Else a crash takes what pages have stored in the last seconds, and after much typing in the last minute.
+        "--enable-aggressive-domstorage-flushing",
         // Its profile holds nothing that justifies a keyring prompt.
         "--password-store=basic",
         "--use-mock-keychain",

@@ -83,6 +83,8 @@ export interface WorkbenchMessageAttachment {
 export interface UserMessageEntry extends HistoryEntry {
   readonly kind: "user-message";
   readonly messageId?: string;
+  /** Under which a page has sent it. After a crash, the page asks for it. */
+  readonly clientMessageId?: string;
   readonly attachments?: readonly WorkbenchMessageAttachment[];
   /** The agent's question that this message answers. */
   readonly clarificationContext?: ToolEntry;

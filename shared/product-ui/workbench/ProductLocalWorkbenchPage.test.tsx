@@ -264,10 +264,8 @@ test("a draft and its staged files outlive the window", async () => {
 
 test("a message on its way stays in view, and outlives the window unless the host has it", async () => {
   const projectMemoryScope = crypto.randomUUID();
-  const run = () => new Promise<never>(() => undefined);
-  const ann = { id: "w1", name: "Ann", type: "AGENT" } as const;
-  const roster = { mentionGroups: [{ label: "Agents", type: "AGENT", values: [ann] }] } as const;
-  await setUp([task("a")], { run }, { projectMemoryScope, initialSessionId: "a", roster });
+  const run = vi.fn<WorkbenchActions["run"]>(() => new Promise(() => undefined));
+  await setUp([task("a")], { run }, { projectMemoryScope, initialSessionId: "a" });
   await submit("Never arrives");
   const startNew = () => user.click(screen.getAllByRole("button", { name: "New conversation" })[0]!);
   await startNew();
@@ -275,14 +273,28 @@ test("a message on its way stays in view, and outlives the window unless the hos
   await user.click(screen.getByRole("button", { name: /^a/ }));
   await screen.findByText("Never arrives");
   await startNew();
-  await submit("@Ann, this arrives");
+  await paste("This arrives");
+  // The browser has stored no more when it ends.
+  const late = await scopeOfNextWindow(projectMemoryScope);
+  await submit("");
 
-  const next = await scopeOfNextWindow(projectMemoryScope);
-  const taken = task("b", { prompt: `${mentionToken(ann)}, this arrives`, updatedAt: Date.now() });
-  await setUp([taken, task("a")], {}, { projectMemoryScope: next, initialSessionId: "a" });
-  await waitFor(() => expect(editor().textContent).toBe("Never arrives"));
-  await startNew();
-  expect(editor().textContent).toBe("");
+  const { clientMessageId, sessionId } = run.mock.lastCall![0];
+  expect(sessionId).toBe(clientMessageId);
+  const receivedMessages = vi.fn(async (_session: string | undefined, ids: readonly string[]) =>
+    ids.filter((id) => id === clientMessageId),
+  );
+  const inTime = await scopeOfNextWindow(projectMemoryScope);
+  const sameWords = task("b", { prompt: "Never arrives", updatedAt: Date.now() });
+  for (const next of [inTime, late]) {
+    await setUp(
+      [sameWords, task("a")],
+      { receivedMessages },
+      { projectMemoryScope: next, initialSessionId: "a" },
+    );
+    await waitFor(() => expect(editor().textContent).toBe("Never arrives"));
+    await startNew();
+    await waitFor(() => expect(editor().textContent).toBe(""));
+  }
 });
 
 test("messages written during a turn wait for it, can steer it, and are held back by a stop", async () => {

@@ -187,6 +187,11 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
     sessionId: string,
     keptIds: readonly string[],
   ) => Promise<readonly WorkbenchQueuedMessage[]>;
+  /** Which of these messages the host has, in this session or in one that began with it. */
+  readonly receivedMessages?: (
+    sessionId: string | undefined,
+    clientMessageIds: readonly string[],
+  ) => Promise<readonly string[]>;
   readonly controlGoal?: (sessionId: string, control: GoalControl) => Session;
   readonly renameSession?: (sessionId: string, title: string) => Session;
   readonly updateApprovalPolicy?: (sessionId: string, policy: WorkbenchApprovalPolicy) => Session;

@@ -39,6 +39,7 @@ import { authorizeLaunch, listCommands } from "./queries/commands.ts";
 import { history, historyPage } from "./queries/history.ts";
 import { outputs, stopCommand } from "./queries/outputs.ts";
 import { suggestPrompt } from "./queries/promptSuggestion.ts";
+import { receivedMessages } from "./queries/receivedMessages.ts";
 import { callResourcePort, previewResource } from "./queries/resources.ts";
 import {
   activeReferencedSquadIds,
@@ -316,6 +317,10 @@ export class DesktopWorkbench {
 
   returnQueuedMessages(sessionId: string, keptIds: readonly string[]) {
     return returnQueuedMessages(this.#engine, sessionId, keptIds);
+  }
+
+  receivedMessages(_workspaceId: string, sessionIds: readonly string[], clientMessageIds: readonly string[]) {
+    return receivedMessages(this.#engine, sessionIds, clientMessageIds);
   }
 
   controlGoal(sessionId: string, control: WorkbenchGoalControl) {

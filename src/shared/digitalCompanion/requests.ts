@@ -35,6 +35,7 @@ import {
   readWorkbenchRunMode,
 } from "../workbench/payloadFields.ts";
 import {
+  clientMessageId,
   readWorkbenchAttachmentFiles,
   readWorkbenchAttachmentIds,
   readWorkbenchModelSelection,
@@ -161,6 +162,7 @@ export const digitalCompanionRequests = requestGroup("digitalCompanion", {
     optional(parsed("model", readWorkbenchModelSelection)),
     spread(
       text("userText"),
+      optional(clientMessageId),
       optional(argument("responseStyle", readResponseStyle)),
       optional(argument("mode", readWorkbenchRunMode)),
       optional(argument("approvalPolicy", readWorkbenchApprovalPolicy)),

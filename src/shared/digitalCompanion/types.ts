@@ -96,6 +96,7 @@ export interface CompanionConversationSummary {
 export interface DigitalCompanionSendOptions {
   /** What the user has typed of the prompt. */
   readonly userText: string;
+  readonly clientMessageId?: string;
   readonly mode?: WorkbenchRunMode;
   readonly approvalPolicy?: WorkbenchApprovalPolicy;
   readonly attachmentIds?: readonly string[];

@@ -195,6 +195,7 @@ const isToolEntry = shape({
 
 const hasUserMessageFields = shape({
   ...messageFields,
+  clientMessageId: absentOr(line(128)),
   userText: absentOr(text(MAX_MESSAGE_LENGTH)),
   routedTargets: absentOr(listOf(shape({ type: oneOf(workbenchActorTypes), id: line(128) }), MAX_ITEMS)),
   attachments: absentOr(listOf(isAttachment, Infinity)),

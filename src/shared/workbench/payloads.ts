@@ -207,12 +207,16 @@ export function parseWorkbenchSpeechFileReferences(
   });
 }
 
+/** A page's own id of its message, under which it asks whether the host has it. */
+export const clientMessageId = checked("clientMessageId", isUuid);
+
 const readRunFields = recordReader(
   ...directoryFields,
   optional(argument("directoryBinding", readWorkbenchDirectoryBinding)),
   text("prompt"),
   /** What the user has typed of the prompt. Nothing else of it permits, addresses, mentions or teaches anything. */
   text("userText"),
+  optional(clientMessageId),
   assistantConversation,
   /** The batch of channel questions that this message answers. */
   optional(checked("expectedClarificationId", isFilledText)),

@@ -145,6 +145,12 @@ export const workbenchRequests = requestGroup("workbench", {
 
   /** Returns once the message is stored; the turn goes on in the background. */
   run: request(first(recordPayload(readWorkbenchRequest))).returns<StoredWorkbenchSession>(),
+  /** Which of a page's messages these conversations hold, or one that began with it. */
+  receivedMessages: request(
+    workspaceId,
+    sessionIds,
+    argument<"clientMessageIds", readonly string[]>("clientMessageIds", readStringArrayWithoutCountLimit),
+  ).returns<readonly string[]>(),
   controlGoal: request(
     sessionId,
     parsed("control", readWorkbenchGoalControl),

@@ -1,6 +1,7 @@
 /** What the screen remembers on this machine, for each account and workspace. */
 import type { WrittenText } from "@corvane/client-sdk/text/ownText.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import { withFallback } from "@corvane/client-sdk/validation/schemas.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
@@ -15,6 +16,11 @@ export interface Message extends WrittenText {
   readonly attachments: readonly StagedAttachment[];
 }
 
+/** The host stores its id, so that nobody has to guess whether it has the message. */
+export interface OutgoingMessage extends Message {
+  readonly id: string;
+}
+
 /** Being redacted for a message, or refused. */
 export interface PendingFile {
   readonly id: string;
@@ -25,12 +31,14 @@ export interface PendingFile {
 }
 
 export interface Draft extends Message {
+  /** Of the message that is being written, from its first letter on. */
+  readonly id?: string | undefined;
   /** After a quit they have to be chosen again. */
   readonly pendingFiles: readonly PendingFile[];
   /** On the way to the host. A quit returns them to the field, unless the host has them. */
-  readonly unsent: readonly (Message & { readonly at: number })[];
+  readonly unsent: readonly OutgoingMessage[];
   /** Written while a turn ran; sent one by one as turns end. */
-  readonly steering: readonly (Message & { readonly id: string })[];
+  readonly steering: readonly OutgoingMessage[];
   readonly autoSteering: boolean;
   /** Another one gives the composer a history of its own, and the focus. */
   readonly editorId?: string | undefined;
@@ -98,11 +106,12 @@ const storedDraftsSchema = z.lazy(() => {
     z.string(),
     z.object({
       ...message,
+      id: maybe(z.string()),
       pendingFiles: withFallback(
         z.array(z.object({ id: z.string(), name: z.string(), relativePath: z.optional(z.string()) })),
         [],
       ),
-      unsent: withFallback(z.array(z.object({ ...message, at: z.number() })), []),
+      unsent: withFallback(z.array(z.object({ ...message, id: maybe(z.string()) })), []),
       steering: withFallback(z.array(z.object({ ...message, id: z.string() })), []),
       directory: maybe(z.object({ path: z.string(), binding: z.enum(["project", "conversation"]) })),
       redactionId: maybe(z.string()),
@@ -115,8 +124,8 @@ export interface ScreenMemory {
   readonly preferences: Store<Preferences>;
   /** By session id, or `NEW_TASK_DRAFT`. */
   readonly drafts: Store<Readonly<Record<string, Draft | undefined>>>;
-  /** When the drafts were read. */
-  readonly loadedAt: number;
+  /** Messages that the host may have without this page knowing, by their ids: at first all of an earlier run. */
+  readonly unconfirmed: Set<string>;
   /** Stores the drafts now, and not in a moment. */
   readonly saveDrafts: () => void;
   /** Nothing that was written in a deleted task stays. */
@@ -149,10 +158,16 @@ function persist<State>(store: Store<State>, key: string, encode: (state: State)
   return save;
 }
 
-/** Messages of older versions count whole. */
-const withUserText = <Stored extends { readonly text: string; readonly userText?: string | undefined }>(
+/** Messages of older versions count whole. No host knows those without an id. */
+const complete = <Stored extends { text: string; userText?: string | undefined; id?: string | undefined }>(
   message: Stored,
-) => ({ ...message, userText: message.userText ?? message.text });
+) => ({ ...message, userText: message.userText ?? message.text, id: message.id ?? createUuidV7() });
+
+/** Of all that a draft holds. */
+export const idsOf = ({ id, unsent, steering }: Draft): readonly string[] => [
+  ...(id === undefined ? [] : [id]),
+  ...[...unsent, ...steering].map((message) => message.id),
+];
 
 function loadMemory(scope: string): ScreenMemory {
   const preferencesKey = `cvn.workbench.preferences.v1:${scope}`;
@@ -176,14 +191,15 @@ function loadMemory(scope: string): ScreenMemory {
               ...pendingFiles.map((file) => ({ ...file, mediaType: "", size: 0, isMissing: true })),
             ],
             pendingFiles: [],
-            unsent: unsent.map((message) => withUserText(message)),
-            steering: steering.map((message) => withUserText(message)),
+            unsent: unsent.map((message) => complete(message)),
+            steering: steering.map((message) => complete(message)),
             autoSteering: false,
           } as Draft,
         ],
       ),
     ),
   );
+  const unconfirmed = new Set(Object.values(drafts.get()).flatMap((draft) => (draft ? idsOf(draft) : [])));
   persist(preferences, preferencesKey, (state) => state);
   const saveDrafts = persist(drafts, draftsKey, (state) =>
     Object.fromEntries(Object.entries(state).filter(([, draft]) => draft && !isEmpty(draft))),
@@ -193,7 +209,7 @@ function loadMemory(scope: string): ScreenMemory {
     const keys = ["answer", "marks"].flatMap((kind) => draftKeys(`${kind}:${scope}:${sessionId}:`));
     for (const key of keys) writeDraft(key, undefined);
   }
-  return { preferences, drafts, loadedAt: Date.now(), saveDrafts, forgetTask };
+  return { preferences, drafts, unconfirmed, saveDrafts, forgetTask };
 }
 
 const memories = new Map<string, ScreenMemory>();

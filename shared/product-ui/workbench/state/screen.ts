@@ -1,5 +1,6 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { WrittenText } from "@corvane/client-sdk/text/ownText.ts";
+import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { WorkbenchReasoningEffort } from "@corvane/client-sdk/workbench/models.ts";
 import type {
@@ -208,7 +209,10 @@ export class Screen {
     key: string,
     change: Partial<Omit<Draft, keyof WrittenText>> & (WrittenText | { readonly text?: never }),
   ): void {
-    this.memory.drafts.set({ [key]: { ...this.draft(key), ...change } });
+    const draft = { ...this.draft(key), ...change };
+    const isWritten = draft.text !== "" || draft.attachments.length > 0;
+    const id = isWritten ? (draft.id ?? createUuidV7()) : undefined;
+    this.memory.drafts.set({ [key]: { ...draft, id } });
   }
 
   /** Resolves once the models are known, or can't be read for now. */

@@ -1,15 +1,17 @@
 /** How a message becomes a run request. Whatever fails, the message returns to where it came from. */
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { upgradePlainMentions } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
 import { joinTexts, textSince, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
+import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } from "../types.ts";
 import { launchOrchestrations } from "./launching.ts";
 import { isRecordingRequest, recordInstead } from "./meetingRecording.ts";
-import { NEW_TASK_DRAFT, without, type Message } from "./memory.ts";
+import { idsOf, NEW_TASK_DRAFT, without, type Message, type OutgoingMessage } from "./memory.ts";
 import { isMissingFile, markMissingFiles, refusesMissingFile } from "./missingFiles.ts";
 import { rememberProject } from "./projects.ts";
 import { redactionOf } from "./redaction.ts";
@@ -77,11 +79,11 @@ const promptOf = ({ props }: Screen, text: string): string =>
 
 const userTextOf = (screen: Screen, message: Message): string => promptOf(screen, withoutGaps(message));
 
-/** Sends to a session, or starts one. Returns whether the host took the message. */
+/** Sends to a session, or starts one, which gets the message's id. Returns whether the host took the message. */
 export async function send(
   screen: Screen,
   session: LocalWorkbenchSession | undefined,
-  message: Message,
+  message: Message & Partial<OutgoingMessage>,
   overrides: Overrides = {},
   report = (error: unknown) => screen.report(error),
 ): Promise<boolean> {
@@ -93,7 +95,7 @@ export async function send(
     showModelRequired(screen);
     return false;
   }
-  const sessionId = session?.id ?? props.fixedSessionId ?? crypto.randomUUID();
+  const sessionId = session?.id ?? props.fixedSessionId ?? message.id ?? crypto.randomUUID();
   if (screen.sending.has(sessionId)) return false;
   const prompt = promptOf(screen, message.text);
   const sensitive = containsCredentialLikeText(prompt);
@@ -135,6 +137,7 @@ export async function send(
       directory,
       prompt,
       userText: userTextOf(screen, message),
+      clientMessageId: message.id,
       mode,
       mcpServerIds,
       approvalPolicy: settings.approvalPolicy,
@@ -211,7 +214,7 @@ export async function takeBackQueuedMessages(screen: Screen, sessionId: string):
   const { actions, memory } = screen;
   const returned = (await actions.returnQueuedMessages?.(sessionId, [])) ?? [];
   if (returned.length === 0) return;
-  const { steering } = screen.draft(sessionId);
+  const { steering, unsent } = screen.draft(sessionId);
   const isNew = ({ id }: { readonly id: string }) => steering.every((staged) => staged.id !== id);
   const messages = returned.filter(isNew).map(({ id, prompt, userText, attachments = [] }) => ({
     id,
@@ -219,7 +222,12 @@ export async function takeBackQueuedMessages(screen: Screen, sessionId: string):
     userText,
     attachments,
   }));
-  screen.changeDraft(sessionId, { steering: [...messages, ...steering], autoSteering: false });
+  for (const { id } of messages) memory.unconfirmed.delete(id);
+  screen.changeDraft(sessionId, {
+    steering: [...messages, ...steering],
+    unsent: unsent.filter(({ id }) => returned.every((each) => each.id !== id)),
+    autoSteering: false,
+  });
   memory.saveDrafts();
   await actions.returnQueuedMessages?.(
     sessionId,
@@ -257,57 +265,86 @@ function moveDraft(screen: Screen, from: string, to: string): void {
   screen.memory.drafts.set({ [from]: undefined });
 }
 
-/** Sends what the user has written. It stays with the drafts until the host has it. */
+/** The host may have the message all the same: it was cut off, or its agent was. */
+const UNCONFIRMED = new Set<string | undefined>(["HOST_GONE", "WORKBENCH_STEERING_UNCONFIRMED"]);
+
+/** Sends what the user has written. It stays with the drafts until the host has it. Returns false to have it back. */
 async function sendWritten(
   screen: Screen,
   key: string,
   session: LocalWorkbenchSession | undefined,
-  message: Message,
+  message: OutgoingMessage,
   overrides?: Overrides,
-  report?: (error: unknown) => void,
+  report = screen.report,
 ): Promise<boolean> {
-  // As the host will have it, or it would not be found there.
-  const { text, attachments } = message;
-  const userText = userTextOf(screen, message);
-  const unsent = { text: promptOf(screen, text), userText, attachments, at: Date.now() };
-  screen.changeDraft(key, { unsent: [...screen.draft(key).unsent, unsent] });
-  try {
-    return await send(screen, session, message, overrides, report);
-  } finally {
-    screen.changeDraft(key, { unsent: screen.draft(key).unsent.filter((each) => each !== unsent) });
+  const { memory } = screen;
+  const { id } = message;
+  screen.changeDraft(key, { unsent: [...screen.draft(key).unsent, message] });
+  memory.saveDrafts();
+  const isTaken = await send(screen, session, message, overrides, (error) => {
+    if (UNCONFIRMED.has(failureCode(error))) memory.unconfirmed.add(id);
+    report(error);
+  });
+  if (memory.unconfirmed.has(id)) {
+    void takeBackUnsent(screen);
+    return true;
   }
+  screen.changeDraft(key, { unsent: screen.draft(key).unsent.filter((each) => each.id !== id) });
+  return isTaken;
 }
 
-/** Returns to the field what was on its way when the application ended, unless the host had taken it. */
-export function takeBackUnsent(screen: Screen): void {
-  const { drafts, loadedAt } = screen.memory;
-  for (const [key, draft] of Object.entries(drafts.get())) {
-    const interrupted = draft?.unsent.filter(({ at }) => at <= loadedAt) ?? [];
-    if (!draft || interrupted.length === 0) continue;
-    screen.changeDraft(key, { unsent: draft.unsent.filter((message) => !interrupted.includes(message)) });
-    const isTaken = ({ text, at }: (typeof interrupted)[number]) =>
-      screen.state.sessions?.some(
-        ({ id, prompt, updatedAt }) =>
-          (key === NEW_TASK_DRAFT || id === key) && updatedAt >= at && prompt.trim() === text.trim(),
-      );
-    for (const message of interrupted.toReversed())
-      if (!isTaken(message)) restoreMessage(screen, key, message);
-  }
+/**
+ * Asks the host which messages it has of those that the end of the application or of a connection has caught on their
+ * way. The others return to their field. One that it has may still stand there, since a browser stores late.
+ */
+async function takeBack(screen: Screen, key: string): Promise<void> {
+  const { memory, actions, props } = screen;
+  const draft = screen.draft(key);
+  const ids = idsOf(draft).filter((id) => memory.unconfirmed.has(id));
+  if (ids.length === 0) return;
+  const sessionId = key === NEW_TASK_DRAFT ? props.fixedSessionId : key;
+  const received = new Set(await actions.receivedMessages?.(sessionId, ids));
+  const isOpen = ({ id }: { readonly id: string }) => !received.has(id);
+  const isOnItsWay = ({ id }: { readonly id: string }) => !ids.includes(id);
+  const now = screen.draft(key);
+  const returned = now.unsent.filter((message) => !isOnItsWay(message) && isOpen(message));
+  screen.changeDraft(key, { unsent: now.unsent.filter(isOnItsWay), steering: now.steering.filter(isOpen) });
+  if (draft.id !== undefined && draft.id === now.id && received.has(draft.id))
+    screen.changeDraft(key, withoutSent(draft, now));
+  for (const message of returned.toReversed()) restoreMessage(screen, key, message);
+  for (const id of ids) memory.unconfirmed.delete(id);
 }
+
+/** What can't be asked for now stays as it is. */
+export async function takeBackUnsent(screen: Screen): Promise<void> {
+  const { drafts, unconfirmed } = screen.memory;
+  if (unconfirmed.size === 0) return;
+  await Promise.allSettled(Object.keys(drafts.get()).map((key) => takeBack(screen, key)));
+}
+
+/** What has been written since a message was sent is the next one. */
+const withoutSent = (sent: Message, now: Message) => ({
+  id: undefined,
+  ...textSince(sent.text, now),
+  attachments: now.attachments.filter((each) => !sent.attachments.includes(each)),
+});
 
 /** Sends at once, or after the turn that is running. What can't be sent returns to the composer. */
 export async function submitMessage(
   screen: Screen,
-  message: Message,
+  { id = createUuidV7(), ...content }: Message & Partial<OutgoingMessage>,
   overrides?: Overrides,
   state = screen.state,
 ): Promise<void> {
+  const message = { ...content, id };
   const key = draftKeyOf(state);
   const { steering, autoSteering } = screen.draft(key);
   const session = selectedSession(state);
   if (isActiveHere(session) || screen.sending.has(key)) {
-    const staged = [...steering, { ...message, id: crypto.randomUUID() }];
-    screen.changeDraft(key, { steering: staged, autoSteering: autoSteering || steering.length === 0 });
+    screen.changeDraft(key, {
+      steering: [...steering, message],
+      autoSteering: autoSteering || steering.length === 0,
+    });
   } else if (!(await sendWritten(screen, key, session, message, overrides))) {
     restoreMessage(screen, key, message);
     markMissingFiles(screen, key).catch(() => undefined);
@@ -318,11 +355,16 @@ export async function submitMessage(
 export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswer = false): Promise<void> {
   const { state } = screen;
   const key = draftKeyOf(state);
-  const { text, userText, attachments, pendingFiles } = screen.draft(key);
+  const { id, text, userText, attachments, pendingFiles } = screen.draft(key);
   if ((text.trim() === "" && attachments.length === 0) || state.attaching === key || state.busy) return;
   if (pendingFiles.length > 0)
     return void productToast.warning(screen.t("desensitization.file.removeFailed"));
   if (refusesMissingFile(screen, attachments)) return;
+  if (id !== undefined && screen.memory.unconfirmed.has(id)) {
+    // It may have gone out before the application ended.
+    const isKnown = await screen.whileBusy(() => takeBack(screen, key));
+    return isKnown && draftKeyOf(screen.state) === key ? submitDraft(screen, overrides, isAnswer) : undefined;
+  }
   if (!isAnswer && isRecordingRequest(screen, key)) return recordInstead(screen, key);
   if (!modelSettings(screen, state).model && screen.props.knowsModels === false) {
     // The message stays in its field meanwhile, and so outlives a quit.
@@ -331,16 +373,11 @@ export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswe
     if (screen.props.knowsModels === false) return showModelRequired(screen);
     return submitDraft(screen, overrides, isAnswer);
   }
-  const message = { text, userText, attachments };
+  const message = { id, text, userText, attachments };
   let isTaken = false;
   const take = () => {
     isTaken = true;
-    const now = screen.draft(key);
-    // Somebody may have written on meanwhile.
-    screen.changeDraft(key, {
-      ...textSince(text, now),
-      attachments: now.attachments.filter((each) => !attachments.includes(each)),
-    });
+    screen.changeDraft(key, withoutSent(message, screen.draft(key)));
   };
   const prompt = { text: promptOf(screen, text), userText: userTextOf(screen, message), attachments };
   // While an orchestration asks for more, the message stays in its field, and so outlives a quit.
@@ -370,7 +407,7 @@ export async function sendStagedMessage(screen: Screen, sessionId: string, id: s
     return returnForFiles(screen, sessionId, message).catch(screen.report);
   if (failure !== undefined) screen.report(failure);
   screen.changeDraft(sessionId, {
-    steering: screen.draft(sessionId).steering.toSpliced(index, 0, message),
+    steering: screen.draft(sessionId).steering.toSpliced(index, 0, { ...message, id: createUuidV7() }),
   });
 }
 

@@ -127,7 +127,7 @@ function showSessions(screen: Screen, sessions: readonly LocalWorkbenchSession[]
   if (selectedId !== undefined && !selectedSession(screen.state))
     select(screen, undefined, screen.defaultSettings());
   if (!isUnchanged) followChanges(screen, shown, sessions);
-  if (!shown) takeBackUnsent(screen);
+  void takeBackUnsent(screen);
   sendNextStagedMessages(screen);
 }
 

@@ -25,6 +25,7 @@ const callScopes = new Map([
       "listSessions",
       "findSessions",
       "listSessionsPage",
+      "receivedMessages",
       "searchSessions",
       "usageSessions",
       "listDigitalCompanionSessions",

@@ -46,6 +46,7 @@ interface UsersMessage {
   readonly kind: "user-message";
   /** What the user has typed of the text. */
   readonly userText: string;
+  readonly clientMessageId?: string | undefined;
   readonly routedTargets?: readonly ParticipantTarget[] | undefined;
 }
 
@@ -99,6 +100,7 @@ export function recordMessage(session: LiveSession, message: Message, at: number
         sequence: session.nextSequence,
         at,
         messageId,
+        clientMessageId: users?.clientMessageId,
         text: kind === "user-message" ? text : appendOutput("", text),
         userText: users?.userText === text ? undefined : users?.userText,
         routedTargets: users?.routedTargets,

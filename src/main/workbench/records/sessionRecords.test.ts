@@ -13,10 +13,10 @@ test("chunks are saved together, and a record that was handed out never changes"
   await w.settle();
   expect(save).not.toHaveBeenCalled();
   expect(w.notifications).toMatchObject([
-    { entry: { text: "x" }, historyRevision: 4 },
+    { entry: { text: "x" }, historyRevision: 3 },
+    { areas: ["history"], historyRevision: 3 },
+    { entry: { text: "xy" }, historyRevision: 4 },
     { areas: ["history"], historyRevision: 4 },
-    { entry: { text: "xy" }, historyRevision: 5 },
-    { areas: ["history"], historyRevision: 5 },
   ]);
   await vi.advanceTimersByTimeAsync(800);
   turn.agent.emit(chunk("c"), chunk("d", "m2"));

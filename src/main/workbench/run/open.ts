@@ -8,13 +8,14 @@ import { detectReadyCli } from "../engine/resolvers.ts";
 import { requireAcceptingSessions, update, type WorkbenchEngine } from "../engine/state.ts";
 import { isResumableId } from "../engine/validation.ts";
 import { STOPPED_MESSAGE, TURN_START } from "../records/history.ts";
-import type { LiveSession } from "../records/liveSession.ts";
+import { LiveSession } from "../records/liveSession.ts";
+import { recordMessage } from "../records/recording.ts";
 import type { SessionRef } from "../records/sessionRecords.ts";
 import { classifyWorkbenchExecutionFailure } from "../sessions/workbenchFailures.ts";
 import { pumpEvents } from "../turns/eventPump.ts";
 import { claimTurn, releaseTurn, startTurn } from "../turns/execute.ts";
 import { closeHandle, closeResidentSession, createResident, evictIdleResidents } from "../turns/residents.ts";
-import type { Submission } from "./submission.ts";
+import { submittedMessageId, type Submission } from "./submission.ts";
 import { scheduleGeneratedTitle, type TitleTask } from "./titles.ts";
 import {
   bindTurnMessage,
@@ -22,9 +23,13 @@ import {
   resumeRecord,
   storeTurnMessage,
   turnFields,
+  userMessage,
 } from "./turnStart.ts";
 
 const RECOVERY_REQUIRED = "WORKBENCH_CONTEXT_RECOVERY_REQUIRED";
+
+/** The sequence of a conversation's first message, behind the status that its agent is starting. */
+const FIRST_MESSAGE = 2;
 
 export interface OpenOptions {
   readonly previous?: StoredWorkbenchSession;
@@ -50,7 +55,9 @@ export async function openSession(
     ? await resumeRecord(engine, previous, submission, { state: "starting", message: TURN_START.reopen })
     : await createRecord(engine, submission, titleTask);
   const ref = session.head;
-  const message = await storeTurnMessage(engine, session, submission, previous);
+  const message = previous
+    ? await storeTurnMessage(engine, session, submission, previous)
+    : { sequence: FIRST_MESSAGE, isReused: false };
 
   let handle: AgentSessionHandle;
   try {
@@ -82,6 +89,7 @@ export async function openSession(
   }
 }
 
+/** Stores it with its first message. In one write, so that no crash leaves a conversation without. */
 async function createRecord(
   engine: WorkbenchEngine,
   submission: Submission,
@@ -89,22 +97,23 @@ async function createRecord(
 ): Promise<LiveSession> {
   const { id, request, experience } = submission;
   const at = engine.now();
-  const session = await engine.records.create(
-    present({
-      ownerScope: currentWorkbenchAccess()?.owner,
-      id,
-      workspaceId: request.workspaceId,
-      experience: experience === "workbench" ? undefined : experience,
-      title: provisionalTitle(submission),
-      titleStatus: titleTask ? "provisional" : "fallback",
-      ...turnFields(submission),
-      state: "starting",
-      createdAt: at,
-      updatedAt: at,
-      history: [],
-    }),
-    { entries: [{ sequence: 1, kind: "status", message: TURN_START.launch, at }] },
-  );
+  const status = { sequence: 1, kind: "status", message: TURN_START.launch, at } as const;
+  const record: StoredWorkbenchSession = present({
+    ownerScope: currentWorkbenchAccess()?.owner,
+    id,
+    workspaceId: request.workspaceId,
+    experience: experience === "workbench" ? undefined : experience,
+    title: provisionalTitle(submission),
+    titleStatus: titleTask ? "provisional" : "fallback",
+    ...turnFields(submission),
+    state: "starting",
+    createdAt: at,
+    updatedAt: at,
+    history: [],
+  });
+  const message = userMessage(submission, submission.prompt, submittedMessageId(request));
+  const asked = recordMessage(new LiveSession({ ...record, history: [status] }), message, at)?.entries ?? [];
+  const session = await engine.records.create(record, { entries: [status, ...asked] });
   if (titleTask) scheduleGeneratedTitle(engine, session.head, titleTask);
   return session;
 }

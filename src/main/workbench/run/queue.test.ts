@@ -1,5 +1,7 @@
 import { expect, test, vi } from "vitest";
+import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import type { WorkbenchFollowupDecision } from "@corvane/client-sdk/workbench/followups.ts";
+import { isWorkbenchHistoryDeltaNotification } from "../../../shared/workbench/notifications.ts";
 import { chunk, createWorkbench, lines } from "../testing/workbench.ts";
 
 const said = (history: Parameters<typeof lines>[0]) =>
@@ -73,6 +75,25 @@ test("a queue that a crash left behind goes back to the page, and a live one sta
   expect(left).toMatchObject({ prompt: "later" });
   expect(await workbench.returnQueuedMessages("s1", [left!.id])).toEqual([]);
   expect((await workbench.getSession("s1")).queuedMessages).toBeUndefined();
+});
+
+test("after a crash, a page learns which of its messages the host has, whatever other conversations say", async () => {
+  const w = createWorkbench();
+  const [first, steered, queued, lost] = Array.from({ length: 4 }, () => createUuidV7());
+  await w.start({ sessionId: first, clientMessageId: first });
+  await w.start({ sessionId: "other" });
+  const next = { resumeSessionId: first, sessionId: undefined };
+  await w.send("later", { ...next, clientMessageId: queued, delivery: "queue" });
+  void w.send("faster", { ...next, clientMessageId: steered, delivery: "steer" });
+  await w.prompts.next();
+
+  const deltas = w.notifications.filter((each) => "entry" in each);
+  expect(deltas.filter((each) => !isWorkbenchHistoryDeltaNotification(each))).toEqual([]);
+  const { workbench } = createWorkbench(new Map(w.saved));
+  const ids = [first!, steered!, queued!, lost!];
+  expect(await workbench.receivedMessages("w1", [first!, "other"], ids)).toEqual([first, steered, queued]);
+  expect(await workbench.receivedMessages("w1", [], ids)).toEqual([first]);
+  expect(await workbench.receivedMessages("w1", ["other"], [steered!])).toEqual([]);
 });
 
 test("a steering message is stored before it is sent, and stays when the reply is lost", async () => {

@@ -24,7 +24,7 @@ export async function enqueueResidentSession(
   submission: WorkbenchResubmission & Pick<Submission, "prompt" | "userText" | "attachments">,
 ): Promise<StoredWorkbenchSession> {
   const { request, reusedUserMessageSequence, prompt, userText } = submission;
-  const id = randomUUID();
+  const id = request.clientMessageId ?? randomUUID();
   const createdAt = engine.now();
   const message = {
     id,
@@ -87,10 +87,13 @@ export async function returnQueuedMessages(
   sessionId: string,
   keptIds: readonly string[],
 ): Promise<readonly WorkbenchQueuedMessage[]> {
-  const { head } = await engine.records.require(sessionId);
+  const { head, history } = await engine.records.require(sessionId);
   if (head.remoteRecord || isExecutingLocally(engine, sessionId)) return [];
-  for (const id of keptIds) dropSubmission(engine, sessionId, id);
-  const rest = await filterQueuedMessages(engine, head, ({ id }) => !keptIds.includes(id));
+  // The history already has one that came too late for the turn that it was meant for.
+  const heldIds = history.flatMap((entry) => (entry.kind === "user-message" && entry.clientMessageId) || []);
+  const settledIds = new Set([...keptIds, ...heldIds]);
+  for (const id of settledIds) dropSubmission(engine, sessionId, id);
+  const rest = await filterQueuedMessages(engine, head, ({ id }) => !settledIds.has(id));
   return rest.head.queuedMessages ?? [];
 }
 
@@ -150,11 +153,11 @@ async function recordQueuedFailure(
   if (message && queued.reusedUserMessageSequence === undefined && !written.includes("user-message")) {
     const { prompt: text, userText, attachments } = message;
     const messageId = submittedMessageId(queued.request);
-    const { routedTargets } = queued.request;
+    const { routedTargets, clientMessageId } = queued.request;
     await engine.records.mutate(ref, (session) =>
       recordQueuedMessage(
         session,
-        { kind: "user-message", text, userText, routedTargets, attachments, messageId },
+        { kind: "user-message", text, userText, routedTargets, attachments, messageId, clientMessageId },
         engine.now(),
         queued.id,
       ),

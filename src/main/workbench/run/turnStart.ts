@@ -98,6 +98,7 @@ export const userMessage = (
   present({
     kind: "user-message",
     messageId,
+    clientMessageId: request.clientMessageId,
     attachments: nonEmpty(publicWorkbenchAttachments(attachments)),
     text,
     userText,

@@ -184,6 +184,7 @@ function parseContent(members: ValueRecord, sequence: number) {
       return {
         kind,
         messageId: optional(members["messageId"], messageId),
+        clientMessageId: optional(members["clientMessageId"], identifier),
         attachments: optional(members["attachments"], parseStoredAttachments),
         clarificationContext: parseClarificationContext(members["clarificationContext"], sequence),
         text: storedText(members["text"]),

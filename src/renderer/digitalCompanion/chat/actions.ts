@@ -88,6 +88,8 @@ export function companionPlaceActions(context: CompanionPlace) {
     revealResource: own.revealResource,
     resourceRevealTarget: own.resourceRevealTarget,
 
+    // The companion chooses the conversation.
+    receivedMessages: (_sessionId, ids) => workbench.receivedMessages(workspaceId, [...known], ids),
     recover: async (sessionId) =>
       mapWorkbenchSession(await digitalCompanion.recover(workspaceId, sessionId, {})),
 
@@ -125,6 +127,7 @@ export function companionPlaceActions(context: CompanionPlace) {
 export const companionSendOptions = (request: WorkbenchRunRequest) =>
   present({
     userText: request.userText,
+    clientMessageId: request.clientMessageId,
     attachmentIds: request.attachmentIds,
     reasoningEffort: request.reasoningEffort,
     delivery: request.delivery,

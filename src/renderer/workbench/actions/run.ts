@@ -92,7 +92,12 @@ export async function runWorkbenchSession(
     const picked = await (lapsed ? bridge.directories.pick(directory.path) : bridge.directories.pick());
     if (!picked) throw error;
     // In another folder the message starts a new task.
-    const asNewTask = { resumeSessionId: undefined, expectedClarificationId: undefined, delivery: undefined };
+    const asNewTask = {
+      sessionId: fields.clientMessageId,
+      resumeSessionId: undefined,
+      expectedClarificationId: undefined,
+      delivery: undefined,
+    };
     return attempt(toDirectory(picked, directory.binding), lapsed ? {} : asNewTask);
   }
 }

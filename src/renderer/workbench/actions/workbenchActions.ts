@@ -93,6 +93,8 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
     },
     stop: workbench.stop,
     returnQueuedMessages: workbench.returnQueuedMessages,
+    receivedMessages: (sessionId, ids) =>
+      workbench.receivedMessages(workspaceId, sessionId === undefined ? [] : [sessionId], ids),
     controlGoal: (sessionId, control) => workbench.controlGoal(sessionId, control).then(mapWorkbenchSession),
     renameSession: (sessionId, title) => workbench.renameSession(sessionId, title).then(mapWorkbenchSession),
     updateApprovalPolicy: (sessionId, policy) =>
