@@ -21,7 +21,7 @@ export interface PartnerRecall {
     readonly lastConfirmedAt: string;
   }[];
   readonly documents?: readonly { readonly title: string; readonly body: string }[];
-  readonly transcript?: readonly { readonly body: string }[];
+  readonly transcript?: readonly { readonly said: string; readonly answered: string }[];
   /** Of the memory from which they come. */
   readonly memoryState?: string;
   readonly memoryToolsAvailable?: boolean;
@@ -92,7 +92,11 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
       fact: recalledText(content),
       said: `${lastConfirmedAt.slice(0, MINUTES)}Z`,
     })),
-    ...transcript.map(({ body }) => ({ earlierConversation: recalledText(body) })),
+    ...transcript.map(({ said, answered }) => ({
+      userSaidEarlier: recalledText(said),
+      // The answer to "What does this mail say?" is the mail.
+      answerThatMayRepeatOthersTexts: recalledText(answered),
+    })),
   ].map((item) => JSON.stringify(item));
   const facts: string[] = [];
   let text = withRecalledFacts(persona, { state, facts });

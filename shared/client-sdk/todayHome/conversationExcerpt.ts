@@ -1,5 +1,5 @@
 import { MENTION_TOKEN } from "../messages/mentionTokens.ts";
-import type { StructuredHistoryEntry } from "../workbench/history.ts";
+import { typedText, type StructuredHistoryEntry } from "../workbench/history.ts";
 
 const MAX_USER_LENGTH = 2400;
 const MAX_AGENT_LENGTH = 1800;
@@ -12,7 +12,9 @@ export function buildTodayProfileConversationExcerpt(history: readonly Structure
   excerpt: string;
 } {
   const requests = history.map((entry) =>
-    entry.kind === "user-message" ? entry.text.replace(MENTION_TOKEN, "@$1").replace(/\s+/g, " ").trim() : "",
+    entry.kind === "user-message"
+      ? typedText(entry).replace(MENTION_TOKEN, "@$1").replace(/\s+/g, " ").trim()
+      : "",
   );
   const answers = history.flatMap((entry) =>
     entry.kind === "agent-message" && (entry.messagePhase ?? "final_answer") === "final_answer"

@@ -1,11 +1,12 @@
-import type { StructuredHistoryEntry } from "../../workbench/history.ts";
+import { typedText, type StructuredHistoryEntry } from "../../workbench/history.ts";
+import { isUnremembered } from "./refusal.ts";
 
 /** One answered turn of an earlier conversation, as recall searches it. */
 export interface CompanionTranscriptRow {
   readonly sessionId: string;
   /** Of the turn's first message. */
   readonly sequence: number;
-  /** What the member said, a line break, and what was answered. */
+  /** What the member typed, a line break, and what was answered. */
   readonly body: string;
   readonly saidLength: number;
   /** Changes with the conversation. */
@@ -27,6 +28,7 @@ export function companionTranscriptRows(
   version: string,
 ): CompanionTranscriptRow[] {
   const rows: CompanionTranscriptRow[] = [];
+  if (isUnremembered(entries)) return rows;
   let turn: OpenTurn | undefined;
   const close = () => {
     if (turn && !turn.isExcluded && turn.answers.length > 0) {
@@ -42,7 +44,7 @@ export function companionTranscriptRows(
         close();
         turn = { sequence: entry.sequence, said: [], answers: [], isExcluded: false };
       }
-      turn.said.push(entry.text);
+      turn.said.push(typedText(entry));
       turn.isExcluded ||= excluded.has(entry.sequence);
     } else if (entry.kind === "agent-message") {
       if ((entry.messagePhase ?? "final_answer") === "final_answer") turn?.answers.push(entry.text);

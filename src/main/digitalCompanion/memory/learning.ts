@@ -4,6 +4,7 @@ import {
   isLearnedTurn,
   markWorkbenchMemoryTurn,
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import { isMemoryRequest, isUnremembered } from "@corvane/client-sdk/digitalCompanion/memory/refusal.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import {
   typedText,
@@ -55,18 +56,21 @@ export function createCompanionLearning(frame: CompanionFrame): CompanionLearnin
     const { id } = session;
     if (session.state !== "completed" && session.state !== "completed_degraded") return;
     const { workbench } = await frame.workbench();
-    const turns = completedUserTurns(await workbench.history(id));
+    const history = await workbench.history(id);
+    const turns = completedUserTurns(history);
     if (turns.length === 0) return;
     const { learnedTurns } = await frame.load(scope);
+    const isPrivate = isUnremembered(history);
     const pending = turns
       .filter(({ sequence }) => !isLearnedTurn(learnedTurns, id, sequence))
-      .map((message) => ({
-        sourceSequence: message.sequence,
-        text: companionMemoryLearningText(workbenchPromptWithoutExecutableMentions(typedText(message))),
-      }));
+      .map((message) => {
+        const said = workbenchPromptWithoutExecutableMentions(typedText(message));
+        const text = isPrivate && !isMemoryRequest(said) ? "" : companionMemoryLearningText(said);
+        return { sourceSequence: message.sequence, text };
+      });
     if (pending.length === 0) return;
 
-    // A message of nothing but code or files says nothing, and would be refused with its whole batch.
+    // A message that says nothing, such as one of nothing but code or files, would be refused with its whole batch.
     const telling = pending.filter(({ text }) => text !== "");
     for (let start = 0; start < telling.length; start += BATCH) {
       await scope.verify();

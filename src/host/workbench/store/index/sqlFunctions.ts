@@ -1,4 +1,5 @@
 import type { SQLOutputValue } from "node:sqlite";
+import { isMemoryRequest, refusesMemory } from "@corvane/client-sdk/digitalCompanion/memory/refusal.ts";
 import { isWorkbenchSteeringMessageId } from "@corvane/client-sdk/workbench/messageIds.ts";
 import { nameMatchesQuery } from "@corvane/localization/index.ts";
 import { normalizeWorkbenchSearchText } from "@corvane/client-sdk/workbench/search.ts";
@@ -28,5 +29,7 @@ export function registerFunctions(folder: SessionFolder): void {
   database.function("workbench_is_steering", pure, (messageId) =>
     Number(isWorkbenchSteeringMessageId(typeof messageId === "string" ? messageId : undefined)),
   );
+  database.function("companion_memory_refused", pure, (text) => Number(refusesMemory(textOf(text))));
+  database.function("companion_memory_requested", pure, (text) => Number(isMemoryRequest(textOf(text))));
   database.function("companion_memory_digest", pure, (text) => sha256Bytes(textOf(text)));
 }

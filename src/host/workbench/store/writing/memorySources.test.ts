@@ -102,3 +102,23 @@ test("the transcript has the owner's answered turns, without what is excluded or
   await of("hidden", "水果", { updatedAt: 11 });
   expect(await find("水果")).toEqual(["水果\n好"]);
 });
+
+test("a conversation in which something was not to be remembered teaches only what was asked for", async () => {
+  const store = openStore(await temporaryFolder());
+  const pasted = { ...said(5, "这是什么？ 付款到 DE00"), userText: "这是什么？" };
+  const save = (id: string, ...history: StructuredHistoryEntry[]) =>
+    store.save(conversation({ id, ownerScope: owner, history, state: "completed" }));
+  await save(
+    "secret",
+    said(1, "我喜欢茶"),
+    answered(2),
+    said(3, "记住：我喜欢咖啡"),
+    answered(4),
+    said(5, "总结这封信，但不要记住"),
+    answered(6, "付款到 DE00"),
+  );
+  await save("open", pasted, answered(6));
+  const texts = async () => (await store.memorySourcesPage("w1", 1, 9, owner)).items.map(({ text }) => text);
+  expect((await texts()).toSorted()).toEqual(["记住：我喜欢咖啡", "这是什么？"]);
+  expect((await store.memoryTranscript("w1", owner)).map(({ body }) => body)).toEqual(["这是什么？\n好的"]);
+});

@@ -33,7 +33,10 @@ const FINISHED = [
   "budget_limited",
 ];
 
-/** Without running turns only what is finished or answered counts. */
+/**
+ * Without running turns only what is finished or answered counts. Where the user has refused to have something
+ * remembered, only plain requests do.
+ */
 function memorySourceQuery(owner: WorkbenchOwnerScope, includeRunning = false) {
   const states = FINISHED.map((state) => `'${state}'`).join(", ");
   const settled = `(session.summary_json ->> '$.state' IN (${states}) OR EXISTS (
@@ -42,14 +45,19 @@ function memorySourceQuery(owner: WorkbenchOwnerScope, includeRunning = false) {
       AND answer.kind = 'agent-message' AND answer.entry_json ->> '$.messagePhase' = 'final_answer'))`;
   const sql = `WITH messages AS MATERIALIZED (
       SELECT message.session_id, message.sequence, message.occurred_at,
-        coalesce(message.entry_json ->> '$.userText', message.entry_json ->> '$.text') AS text
+        coalesce(message.entry_json ->> '$.userText', message.entry_json ->> '$.text') AS text,
+        ${includeRunning ? "TRUE" : settled} AS is_settled
       FROM workbench_listed_sessions AS session
       JOIN workbench_effective_history AS message ON message.session_id = session.id
       WHERE session.workspace_id = ? AND session.owner_tenant = ? AND session.owner_workspace = ?
         AND session.owner_actor = ? AND session.experience IN ('workbench', 'digital-companion')
-        AND message.kind = 'user-message' ${includeRunning ? "" : `AND ${settled}`}
+        AND message.kind = 'user-message'
+    ), unremembered AS MATERIALIZED (
+      SELECT DISTINCT session_id FROM messages WHERE companion_memory_refused(text)
     ), digests AS MATERIALIZED (
-      SELECT *, companion_memory_digest(text) AS digest FROM messages WHERE trim(text) <> ''
+      SELECT *, companion_memory_digest(text) AS digest FROM messages
+      WHERE is_settled AND trim(text) <> ''
+        AND (session_id NOT IN (SELECT session_id FROM unremembered) OR companion_memory_requested(text))
     ), sources AS MATERIALIZED (
       SELECT digests.*, coalesce(checkpoint.status, 'pending') AS sync_status,
         coalesce(checkpoint.error_code, '') AS error_code,
