@@ -1,3 +1,4 @@
+import { unaskedAddresses } from "@corvane/client-sdk/text/namedAddresses.ts";
 import {
   isCount,
   isOneOf,
@@ -11,7 +12,6 @@ import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.t
 import { sandboxAttachmentPath } from "../cloud/attachments.ts";
 import { GRAPH_LIMITS, RUN_MODES, type RunMode } from "../protocol/capabilities.ts";
 import { invokedSkills } from "../tools/skills/builtinSkills.ts";
-import { addressesIn } from "./addresses.ts";
 import { ATTACHED } from "./conversation.ts";
 import type { Settings } from "./settings.ts";
 
@@ -146,7 +146,7 @@ const READ_CHOSEN_SKILLS =
 
 /** The fields of a log's event that a message becomes. */
 export function taskOf({ text, displayText, userText, attachments }: Prompt, settings: Settings): object {
-  const addresses = addressesIn(userText);
+  const addresses = unaskedAddresses(userText);
   const files = attachments.map(
     (file) => `- ${file.name}: ${settings.cloud ? sandboxAttachmentPath(file) : file.uri}`,
   );

@@ -5,6 +5,7 @@ import type { Role } from "../delegation/assignment.ts";
 import type { KeptServers } from "../mcp/keptServers.ts";
 import type { McpServers } from "../mcp/servers.ts";
 import type { Connection } from "../protocol/connection.ts";
+import type { WebPage } from "../tools/web/readPage.ts";
 import type { RunningCommands } from "../tools/commands/runningCommand.ts";
 import { Conversation } from "./conversation.ts";
 import { outputFolderOf, type SessionLog } from "./log.ts";
@@ -79,6 +80,8 @@ export class Session {
   readonly knownFiles = new Map<string, string>();
   /** Web addresses for which the agent was told to search. */
   readonly doubtedAddresses = new Set<string>();
+  /** The web pages that the running answer has asked for, by their addresses, whoever of those at work has. */
+  readonly visits: Map<string, Promise<WebPage>>;
   /** What the model's refusals have shown, against its settings. */
   readonly modelLimits: { contextTokens?: number; isBlind?: boolean } = {};
   readonly consent: Consent;
@@ -106,6 +109,7 @@ export class Session {
     this.#runTurn = parts.runTurn;
     this.role = parts.role;
     this.parent = parts.parent;
+    this.visits = parts.parent?.visits ?? new Map();
     this.#keptServers = parts.keptServers;
     this.commands = parts.commands;
     this.consent = parts.parent?.consent ??

@@ -1,3 +1,4 @@
+import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { readFile } from "node:fs/promises";
 import type {
   ChannelMessage,
@@ -304,9 +305,10 @@ export class CloudMessageWorkbench {
         {
           worker: ASSISTANT,
           prompt,
-          userText: [...history.flatMap(({ role, typed }) => (role === "USER" ? typed : [])), userText].join(
-            "\n",
-          ),
+          userText: joinUserTexts([
+            ...history.flatMap(({ role, typed }) => (role === "USER" ? typed : [])),
+            userText,
+          ]),
           source: { type: ASSISTANT_SOURCE, id: String(stored.id) },
           runtimeId: SANDBOX_RUNTIME_ID,
           isUnwatched: true,

@@ -1,3 +1,4 @@
+import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { MAX_CONVERSATION_MESSAGE_LENGTH } from "@corvane/client-sdk/conversations/records.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
@@ -88,9 +89,9 @@ export function answerNext(
   const execution = plane.service(executionQueue).enqueue(caller, {
     worker: plane.service(agentDirectory).profile(caller, workerId),
     prompt: promptFor(plane, caller, earlier, asked),
-    userText: [...earlier.filter(({ role }) => role === "USER"), ...asked]
-      .map((each) => each.text)
-      .join("\n"),
+    userText: joinUserTexts(
+      [...earlier.filter(({ role }) => role === "USER"), ...asked].map((each) => each.text),
+    ),
     source: { type: CONVERSATION_SOURCE, id },
     runtimeId: runtimeId ?? undefined,
     inputFileIds: [...new Set(asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence)))],

@@ -1,3 +1,4 @@
+import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { pathToFileURL } from "node:url";
 import {
   DEFAULT_EXECUTION_TIMEOUT_MS,
@@ -41,7 +42,7 @@ const taskText = ({ prompt, answers }: ExecutionAssignment): string =>
 
 /** Older control planes send none, which joins as nothing. */
 const userTextOf = ({ userText, answers }: ExecutionAssignment): string =>
-  [userText, ...answers.map((answer) => answer.userText)].join("\n");
+  joinUserTexts([userText, ...answers.map((answer) => answer.userText)]);
 
 /** The parameters of `session/prompt`, without the session. */
 export function promptFor(

@@ -131,7 +131,8 @@ test("only addresses that the user has named or a search has found are opened wi
     read,
     read,
   ]);
-  expect(opened).toEqual([found, named, linked, linked]);
+  // How often a page is asked for would tell its server something, too.
+  expect(opened).toEqual([found, named, linked]);
   const asked = chat.runtime.requests.map(({ params }) => askedText(params));
   expect(asked).toEqual([
     expect.stringContaining(leaking),

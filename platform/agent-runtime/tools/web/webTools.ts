@@ -5,14 +5,14 @@ import {
   type WebSearchResult,
   type WebSearchService,
 } from "@corvane/client-sdk/modelProviders/webSearchProtocols.ts";
+import { addressesIn, addressKey } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { parseJson, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { webRequest } from "@corvane/web/http.ts";
-import { addressesIn, addressKey } from "../../sessions/addresses.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { resourceEntry } from "../files/places.ts";
 import { count, list, optional, text } from "../input.ts";
 import { defineTool, ToolFailure, type ToolContext } from "../tool.ts";
-import { readPage } from "./readPage.ts";
+import { readPage, type WebPage } from "./readPage.ts";
 
 const DEFAULT_RESULTS = 8;
 const MAX_RESULTS = 20;
@@ -60,6 +60,25 @@ async function authorizeAddresses(
   }
   await permits.require("action", undefined, urls.join("\n"));
   permitAddresses(turn, unknown);
+}
+
+/**
+ * Each page once for an answer, also if it can't be read: how often its server is asked could tell that what the agent
+ * has read.
+ */
+function visit(url: string, { turn, signal }: ToolContext): Promise<WebPage> {
+  const { visits } = turn.session;
+  const key = addressKey(url) ?? url;
+  const known = visits.get(key);
+  if (known) return known;
+  const visiting = readPage(url, signal);
+  visits.set(key, visiting);
+  visiting.then(
+    (page) => visits.set(addressKey(page.url) ?? page.url, visiting),
+    // What was stopped on its way is no answer for those who still need it.
+    () => signal.aborted && visits.delete(key),
+  );
+  return visiting;
 }
 
 /** For another tool that opens an address: what holds for `web_fetch` holds for it too. */
@@ -143,7 +162,7 @@ export const webFetch = defineTool({
   isReadOnly: true,
   readsFirst: true,
   description:
-    "Reads a public web page, PDF or office file as text, a long one in parts. Give an address exactly as the user or a search has it; for any other, also one that a page links to, the user is asked. It runs no scripts and reaches nothing on this computer or its network.",
+    "Reads a public web page, PDF or office file as text, a long one in parts. Give an address exactly as the user or a search has it; for any other, also one that a page links to, the user is asked. It runs no scripts and reaches nothing on this computer or its network. Until the user writes again, a page stays as it was first read.",
   fields: {
     url: text("The whole http or https address."),
     part: optional(count("Which part of a long page; the first unless given.")),
@@ -154,7 +173,7 @@ export const webFetch = defineTool({
   title: ({ url }, translate) => translate("read", { name: oneLine(url, 120) }),
   async run({ url, part = 1, links = [] }, context) {
     await authorizeAddresses([url, ...links], context);
-    const page = await readPage(url, context.signal);
+    const page = await visit(url, context);
     const parts = Math.max(1, Math.ceil(page.text.length / PAGE_PART_LENGTH));
     const content = page.text.slice((part - 1) * PAGE_PART_LENGTH, part * PAGE_PART_LENGTH);
     // Where the server has sent us: the next part may be asked for there.

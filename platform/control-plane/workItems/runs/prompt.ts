@@ -1,3 +1,4 @@
+import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { listProjectResources } from "../../projects/services.ts";
@@ -79,5 +80,5 @@ export function workPrompt(
   const own = comments.filter(({ author }) => author.id === caller.actorId);
   const ownItem = isWrittenBy(plane, caller, item) ? [title, description, ...acceptanceCriteria] : [];
   const ownWords = [instruction, ...ownItem, ...own.map(({ blocks }) => commentPlainText(blocks))];
-  return { prompt, userText: ownWords.filter(Boolean).join("\n") };
+  return { prompt, userText: joinUserTexts(ownWords, "first") };
 }
