@@ -101,10 +101,10 @@ export const automationFormMessages = defineMessages({
     "“{project}” 프로젝트를 볼 수 있는 사람은 모두 결과를 읽을 수 있으므로, 모두가 읽을 수 있는 내용만 사용합니다.",
   ],
   "automation.readers.told": [
-    "他们也能看到运行结果，因此只会使用整个工作空间都可以阅读的内容。",
-    "They can read what comes of this, too, so it uses only what the whole workspace may read.",
-    "この人たちも結果を読めます。そのため、ワークスペース全体が読める内容だけが使われます。",
-    "이 구성원도 결과를 읽을 수 있으므로, 워크스페이스 전체가 읽을 수 있는 내용만 사용합니다.",
+    "他们也能看到运行结果。",
+    "They can read what comes of this, too.",
+    "この人たちも結果を読めます。",
+    "이 구성원도 결과를 읽을 수 있습니다.",
   ],
   "automation.readers.workspace": [
     "工作空间中的所有人都能看到运行结果，因此只会使用他们都可以阅读的内容。",

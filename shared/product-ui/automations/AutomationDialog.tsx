@@ -191,7 +191,7 @@ function MoreFields({ draft, options, onChange }: PartProps) {
   const others = new Set(options.subscribers.map(({ id }) => id));
   return (
     <MoreSettings>
-      <div className="grid grid-cols-2 gap-x-4">
+      <div className="grid grid-cols-2 items-start gap-x-4">
         <Field label={t("automation.form.project")}>
           <Combobox
             value={draft.projectId}
