@@ -42,6 +42,13 @@ export const taskReaders = serviceKey<(id: string) => Readers | undefined>("read
 /** Those who read a chat, which the id of a message or of a collaboration names. Undefined when it is gone. */
 export const chatReaders = serviceKey<(id: string) => Readers | undefined>("readers of a chat");
 
+/**
+ * Whether somebody sees the message, task or comment to which an answer belongs. Each domain knows its own, and says
+ * no to others' ids.
+ */
+export const answerPlaces =
+  serviceKey<(reader: Pick<WorkspaceCaller, "actorId">, id: string) => boolean>("places of answers");
+
 /** Whom an automation tells what came of a run, beside its creator. Undefined when the run is gone. */
 export const toldByAutomation =
   serviceKey<(runId: string) => readonly string[] | undefined>("told by an automation");

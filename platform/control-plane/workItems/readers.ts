@@ -3,15 +3,22 @@ import type { ControlPlane } from "../module.ts";
 import { projectPeople } from "../projects/services.ts";
 import { allRows, fragment } from "../storage/fragments.ts";
 import { loadComment } from "./collaboration/commentStore.ts";
-import { loadItem, projectOf } from "./store.ts";
+import { isHiddenFrom, loadItem, projectOf } from "./store.ts";
+
+const itemOf = (plane: ControlPlane, itemOrCommentId: string) =>
+  loadItem(plane, itemOrCommentId) ?? loadItem(plane, loadComment(plane, itemOrCommentId)?.workItemId);
+
+export function seesTask(plane: ControlPlane, actorId: string, itemOrCommentId: string): boolean {
+  const item = itemOf(plane, itemOrCommentId);
+  return item !== undefined && !isHiddenFrom(plane, actorId, item.id);
+}
 
 /**
  * Administrators see the tasks of private projects, too. They don't count unless they take part, or agents would find
  * nothing there that belongs to the team.
  */
 export function readersOfTask(plane: ControlPlane, itemOrCommentId: string): Readers | undefined {
-  const item =
-    loadItem(plane, itemOrCommentId) ?? loadItem(plane, loadComment(plane, itemOrCommentId)?.workItemId);
+  const item = itemOf(plane, itemOrCommentId);
   if (!item) return undefined;
   const { projectId, createdBy, assignees, workspaceId, originType, originId } = item;
   const { askedActorIds = [], isConfidential = false } = item;

@@ -9,7 +9,7 @@ import {
   type WorkMonitorQuery,
 } from "@corvane/client-sdk/workItems/monitorQuery.ts";
 import type { TaskCompletionNotice } from "@corvane/client-sdk/workItems/records.ts";
-import { taskReaders } from "../audiences/services.ts";
+import { answerPlaces, taskReaders } from "../audiences/services.ts";
 import { executionObservers, executionRestrictions } from "../executions/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { strandedWork } from "../memberships/services.ts";
@@ -29,7 +29,7 @@ import { workItemSearchSource } from "./lists/palette.ts";
 import { idFilter, pageItems, queryFilters, searchItems, type ItemFilter } from "./lists/search.ts";
 import { workItemMigrations } from "./migrations.ts";
 import { presenter } from "./presenter.ts";
-import { readersOfTask } from "./readers.ts";
+import { readersOfTask, seesTask } from "./readers.ts";
 import { createWorkItemRecords } from "./records.ts";
 import { dependenciesOf, labelsOf, setDependency, setLabel } from "./relations.ts";
 import { clearCompletions } from "./runs/completions.ts";
@@ -81,6 +81,12 @@ export const workItems = controlPlaneModule({
         fragment`NOT EXISTS (SELECT 1 FROM work_items AS item WHERE item.id = executions.work_item_id AND NOT ${isVisibleItem(actorId)})`,
     ),
     provide(taskReaders, (plane) => (id) => readersOfTask(plane, id)),
+    provide(
+      answerPlaces,
+      (plane) =>
+        ({ actorId }, id) =>
+          seesTask(plane, actorId, id),
+    ),
     provide(strandedWork, (plane) => () => strandedTasks(plane)),
     provide(realtimeAccessRules, accessRules),
     provide(searchSources, workItemSearchSource),

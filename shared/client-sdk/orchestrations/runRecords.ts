@@ -101,6 +101,8 @@ export interface OrchestrationNodeRun {
    * their work item.
    */
   readonly outputs: ValueRecord;
+  /** Only the run's starter and administrators see what it took and gave: here stands no more than its state. */
+  readonly isHidden?: boolean | undefined;
   /** The steps that follow have got more than is shown here. */
   readonly isShortened?: boolean | undefined;
   /** The way on: "completed", "error", or the name of a branch. */

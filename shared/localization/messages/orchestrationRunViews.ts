@@ -144,6 +144,12 @@ export const orchestrationRunViewMessages = defineMessages({
     "ブレークポイントで停止し、固定したモックデータを使います。",
     "중단점에서 멈추고 고정한 모의 데이터를 사용합니다.",
   ],
+  "orchestration.run.debugReaders": [
+    "能查看调试运行的成员都能看到各步骤找到的内容，包括只有您能查阅的内容。",
+    "Everybody who may see debug runs can read what its steps find, also what only you may read.",
+    "デバッグ実行を見られる人は、あなただけが閲覧できる内容も含め、各ステップが見つけたものを読めます。",
+    "디버그 실행을 볼 수 있는 사람은 나만 볼 수 있는 내용을 포함해 각 단계가 찾은 것을 읽을 수 있습니다.",
+  ],
   "orchestration.run.allowSideEffects": [
     "允许步骤影响其他系统",
     "Steps may act on other systems",

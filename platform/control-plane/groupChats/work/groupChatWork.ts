@@ -7,8 +7,9 @@ import {
   type MessageExecutionUpdate,
 } from "@corvane/client-sdk/groupChats/executions.ts";
 import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.ts";
-import { chatReaders, type Readers } from "../../audiences/services.ts";
+import { answerPlaces, chatReaders, type Readers } from "../../audiences/services.ts";
 import { executionObservers, modelWaitObservers } from "../../executions/services.ts";
+import { isParticipant } from "../access.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunFollowers, orchestrationRunObservers } from "../../orchestrations/services.ts";
@@ -144,6 +145,10 @@ export const groupChatWork = controlPlaneModule({
       orchestrationRuns: startOrchestrations(plane, caller, room, message, body),
     })),
     provide(chatReaders, (plane) => (id) => readersOfChat(plane, id)),
+    provide(answerPlaces, (plane) => ({ actorId }, id) => {
+      const message = plane.sql.get`SELECT room_id AS roomId FROM chat_messages WHERE id = ${id}`;
+      return message !== undefined && isParticipant(plane, message["roomId"] as string, actorId);
+    }),
     provide(orchestrationRunFollowers, (plane) => (run) => followRun(plane, run)),
     provide(orchestrationRunObservers, (plane) => (run) => answerWithRun(plane, run)),
     provide(executionObservers, (plane) => (execution, previous) => {

@@ -27,6 +27,7 @@ import { evaluateAssertions, testCaseTable } from "../runs/assertions.ts";
 import { runComponent } from "../runs/components/components.ts";
 import { runScheduler } from "../runs/scheduling.ts";
 import { startRequestedRun } from "../runs/start.ts";
+import { mayReadSteps } from "../runs/readers.ts";
 import { findRun, loadNodes, type StoredRun } from "../runs/store.ts";
 import { loadGraph, VERSION_CONFLICT } from "../store.ts";
 import { assistantModel, requireAssistant } from "./builds.ts";
@@ -151,6 +152,10 @@ function presentSuite(
       { id: suite.id, tag: null, eventType: "OrchestrationTestsChecked" },
       { results },
     );
+  const maySee = (runId = "") => {
+    const run = findRun(plane, runId);
+    return run ? mayReadSteps(plane, caller, run) : suite.createdBy === caller.actorId;
+  };
   return {
     suite: { ...summaryOf(suite), cancelled: suite.cancelled, contractDigest: suite.contractDigest },
     results: results.map(({ runId, status, checks = [] }, index) => ({
@@ -161,7 +166,7 @@ function presentSuite(
         started: runId !== undefined,
         ...(runId !== undefined && { runId }),
       },
-      checks,
+      checks: maySee(runId) ? checks : checks.map((each) => ({ ...each, actual: null })),
     })),
   };
 }

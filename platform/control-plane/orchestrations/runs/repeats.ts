@@ -173,6 +173,7 @@ export function startRetry(
       ...(requestId !== undefined && { requestKey: requestKeyOf(caller, requestId) }),
       runtimeId: earlier.runtimeId,
       isReadByOthers: earlier.isReadByOthers,
+      earlier,
     });
     for (const state of states) saveNode(plane, run.id, { ...state, isTakenOver: true });
     for (const turn of turns) saveTurn(plane, run.id, turn);

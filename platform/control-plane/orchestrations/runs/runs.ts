@@ -38,6 +38,7 @@ import {
   listExecutable,
   recordMissed,
   requireDetails,
+  requireVisible,
   requireRun,
   runOfRequest,
   startRequestedRun,
@@ -126,7 +127,7 @@ export const orchestrationRuns = controlPlaneModule({
   ],
   start: (plane) => plane.service(runEngine).start(),
   handlers(plane) {
-    const details = (caller: WorkspaceCaller, runId: string) => requireDetails(plane, caller, runId);
+    const visible = (caller: WorkspaceCaller, runId: string) => requireVisible(plane, caller, runId);
     const steering = createSteering(plane, plane.service(runEngine));
     return {
       listExecutableOrchestrationsV1: (caller) => listExecutable(plane, caller),
@@ -135,16 +136,16 @@ export const orchestrationRuns = controlPlaneModule({
         return authorizeUpload(plane, caller, { type: RUN_FILE_OWNER, id }, request);
       },
       startOrchestrationRunV1: (caller, _tenant, _workspace, id, body) =>
-        presentStarted(plane, startRequestedRun(plane, caller, id, body)),
+        presentStarted(plane, caller, startRequestedRun(plane, caller, id, body)),
       startOrchestrationNodeRunV1: (caller, _tenant, _workspace, id, nodeId, body) =>
-        presentStarted(plane, startRequestedRun(plane, caller, id, { ...body, nodeId })),
+        presentStarted(plane, caller, startRequestedRun(plane, caller, id, { ...body, nodeId })),
       startOrchestrationDebugRunV1: (caller, _tenant, _workspace, id, body) =>
-        presentStarted(plane, startRequestedRun(plane, caller, id, body)),
+        presentStarted(plane, caller, startRequestedRun(plane, caller, id, body)),
 
       loadOrchestrationWorkspaceRunPage: (caller, _tenant, _workspace, request) =>
         pageRuns(plane, caller, request),
       getOrchestrationRunV1: (caller, _tenant, _workspace, runId) =>
-        presentRun(plane, details(caller, runId)),
+        presentRun(plane, caller, visible(caller, runId)),
       loadOrchestrationRunForRequest: (caller, _tenant, _workspace, { requestId = "" }) => {
         const run = runOfRequest(plane, caller, requestId);
         return run ? { runId: run.id } : {};
@@ -154,42 +155,42 @@ export const orchestrationRuns = controlPlaneModule({
         return { type: source, ...(sourceId && { id: sourceId }) };
       },
       listOrchestrationRunEvents: (caller, _tenant, _workspace, runId, request) =>
-        listEvents(plane, details(caller, runId), request),
+        listEvents(plane, visible(caller, runId), request),
       loadOrchestrationRunDebugUpdate(caller, _tenant, _workspace, runId, { knownRevision }) {
-        const run = details(caller, runId);
+        const run = visible(caller, runId);
         const revision = String(run.sequence);
         if (knownRevision === revision) return { kind: "UNCHANGED", runId, revision };
-        return { kind: "SNAPSHOT", revision, debug: debugView(plane, run) };
+        return { kind: "SNAPSHOT", revision, debug: debugView(plane, caller, run) };
       },
       debugOrchestrationRunV1(caller, _tenant, _workspace, runId) {
-        const { run, bindings, nodes } = debugView(plane, details(caller, runId));
+        const { run, bindings, nodes } = debugView(plane, caller, visible(caller, runId));
         return { run, bindings, nodes: nodes.map((node) => ({ endedAt: run.updatedAt, ...node })) };
       },
       loadOrchestrationLoopRuns: (caller, _tenant, _workspace, runId, nodeId, request) =>
-        pageIterations(plane, details(caller, runId), nodeId, request),
+        pageIterations(plane, caller, visible(caller, runId), nodeId, request),
 
       pauseOrchestrationRunV1: (caller, _tenant, _workspace, runId) =>
-        presentRun(plane, steering.pause(caller, runId)),
+        presentRun(plane, caller, steering.pause(caller, runId)),
       resumeOrchestrationRunV1: (caller, _tenant, _workspace, runId) =>
-        presentRun(plane, steering.resume(caller, runId)),
+        presentRun(plane, caller, steering.resume(caller, runId)),
       cancelOrchestrationRunV1: (caller, _tenant, _workspace, runId, { reason }) =>
-        presentRun(plane, steering.cancel(caller, runId, reason)),
+        presentRun(plane, caller, steering.cancel(caller, runId, reason)),
       stepOrchestrationRun: (caller, _tenant, _workspace, runId) =>
-        presentRun(plane, steering.step(caller, runId)),
+        presentRun(plane, caller, steering.step(caller, runId)),
       skipOrchestrationRunNode: (caller, _tenant, _workspace, runId, nodeId) =>
-        presentRun(plane, steering.skip(caller, runId, nodeId)),
+        presentRun(plane, caller, steering.skip(caller, runId, nodeId)),
       loadOrchestrationRetryV1(caller, _tenant, _workspace, runId, nodeId) {
         requireEditor(plane, caller);
         return { actingNodeIds: actingAgain(plane, requireRun(plane, caller, runId), nodeId) };
       },
       retryOrchestrationRunNode: (caller, _tenant, _workspace, runId, nodeId, request) =>
-        presentRun(plane, steering.retry(caller, runId, nodeId, request)),
+        presentRun(plane, caller, steering.retry(caller, runId, nodeId, request)),
       configureOrchestrationRunDebug: (caller, _tenant, _workspace, runId, policy) =>
         steering.configure(caller, runId, policy as DebugRunPolicy & typeof policy),
       saveOrchestrationDebugTestCase: (caller, _tenant, _workspace, id, draft) =>
         saveTestCase(plane, caller, id, draft),
       evaluateOrchestrationDebugAssertions: (caller, _tenant, _workspace, runId, { assertions }) =>
-        evaluateAssertions(plane, details(caller, runId), assertions),
+        evaluateAssertions(plane, requireDetails(plane, caller, runId), assertions),
 
       issueOrchestrationCallback: (caller, _tenant, _workspace, runId, nodeId, { expiresInSeconds }) =>
         steering.issueCallback(caller, runId, nodeId, expiresInSeconds),

@@ -34,6 +34,7 @@ import { graphErrors } from "../validation.ts";
 import { askToConfirm, confirmedVersion } from "../confirmations.ts";
 import { entryForm, requireStartable } from "../versions.ts";
 import { COST_LIMIT_REACHED, isMonthSpent } from "./costs.ts";
+import { mayReadSteps, stepReadersOf } from "./readers.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
 import { addRunEvent, findRun, insertRun, saveRun, selectRuns, type StoredRun } from "./store.ts";
 
@@ -54,6 +55,8 @@ interface NewRun {
   readonly isUnattended?: boolean | undefined;
   readonly isReadByOthers?: boolean | undefined;
   readonly parent?: StoredRun;
+  /** Whose steps it takes over. */
+  readonly earlier?: StoredRun;
   readonly workbenchSessionId?: string | undefined;
 }
 
@@ -66,7 +69,7 @@ export function createRun(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   { id: orchestrationId, name }: Pick<StoredOrchestration, "id" | "name">,
-  { graph, values, policy, onlyNodeId, requestKey, parent, ...start }: NewRun,
+  { graph, values, policy, onlyNodeId, requestKey, parent, earlier, ...start }: NewRun,
 ): StoredRun {
   return plane.transaction(() => {
     const id = newId();
@@ -110,6 +113,7 @@ export function createRun(
       ...(start.workbenchSessionId && { workbenchSessionId: start.workbenchSessionId }),
       ...(start.isWebhook && { isWebhook: true }),
       ...(start.isReadByOthers !== undefined && { isReadByOthers: start.isReadByOthers }),
+      stepReaders: stepReadersOf(plane, caller, { source: start.source, from: parent ?? earlier }),
       ...((start.isUnattended || parent?.isUnattended) && { isUnattended: true }),
       ...(onlyNodeId && { onlyNodeId }),
       depth: parent ? parent.depth + 1 : 0,
@@ -398,13 +402,18 @@ export function requireRun(
   return run;
 }
 
-/** What nodes took and gave is for the run's starter, and for those whom the workspace's policy trusts with it. */
+const detailsDenied = () => new ApiError(403, "ORCHESTRATION_RUN_DETAILS_DENIED");
+
+/** For its steps and how they stand. */
+export function requireVisible(plane: ControlPlane, caller: WorkspaceCaller, id: string): StoredRun {
+  const run = requireRun(plane, caller, id);
+  if (run.startedBy !== caller.actorId && !canEdit(plane, caller)) throw detailsDenied();
+  return run;
+}
+
+/** For what its steps took and gave. */
 export function requireDetails(plane: ControlPlane, caller: WorkspaceCaller, id: string): StoredRun {
   const run = requireRun(plane, caller, id);
-  const isTrusted =
-    isAdministrator(caller) ||
-    (workspacePolicy(plane, caller).debugVisibilityScope === "EDITORS" && canEdit(plane, caller));
-  if (run.startedBy !== caller.actorId && !isTrusted)
-    throw new ApiError(403, "ORCHESTRATION_RUN_DETAILS_DENIED");
+  if (!mayReadSteps(plane, caller, run)) throw detailsDenied();
   return run;
 }

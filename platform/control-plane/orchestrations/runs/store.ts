@@ -41,6 +41,11 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly isUnattended?: boolean | undefined;
   /** What the desktop has said for which an employee has started it. Older versions have noted it for all runs. */
   readonly isReadByOthers?: boolean | undefined;
+  /**
+   * Who reads its steps beside its starter and administrators, if the policy lets them: all editors, or those who read
+   * the answer anyway. Nobody does where it is missing: earlier runs have brought in what was their starter's own.
+   */
+  readonly stepReaders?: "EDITORS" | "ANSWER" | undefined;
   /** An outside system has called: the run begins at the webhook. */
   readonly isWebhook?: boolean | undefined;
   /** Of a run of one node. */

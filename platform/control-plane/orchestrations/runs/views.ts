@@ -11,7 +11,8 @@ import type {
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import type { OrchestrationEdgeTrace } from "@corvane/client-sdk/orchestrations/records.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
-import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
+import { ownValue, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { foldText } from "../../agents/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { allRows, fragment, joinFragments, type Fragment } from "../../storage/fragments.ts";
@@ -23,6 +24,7 @@ import { isActive } from "./liveRun.ts";
 import { runOutputs } from "./outputs.ts";
 import { RunPlan } from "./plan.ts";
 import { createPresenter, type Present } from "./presentation.ts";
+import { mayReadSteps } from "./readers.ts";
 import {
   loadNodes,
   loadTurns,
@@ -104,35 +106,67 @@ function checkpointOf(
   };
 }
 
-function look(plane: ControlPlane, run: StoredRun) {
+/** Undefined for those who see only how the steps stand. */
+const presenterFor = (plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun, graph: EditableGraph) =>
+  mayReadSteps(plane, caller, run) ? createPresenter(plane, run, graph) : undefined;
+
+function look(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun) {
   const graph = runGraph(plane, run);
   const states = loadNodes(plane, run.id).toSorted(byAttempt);
   const latest = new Map(states.map((state) => [state.nodeId, state]));
-  const show = createPresenter(plane, run, graph);
+  const show = presenterFor(plane, caller, run, graph);
   const record: OrchestrationRunRecord = {
     ...presentSummary(run),
     safeCheckpoint: !states.some(({ status }) => status === "RUNNING"),
     checkpoint: checkpointOf(new RunPlan(graph), latest),
-    ...(isFinishedRunStatus(run.status) && { outputs: show(runOutputs(plane, run)) }),
+    ...(show && isFinishedRunStatus(run.status) && { outputs: show(runOutputs(plane, run)) }),
   };
   return { graph, latest, show, record };
 }
 
-export const presentRun = (plane: ControlPlane, run: StoredRun): OrchestrationRunRecord =>
-  look(plane, run).record;
+export const presentRun = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  run: StoredRun,
+): OrchestrationRunRecord => look(plane, caller, run).record;
 
-export function presentStarted(plane: ControlPlane, run: StoredRun): StartedOrchestrationRun {
-  const { graph, record } = look(plane, run);
+export function presentStarted(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  run: StoredRun,
+): StartedOrchestrationRun {
+  const { graph, record } = look(plane, caller, run);
   const { nodes, edges, viewport } = masked(graph);
   return { ...record, definitionSnapshot: { nodes, edges, viewport } };
 }
 
-function presentNode(state: NodeState, componentKey: string, show: Present): OrchestrationNodeRun {
+/** What a step says of how it stands, and whom it asks. */
+const STATE_FIELDS: Readonly<Record<string, readonly string[]>> = {
+  "native.ai-worker": ["status", "waits_for_model"],
+  "native.digital-employee": ["status", "waits_for_model"],
+  "native.llm": ["waits_for_model"],
+  "native.member": ["status", "task_id", "tasks", "decision"],
+  "native.orchestration": ["status", "run_id", "waits_for_model"],
+  "native.squad": ["status", "waits_for_model"],
+};
+
+function stateOutputs({ outputs }: NodeState, componentKey: string): ValueRecord {
+  const fields = ownValue(STATE_FIELDS, componentKey) ?? [];
+  return Object.fromEntries(Object.entries(outputs).filter(([name]) => fields.includes(name)));
+}
+
+function presentNode(
+  state: NodeState,
+  componentKey: string,
+  show: Present | undefined,
+): OrchestrationNodeRun {
   const { nodeId, attempt, status, outcome, errorMessage, frame, startedAt, endedAt } = state;
   const [loopId, , iteration] = frame.split(":");
   let isShortened: boolean | undefined;
   const cut = () => (isShortened = true);
-  const [inputs, outputs] = [show(state.inputs, componentKey, cut), show(state.outputs, "", cut)];
+  const [inputs, outputs] = show
+    ? [show(state.inputs, componentKey, cut), show(state.outputs, "", cut)]
+    : [{}, stateOutputs(state, componentKey)];
   return present({
     nodeId,
     componentKey,
@@ -141,6 +175,7 @@ function presentNode(state: NodeState, componentKey: string, show: Present): Orc
     inputs,
     outputs,
     isShortened,
+    isHidden: show ? undefined : true,
     controlOutcome: outcome,
     errorMessage,
     loop: loopId ? { nodeId: loopId, iteration: Number(iteration) } : undefined,
@@ -149,8 +184,12 @@ function presentNode(state: NodeState, componentKey: string, show: Present): Orc
   });
 }
 
-export function debugView(plane: ControlPlane, run: StoredRun): OrchestrationRunDebugView {
-  const { graph, latest, show, record } = look(plane, run);
+export function debugView(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  run: StoredRun,
+): OrchestrationRunDebugView {
+  const { graph, latest, show, record } = look(plane, caller, run);
   const { nodes, edges, viewport } = masked(graph);
   const { values, policy } = runContent(plane, run);
   return present({
@@ -158,14 +197,14 @@ export function debugView(plane: ControlPlane, run: StoredRun): OrchestrationRun
     revision: String(run.sequence),
     run: record,
     definitionSnapshot: { nodes, edges, viewport },
-    bindings: show(values),
+    bindings: show?.(values) ?? {},
     nodes: graph.nodes.flatMap(({ id, componentKey }) => {
       const state = latest.get(id);
       return state ? [presentNode(state, componentKey, show)] : [];
     }),
     debugPolicy: policy && {
       ...policy,
-      mockOutputs: show(policy.mockOutputs),
+      mockOutputs: show?.(policy.mockOutputs) ?? {},
       revision: run.policyRevision ?? 0,
     },
   });
@@ -263,6 +302,7 @@ export function listEvents(
 /** Of the loop's latest attempt. */
 export function pageIterations(
   plane: ControlPlane,
+  caller: WorkspaceCaller,
   run: StoredRun,
   loopId: string,
   request: { readonly page?: string; readonly pageSize?: string },
@@ -270,7 +310,7 @@ export function pageIterations(
   const page = parseCount(request.page, "page") || 1;
   const pageSize = parsePageSize(request.pageSize);
   const graph = runGraph(plane, run);
-  const show = createPresenter(plane, run, graph);
+  const show = presenterFor(plane, caller, run, graph);
   const keys = new Map(graph.nodes.map(({ id, componentKey }) => [id, componentKey]));
   const latest = fragment`AND node_id = ${loopId} AND attempt = (
     SELECT max(attempt) FROM orchestration_run_turns WHERE run_id = ${run.id} AND node_id = ${loopId})`;

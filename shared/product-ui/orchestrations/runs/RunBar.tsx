@@ -19,7 +19,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { useEditor } from "../editor/context.ts";
 import type { RunTools } from "./context.ts";
-import { nodeRunTone, stepsWithoutModel } from "./nodeRuns.ts";
+import { isHiddenRun, nodeRunTone, stepsWithoutModel } from "./nodeRuns.ts";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
 
@@ -99,7 +99,8 @@ function Controls({
   const { nodeId, isFailure } = matter;
   // It acts in their name.
   const isOwn = startedBy === actorId;
-  const retry = isFailure && nodeId && (
+  // A retry takes over what the steps have found.
+  const retry = isFailure && nodeId && !isHiddenRun(view) && (
     <Button size="compact" icon={RefreshCw} onClick={() => steer({ command: "retry-node", nodeId })}>
       {t("orchestration.run.retryFrom")}
     </Button>

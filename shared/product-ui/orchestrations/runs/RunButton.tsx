@@ -62,7 +62,9 @@ function StartForm({
       />
       {isDebug && (
         <div className="mb-4">
-          <p className="mb-2 text-sm text-muted">{t("orchestration.run.debugHint")}</p>
+          <p className="mb-2 text-sm text-muted">
+            {t("orchestration.run.debugHint")} {t("orchestration.run.debugReaders")}
+          </p>
           <Checkbox
             checked={allowSideEffects}
             onCheckedChange={(isAllowed) => change({ debug: { ...debug, allowSideEffects: isAllowed } })}

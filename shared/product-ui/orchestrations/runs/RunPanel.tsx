@@ -15,6 +15,7 @@ import { useOrchestrationsScreen } from "../context.ts";
 import { useEditor } from "../editor/context.ts";
 import { KeepAsTest } from "./KeepAsTest.tsx";
 import type { RunMonitor } from "./monitor.ts";
+import { isHiddenRun } from "./nodeRuns.ts";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
 import { RunStatusFilter, type RunStatusChoice } from "./RunStatusFilter.tsx";
 import { RunSteps } from "./RunSteps.tsx";
@@ -133,7 +134,9 @@ export function RunPanel({
       {view && (
         <div className="mb-4">
           <RunSteps view={view} onSelect={(nodeId) => canvas.select([nodeId])} />
-          {canEdit && view.debugPolicy && isFinishedRunStatus(view.run.status) && <KeepAsTest view={view} />}
+          {canEdit && view.debugPolicy && isFinishedRunStatus(view.run.status) && !isHiddenRun(view) && (
+            <KeepAsTest view={view} />
+          )}
         </div>
       )}
       {view && <h3 className="mb-1 text-sm font-medium text-muted">{t("orchestration.run.history")}</h3>}

@@ -17,6 +17,7 @@ import { TONE_ICONS } from "./marks/NodeRunMark.tsx";
 import {
   countNodeRunStatuses,
   failedStepReasons,
+  isHiddenRun,
   nodeRunTone,
   stepsWithoutModel,
   type NodeTone,
@@ -151,6 +152,11 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
           </Alert>
         );
       })}
+      {isHiddenRun(view) && (
+        <p className="mt-3 border-t border-line pt-3 text-sm text-muted">
+          {t("orchestration.refusal.ORCHESTRATION_RUN_DETAILS_DENIED")}
+        </p>
+      )}
       {summary && (
         <div className="mt-3 border-t border-line pt-3">
           <ResultValueView value={summary} />

@@ -45,6 +45,10 @@ export function nodeRunTone(
   return state === "AWAITING_APPROVAL" ? { tone: "waiting", waitingFor: "approval" } : { tone };
 }
 
+/** The viewer sees how the steps stand, but not what they took and gave. */
+export const isHiddenRun = ({ nodes }: Pick<OrchestrationRunDebugView, "nodes">): boolean =>
+  nodes.some(({ isHidden }) => isHidden);
+
 /** The steps that wait for a model which is busy or out of reach. */
 export const stepsWithoutModel = ({ run, nodes }: Pick<OrchestrationRunDebugView, "run" | "nodes">) =>
   isFinishedRunStatus(run.status)

@@ -71,6 +71,25 @@ function AgentAsks({ attemptId }: { readonly attemptId: string }) {
   );
 }
 
+/** What the viewer is asked, if it is they. */
+function ownTaskOf({ outputs: { tasks } }: OrchestrationNodeRun, actorId: string): string | undefined {
+  const own = Array.isArray(tasks)
+    ? tasks.find((task) => isRecord(task) && task["member_id"] === actorId)
+    : undefined;
+  const id: unknown = isRecord(own) ? own["task_id"] : undefined;
+  return isUuid(id) ? id : undefined;
+}
+
+function AskedMember({ node }: { readonly node: OrchestrationNodeRun }) {
+  const taskId = ownTaskOf(node, useOrchestrationsScreen().actorId);
+  return taskId && <OwnTask taskId={taskId} />;
+}
+
+function HiddenNote() {
+  const t = useTranslate();
+  return <p className="text-sm text-muted">{t("orchestration.refusal.ORCHESTRATION_RUN_DETAILS_DENIED")}</p>;
+}
+
 /** A member's task, or an outside system that may answer in their place. */
 function MemberTask({ runId, node }: { readonly runId: string; readonly node: OrchestrationNodeRun }) {
   const [t, locale] = [useTranslate(), useLocale()];
@@ -78,18 +97,15 @@ function MemberTask({ runId, node }: { readonly runId: string; readonly node: Or
   const [callback, setCallback] = useState<Awaited<ReturnType<typeof api.issueCallback>>>();
   const issue = useMutation(() => api.issueCallback(runId, node.nodeId, locale), { onSuccess: setCallback });
   const { tasks, task_id: firstTaskId } = node.outputs;
-  const own = Array.isArray(tasks)
-    ? tasks.find((task) => isRecord(task) && task["member_id"] === actorId)
-    : undefined;
-  const ownId = isRecord(own) ? own["task_id"] : undefined;
+  const ownId = ownTaskOf(node, actorId);
   const taskId = ownId ?? firstTaskId;
   // A decision is only theirs to hand on who would take it alone.
   const mayHandOn =
     node.inputs["task_kind"] !== "APPROVAL" ||
-    (own !== undefined && Array.isArray(tasks) && tasks.length === 1);
+    (ownId !== undefined && Array.isArray(tasks) && tasks.length === 1);
   return (
     <div className="grid gap-2">
-      {isUuid(ownId) && <OwnTask taskId={ownId} />}
+      {ownId && <OwnTask taskId={ownId} />}
       <div className="flex flex-wrap gap-2">
         {isUuid(taskId) && (
           <Button
@@ -184,6 +200,14 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
   const t = useTranslate();
   const { primary, technical } = presentOutputs(node.outputs, node.componentKey);
   const hasFailed = node.errorMessage !== undefined && node.status !== "COMPLETED";
+  if (node.isHidden)
+    return (
+      <div className="grid gap-3">
+        {hasFailed && <Alert>{runFailureText(node.errorMessage, t, node.outputs)}</Alert>}
+        {node.status === "WAITING" && node.componentKey === "native.member" && <AskedMember node={node} />}
+        <HiddenNote />
+      </div>
+    );
   const { task_id: taskId, run_id: calledRunId, decision } = node.outputs;
   const isApproval =
     node.componentKey === "native.member" && (decision === "APPROVED" || decision === "REJECTED");
@@ -302,7 +326,7 @@ function Result({
   if ((!node || !runId) && !isPinned && !hasBreakpoint) return undefined;
   const { tone } = nodeRunTone(node, runStatus);
   const shown = node && runId ? view : "mock";
-  const canPin = isEditable && (isPinned || node?.status === "COMPLETED");
+  const canPin = isEditable && (isPinned || (node?.status === "COMPLETED" && !node.isHidden));
   const end = node?.endedAt ?? (isFinishedRunStatus(runStatus) ? node?.startedAt : undefined);
   return (
     <section
@@ -332,7 +356,7 @@ function Result({
             onClick={() => monitor.setMockOutputs(nodeId, isPinned ? undefined : node?.outputs)}
           />
         )}
-        {node && (
+        {node && !node.isHidden && (
           <CopyButton
             text={() => JSON.stringify(shown === "input" ? node.inputs : node.outputs, undefined, 2)}
           />
@@ -349,7 +373,7 @@ function Result({
           <p className="mb-2 text-sm text-warning-ink">{t("orchestration.run.outdated")}</p>
         )}
         {node && runId && shown === "output" && <NodeOutput runId={runId} node={node} />}
-        {node && shown === "input" && <ValueView value={node.inputs} />}
+        {node && shown === "input" && (node.isHidden ? <HiddenNote /> : <ValueView value={node.inputs} />)}
         {node && shown === "log" && (
           <pre className="font-mono text-sm whitespace-pre-wrap">
             {playgroundLogLines(end ? { ...node, endedAt: end } : undefined, t)}
