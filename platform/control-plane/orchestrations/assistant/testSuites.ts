@@ -139,6 +139,9 @@ function resultOf(
   return { ...stored, checks, status };
 }
 
+/** What these compare is no more than how a step or the run has ended. */
+const STATES: readonly string[] = ["RUN_STATUS", "NODE_SUCCEEDED", "ERROR_CONTAINS"];
+
 function presentSuite(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -166,7 +169,11 @@ function presentSuite(
         started: runId !== undefined,
         ...(runId !== undefined && { runId }),
       },
-      checks: maySee(runId) ? checks : checks.map((each) => ({ ...each, actual: null })),
+      checks: maySee(runId)
+        ? checks
+        : checks.map(({ passed, actual }, at) =>
+            STATES.includes(suite.cases[index]?.assertions[at]?.type ?? "") ? { passed, actual } : { passed },
+          ),
     })),
   };
 }

@@ -101,8 +101,8 @@ export interface OrchestrationTestResult {
     readonly started: boolean;
     readonly runId?: string | undefined;
   };
-  /** One for each assertion, once the run has ended. */
-  readonly checks: readonly { readonly passed: boolean; readonly actual: unknown }[];
+  /** One for each assertion, once the run has ended. What a step gave is missing for those who may not read it. */
+  readonly checks: readonly { readonly passed: boolean; readonly actual?: unknown }[];
 }
 
 export interface OrchestrationTestSuiteSummary {

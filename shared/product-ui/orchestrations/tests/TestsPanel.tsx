@@ -106,7 +106,7 @@ function CaseResult({
                 )}
                 <span className="min-w-0 wrap-anywhere">
                   {expectation(assertion)}
-                  {check?.passed === false && (
+                  {check?.passed === false && check.actual !== undefined && (
                     <span className="line-clamp-4 text-muted">
                       {t("orchestration.suite.actual", {
                         value:
@@ -192,6 +192,9 @@ function Suite({
               <Alert tone="warning" className="mx-4 mt-3">
                 {error ?? t("orchestration.suite.old")}
               </Alert>
+            )}
+            {canEdit && !isRunning && (
+              <p className="px-4 pt-3 text-sm text-muted">{t("orchestration.run.debugReaders")}</p>
             )}
             <ul className="min-h-0 grow divide-y divide-line overflow-y-auto px-4">
               {results.map((result) => (
