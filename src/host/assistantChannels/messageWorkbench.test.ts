@@ -217,6 +217,7 @@ test("a message that was just to begin in a crash is answered, though a newer on
   const answer = async ({ prompts }: Pick<typeof killed, "prompts">, text: string) => {
     const prompt = await prompts.next();
     expect(prompt.text).toContain(text);
+    expect(prompt.options.turnContext.userText).toBe(text);
     prompt.agent.emit({ kind: "agent-message", messageId: text, text: `Answer ${text}` });
     prompt.end();
   };
@@ -228,7 +229,10 @@ test("a message that was just to begin in a crash is answered, though a newer on
   const active = path.join(killed.folder, "journals/active");
   await vi.waitFor(async () => {
     const [name = ""] = await readdir(active);
-    expect(await readFile(path.join(active, name), "utf8")).toContain("fromSequence");
+    const stored = await readFile(path.join(active, name), "utf8");
+    expect(stored).toContain("fromSequence");
+    // As older versions store it.
+    await writeFile(path.join(active, name), stored.replace(/"userText":\s*"two",/, ""));
   });
 
   const restarted = await start(killed.folder, new Map(killed.saved));

@@ -34,6 +34,7 @@ test.each<[given: object, read: object]>([
   ],
   [{ sessionContext: { ...context, grant: "x" } }, { sessionContext: context }],
   [{ queuedMessages: [queued] }, { queuedMessages: [{ ...queued, prompt: "" }] }],
+  [{ queuedMessages: [{ ...queued, prompt: "Hi" }] }, { queuedMessages: [{ userText: "Hi" }] }],
   [{ mcpServerIds: [uuid, uuid] }, { mcpServerIds: [uuid] }],
   [{ model: { provider: "openai", model: "" } }, { model: { provider: "OPENAI", model: "" } }],
 ])("%j is read as %j", (given, read) => {
