@@ -80,7 +80,7 @@ export const teamOf = ({
 const sha256 = (...parts: readonly string[]) =>
   parts.reduce((hash, part) => hash.update(part), createHash("sha256")).digest("hex");
 
-export const roomKey = (owner: WorkbenchOwnerScope, roomId: string): string =>
+const roomKey = (owner: WorkbenchOwnerScope, roomId: string): string =>
   JSON.stringify([ownerScope(owner), roomId]);
 
 /** Names the room's folder and conversation. */
