@@ -7,9 +7,6 @@ const EXCEPTIONS = {
   "writes something else than its draft": ["chats/rooms/useRoomCommands.ts"],
   "leaves the sending to its decision": ["externalTodos/drawer/ApprovalDrawer.tsx"],
   "has its user asked before the page is left": ["agents/detail/SettingsTab.tsx"],
-  "takes the text out of the composer at once, and gives it back after a failure": [
-    "chats/work/useRunComposer.tsx",
-  ],
 };
 
 const KEEPS = /\b(?:(?:write|changeChat|use(?:Text|Entry|Comment))Draft|useKeptState)\(/;

@@ -8,14 +8,9 @@ import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { ComposedMessage } from "../composer/ChatComposer.tsx";
-import {
-  changeChatDraft,
-  readChatDraft,
-  restoreChatDraft,
-  useChatDraft,
-  type ChatDraft,
-} from "../composer/drafts.ts";
+import { changeChatDraft, readChatDraft, useChatDraft, type ChatDraft } from "../composer/drafts.ts";
 import { keepFiles, readKeptFiles } from "../../attachments/keptFiles.ts";
+import { sendDraft } from "../../data/drafts.ts";
 import { useRoomsScreen } from "../rooms/screen.ts";
 import type { RoomRuns, SteeredRun } from "./roomRuns.ts";
 
@@ -29,7 +24,7 @@ interface RunComposer {
         readonly draftKey: string;
         readonly placeholder: string;
         readonly context: ReactNode;
-        readonly send: (message: ComposedMessage) => void;
+        readonly send: (message: ComposedMessage) => Promise<boolean>;
       }
     | undefined;
   /** Stops the only run at work. */
@@ -82,12 +77,15 @@ export function useRunComposer(runs: RoomRuns, roomDraftKey: string): RunCompose
     });
   }
 
-  function send(run: SteeredRun, message: ComposedMessage): void {
-    deliver(run.sourceMessageId, message).catch((failure: unknown) => {
-      productToast.error(workError(failure));
-      restoreChatDraft(draftKey, message);
-      setAnswered(run);
-    });
+  /** The answer stays in its field until the agent has it. */
+  async function send({ sourceMessageId }: SteeredRun, message: ComposedMessage): Promise<boolean> {
+    const delivered = await sendDraft(draftKey, () =>
+      deliver(sourceMessageId, message).then(
+        () => true,
+        (failure: unknown) => void productToast.error(workError(failure)),
+      ),
+    );
+    return delivered === true;
   }
 
   /** What is written already goes along. */
