@@ -556,6 +556,43 @@ test("an orchestration gets a new task's files under the draft's redaction", asy
   expect(prepareAttachments).toHaveBeenCalledExactlyOnceWith(ownFolder, [attachment.id], true, draftId);
 });
 
+test("what was to start an orchestration when the window ended returns to its field unless it has", async () => {
+  const projectMemoryScope = crypto.randomUUID();
+  const id = crypto.randomUUID();
+  const send = vi.fn<(sessionId: string, message: { readonly messageId: string }) => Promise<never>>(
+    () => new Promise(() => undefined),
+  );
+  const load = vi.fn(async (_sessionId: string): Promise<object[]> => []);
+  const orchestrations = {
+    prepareAttachments: async () => [],
+    send,
+    load,
+    loadSummaries: async () => ({}),
+    subscribeList: () => () => {},
+  } as unknown as NonNullable<WorkbenchActions["orchestrations"]>;
+  await setUp([], { orchestrations }, { projectMemoryScope });
+  await submit(`[@Report](mention://orchestration/${id}) Go`);
+  const question = await waitFor(() => entryQuestion.get().current ?? Promise.reject(new Error("not asked")));
+  await act(async () =>
+    question.answer({ inputs: { [id]: { snapshotId: id, input: "Go", fields: {} } }, fieldFiles: {} }),
+  );
+  await waitFor(() => expect(send).toHaveBeenCalled());
+  expect(editor().textContent).toBe("");
+  const [sessionId, { messageId }] = send.mock.lastCall!;
+
+  const [lost, started] = [
+    await scopeOfNextWindow(projectMemoryScope),
+    await scopeOfNextWindow(projectMemoryScope),
+  ];
+  await setUp([], { orchestrations }, { projectMemoryScope: lost });
+  await waitFor(() => expect(editor().textContent).toContain("Go"));
+  expect(load).toHaveBeenLastCalledWith(sessionId);
+  load.mockResolvedValue([{ messageId }]);
+  await setUp([], { orchestrations }, { projectMemoryScope: started });
+  await waitFor(() => expect(load).toHaveBeenCalledTimes(2));
+  expect(editor().textContent).toBe("");
+});
+
 test("a new task's files are redacted from the draft on, and one that can't be stays behind with the reason", async () => {
   const calls: unknown[] = [];
   const { run } = await setUp(

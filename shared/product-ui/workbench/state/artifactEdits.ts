@@ -1,11 +1,13 @@
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { buildArtifactEditRequest } from "@corvane/client-sdk/messages/embeddedPayloads.ts";
 import { artifactEditTargetLabel } from "@corvane/client-sdk/toolCalls/labels.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { forgetRequestId, requestIdOf } from "../../data/drafts.ts";
 import type { RequestEdits } from "../../preview/types.ts";
 import type { TranscriptHistory } from "../../transcript/history/transcriptHistory.ts";
 import type { StagedAttachment } from "../types.ts";
 import { selectedSession, type Screen } from "./screen.ts";
-import { send } from "./sending.ts";
+import { send, UNCONFIRMED } from "./sending.ts";
 import { isActive } from "./sessions.ts";
 
 const QUOTE_LENGTH = 40;
@@ -39,11 +41,19 @@ export const requestArtifactEdits =
       userText: request.annotations.map(({ userText }) => userText).join("\n"),
       attachments: isInCloud ? sentAttachment(history, request.file.attachment?.id) : [],
     };
+    const requestKey = `edits:${screen.props.projectMemoryScope}:${session?.id}`;
+    const id = requestIdOf(requestKey, message);
     let errorMessage: string | undefined;
-    const report = (error: unknown) => void (errorMessage = actions.errorMessage?.(error));
-    if (!(await send(screen, session, message, isActive(session) ? { delivery: "steer" } : {}, report))) {
+    const report = (error: unknown) => {
+      errorMessage = actions.errorMessage?.(error);
+      if (!UNCONFIRMED.has(failureCode(error))) forgetRequestId(requestKey);
+    };
+    const overrides = isActive(session) ? ({ delivery: "steer" } as const) : {};
+    // The marks stay until the host has them, which a crash may have kept from this page.
+    const received = await actions.receivedMessages?.(session?.id, [id]);
+    if (!received?.includes(id) && !(await send(screen, session, { ...message, id }, overrides, report)))
       return errorMessage ? { errorMessage } : false;
-    }
+    forgetRequestId(requestKey);
     screen.store.set({ previewOpen: false });
     return true;
   };

@@ -3,12 +3,13 @@ import {
   referencedMessageFiles,
   type EntryFieldFiles,
 } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { askEntryAnswer } from "../../orchestrations/runs/entry/entryInputs.ts";
 import { addressedOrchestrations, withoutMentions } from "../orchestrations.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
-import { NEW_TASK_DRAFT, type Message } from "./memory.ts";
+import { NEW_TASK_DRAFT, type OutgoingMessage } from "./memory.ts";
 import { redactionOf } from "./redaction.ts";
 import type { Screen } from "./screen.ts";
 import { openTask } from "./tasks.ts";
@@ -63,7 +64,7 @@ const describeFile = ({ name, size, lastModified }: File) => [name, size, lastMo
 export async function launchOrchestrations(
   screen: Screen,
   session: LocalWorkbenchSession | undefined,
-  { text: prompt, userText, attachments }: Message,
+  { id, text: prompt, userText, attachments }: OutgoingMessage,
   onAnswered: () => void,
 ): Promise<boolean | undefined> {
   const { orchestrations } = screen.actions;
@@ -81,9 +82,7 @@ export async function launchOrchestrations(
     );
     const earlier = unanswered.get(screen);
     const launch =
-      earlier?.content === content
-        ? earlier
-        : { content, sessionId: session?.id ?? crypto.randomUUID(), messageId: crypto.randomUUID() };
+      earlier?.content === content ? earlier : { content, sessionId: session?.id ?? id, messageId: id };
     const { sessionId, messageId } = launch;
     const redaction = redactionOf(screen, session?.id ?? NEW_TASK_DRAFT);
     const hasFiles =
@@ -120,7 +119,19 @@ export async function launchOrchestrations(
     if (!session) await show(screen, sessionId, generation);
     return true;
   } catch (error) {
+    if (failureCode(error) === "HOST_GONE") screen.memory.unconfirmed.add(id);
     screen.report(error);
     return false;
   }
+}
+
+/** Whether a message that was for orchestrations has started them. */
+export async function hasLaunched(
+  { actions: { orchestrations } }: Screen,
+  sessionId: string | undefined,
+  { id, userText }: OutgoingMessage,
+): Promise<boolean> {
+  if (!orchestrations || addressedOrchestrations(userText).length === 0) return false;
+  const launches = await orchestrations.load(sessionId ?? id);
+  return launches.some(({ messageId }) => messageId === id);
 }

@@ -163,10 +163,11 @@ const complete = <Stored extends { text: string; userText?: string | undefined; 
   message: Stored,
 ) => ({ ...message, userText: message.userText ?? message.text, id: message.id ?? createUuidV7() });
 
-/** Of all that a draft holds. */
-export const idsOf = ({ id, unsent, steering }: Draft): readonly string[] => [
-  ...(id === undefined ? [] : [id]),
-  ...[...unsent, ...steering].map((message) => message.id),
+/** All that a draft holds, from the field on. */
+export const messagesOf = ({ id, text, userText, attachments, unsent, steering }: Draft) => [
+  ...(id === undefined ? [] : [{ id, text, userText, attachments }]),
+  ...unsent,
+  ...steering,
 ];
 
 function loadMemory(scope: string): ScreenMemory {
@@ -199,7 +200,9 @@ function loadMemory(scope: string): ScreenMemory {
       ),
     ),
   );
-  const unconfirmed = new Set(Object.values(drafts.get()).flatMap((draft) => (draft ? idsOf(draft) : [])));
+  const unconfirmed = new Set(
+    Object.values(drafts.get()).flatMap((draft) => (draft ? messagesOf(draft).map(({ id }) => id) : [])),
+  );
   persist(preferences, preferencesKey, (state) => state);
   const saveDrafts = persist(drafts, draftsKey, (state) =>
     Object.fromEntries(Object.entries(state).filter(([, draft]) => draft && !isEmpty(draft))),

@@ -9,9 +9,9 @@ import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } from "../types.ts";
-import { launchOrchestrations } from "./launching.ts";
+import { hasLaunched, launchOrchestrations } from "./launching.ts";
 import { isRecordingRequest, recordInstead } from "./meetingRecording.ts";
-import { idsOf, NEW_TASK_DRAFT, without, type Message, type OutgoingMessage } from "./memory.ts";
+import { messagesOf, NEW_TASK_DRAFT, without, type Message, type OutgoingMessage } from "./memory.ts";
 import { isMissingFile, markMissingFiles, refusesMissingFile } from "./missingFiles.ts";
 import { rememberProject } from "./projects.ts";
 import { redactionOf } from "./redaction.ts";
@@ -266,7 +266,23 @@ function moveDraft(screen: Screen, from: string, to: string): void {
 }
 
 /** The host may have the message all the same: it was cut off, or its agent was. */
-const UNCONFIRMED = new Set<string | undefined>(["HOST_GONE", "WORKBENCH_STEERING_UNCONFIRMED"]);
+export const UNCONFIRMED = new Set<string | undefined>(["HOST_GONE", "WORKBENCH_STEERING_UNCONFIRMED"]);
+
+/** Stored at once, since a crash may come as soon. */
+function keepUnsent(screen: Screen, key: string, message: OutgoingMessage): void {
+  screen.changeDraft(key, { unsent: [...screen.draft(key).unsent, message] });
+  screen.memory.saveDrafts();
+}
+
+/** After a try. Where nobody knows what came of it, the host is asked, and the message isn't the caller's any more. */
+function hasArrived(screen: Screen, key: string, id: string, isTaken: boolean): boolean {
+  if (screen.memory.unconfirmed.has(id)) {
+    void takeBackUnsent(screen);
+    return true;
+  }
+  screen.changeDraft(key, { unsent: screen.draft(key).unsent.filter((each) => each.id !== id) });
+  return isTaken;
+}
 
 /** Sends what the user has written. It stays with the drafts until the host has it. Returns false to have it back. */
 async function sendWritten(
@@ -279,18 +295,12 @@ async function sendWritten(
 ): Promise<boolean> {
   const { memory } = screen;
   const { id } = message;
-  screen.changeDraft(key, { unsent: [...screen.draft(key).unsent, message] });
-  memory.saveDrafts();
+  keepUnsent(screen, key, message);
   const isTaken = await send(screen, session, message, overrides, (error) => {
     if (UNCONFIRMED.has(failureCode(error))) memory.unconfirmed.add(id);
     report(error);
   });
-  if (memory.unconfirmed.has(id)) {
-    void takeBackUnsent(screen);
-    return true;
-  }
-  screen.changeDraft(key, { unsent: screen.draft(key).unsent.filter((each) => each.id !== id) });
-  return isTaken;
+  return hasArrived(screen, key, id, isTaken);
 }
 
 /**
@@ -300,10 +310,12 @@ async function sendWritten(
 async function takeBack(screen: Screen, key: string): Promise<void> {
   const { memory, actions, props } = screen;
   const draft = screen.draft(key);
-  const ids = idsOf(draft).filter((id) => memory.unconfirmed.has(id));
-  if (ids.length === 0) return;
+  const messages = messagesOf(draft).filter(({ id }) => memory.unconfirmed.has(id));
+  if (messages.length === 0) return;
+  const ids = messages.map(({ id }) => id);
   const sessionId = key === NEW_TASK_DRAFT ? props.fixedSessionId : key;
   const received = new Set(await actions.receivedMessages?.(sessionId, ids));
+  for (const message of messages) if (await hasLaunched(screen, sessionId, message)) received.add(message.id);
   const isOpen = ({ id }: { readonly id: string }) => !received.has(id);
   const isOnItsWay = ({ id }: { readonly id: string }) => !ids.includes(id);
   const now = screen.draft(key);
@@ -355,12 +367,12 @@ export async function submitMessage(
 export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswer = false): Promise<void> {
   const { state } = screen;
   const key = draftKeyOf(state);
-  const { id, text, userText, attachments, pendingFiles } = screen.draft(key);
+  const { id = createUuidV7(), text, userText, attachments, pendingFiles } = screen.draft(key);
   if ((text.trim() === "" && attachments.length === 0) || state.attaching === key || state.busy) return;
   if (pendingFiles.length > 0)
     return void productToast.warning(screen.t("desensitization.file.removeFailed"));
   if (refusesMissingFile(screen, attachments)) return;
-  if (id !== undefined && screen.memory.unconfirmed.has(id)) {
+  if (screen.memory.unconfirmed.has(id)) {
     // It may have gone out before the application ended.
     const isKnown = await screen.whileBusy(() => takeBack(screen, key));
     return isKnown && draftKeyOf(screen.state) === key ? submitDraft(screen, overrides, isAnswer) : undefined;
@@ -379,13 +391,16 @@ export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswe
     isTaken = true;
     screen.changeDraft(key, withoutSent(message, screen.draft(key)));
   };
-  const prompt = { text: promptOf(screen, text), userText: userTextOf(screen, message), attachments };
+  const prompt = { ...message, text: promptOf(screen, text), userText: userTextOf(screen, message) };
   // While an orchestration asks for more, the message stays in its field, and so outlives a quit.
-  const isLaunched = await launchOrchestrations(screen, selectedSession(state), prompt, take);
+  const isLaunched = await launchOrchestrations(screen, selectedSession(state), prompt, () => {
+    take();
+    keepUnsent(screen, key, prompt);
+  });
   if (isLaunched === undefined) {
     take();
     await submitMessage(screen, message, overrides, state);
-  } else if (!isLaunched && isTaken) restoreMessage(screen, key, message);
+  } else if (isTaken && !hasArrived(screen, key, id, isLaunched)) restoreMessage(screen, key, message);
 }
 
 export function takeStagedMessage(screen: Screen, key: string, id: string): void {
