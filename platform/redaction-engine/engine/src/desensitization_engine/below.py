@@ -7,9 +7,12 @@ import math
 import re
 
 _WORD = re.compile(r"\S+")
+# A number with its groups, or a word.
+_FIRST = re.compile(r"[\d+(][\d+() -]*(?!\S)|\S+")
 _PAGE_NUMBER = re.compile(r"(?<!\d)\d{1,4}(?!\d)")
 # In heights of letters.
 _FURTHEST_LINE = 3
+_TOLERANCES = 0.5, 1.5
 
 
 class Piece:
@@ -120,14 +123,17 @@ def _go_on(before, following, slack):
 
 
 def _readings(run):
-    """Places of its lines as a whole and without neighbours in them, but for a fragment's own, which is read anyway."""
-    whole = [(piece.fragment, piece.start, piece.end) for piece in run]
-    cut = [(piece.fragment, piece.start, piece.cut) for piece in run]
+    """
+    Places of its lines: as a whole, without neighbours that have lines of their own, and without any. What is a whole
+    fragment is read anyway.
+    """
     fragment = run[0].fragment
-    if not all(piece.fragment is fragment and (piece.start == 0 or fragment.text[piece.start - 1] == "\n") for piece in run):
-        yield whole
-    if cut != whole:
-        yield cut
+    is_known = all(piece.fragment is fragment and (piece.start == 0 or fragment.text[piece.start - 1] == "\n") for piece in run)
+    known = [[piece.end for piece in run]] if is_known else []
+    for ends in ([piece.end for piece in run], [piece.cut for piece in run], [piece.start + _FIRST.match(piece.text).end() for piece in run]):
+        if ends not in known:
+            known.append(ends)
+            yield [(piece.fragment, piece.start, end) for piece, end in zip(run, ends)]
 
 
 def add_columns(pages, slack):
@@ -138,7 +144,9 @@ def add_columns(pages, slack):
     before = []
     for pieces in pages:
         _link(pieces, slack)
-        runs = {id(run[0]): run for run in (_run(piece, slack) for piece in pieces if piece.below)}
+        # How much further apart than its lines a cell is from the next one, differs.
+        runs = (_run(piece, times * slack) for times in _TOLERANCES for piece in pieces if piece.below)
+        runs = {(id(run[0]), len(run)): run for run in runs}
         for run in [*runs.values(), *_go_on(before, pieces, slack)]:
             # Each in a box of its own, they are read in their rows.
             if len(run) > 1 and any(len(piece.text) > 1 for piece in run):

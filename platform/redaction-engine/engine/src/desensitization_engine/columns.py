@@ -16,12 +16,6 @@ _MOST_LINES, _LONGEST_VALUE = 5, 40
 _NUMBER_BEFORE, _NUMBER_BEHIND = re.compile(r"\d[-.]?\Z"), re.compile(r"[-.]?\d")
 
 
-def _touches_number(text, start, end):
-    """Whether it is a part of a longer number in one of its lines."""
-    before, behind = text[:start].rsplit("\n", 1)[-1], text[end:].split("\n", 1)[0]
-    return (text[start].isdigit() and _NUMBER_BEFORE.search(before)) or (text[end - 1].isdigit() and _NUMBER_BEHIND.match(behind))
-
-
 def _values_below(text, recognizer):
     """Where several numbers stand below each other, each in one line or more, and nothing is left over."""
     lines = [(match.span(), _NUMBERS.fullmatch(match[0]) is not None) for match in re.finditer(r"[^\n]+", text)]
@@ -52,15 +46,28 @@ def _find(text, recognizer):
                 yield finding
 
 
+def _line_at(text, start, end):
+    """The whole line, with where that place is in it."""
+    first, last = text.rfind("\n", 0, start) + 1, text.find("\n", end)
+    return text[first : last if last >= 0 else len(text)], start - first, end - first
+
+
+def _is_apart(line, start, end, recognizer):
+    """Whether what stands there is no part of a longer number or of another value in its line."""
+    if line[start].isdigit() and _NUMBER_BEFORE.search(line, 0, start):
+        return False
+    if line[end - 1].isdigit() and _NUMBER_BEHIND.match(line, end):
+        return False
+    return not any(each.start <= start and each.end >= end and each.end - each.start > end - start for each in recognizer.find_forms(Joined(line)))
+
+
 def _find_together(text, recognizer):
     found = [each for each in _find(text, recognizer) if "\n" in text[each.start : each.end].strip()]
     found += (each for each in _values_below(text, recognizer) if "\n" in text[each.start : each.end])
     for finding in merge(found):
-        start = text.rfind("\n", 0, finding.start) + 1
-        end = text.find("\n", finding.end)
-        lines = text[start : end if end >= 0 else len(text)].split("\n")
-        alone = sum(any(each.type == finding.type for each in recognizer.find_forms(Joined(line))) for line in lines)
-        if alone < 2 and not _touches_number(text, finding.start, finding.end):
+        lines = _line_at(text, finding.start, finding.end)[0].split("\n")
+        # Two that are whole stand below each other.
+        if sum(any(each.type == finding.type for each in recognizer.find_forms(Joined(line))) for line in lines) < 2:
             yield finding._replace(whole=finding.whole or in_one(text[finding.start : finding.end]))
 
 
@@ -79,4 +86,5 @@ def find_in_columns(fragments, recognizer):
                 at = bisect.bisect_right(starts, start) - 1
                 index, first, _ = parts[at]
                 places.append((index, start - starts[at] + first, end - starts[at] + first))
-            yield finding, places
+            if all(_is_apart(*_line_at(fragments[index].text, start, end), recognizer) for index, start, end in places):
+                yield finding, places

@@ -1,6 +1,7 @@
 """What is to be replaced in a file's texts, together: some is recognised in one place and stands in others."""
 
 import bisect
+import functools
 import itertools
 import re
 
@@ -242,20 +243,29 @@ def finds_more(fragments, recognizer, replacements):
     Whether anything but replacements is found in a copy. Names don't count: beside replacements, some words are taken
     for one that weren't before, and the file would be refused for good.
     """
-    for finding, _ in find_in_columns(fragments, recognizer):
-        if finding.type not in NAME_TYPES and not any(text in finding.whole for text in replacements):
+
+
+    @functools.cache
+    def pattern():
+        # Where fonts meet, a PDF has spaces that nobody has written.
+        return re.compile(any_of({re.sub(r"\s", "", to_half_width(text)) for text in replacements} - {""}) or "(?!)")
+
+    @functools.cache
+    def places_of(text):
+        signs = [at for at, sign in enumerate(text) if not sign.isspace()]
+        found = pattern().finditer(to_half_width("".join(text[at] for at in signs)))
+        return [(signs[match.start()], signs[match.end() - 1]) for match in found]
+
+    def is_replaced(text, start, end):
+        return any(first < end and last >= start for first, last in places_of(text))
+
+    for finding, places in find_in_columns(fragments, recognizer):
+        if finding.type not in NAME_TYPES and not any(is_replaced(fragments[index].text, start, end) for index, start, end in places):
             return True
     # With replacements in them, other texts may seem to go on in each other.
     _, texts = _read([fragment for fragment in fragments if not fragment.type], joins_texts=False)
-    pattern = None
-    for text in texts:
-        places = None
-        for finding in recognizer.find_forms(text):
-            value = _say(text.original, finding)
-            if value in replacements or len(value.strip()) < 2:
-                continue
-            pattern = pattern or re.compile(any_of(map(to_half_width, replacements)) or "(?!)")
-            places = places or [match.span() for match in pattern.finditer(to_half_width(text.original))]
-            if not pattern.search(value) and not any(start < finding.end and end > finding.start for start, end in places):
-                return True
-    return False
+    return any(
+        len(text.original[finding.start : finding.end].strip()) > 1 and not is_replaced(text.original, finding.start, finding.end)
+        for text in texts
+        for finding in recognizer.find_forms(text)
+    )

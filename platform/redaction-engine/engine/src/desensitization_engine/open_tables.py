@@ -6,7 +6,7 @@ from .labels import is_label
 from .ruled_tables import Cell, DrawnTable
 
 # In heights of letters: between columns, from one row to the next, and the highest line.
-_GUTTER, _FURTHEST_ROW, _HIGHEST = 0.8, 4, 2.2
+_GUTTER, _FURTHEST_ROW, _HIGHEST = 0.6, 4, 2.2
 _LOWEST, _WIDEST_CHARACTER, _SPACE, _STAIN = 0.4, 1.3, 0.35, 0.2
 # How much closer to each other than rows are the lines of one.
 _CLOSER = 0.3

@@ -9,7 +9,7 @@ _WIDE = "china-s"
 # In heights of letters.
 _FURTHEST_LINE = 3
 # In points, between places that are meant to be the same.
-SLACK = 1
+SLACK = 1.6
 # In points: the widest line that parts cells, and how far it has to reach above a text's foot.
 _RULE_WIDTH, _RULE_HEIGHT = 2, 4
 _SPREAD_DIGITS = re.compile(r"(?<!\d)\d(?: [\dXx]){7,}(?!\d)")
@@ -261,8 +261,8 @@ def replace_text(fitz, page, changes, unseen):
 
 def write_line(fitz, page, origin, text, size, room, direction=(1, 0), **look):
     """Writes smaller where there is little room."""
-    # The Chinese font has only wide letters.
-    runs = [(run, "helv" if run.isascii() else _WIDE) for run in re.findall(r"[\x20-\x7e]+|[^\x20-\x7e]+", text)]
+    # The Chinese font has only wide letters, and a "¥" in it would be read with a space behind it.
+    runs = [(match[0], "helv" if match[1] else _WIDE) for match in re.finditer(r"([\x20-\x7e\xa0-\xff]+)|[^\x20-\x7e\xa0-\xff]+", text)]
     length = sum(fitz.get_text_length(run, fontname=font, fontsize=size) for run, font in runs)
     size *= min(1, max(room, 1) / max(length, 1))
     turn = fitz.Matrix(direction[0], -direction[1], direction[1], direction[0], 0, 0)

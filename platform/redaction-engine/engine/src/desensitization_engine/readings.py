@@ -2,7 +2,7 @@
 
 import bisect
 import re
-from itertools import chain, starmap
+from itertools import chain, pairwise, starmap
 
 from .below import add_columns, pieces_of
 from .layout import in_reading_order, join_rows
@@ -31,11 +31,17 @@ _MISREAD_IN_CELL = re.compile(r"[^\d\s(-]{1,2}(?=\d{1,3}(?:,+\d{3})+(?:\.\d*)?\s
 _CUT_NUMBER = re.compile(r"¥?\d[\d,.]{6,}\s*")
 _LOOK_LIKE_DIGITS = {"了": "7", "?": "7", "T": "7", "O": "0", "o": "0", "口": "0", "。": "0", "S": "5", "B": "8", "Z": "2"}
 # Between places that are meant to be the same, in heights of letters.
-_SLACK = 0.3
+_SLACK = 0.6
 # How much is read on both sides of a place where nothing was, in its heights.
 _AROUND = 10
 _MISREAD_COMMA = re.compile(r"(?<=[\d,])[);:'’](?=\d{3}\.\d*\s*\Z)")
 _HTML = "{http://www.w3.org/1999/xhtml}"
+
+
+def _last_digits(text, most):
+    """What goes on in a line of its own from a number, if all but `most` of its signs were read as digits."""
+    is_misread = sum(not sign.isdigit() for sign in text.strip()) <= most
+    return re.sub(r"[^\s\dXx]", lambda sign: _LOOK_LIKE_DIGITS.get(sign[0], "1"), text) if is_misread else text
 
 
 class Reading:
@@ -89,6 +95,9 @@ class Reading:
             start = line.start - first
             pieces += pieces_of(fragment, start, min(start + len(line.text), len(fragment.text)), look)
         add_columns([pieces], max(1, _SLACK * self.letters()))
+        for (above, *place), (below, start, end) in chain.from_iterable(pairwise(places) for _, fragment in fragments for places in fragment.columns):
+            if _CUT_NUMBER.fullmatch(above.text, *place):
+                below.text = below.text[:start] + _last_digits(below.text[start:end], 1) + below.text[end:]
 
     def take(self, document):
         angles, lines = [], []
@@ -187,8 +196,8 @@ class Reading:
     def _add(self, line):
         line.text = _YEN.sub("¥", line.text)
         last = self._lines[-1] if self._lines else None
-        if last and line.cell and line.cell is last.cell and len(line.text) < 3 and _CUT_NUMBER.fullmatch(last.text):
-            line.text = re.sub(r"[^\s\dXx]", lambda sign: _LOOK_LIKE_DIGITS.get(sign[0], "1"), line.text)
+        if last and line.cell and line.cell is last.cell and _CUT_NUMBER.fullmatch(last.text):
+            line.text = _last_digits(line.text, 2)
         # Rules between the rows of a table look like a very small 一, and leaves like signs that nobody has written.
         is_sure = line.band()[1] >= _SMALLEST_LETTERS and (line.confidence >= _GUESSED or _TELLING.search(line.text))
         if is_sure or line.cell:
