@@ -5,6 +5,7 @@ import type { WorkCollaborationInput } from "@corvane/client-sdk/workItems/colla
 import { parseWorkMonitorQuery, type WorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
 import type { WorkItemUpdateInput } from "@corvane/client-sdk/workItems/records.ts";
 import { expect, test, vi } from "vitest";
+import { audienceOf } from "../../../platform/control-plane/audiences/services.ts";
 import { readEvents } from "../../../platform/control-plane/events/eventLog.ts";
 import { searchSources } from "../../../platform/control-plane/navigation/sources.ts";
 import { organizationTable } from "../../../platform/control-plane/organizations/organizationStore.ts";
@@ -315,9 +316,13 @@ test("a private project hides its items and their events until it is shared", as
       clearAssignee: false,
       sharingTargets: [{ type: "ORGANIZATION", id: division, includeDescendants }],
     });
+  const { actorId } = member;
+  const readers = () => plane.service(audienceOf)({ type: "WORK_ITEM", id }).readers;
   await share(1, false);
   expect(await member.projects.list(workspaceId)).toEqual([]);
+  expect(readers()).not.toContainEqual(expect.objectContaining({ actorId }));
   await share(2, true);
+  expect(readers()).toContainEqual({ actorId, role: "MEMBER" });
   expect(
     (await member.projects.workPage(workspaceId, project.id, parseWorkMonitorQuery({}))).items,
   ).toMatchObject([{ id }]);
