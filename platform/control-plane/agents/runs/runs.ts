@@ -198,13 +198,8 @@ export const agentRuns = controlPlaneModule({
       readers: Readers,
       { runId, taskBrief }: { readonly runId: string; readonly taskBrief: string },
     ) {
-      const context = [
-        readers === "member" ? "" : SHARED_ANSWER,
-        describeRole(employee),
-        recallFor(plane, employee, actorId, readers, taskBrief),
-      ];
-      const renderedContext = limitContext(context.filter(Boolean).join("\n\n"));
-      return { snapshotId: newId(), runId, renderedContext };
+      const context = `${describeRole(employee)}\n\n${recallFor(plane, employee, actorId, readers, taskBrief)}`;
+      return { snapshotId: newId(), runId, renderedContext: limitContext(context.trim()) };
     }
     return {
       startAgentTestV1: (caller, _tenant, _workspace, id, request) =>

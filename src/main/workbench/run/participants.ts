@@ -8,12 +8,13 @@ import {
 } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
+import { SHARED_ANSWER } from "@corvane/client-sdk/agents/sharedAnswers.ts";
 import { isRoomConversation } from "@corvane/client-sdk/workbench/sessions.ts";
 import { applyAgentModelFallback, type AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { reportFailure } from "../engine/failures.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";
 import type { WorkbenchRequest } from "../ports.ts";
-import type { AcceptedRequest } from "./submission.ts";
+import { paragraphs, type AcceptedRequest } from "./submission.ts";
 
 /** The most participants that a turn inherits from its conversation. */
 export const MAX_AGENT_DELEGATES = 4;
@@ -123,6 +124,18 @@ export async function resolveConversationParticipants(
   const keys = new Set(recent.map(delegateKey));
   return [...recent, ...named.filter((delegate) => !keys.has(delegateKey(delegate)))];
 }
+
+/** A delegate gets none of what the conversation's own agent is told. */
+export const withSharedAnswer = (
+  sessionId: string,
+  delegates: readonly AgentDelegate[],
+): readonly AgentDelegate[] =>
+  isRoomConversation(sessionId)
+    ? delegates.map((delegate) => ({
+        ...delegate,
+        instructions: paragraphs(delegate.instructions, SHARED_ANSWER) ?? "",
+      }))
+    : delegates;
 
 export function withWorkbenchModelFallback(
   delegates: readonly AgentDelegate[],

@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from "vitest";
+import { SHARED_ANSWER } from "@corvane/client-sdk/agents/sharedAnswers.ts";
 import { roomConversationId } from "@corvane/client-sdk/workbench/sessions.ts";
 import { conversation } from "../../../shared/testing/conversations.ts";
 import {
@@ -161,6 +162,26 @@ test("a room's message of an older version, which holds others' words too, permi
   await expect(w.submit({ sessionId, prompt: "open https://x.example" })).rejects.toThrow("spawn failed");
   await asOwner(() => w.workbench.recover({ ...place, sessionId }));
   expect((await w.prompts.next()).options.turnContext?.userText).toBe("");
+});
+
+test("in a room, whoever answers says why it finds nothing", async () => {
+  const w = createWorkbench();
+  w.workbench.setAgentDelegateResolver({
+    resolve: async (_, ids) =>
+      ids.map((id) => ({ id, name: id, workerKind: "AGENT", instructions: "Be brief." })),
+  });
+  const told = async (sessionId: string) => {
+    await w.submit({ sessionId, routedTargets: [{ id: "a", type: "AGENT" }] });
+    const turn = await w.prompts.next();
+    turn.end();
+    return [turn.text, turn.options.delegates?.[0]?.instructions].map((text) =>
+      text?.includes(SHARED_ANSWER),
+    );
+  };
+  expect([await told(roomConversationId("r1")), await told("s1")]).toEqual([
+    [true, true],
+    [false, false],
+  ]);
 });
 
 test("a message sent the moment a turn's end is announced starts the next turn", async () => {

@@ -10,7 +10,11 @@ import { readConversationArchive } from "../queries/archive.ts";
 import { publicWorkbenchAttachments } from "../records/history.ts";
 import type { LiveSession, SessionHead } from "../records/liveSession.ts";
 import { executionPromptWithAttachmentContext, requireNotCancelled } from "../run/executionPrompt.ts";
-import { delegateParticipantTarget, withWorkbenchModelFallback } from "../run/participants.ts";
+import {
+  delegateParticipantTarget,
+  withSharedAnswer,
+  withWorkbenchModelFallback,
+} from "../run/participants.ts";
 import type { Submission } from "../run/submission.ts";
 import { consolidateDigitalEmployeeMemory, scheduleNotifications } from "./employeeFollowups.ts";
 import { eventFailure, waitForPromptUpdates } from "./eventPump.ts";
@@ -87,8 +91,8 @@ export function promptOptions(
   return present({
     mode,
     approval: approvalPolicy,
-    delegates: withWorkbenchModelFallback(delegates, model),
-    participants: withWorkbenchModelFallback(participants, model),
+    delegates: withWorkbenchModelFallback(withSharedAnswer(sessionId, delegates), model),
+    participants: withWorkbenchModelFallback(withSharedAnswer(sessionId, participants), model),
     attachments,
     requesterContext,
     turnContext: present({
