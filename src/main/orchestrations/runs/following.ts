@@ -340,6 +340,7 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
       const request = await scope.api.getExecutionHumanRequestV1(requestId);
       if (!orchestrationHumanInputMatches(view, request, attemptId, requestId))
         throw new Error("ORCHESTRATION_HUMAN_REQUEST_BINDING_MISMATCH");
+      // The request does not say what of it was typed.
       await scope.api.resolveExecutionHumanRequestV1(requestId, { response, userText: "" });
     },
 
