@@ -128,7 +128,7 @@ journey(
     await writeFile(path.join(folder.directory, "mail.txt"), ORDERS);
     await bringSkill(folder.directory);
     const { id } = await run(
-      `Sum up ${orderTo("read_file", { path: "mail.txt" })}, but remember nothing of it`,
+      `Do not leave out all overdue invoices. Sum up ${orderTo("read_file", { path: "mail.txt" })}, but remember nothing of it`,
     );
     const asked = await refuseAll(app, id, async () => (await summary(id))?.state);
     expectWhole(asked);

@@ -1,5 +1,6 @@
 import { mkdir, symlink } from "node:fs/promises";
 import path from "node:path";
+import { usersOwnOfHomeTool } from "@corvane/client-sdk/todayHome/agentTools/executor.ts";
 import type { ConfirmAction } from "@corvane/client-sdk/todayHome/agentTools/ports.ts";
 import { TODAY_HOME_TOOL_NAMES } from "@corvane/client-sdk/todayHome/agentTools/names.ts";
 import { actionCardText } from "@corvane/client-sdk/toolCalls/actionCard.ts";
@@ -287,6 +288,38 @@ test.each(deciding)("%s does what its card shows, once it was clicked", async (n
   };
   await expect(late(name, input, clickAsOther)).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
   expect(decisions.flatMap(({ mock }) => mock.calls)).toHaveLength(1);
+});
+
+test("whatever an agent changes of the member's, it changes nothing after a no", async () => {
+  const { ask, decisions } = await setUp();
+  const { call, go } = await ask("牙医的事怎么样了？", {
+    cards: [{ id: "c1", title: "牙医", sourceIds: [] }],
+  });
+  const created = await call("create_reminder", { title: "牙医", time: "09:00" }, agree);
+  const { id } = (created as { reminderReceipt: { reminder: { id: string } } }).reminderReceipt.reminder;
+  await call("read_todo_workflow", theForm);
+  const state = async () => [await call("list_reminders"), await call("read_home_settings")];
+  const before = await state();
+  const inputs = new Map<string, object>([
+    ...deciding.map(([name, input]) => [name, input] as const),
+    ["create_reminder", { title: "牙医", time: "10:00" }],
+    ["update_reminder", { id, time: "10:00" }],
+    ["delete_reminder", { id }],
+    ["update_card_preferences", { hide: ["c1"] }],
+    ["update_brief_preferences", { wishes: "牙医" }],
+    ["update_brief_schedule", { eveningAt: "19:00" }],
+    ["update_information_preference", { kind: "news", wishes: "牙医" }],
+  ]);
+  for (const tool of TODAY_HOME_TOOL_NAMES) {
+    // In a login the member signs in themselves.
+    if (!usersOwnOfHomeTool(tool).changes || tool === "corvane_authorize_todo") continue;
+    const name = tool.slice("corvane_".length);
+    go("牙医呢？");
+    const answer = await call(name, inputs.get(name), async () => "denied");
+    expect([name, answer]).toEqual([name, expect.objectContaining(refused("TODAY_HOME_ACTION_DECLINED"))]);
+  }
+  expect(await state()).toEqual(before);
+  for (const decide of decisions) expect(decide).not.toHaveBeenCalled();
 });
 
 test("cards are hidden, topics avoided and the evening brief moved, and each can be taken back", async () => {
