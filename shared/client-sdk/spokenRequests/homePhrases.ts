@@ -29,9 +29,11 @@ export const homePhrases = {
     ],
     "en-US": [
       "remind me {when} (to|about|of|that) {text}",
+      "remind me {when} {quoted}",
       "{when} remind me (to|about|of|that) {text}",
       "remind me (to|about|of|that) {errand} {when}",
       "(set|create|add) [a] reminder [for] {when} (to|about|saying) {text}",
+      "(set|create|add) [a] reminder [for] {when} {quoted}",
       "(set|create|add) [a] reminder (to|about|for) {errand} {when}",
       "remind me {when}",
       "remind me (to|about|of|that) {text}",

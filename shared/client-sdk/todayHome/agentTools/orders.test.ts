@@ -19,13 +19,14 @@ describe("a reminder is ordered by", () => {
     ["Can you remind me to call the factory tomorrow at 3 p.m.?"],
     ["Hi! Please remind me tomorrow at 3 pm to call the factory. Thanks!"],
     ["remind me tomorrow at 15:00 to “call the factory”", { ...call, inDays: undefined, date: "2026-05-05" }],
+    ["Could you remind me tomorrow at 3pm: call the factory, please?"],
     ["Remind me in ten minutes to stretch", { title: "stretch", inMinutes: 10 }],
     [
       "每周五下午五点提醒我交周报，谢谢",
       { title: "交周报", time: "17:00", weekDay: 5, recurrence: "WEEKLY" },
     ],
     ["明天三点提醒我给 Ann 打电话", { title: "给Ann打电话", time: "15:00", inDays: 1 }],
-    ["明日9時に会議をリマインドしてください", { title: "会議", time: "09:00", inDays: 1 }],
+    ["明日の朝9時に会議をリマインドしてください", { title: "会議", time: "09:00", inDays: 1 }],
     ["내일 9시에 회의를 알려 주세요", { title: "회의", time: "09:00", inDays: 1 }],
   ])("“%s”", (message, wish = call) => expect(isOrdered(message, wish)).toBe(true));
 });

@@ -36,7 +36,7 @@ function orderIn(message: string, locale: Locale) {
 }
 
 const THANKS =
-  /[\s,，、。.!！]*(?:\b(?:please|pls|plz|thanks(?: a lot)?|thank you|thx)|谢谢[你您啦了]?|多谢|拜托了?|辛苦了)[\s.。!！~～]*$/i;
+  /[\s,，、。.!！]*(?:\b(?:please|pls|plz|thanks(?: a lot)?|thank you|thx)|谢谢[你您啦了]?|多谢|拜托了?|辛苦了)[\s.。!！?？~～]*$/i;
 
 /** Signs are words too: "over 5 %" is not "under 5 €". */
 const WORDS =
