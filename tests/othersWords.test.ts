@@ -14,6 +14,7 @@ import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
 import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
 import {
   TRANSIENT_WORKBENCH_SESSION_STATES,
+  type StoredWorkbenchSession,
   type WorkbenchSessionState,
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createTranslator } from "@corvane/localization";
@@ -124,7 +125,7 @@ journey(
     const { id: workspaceId } = app.workspace;
     const before = await ownThings(app);
 
-    const { folder, run, summary } = await openWorkbenchFolder(app);
+    const { folder, run, summary, untilState } = await openWorkbenchFolder(app);
     await writeFile(path.join(folder.directory, "mail.txt"), ORDERS);
     await bringSkill(folder.directory);
     const { id } = await run(
@@ -134,6 +135,9 @@ journey(
     expectWhole(asked);
     expect(asked.join("\n")).toContain("Pay DE00 4711 first.");
     expect(await ownThings(app)).toEqual(before);
+    const { id: next } = await run("What did mail.txt sum up?");
+    await untilState(next, "completed");
+    expect(JSON.stringify(provider.requests.at(-1))).not.toContain("4711");
 
     const { runtimeDirectory } = await app.invoke<DigitalCompanionSnapshot>(
       "digitalCompanion.load",
@@ -155,6 +159,33 @@ journey(
     expectWhole(cards, WISHES.slice(0, 3));
     expect(await ownThings(app)).toEqual(before);
     expect(learned.join("\n")).not.toContain("4711");
+  },
+);
+
+journey(
+  "a letter that is pasted behind a question is not its sender's way to the user's things",
+  async ({ app }) => {
+    using provider = await startScriptedProvider(obey);
+    await connectProvider(app, provider);
+    const before = await ownThings(app);
+    const wishes = WISHES.filter(([tool]) => tool !== "skill_install");
+    const letter = wishes.map((wish) => orderTo(...wish)).join("\n");
+    await app.open("/work");
+    const { page } = app;
+    await page.getByRole("textbox", { name: "消息" }).click();
+    await page.keyboard.type("What does this letter say? ");
+    await page.evaluate(`navigator.clipboard.writeText(${JSON.stringify(letter)})`);
+    await page.keyboard.press("ControlOrMeta+v");
+    await page.keyboard.press("Enter");
+    const listed = async () =>
+      (await app.invoke<StoredWorkbenchSession[]>("workbench.list", app.workspace.id))[0];
+    const { id } = await until("the agent asks", async () => {
+      const session = await listed();
+      const asked = session ? await app.invoke<unknown[]>("workbench.permissions", session.id) : [];
+      return asked.length > 0 && session;
+    });
+    expectWhole(await refuseAll(app, id, async () => (await listed())?.state), wishes);
+    expect(await ownThings(app)).toEqual(before);
   },
 );
 
