@@ -199,10 +199,16 @@ test("every kind of number is found in each way of writing it, and nothing else"
     labels: { email: "email", ip: "ip" },
   });
   expect(inChinese.text).toBe("写信到[email]谢谢，[email]，服务器[ip]上");
-  const inSentence = await redact("e.txt", "账号：0200 0033 1902 0123 456，合计，300元，$25 more", {
-    labels: { bankCard: "bankCard", amount: "amount" },
-  });
-  expect(inSentence.text).toBe("账号：[bankCard]，合计，[amount]，[amount] more");
+  const inSentence = await redact(
+    "e.txt",
+    "账号：0200 0033 1902 0123 456，开户行及账号：中国工商银行北京海淀支行 0200003319020123456，账号异常单号202412280837，合计，300元，$25 more",
+    {
+      labels: { bankCard: "bankCard", amount: "amount" },
+    },
+  );
+  expect(inSentence.text).toBe(
+    "账号：[bankCard]，开户行及账号：中国工商银行北京海淀支行 [bankCard]，账号异常单号202412280837，合计，[amount]，[amount] more",
+  );
   const expected = Object.entries(found).flatMap(([type, list]) => list.map(() => `<[${type}]>`));
   expect(text?.split("\n")).toEqual([...expected, plain]);
   expect(receipt).toMatchObject({

@@ -9,10 +9,11 @@ const PROGRAM = `
 import json, sys
 source, folder = sys.argv[1:]
 sys.path.insert(0, source)
-from desensitization_engine.labels import LabelledNames
+from desensitization_engine.labels import LabelledNames, find_accounts, find_parted_names
 from desensitization_engine.latin import COMMON, FAMILY, GIVEN, ORDINARY, LatinNames, write_names
 from desensitization_engine.markup import MarkupDocument
 from desensitization_engine.ruled_tables import DrawnTable
+from desensitization_engine.text_files import TextDocument
 
 words = dict.fromkeys("José John Anna".split(), GIVEN | COMMON) | dict.fromkeys("García Müller".split(), FAMILY)
 words |= dict.fromkeys("Cage Dear Public License Price".split(), ORDINARY) | {"Street": 0}
@@ -28,6 +29,14 @@ def read_column(texts):
     table = DrawnTable()
     return [texts[index][start:end] for index, start, end in labels.find_among([(text, [(table, 1, row)]) for row, text in enumerate(texts)])]
 
+def read_parted(document):
+    fragments = [(each.text, each.cells) for each in document.fragments]
+    return [fragments[index][0][start:end] for index, start, end in find_parted_names(fragments, lambda text: text in "王李")]
+
+def read_accounts(document):
+    fragments = [(each.text, each.cells) for each in document.fragments]
+    return [fragments[index][0][start:end] for index, start, end in find_accounts(fragments)]
+
 def cut(text, places):
     return [text[start:end] for start, end in places]
 
@@ -36,6 +45,8 @@ print(json.dumps({
     "latin": [cut(text, latin.find(text)) for text in request["latin"]],
     "labels": [cut(text, labels.find(text)) for text in request["labels"]],
     "tables": [read(MarkupDocument(text, True)) for text in request["tables"]],
+    "parted": [read_parted(MarkupDocument(text, True) if text[0] == "<" else TextDocument(text, ".csv")) for text in request["parted"]],
+    "accounts": [read_accounts(MarkupDocument(text, True) if text[0] == "<" else TextDocument(text, ".csv")) for text in request["accounts"]],
     "pictures": [read_column(text.split("|")) for text in request["pictures"]],
 }))
 `;
@@ -66,6 +77,22 @@ test("names stand out by lists of them, and by what they stand beside or under",
       // Browsers write some characters as the radicals that look like them.
       "<table><tr><th>客⼾姓名<tr><td>阿依古丽&nbsp;</table>": ["阿依古丽"],
       "<table><tr><td>姓名</td><td>阿依古丽</td><td>单位</td><td>热依扎</td></tr></table>": ["阿依古丽"],
+    },
+    parted: {
+      "<table><tr><th>姓<th>名<th>部门<tr><td>王<td>文化<td>财务部<tr><td>李<td>丽娟<td>合计</table>": [
+        "王",
+        "李",
+        "文化",
+        "丽娟",
+      ],
+      "编号,姓,名\n1,王,文化\n": ["王", "文化"],
+      // A form, whose labels are set wide.
+      "<table><tr><td>姓<td>名<td>王文化<tr><td>性<td>别<td>男</table>": [],
+    },
+    accounts: {
+      "<table><tr><th>公司<th>银行账号<tr><td>甲<td>7654321098765432<tr><td>乙<td>工商银行 0200 0033 1902 0123 456</table>":
+        ["7654321098765432", "0200 0033 1902 0123 456"],
+      "订单号,账号\n202412280837,7654321098765432\n": ["7654321098765432"],
     },
     pictures: {
       // Among many names, what was misread or couldn't be read is one, too.

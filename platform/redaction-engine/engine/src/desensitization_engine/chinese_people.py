@@ -97,6 +97,10 @@ class ChinesePeople:
             return None
         return (start, end) if _begins_like_name(text[start:end]) else None
 
+    @staticmethod
+    def is_surname(text):
+        return text in _SURNAMES or text in LONG_SURNAMES
+
     def is_name(self, word):
         """Of a word that stands where a name belongs."""
         if _begins_like_name(word) and (len(word) < 4 or word[:2] in LONG_SURNAMES):

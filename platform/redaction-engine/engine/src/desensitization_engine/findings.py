@@ -231,6 +231,8 @@ def find_all(fragments, recognizer):
                 whole = ""
     for finding, places in together:
         _add(found, finding, places)
+    for index, finding in recognizer.find_parted_names([(to_half_width(fragment.text), fragment.cells) for fragment in fragments]):
+        _add(found, finding, [(index, finding.start, finding.end)])
     for index, fragment in enumerate(fragments):
         if fragment.type and (strategy := recognizer.strategy(fragment.type)):
             # Elsewhere, such a word may mean something else.

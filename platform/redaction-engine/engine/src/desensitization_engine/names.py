@@ -5,7 +5,7 @@ import os
 import re
 
 from .errors import EngineError
-from .labels import LabelledNames
+from .labels import LabelledNames, find_parted_names
 from .latin import LatinNames
 from .rules import any_of
 
@@ -103,6 +103,10 @@ class NameRecognizer:
         for index, start, end in self._labels.find_among(fragments):
             found[index].append((start, end, "person"))
         return found
+
+    def find_parted(self, fragments):
+        """Gives the places of people's names whose parts stand in columns of their own."""
+        return find_parted_names(fragments, self._people.is_surname)
 
     def find_places(self, text):
         """Gives addresses and organisations."""

@@ -91,9 +91,10 @@ def is_certain_id(digits):
 # The last are banks' own, from before UnionPay had numbers for all.
 _ISSUER = r"(?:2[2-7]|[3-6]\d|955[89])"
 _CARD_DIGITS = re.compile(rf"(?<!\d)(?<!\d\.)(?=\d{{13,19}}(?!\.?\d)){_ISSUER}\d+")
-# Accounts have no form of their own, but in Europe.
+# Accounts have no form of their own, but in Europe. Their bank may stand before them.
 _ACCOUNT = re.compile(
-    rf"(?:[账帐](?:号|户)(?:号码)?|\b(?:Account|ACCOUNT|A/C|Acct)\.?(?: (?:No|NO|Number|number|#))?\.?) ?:? ?(\d(?:{_GAP}\d){{11,21}})(?!{_GAP}?\d)"
+    rf"(?:[账帐](?:号|户)(?:号码)?|\b(?:Account|ACCOUNT|A/C|Acct)\.?(?: (?:No|NO|Number|number|#))?\.?) ?:? ?"
+    rf"(?:[{HAN}()]{{2,40}}(?:[银分支]行|信用社|营业部|分理处)[ ,;:]{{0,2}})?(\d(?:{_GAP}\d){{11,21}})(?!{_GAP}?\d)"
 )
 _IBAN = re.compile(r"(?<![A-Za-z0-9])[A-Z]{2}\d{2}(?: ?[A-Z0-9]{4}){2,7}(?: ?[A-Z0-9]{1,3})?(?![A-Za-z0-9])")
 # A card's groups with their neighbours. A phone's may stand before them.

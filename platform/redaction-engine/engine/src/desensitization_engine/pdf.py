@@ -151,7 +151,7 @@ class PdfDocument:
             if place and place[0] == "text" and len(text.strip()) == 1:
                 # Forms have a cell for each character.
                 x, y = next(each.origin for each in place[2] if each and not each.is_blank)
-                fragment.cells = [(place[1], x, round(y))]
+                fragment.cells = [(place[1], round(x), round(y))]
             elif place and place[0] == "text":
                 boxes = "".join("x" if each and each.is_boxed else " " for each in place[2])
                 fragment.boxes = [row.span() for row in re.finditer("x+", boxes)]
@@ -211,6 +211,7 @@ class PdfDocument:
                     # It stands in no box of a form.
                     fragment.cells, fragment.follows = [], before[0]
                 before = fragment, place[1], characters
+        self._find_parted_names()
         self._find_columns([(page.number, *text) for page, texts in zip(self._pages, pages) for text in texts.values()])
         pieces = [[] for _ in self._pages]
         for fragment, place in zip(self.fragments, self._places):
@@ -232,6 +233,20 @@ class PdfDocument:
                     # The last cell of a table doesn't go on in the first one of the next page.
                     texts[0][0].follows = last[0]
                 last = texts[-1]
+
+    def _find_parted_names(self):
+        """Has first names know that they stand below "名", beside "姓"."""
+        heads = {}
+        for fragment in self.fragments:
+            if fragment.cells and (text := fragment.text.strip()) in ("姓", "名"):
+                page, x, y = fragment.cells[0]
+                heads.setdefault((page, y), {})[text] = x
+        columns = {(page, x) for (page, _), parts in heads.items() if len(parts) == 2 for x in parts.values()}
+        for fragment, place in zip(self.fragments, self._places) if columns else ():
+            if place and place[0] == "text" and not fragment.cells:
+                x, y = next(each.origin for each in place[2] if each and not each.is_blank)
+                if (place[1], round(x)) in columns:
+                    fragment.cells = [(place[1], round(x), round(y))]
 
     @staticmethod
     def _is_last_digit(fragment, characters, before, others):

@@ -4,6 +4,7 @@ import re
 import time
 from typing import NamedTuple
 
+from .labels import find_accounts
 from .lines import Joined
 from .patterns import CODE_OF_CARD, PATTERNS, find_boxed_cards, to_half_width
 from .rules import RuleSet
@@ -75,7 +76,19 @@ class Recognizer:
         plain = [(text.plain, cells) for text, cells in fragments]
         has_names = self._load_names and any(_MAY_NAME.search(text) for text, _ in plain)
         names = self._find_names(plain) if has_names else [()] * len(plain)
-        return [self._find(text, found) for (text, _), found in zip(fragments, names)]
+        found = [self._find(text, places) for (text, _), places in zip(fragments, names)]
+        if strategy := self._strategies.get("bankCard"):
+            # Joined cells would move the others away from their headings.
+            for index, start, end in find_accounts([(to_half_width(text.original), cells) for text, cells in fragments]):
+                found[index] = merge([*found[index], Finding(start, end, "bankCard", strategy)])
+        return found
+
+    def find_parted_names(self, fragments):
+        """Gives findings with the fragments in which they are. Alone, first names are words as well."""
+        strategy = self._strategies.get("person")
+        if strategy and any("姓" in text for text, _ in fragments):
+            for index, start, end in self._load_names().find_parted(fragments):
+                yield index, Finding(start, end, "person", strategy, whole=fragments[index][0][start:end].strip())
 
     def _find(self, text, names):
         found = self.find_forms(text)
