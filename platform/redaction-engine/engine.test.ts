@@ -397,6 +397,23 @@ test("amounts and single digits in cells are found as a workbook shows them, als
   expect(part("xl/pivotCache/pivotCacheRecords1.xml").match(/(?<=v=")\d*/g)).toEqual(["5201", "0", "0", "0"]);
 });
 
+test("long numbers are found as a workbook's cells show them, though it keeps only 15 of their digits", async () => {
+  const numbers = ["3.1011519670408E+017", "4.39221095822005E+15", "6.22202123456789E+18", "2.5E+5"];
+  const cells = numbers.map((number, index) => `<c r="A${index + 1}"><v>${number}</v></c>`);
+  const { part } = await redact(
+    "a.xlsx",
+    await packageOf({
+      "xl/workbook.xml": `<workbook xmlns:r="r"><sheets><sheet name="One" r:id="r1"/></sheets></workbook>`,
+      "xl/_rels/workbook.xml.rels": `<Relationships><Relationship Id="r1" Target="worksheets/sheet1.xml"/></Relationships>`,
+      "xl/worksheets/sheet1.xml": `<worksheet><sheetData>${cells.map((cell) => `<row>${cell}</row>`).join("")}</sheetData></worksheet>`,
+      "xl/charts/chart1.xml": `<c:chart><c:numCache><c:pt><c:v>${numbers[0]}</c:v></c:pt></c:numCache></c:chart>`,
+    }),
+    { labels: { idCard: "I", bankCard: "B" } },
+  );
+  expect(part("xl/worksheets/sheet1.xml").match(/(?<=<v>)[^<]*/g)).toEqual(["[I]", "[B]", "[B]", "2.5E+5"]);
+  expect(part("xl/charts/chart1.xml")).not.toContain(numbers[0]);
+});
+
 test("pictures written into a page are looked into, and one that can't be read is counted", async () => {
   const inBase64 = (type: string, text: string) => `<img src="data:image/${type};base64,${btoa(text)}">`;
   const page =

@@ -2,6 +2,7 @@
 
 import re
 import urllib.parse
+from decimal import Decimal
 
 from .documents import Fragment
 from .markup import TELLING, Markup
@@ -43,6 +44,8 @@ _HEADER = re.compile(r"(?:odd|even|first)(?:Header|Footer)")
 _HEADER_CODE = re.compile(r'&(?:"[^"]*"|K[0-9A-Fa-f]{6}|\d{1,3}|.)')
 _SHEET_REFERENCE = re.compile(r"'((?:[^']|'')+)'!|(?<![\w.'\]\u0080-\uffff])([\w.:\u0080-\uffff]+)!")
 
+_LONG_NUMBER = re.compile(r"\d(?:\.\d+)?[Ee]\+?0?[12]?\d")
+
 
 class People:
     """Those who are named where programs note who did something."""
@@ -58,6 +61,11 @@ class People:
     def fragments(self):
         location = {"part": "metadata", "index": 1}
         return [Fragment(name, location, "metadata", type=type) for name, type in self._types.items()]
+
+
+def written_out(number):
+    """A long number as its cell shows it, which is stored as "3.1011519670408E+17"."""
+    return f"{Decimal(number):f}" if _LONG_NUMBER.fullmatch(number) else number
 
 
 class Part(Markup):
@@ -96,6 +104,7 @@ class Part(Markup):
         if node.of == "v" and any(element.name == "numCache" for element in stack):
             # Charts take only numbers, or this.
             node.escape = lambda _: "#N/A"
+            node.text = written_out(node.text)
             self.add([node]).type = "amount" if self._shows_amounts else None
             return True
         return self._takes_name(node, node.of)

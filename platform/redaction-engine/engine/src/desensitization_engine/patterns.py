@@ -178,6 +178,11 @@ _BOXED_CARDS = [
 _BOXED_DIGITS = re.compile(r"(?<!\d)\d[\d/]{15,}(?!\d)")
 
 
+def is_rounded_card(number):
+    """Excel keeps 15 digits of a number, so that the last one of a card can't be checked."""
+    return number.endswith("0") and re.fullmatch(_USUAL_CARD, number) is not None
+
+
 def find_boxed_cards(row):
     """Gives where a card stands in a row of boxes, with what belongs to it, and the card's own number."""
     for match in _BOXED_DIGITS.finditer(row):

@@ -5,8 +5,8 @@ import html
 import re
 
 from .markup import Node, attribute, escape
-from .office_parts import Part
-from .patterns import SHOWS_CURRENCY
+from .office_parts import Part, written_out
+from .patterns import SHOWS_CURRENCY, is_rounded_card
 
 _REFERENCE = re.compile(
     r"(?:(?:'((?:[^']|'')+)'|([\w.\u0080-\uffff]+))!)?"
@@ -111,13 +111,18 @@ class Sheet(Part):
             return True
         if name == "v" and kind in ("b", "e"):
             return True
+        is_number = name == "v" and kind in (None, "n")
+        if is_number:
+            node.text = written_out(node.text)
         fragment = self.add([node], self.location(cell.name))
         if name == "f":
             cell.formula, cell.formula_fragment = node, fragment
         else:
             cell.value, cell.value_fragment = node, fragment
-            if kind in (None, "n") and attribute(cell.element.tag, "s") in self._strings.amount_styles:
+            if is_number and attribute(cell.element.tag, "s") in self._strings.amount_styles:
                 fragment.type = "amount"
+            elif is_number and is_rounded_card(node.text):
+                fragment.type = "bankCard"
             if cell.formula_tag is None:
                 self._values[id(fragment)] = cell
         return True
@@ -194,6 +199,7 @@ class PivotCache(Part):
         if node.of not in self._NUMBERS:
             return super().takes_attribute(node)
         # Excel takes nothing but numbers there, and each shared one only once.
+        node.text = written_out(node.text)
         number = "0" if self._has_records or node.of != "n@v" else str(len(self.fragments))
         node.escape = lambda _: number
         self.add([node]).type = "amount" if self._is_amount() else None
