@@ -138,4 +138,8 @@ export const workItemMigrations = {
 
   "index-confidential-work-items": `
     CREATE INDEX work_items_confidential ON work_items (id) WHERE record ->> '$.isConfidential'`,
+
+  "index-confidential-work-items-by-position": `
+    DROP INDEX work_items_confidential;
+    CREATE INDEX work_items_confidential ON work_items (position) WHERE record ->> '$.isConfidential'`,
 };

@@ -28,7 +28,7 @@ export const isAssignedTo = (actorIds: readonly string[]): Fragment =>
 /** Few items are confidential, and their index names all of them. */
 const isConfidentialFrom = (actorId: string): Fragment =>
   fragment`EXISTS (SELECT 1 FROM work_items AS closed INDEXED BY work_items_confidential
-    WHERE closed.id = item.id AND closed.record ->> '$.isConfidential' AND closed.created_by <> ${actorId}
+    WHERE closed.position = item.position AND closed.record ->> '$.isConfidential' AND closed.created_by <> ${actorId}
       AND closed.id NOT IN (SELECT work_item_id FROM work_assignees WHERE actor_id = ${actorId})
       AND NOT EXISTS (SELECT 1 FROM json_each(closed.record, '$.askedActorIds') WHERE value = ${actorId})
       AND closed.workspace_id NOT IN (${administeredWorkspaceIds(actorId)}))`;
