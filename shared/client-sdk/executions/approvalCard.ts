@@ -8,7 +8,7 @@ import { toolCallCard } from "../toolCalls/toolCallCard.ts";
 import { isRecord, isString, parseJson, valueAt } from "../validation/values.ts";
 import { approvalActionLabel, summarizeApprovalToolTarget } from "./approvalTexts.ts";
 import { CONNECTOR_START_ACTION } from "./records.ts";
-import { executionToolKind, toToolCall } from "./toolCalls.ts";
+import { executionToolKind, executionToolLabel, toToolCall } from "./toolCalls.ts";
 
 export interface ApprovalStep {
   readonly action: string;
@@ -43,8 +43,9 @@ function entriesOf({ action, target }: ApprovalStep, t: Translate, locale: Local
 
 /** What a step of a run will do, for who must approve it. Others are told only what kind of step it is. */
 export function approvalCard(request: ApprovalStep, t: Translate, locale: Locale): ActionCard {
-  const card = wholeCard(request, t, locale);
-  return request.target === "" ? { ...card, entries: [] } : card;
+  if (request.target !== "") return wholeCard(request, t, locale);
+  const title = executionToolLabel(toToolCall({ seq: 0, tool: request.action, content: "" }), t);
+  return { question: t("toolPermission.ask", { title }), act: title, entries: [] };
 }
 
 function wholeCard(request: ApprovalStep, t: Translate, locale: Locale): ActionCard {
