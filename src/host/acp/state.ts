@@ -69,7 +69,7 @@ export interface AcpTurn {
   /** What the workbench does for the agent. */
   context: PromptTurnContext;
   /** What the user has typed, message by message: each may order something. */
-  readonly typed: string[];
+  readonly typed: { readonly text: string; readonly at: number }[];
   /** The user requested it explicitly. */
   readonly companionMemoryImportAuthorized: boolean;
   /** The agent has the prompt, and its response ends the turn. */

@@ -8,8 +8,13 @@ const timeZone = "Asia/Shanghai";
 /** A Monday, 10:00 in Shanghai. */
 const now = Date.parse("2026-05-04T02:00:00Z");
 
-const isOrdered = (message: string, wish: ReminderWish, locale: Locale = "en-US") =>
-  ordersReminder(message, completeReminder(wish, undefined, timeZone, now), { locale, timeZone, now });
+const isOrdered = (message: string, wish: ReminderWish, locale: Locale = "en-US", writtenAt = now) =>
+  ordersReminder(message, completeReminder(wish, undefined, timeZone, now), {
+    locale,
+    timeZone,
+    writtenAt,
+    now,
+  });
 
 const call = { title: "Call the factory", time: "15:00", inDays: 1 };
 
@@ -53,6 +58,16 @@ describe("a reminder isn't ordered by", () => {
     ["明日9時に会議をリマインドしないでください", { title: "会議", time: "09:00", inDays: 1 }],
     ["내일 9시에 회의를 알려 주지 마세요", { title: "회의", time: "09:00", inDays: 1 }],
   ])("“%s” (%o)", (message, wish = call) => expect(isOrdered(message, wish)).toBe(false));
+});
+
+test("“tomorrow” is the day after the message, however late the agent's call comes", () => {
+  const yesterday = now - 24 * 60 * 60_000;
+  expect(isOrdered("Remind me tomorrow at 3pm to call the factory", call, "en-US", yesterday)).toBe(false);
+  const today = { ...call, inDays: undefined };
+  expect(isOrdered("Remind me tomorrow at 3pm to call the factory", today, "en-US", yesterday)).toBe(true);
+  expect(
+    isOrdered("Remind me in an hour to stretch", { title: "stretch", inMinutes: 60 }, "en-US", now - 9000),
+  ).toBe(true);
 });
 
 test.each([

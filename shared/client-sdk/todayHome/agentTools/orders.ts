@@ -46,9 +46,10 @@ const wordsOf = (text: string) => (text.normalize("NFKC").toLowerCase().match(WO
 const isWordForWord = (title: string, said: string) =>
   [said, said.replace(THANKS, "")].some((text) => wordsOf(text) === wordsOf(title));
 
-export interface Moment {
+interface Circumstances {
   readonly locale: Locale;
   readonly timeZone: string;
+  readonly writtenAt: number;
   readonly now: number;
 }
 
@@ -56,7 +57,7 @@ export interface Moment {
 export function ordersReminder(
   message: string,
   reminder: TodayReminderMutation,
-  { locale, timeZone, now }: Moment,
+  { locale, timeZone, writtenAt, now }: Circumstances,
 ): boolean {
   const order = orderIn(message, locale);
   if (order?.intent !== "remind") return false;
@@ -66,7 +67,9 @@ export function ordersReminder(
   const { time = "", inDays } = when;
   const isToday = TODAY.test(order.values["when"] ?? "") && inDays === undefined && time >= NIGHT_ENDS;
   const wish: ReminderWish = { ...when, title: reminder.title, ...(isToday && { inDays: 0 }) };
-  return reminderKey(completeReminder(wish, undefined, timeZone, now)) === reminderKey(reminder);
+  // The agent may have taken until after midnight, when "tomorrow" is another day.
+  const since = when.inMinutes === undefined ? writtenAt : now;
+  return reminderKey(completeReminder(wish, undefined, timeZone, since)) === reminderKey(reminder);
 }
 
 /** Whether a message orders just this change of when the briefs come. */

@@ -43,7 +43,7 @@ export interface TodayHomeToolInput {
 /** What spares the member a card. */
 export interface Consent {
   /** Whether a message, as a whole, orders just this. Only what the member has typed is asked about it. */
-  readonly isOrderedIn?: ((message: string) => boolean) | undefined;
+  readonly isOrderedIn?: ((message: string, writtenAt: number) => boolean) | undefined;
   /** Each change that the card shows, the one to be made now first. After a click the others pass once, too. */
   readonly changes?: readonly string[];
 }

@@ -84,9 +84,11 @@ export const reminderTools = {
     const existing = findSame(reminder);
     if (existing) return receipt("existing", existing);
     const others = next.map(complete).filter((each) => !findSame(each));
-    const moment = { locale: localeOf(call), timeZone, now };
-    await askForChanges(call, [{ after: reminder }, ...others.map((after) => ({ after }))], (message) =>
-      ordersReminder(message, reminder, moment),
+    const locale = localeOf(call);
+    await askForChanges(
+      call,
+      [{ after: reminder }, ...others.map((after) => ({ after }))],
+      (message, writtenAt) => ordersReminder(message, reminder, { locale, timeZone, writtenAt, now }),
     );
     return receipt("saved", await create(call, reminder));
   }),

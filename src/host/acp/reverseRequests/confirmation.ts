@@ -41,7 +41,7 @@ export function confirmIn(
   const { session, turn, signal } = call;
   const toolCall = callOf(session, tool, input, isTool);
   return async (card, { isOrderedIn } = {}) => {
-    if (isOrderedIn && turn.typed.some((message) => isOrderedIn(addressed(message)))) return "allowed";
+    if (isOrderedIn && turn.typed.some(({ text, at }) => isOrderedIn(addressed(text), at))) return "allowed";
     const requested = { requestId: `host:${randomUUID()}`, toolCall, card };
     const answer = await askPermission(session, requested, signal, true);
     signal.throwIfAborted();

@@ -37,7 +37,7 @@ export async function runTurn(
     mode,
     promptLocale: requesterContext?.locale,
     context: contextFor(mode, turnContext),
-    typed: [turnContext.userText],
+    typed: [{ text: turnContext.userText, at: Date.now() }],
     companionMemoryImportAuthorized: mode !== "PLAN" && companionMemoryImportRequested(turnContext.userText),
     isSent: false,
     promptDelegates: [],
