@@ -280,12 +280,7 @@ export class Session {
     }
     this.record("goal.edited", { objective: control.objective });
     const { objective } = control;
-    const goesOn = this.#turn?.steer({
-      ...prompt,
-      text: objective,
-      userText: objective,
-      displayText: undefined,
-    });
+    const goesOn = this.#turn?.steer({ ...prompt, text: objective, displayText: undefined });
     return { stopReason: "end_turn", goalDisposition: goesOn ? "continuing" : idle };
   }
 

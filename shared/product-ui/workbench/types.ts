@@ -109,7 +109,7 @@ export type WorkbenchRunRequest = Omit<
 
 export type GoalControl =
   | { readonly action: "pause" }
-  | { readonly action: "edit"; readonly objective: string };
+  | { readonly action: "edit"; readonly objective: string; readonly userText: string };
 
 export type CloudSandbox<Place = { readonly directory: WorkbenchDirectory }> =
   | { readonly state: "unavailable" }

@@ -49,7 +49,7 @@ test.each<[string, unknown, string?]>([
   ["list-page", { ...page, query: "needs ids" }],
   ["list-page", { ...page, sessionIds: [], query: "x".repeat(101) }],
   ["history-page", { sessionId: "s1", limit: "5" }],
-  ["control-goal", { sessionId: "s1", control: { action: "edit", objective: " " } }],
+  ["control-goal", { sessionId: "s1", control: { action: "edit", objective: " ", userText: "" } }],
   ["control-goal", { sessionId: "s1", control: { action: "pause", objective: "x" } }],
   ["update-approval-policy", { sessionId: "s1", approvalPolicy: "on_request" }],
   ["suggest-prompt", { sessionId: "s1" }],

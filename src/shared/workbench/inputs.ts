@@ -60,4 +60,5 @@ export interface WorkbenchPermissionDecision {
 
 export type WorkbenchGoalControl =
   | { readonly action: "pause" }
-  | { readonly action: "edit"; readonly objective: string };
+  /** `userText` is what the user has typed of the new objective. */
+  | { readonly action: "edit"; readonly objective: string; readonly userText: string };

@@ -103,8 +103,9 @@ export function readWorkbenchGoalControl(payload: unknown): WorkbenchGoalControl
     readTextRecord(payload, "action");
     return { action };
   }
-  const objective = readTextRecord(payload, "action", "objective").objective.trim();
-  return action === "edit" && objective !== "" ? { action, objective } : refusePayload();
+  const { objective: text, userText } = readTextRecord(payload, "action", "objective", "userText");
+  const objective = text.trim();
+  return action === "edit" && objective !== "" ? { action, objective, userText } : refusePayload();
 }
 
 const readByteFile = recordReader(

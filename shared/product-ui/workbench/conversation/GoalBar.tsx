@@ -1,3 +1,4 @@
+import { othersText, withoutGaps, type WrittenText } from "@corvane/client-sdk/text/ownText.ts";
 import ListChecks from "lucide-react/icons/list-checks";
 import Pause from "lucide-react/icons/pause";
 import Pencil from "lucide-react/icons/pencil";
@@ -7,6 +8,7 @@ import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { writtenField } from "../../components/forms/whoWrote.ts";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -22,7 +24,7 @@ export function GoalBar({ session }: { readonly session: LocalWorkbenchSession }
   const t = useTranslate();
   const { screen } = useScreen();
   const busy = useScreenState((state) => state.busy);
-  const [draft, setDraft] = useState<string>();
+  const [draft, setDraft] = useState<WrittenText>();
   const objective = session.goalObjective ?? session.prompt;
   return (
     <section data-slot="goal-bar" aria-label={t("desktop.workbench.mode.GOAL")} className={barClass}>
@@ -34,7 +36,8 @@ export function GoalBar({ session }: { readonly session: LocalWorkbenchSession }
         size="compact"
         icon={Pencil}
         label={t("desktop.workbench.goal.edit")}
-        onClick={() => setDraft(objective)}
+        // Whatever of it the user has typed, the agent knows already.
+        onClick={() => setDraft(othersText(objective))}
       />
       {session.state === "paused" ? (
         <>
@@ -60,19 +63,20 @@ export function GoalBar({ session }: { readonly session: LocalWorkbenchSession }
         <FormDialog
           title={t("desktop.workbench.goal.edit")}
           busy={busy}
-          submitDisabled={draft.trim() === ""}
+          submitDisabled={draft.text.trim() === ""}
           onSubmit={() =>
-            void controlGoal(screen, { action: "edit", objective: draft }).then(
-              (saved) => saved && setDraft(undefined),
-            )
+            void controlGoal(screen, {
+              action: "edit",
+              objective: draft.text,
+              userText: withoutGaps(draft),
+            }).then((saved) => saved && setDraft(undefined))
           }
           onClose={() => setDraft(undefined)}
         >
           <Textarea
             rows={5}
             aria-label={t("desktop.workbench.mode.GOAL")}
-            value={draft}
-            onValueChange={setDraft}
+            {...writtenField(draft, setDraft)}
           />
         </FormDialog>
       )}

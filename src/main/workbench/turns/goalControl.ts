@@ -24,7 +24,7 @@ export async function controlGoal(
       mode: "GOAL",
       approval: head.approvalPolicy,
       goalControl,
-      turnContext: { userText: "" },
+      turnContext: { userText: goalControl.action === "edit" ? goalControl.userText : "" },
     });
     await waitForPromptUpdates(resident, updatesThrough);
   };
@@ -32,7 +32,7 @@ export async function controlGoal(
   if (control.action === "edit") {
     const objective = control.objective.trim();
     if (objective === "" || objective.includes("\0")) throw new Error("WORKBENCH_GOAL_OBJECTIVE_INVALID");
-    await send({ action: "edit", objective });
+    await send({ ...control, objective });
     const edited = await engine.records.mutate(head, () => ({
       fields: { prompt: objective, goalObjective: objective, updatedAt: engine.now() },
     }));

@@ -93,7 +93,7 @@ test("a goal is paused, edited, resumed with its objective, and stopped while pa
   await expect(w.workbench.controlGoal("s1", { action: "pause" })).rejects.toThrow(
     "WORKBENCH_SESSION_NOT_RUNNING",
   );
-  const edited = w.workbench.controlGoal("s1", { action: "edit", objective: " ship it " });
+  const edited = w.workbench.controlGoal("s1", { action: "edit", objective: " ship it ", userText: "it" });
   (await w.prompts.next()).end();
   await edited;
   expect((await w.send("go on", { mode: "GOAL" })).goalObjective).toBe("ship it");
@@ -111,7 +111,7 @@ test("a paused goal can be edited after a restart, and goes on with the new obje
   turn.end({ stopReason: "cancelled" });
   await paused;
   const { workbench, send } = createWorkbench(before.saved);
-  const edited = await workbench.controlGoal("s1", { action: "edit", objective: "ship it" });
+  const edited = await workbench.controlGoal("s1", { action: "edit", objective: "ship it", userText: "it" });
   expect(edited).toMatchObject({ state: "paused", goalObjective: "ship it" });
   expect((await send("go on", { mode: "GOAL" })).goalObjective).toBe("ship it");
 });
