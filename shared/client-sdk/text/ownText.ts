@@ -17,6 +17,13 @@ export const ownText = (text: string): WrittenText => ({ text, userText: text })
 /** What a model or a page has written. */
 export const othersText = (text: string): WrittenText => ({ text, userText: blank(text) });
 
+/** What a model has made of a user's text, of which some parts are still theirs. */
+export const rewrittenText = (text: string, parts: readonly string[]): WrittenText =>
+  parts.reduce((written, part) => {
+    const start = text.indexOf(part);
+    return start < 0 ? written : replaceText(written, [start, start + part.length], ownText(part));
+  }, othersText(text));
+
 /** What counts as typed of a text that comes from elsewhere: nothing, unless it is a single address. */
 export const pastedText = (text: string): WrittenText =>
   ADDRESS.test(text) ? ownText(text) : othersText(text);

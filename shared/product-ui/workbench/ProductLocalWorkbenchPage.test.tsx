@@ -102,10 +102,10 @@ const paste = (text: string, files: File[] = []) =>
   act(
     async () => void fireEvent.paste(editor(), { clipboardData: { files, types: [], getData: () => text } }),
   );
+/** As typed: who moves their own words about stays their author. */
+const write = (text: string) => paste(noteCopied(ownText(text)));
 async function submit(text: string) {
-  // As typed: who moves their own words about stays their author.
-  noteCopied(ownText(text));
-  await paste(text);
+  await write(text);
   await act(async () => void fireEvent.keyDown(editor(), { key: "Enter" }));
 }
 const rows = () => [...document.querySelectorAll<HTMLElement>("[data-session-id]")];
@@ -326,7 +326,7 @@ test("a better wording keeps the skill that is called and whoever is mentioned",
   const commands = async () => [{ name: "plan", description: "", source: "skill" as const }];
   const { run } = await setUp([], { optimizePrompt, commands });
   const ann = mentionToken({ id: "a1", name: "Ann", type: "AGENT" });
-  await paste(`/plan ask ${ann}`);
+  await write(`/plan ask ${ann}`);
   const improve = () => user.click(screen.getByRole("button", { name: "Improve the prompt" }));
   await improve();
   expect(optimizePrompt.mock.lastCall?.[0]).not.toMatch(/plan|Ann/);
@@ -334,7 +334,10 @@ test("a better wording keeps the skill that is called and whoever is mentioned",
   await improve();
   await screen.findByText(/^Couldn't improve the prompt/);
   await submit(" today");
-  expect(run.mock.lastCall?.[0].prompt).toBe(`/plan Please ask ${ann} today`);
+  expect(run.mock.lastCall?.[0]).toMatchObject({
+    prompt: `/plan Please ask ${ann} today`,
+    userText: `/plan  ${ann} today`,
+  });
 });
 
 test("text that looks like a credential goes out only with consent", async () => {

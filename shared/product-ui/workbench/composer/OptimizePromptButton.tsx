@@ -1,5 +1,6 @@
 import { protectMentionTokens } from "@corvane/client-sdk/messages/mentionProtection.ts";
-import { othersText } from "@corvane/client-sdk/text/ownText.ts";
+import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { rewrittenText, type WrittenText } from "@corvane/client-sdk/text/ownText.ts";
 import type { AvailableCommand } from "@corvane/client-sdk/workbench/agent.ts";
 import { findSlashCommandInvocations } from "@corvane/client-sdk/workbench/slashCommands.ts";
 import WandSparkles from "lucide-react/icons/wand-sparkles";
@@ -13,6 +14,15 @@ import { chosenModel } from "../state/sending.ts";
 
 /** Stands for a mention in what is rewritten. */
 const MARKER = /⟦[^⟦⟧]+⟧/g;
+
+/** Whom and what the user has named, as far as no paste has. */
+const namedIn = (userText: string, commands: readonly AvailableCommand[]): readonly string[] => [
+  ...(userText.match(MENTION_TOKEN) ?? []),
+  ...(userText.match(/https?:\/\/\S+/gi) ?? []),
+  ...findSlashCommandInvocations(userText, commands).map(({ start, length }) =>
+    userText.slice(start, start + length),
+  ),
+];
 
 /** What a rewrite may change: a skill that is called first and whoever is mentioned stay. */
 function rewritable(text: string, commands: readonly AvailableCommand[]) {
@@ -35,12 +45,12 @@ export function OptimizePromptButton({ draftKey, commands }: OptimizePromptButto
   const choice = useScreenState((state) => state.model);
   const model = chosenModel(props.modelOptions, choice);
   const optimization = useMutation(
-    async (before: string) => {
+    async ({ text: before, userText }: WrittenText) => {
       const { prompt, restore } = rewritable(before, commands);
       const after = model && restore((await optimizePrompt?.(prompt, model, locale)) ?? "");
       // What was typed meanwhile is worth more.
       if (screen.draft(draftKey).text !== before) return;
-      if (after) screen.changeDraft(draftKey, othersText(after));
+      if (after) screen.changeDraft(draftKey, rewrittenText(after, namedIn(userText, commands)));
       else productToast.error(t("orchestration.llm.promptOptimizationFailed"));
     },
     { errors: (failure) => promptOptimizationFailure(failure, t) },
@@ -54,7 +64,7 @@ export function OptimizePromptButton({ draftKey, commands }: OptimizePromptButto
       // Beside a preview in a small window, the model needs the room.
       className="@max-sm:hidden"
       busy={optimization.isPending}
-      onClick={() => optimization.mutate(text)}
+      onClick={() => optimization.mutate(screen.draft(draftKey))}
     />
   );
 }
