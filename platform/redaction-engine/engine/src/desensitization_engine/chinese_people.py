@@ -35,18 +35,15 @@ _HAN = re.compile(f"[{HAN}]")
 _CACHED_CHARACTERS = 4_000_000
 
 
-def _begins_like_name(text):
-    return text[0] in _SURNAMES or text[:2] in LONG_SURNAMES
-
-
 def _has_dot(text):
     return "·" in text or "•" in text
 
 
 class ChinesePeople:
-    """`tags` are the kinds of words in the dictionary, and `cut` divides a text into such words."""
+    """`tags` are the kinds of words in the dictionary, and `cut` divides a text into such words. `surnames` are rarer ones."""
 
-    def __init__(self, folder, tags, cut):
+    def __init__(self, folder, tags, cut, surnames=""):
+        self._surnames = _SURNAMES | {*surnames}
         self._tagger = Tagger(folder)
         self._tags = tags
         self._cut = cut
@@ -63,7 +60,7 @@ class ChinesePeople:
         if self._cached_characters > _CACHED_CHARACTERS:
             self._known, self._cached_characters = {}, 0
         new = [sentence for sentence in sentences if sentence not in self._known]
-        cells = {cell[0] for sentence in new for cell in _CELL.finditer(sentence) if _begins_like_name(cell[0]) or _has_dot(cell[0])}
+        cells = {cell[0] for sentence in new for cell in _CELL.finditer(sentence) if self._begins_like_name(cell[0]) or _has_dot(cell[0])}
         texts = [*new, *cells.difference(new)]
         read = {
             text: [place for span in spans if (place := self._name_in(text, *span))]
@@ -95,15 +92,20 @@ class ChinesePeople:
             end = title.end()
         else:
             return None
-        return (start, end) if _begins_like_name(text[start:end]) else None
+        return (start, end) if self._begins_like_name(text[start:end]) else None
 
-    @staticmethod
-    def is_surname(text):
-        return text in _SURNAMES or text in LONG_SURNAMES
+    def is_surname(self, text):
+        return text in self._surnames or text in LONG_SURNAMES
+
+    def _begins_like_name(self, text):
+        return self.is_surname(text[0]) or self.is_surname(text[:2])
 
     def is_name(self, word):
         """Of a word that stands where a name belongs."""
-        if _begins_like_name(word) and (len(word) < 4 or word[:2] in LONG_SURNAMES):
+        if word[:2] in LONG_SURNAMES or (len(word) < 4 and word[0] in _SURNAMES):
+            return True
+        # Many words begin with rare surnames.
+        if len(word) < 4 and word[0] in self._surnames and next(iter(self._cut(word, HMM=False))) == word[0]:
             return True
         if self._is_no_other_word(word) and not self._has_words(word):
             return True
@@ -112,7 +114,7 @@ class ChinesePeople:
 
     def is_certain(self, word):
         is_long = word[:2] in LONG_SURNAMES
-        if not (is_long or (len(word) < 4 and _begins_like_name(word))):
+        if not (is_long or (len(word) < 4 and self._begins_like_name(word))):
             return False
         # Some long surnames are words, too.
         return self._is_no_other_word(word) and not self._has_words(word[2:] if is_long else word)

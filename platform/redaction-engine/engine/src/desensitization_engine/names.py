@@ -44,7 +44,7 @@ def _address_end(text, start):
 
 
 _ADDRESS = rf"(?:{_ADDRESS_PARTS.pattern}){{2}}"
-_MODEL = "words.marshal"
+_MODEL, _SURNAMES = "words.marshal", "surnames.txt"
 # Of nearly all words.
 _LONGEST_WORD = 4
 
@@ -59,8 +59,11 @@ def _load_jieba():
     return jieba
 
 
-def write_model(folder, tagger):
-    """Saves the words and the neural model in the form in which they are used, so that a start reads them in a moment."""
+def write_model(folder, tagger, surnames):
+    """
+    Saves the words and the neural model in the form in which they are used, so that a start reads them in a moment. The
+    dictionary's surnames join the others.
+    """
     from .tagger import write_tagger
 
     jieba = _load_jieba()
@@ -69,6 +72,17 @@ def write_model(folder, tagger):
     with open(os.path.join(folder, _MODEL), "wb") as file:
         marshal.dump((frequencies, total, tags), file)
     write_tagger(tagger, folder)
+    with open(os.path.join(folder, _SURNAMES), "w", encoding="utf-8") as file:
+        file.write("".join(sorted({*surnames, *(word for word, tag in tags.items() if len(word) == 1 and tag == "nr")})))
+
+
+def _read_surnames(folder):
+    try:
+        with open(os.path.join(folder, _SURNAMES), encoding="utf-8") as file:
+            return file.read()
+    except FileNotFoundError:
+        # Older releases have none.
+        return ""
 
 
 class NameRecognizer:
@@ -80,7 +94,7 @@ class NameRecognizer:
 
             with open(os.path.join(folder, _MODEL), "rb") as file:
                 tokenizer.FREQ, tokenizer.total, tags = marshal.load(file)
-            self._people = ChinesePeople(folder, tags, tokenizer.cut)
+            self._people = ChinesePeople(folder, tags, tokenizer.cut, _read_surnames(folder))
         except (ImportError, OSError, TypeError, ValueError, EOFError):
             raise EngineError("MODEL_MISSING") from None
         tokenizer.initialized = True
