@@ -8,6 +8,7 @@ import { execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { Document, ImageRun, Packer, Paragraph, TextRun } from "docx";
+import { desensitizationStrategies } from "@corvane/client-sdk/desensitization/policy.ts";
 import exceljs from "exceljs";
 import {
   runEngine,
@@ -44,6 +45,7 @@ const SECRETS = [
   "José García",
   "阿依古丽",
   "欧阳𬭎",
+  "苟建国",
 ];
 const SENTENCE = `张伟和王小明在北京星河科技有限公司工作，地址是北京市海淀区中关村大街27号，电话13800138000，邮箱zhangwei@example.com。`;
 
@@ -142,6 +144,12 @@ hidden.update_object(parent, f"<</FT/Tx/T(b)/V(13800138000)/Kids[{page.first_wid
 hidden.xref_set_key(page.first_widget.xref, "Parent", f"{parent} 0 R")
 hidden.xref_set_key(root, "StructTreeRoot", "<</Type/StructTreeRoot/K<</S/Figure/Alt(zhangwei@example.com)>>>>")
 hidden.save(f"{folder}/hidden.pdf")
+amounts = fitz.open()
+page = amounts.new_page()
+page.insert_font(fontname="wide", fontfile=font)
+for row, amount in enumerate(("¥52,300.00", "￥52300", "€ 300", "人民币 800 元")):
+    page.insert_text((50, 100 + 40 * row), amount, fontname="wide")
+amounts.save(f"{folder}/amounts.pdf")
 plain = fitz.open()
 page = plain.new_page()
 page.insert_font(fontname="wide", fontfile=font)
@@ -201,7 +209,7 @@ await workbook.xlsx.writeFile(inFolder("a.xlsx"));
 writeFileSync(inFolder("a.txt"), SENTENCE);
 writeFileSync(
   inFolder("a.csv"),
-  `姓名,电话\n张伟,13800138000\n欧阳𬭎,13800138000\n阿依古丽,发给José García。\n`,
+  `姓名,电话\n张伟,13800138000\n欧阳𬭎,13800138000\n阿依古丽,发给José García。\n甲,请苟建国明天签字。\n`,
 );
 const embedded = `data:image/png;base64,${readFileSync(inFolder("a.png"), "base64")}`;
 writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p><img src="${embedded}">`);
@@ -275,6 +283,15 @@ for name in files:
   for (const secret of SECRETS) {
     const at = seen.indexOf(secret);
     assert(at < 0, `${secret} is still there: ${seen.slice(Math.max(0, at - 300), at + 50)}`);
+  }
+  for (const strategy of desensitizationStrategies) {
+    const policy = { enabled: true, strategy, types: { amount: strategy }, version: 1 };
+    const request = redactionRequest(
+      [{ input: inFolder("amounts.pdf"), output: inFolder("copy-amounts.pdf") }],
+      { policy },
+    );
+    const { files: answers } = await runWarmEngine(worker, installation, request, { scope: "test" });
+    assert.partialDeepStrictEqual(answers, [{ ok: true, matchedCount: 4 }], strategy);
   }
   const preview = inFolder("preview.pdf");
   await runEngine(installation, "preview", { input: inFolder("copy-a.docx"), output: preview });
