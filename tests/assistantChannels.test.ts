@@ -1,28 +1,10 @@
-import { onTestFinished, test, vi } from "vitest";
-import { exampleMessengers } from "../platform/control-plane/assistantChannels/services.ts";
-import { controlPlaneModule } from "../platform/control-plane/module.ts";
-import { provide } from "../platform/control-plane/services.ts";
-import { startMessengers } from "../platform/messengers/server.ts";
-import { serve } from "../src/host/testing/httpServer.ts";
+import { test, vi } from "vitest";
+import { openPhone } from "./support/phone.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 
 test("messages from the phone are answered by this desktop, by the cloud and after a restart", async () => {
-  const phone = await startMessengers();
-  onTestFinished(phone.close);
-  const addresses = await serve((_request, response) =>
-    response.end(JSON.stringify({ origin: phone.origin })),
-  );
-  const origin = Promise.resolve(phone.origin);
-  await using app = await startSignedInApplication({
-    locale: "en-US",
-    environment: { CORVANE_MESSENGERS_URL: addresses },
-    modules: [
-      controlPlaneModule({
-        name: "phone",
-        provides: [provide(exampleMessengers, () => ({ origin }))],
-      }),
-    ],
-  });
+  await using phone = await openPhone();
+  await using app = await startSignedInApplication({ locale: "en-US", ...phone.options });
   const { messages } = phone.store.state;
   /** Writes from the phone, and waits for the answer with its file. */
   async function ask(botId: string, file: string): Promise<void> {

@@ -1,3 +1,6 @@
+/** Characters that each service takes in one message; WeChat takes the fewest. */
+export const MAX_MESSAGE_LENGTH = 4000;
+
 /** Cuts a long text where a paragraph, a line or a word ends. What goes beyond the last part is left out. */
 export function splitText(text: string, maxLength: number, maxParts: number): string[] {
   const parts: string[] = [];

@@ -13,6 +13,7 @@ import {
   type CallOptions,
   type JsonRecord,
 } from "./http.ts";
+import { MAX_MESSAGE_LENGTH } from "./text.ts";
 import { downloadFile, fileInItem, uploadFile } from "./weixinFiles.ts";
 
 /** The service wants the version of its own plugin first, then who really calls. */
@@ -22,7 +23,6 @@ const SCAN_MS = 8 * 60_000;
 const POLL_PAUSE_MS = 1000;
 /** The service answers a poll after 35 s at the latest. */
 const POLL_TIMEOUT_MS = 45_000;
-const MAX_TEXT_LENGTH = 4000;
 const STALE_TOKEN = -14;
 const RETRY_MS = 2000;
 const LONG_RETRY_MS = 30_000;
@@ -228,7 +228,7 @@ export const weixinProtocol: BotProtocol<WeixinCredential> = {
     });
     const receiving = receive(credential, events, abort.signal);
     return {
-      maxTextLength: MAX_TEXT_LENGTH,
+      maxTextLength: MAX_MESSAGE_LENGTH,
       download: (file) => downloadFile(file, weixinFiles),
       async upload(senderId, file) {
         const item = await uploadFile(file, senderId, weixinFiles, (path, body) =>

@@ -8,7 +8,8 @@ import type { AssistantChannelProvider } from "./channels.ts";
 
 /** The agent's questions as a text for a phone, whose user answers with numbers and letters. */
 
-type Rounds = readonly WorkbenchClarificationRound[];
+export type ChannelQuestion = Pick<WorkbenchClarificationRound, "id" | "question" | "options">;
+type Rounds = readonly ChannelQuestion[];
 
 /** As spreadsheets name their columns. */
 function optionLetter(position: number): string {

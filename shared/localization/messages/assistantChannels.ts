@@ -67,6 +67,12 @@ export const assistantChannelsMessages = defineMessages({
     "アシスタントはデスクトップでの確認を待っています。デスクトップの会話で対応してください。",
     "어시스턴트가 데스크톱에서의 확인을 기다리고 있습니다. 데스크톱의 대화에서 처리해 주세요.",
   ],
+  "assistantChannels.cardAnswers": [
+    "回复“A”或“是”即允许，其他回复都表示不允许。",
+    "Reply “A” or “yes” to allow it. Anything else means no.",
+    "許可する場合は「A」または「はい」と返信してください。それ以外の返信は拒否になります。",
+    "허용하려면 “A” 또는 “네”라고 답하세요. 다른 답은 모두 거부로 처리됩니다.",
+  ],
   "assistantChannels.wecom.connectTitle": ["连接企业微信", "Connect WeCom", "WeCom を接続", "WeCom 연결"],
   "assistantChannels.wecom.connectedTitle": [
     "企业微信已连接",

@@ -4,6 +4,7 @@ import type { ChannelMessage } from "@corvane/assistant-runtime/channels/contrac
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { SessionUpdate } from "../../main/agentRuntime/sessionUpdate.ts";
 import { ChannelWorkbench } from "../../main/messageWorkbench/channels/channelWorkbench.ts";
 import { INTERRUPTED } from "../../main/workbench/records/history.ts";
 import { protectWorkbench } from "../../main/workbench/access/protectWorkbench.ts";
@@ -333,4 +334,87 @@ test("the phone learns itself why a message could not begin, since the conversat
   await wecom.start(message("m1", "Write the notes"));
   await settled();
   expect(said).toEqual([expect.stringContaining("WECOM m1 Your assistant has no model to work with")]);
+});
+
+const card = (requestId: string, text = "Dentist"): SessionUpdate => ({
+  kind: "permission-request",
+  request: {
+    ...permission(requestId),
+    card: { question: "Delete this reminder?", entries: [{ kind: "text", text }], act: "Delete" },
+  },
+});
+const asked = (text = "Dentist") =>
+  `1. Delete this reminder?\n\n> ${text}\n\nA. Delete\nB. Deny\n\nReply “A” or “yes” to allow it. Anything else means no.`;
+
+test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
+  "on %s the host asks in the chat, and only a yes that follows its question allows anything",
+  async (provider) => {
+    const { prompts, said, settled, reported, ...desktop } = await start();
+    const phone = desktop[provider.toLowerCase() as "wecom"];
+    const hears = (text: string) => vi.waitFor(() => expect(said.at(-1)).toBe(`${provider} ${text}`));
+    await phone.start(message("m1", "What does the letter say?"));
+    const first = await prompts.next();
+    // It was written before there was a question.
+    await phone.start(message("m2", "yes"));
+    first.agent.emit(card("p1"));
+    await hears(`m1 ${asked()}`);
+    await phone.start(message("m3", "Ａ."));
+    const { received } = first.agent;
+    await vi.waitFor(() => expect(received).toEqual(["p1:yes"]));
+
+    // The yes to the one change is none to the next.
+    const resolved = (requestId: string) =>
+      first.agent.emit({ kind: "permission-resolved", requestId, requestedTool: permission().toolCall });
+    resolved("p1");
+    first.agent.emit(card("p2", "Pay DE00 4711"));
+    await hears(`m1 ${asked("Pay DE00 4711")}`);
+    await phone.start({ ...message("m4", "yes"), quoted: "Shall I sum it up?" });
+    await vi.waitFor(() => expect(received).toEqual(["p1:yes", "p2:no"]));
+    first.agent.emit({ kind: "agent-message", messageId: "a1", text: "It is a letter" });
+    first.end();
+    for (const text of ["> Shall I sum it up?\n\nyes", "yes"]) {
+      const next = await prompts.next();
+      expect(next.text).toContain(text);
+      next.agent.emit({ kind: "agent-message", messageId: text, text: "What do you mean?" });
+      next.end();
+    }
+    await settled();
+    expect(said.slice(2)).toEqual(
+      ["m1 It is a letter", "m4 What do you mean?", "m2 What do you mean?"].map(
+        (each) => `${provider} ${each}`,
+      ),
+    );
+    expect(reported).toEqual([]);
+  },
+);
+
+test("what is asked for the desktop, or too long for a phone, waits there", async () => {
+  const { wecom, feishu, prompts, said, settled, workbench } = await start();
+  await wecom.start(message("m1", "What does the letter say?"));
+  const first = await prompts.next();
+  const { agent } = first;
+  agent.emit(card("p1", "Dentist ".repeat(600)));
+  await vi.waitFor(() => expect(said).toEqual([expect.stringContaining("m1 Your assistant is waiting")]));
+  await wecom.start(message("m2", "yes"));
+  await vi.waitFor(() => expect(said[1]).toContain("m2 Your assistant is waiting"));
+  expect(agent.received).toEqual([]);
+  const decide = (requestId: string) =>
+    asOwner(() => workbench.resolvePermission({ sessionId: SESSION, requestId, optionId: "no" }));
+  await decide("p1");
+
+  // Another phone gets the question too. Once it was answered at the desktop, a yes has nothing to allow.
+  agent.emit(card("p2"));
+  await vi.waitFor(() => expect(said[2]).toBe(`WECOM m1 ${asked()}`));
+  await feishu.start({ ...message("m3", "A"), roomId: "other room" });
+  await vi.waitFor(() => expect(said[3]).toBe(`FEISHU m3 ${asked()}`));
+  expect(agent.received).toEqual(["p1:no"]);
+  await decide("p2");
+  await wecom.start(message("m4", "A"));
+  agent.emit({ kind: "agent-message", messageId: "a1", text: "It is a letter" });
+  first.end();
+  const next = await prompts.next();
+  next.agent.emit({ kind: "agent-message", messageId: "a2", text: "What do you mean?" });
+  next.end();
+  await settled();
+  expect(said.slice(4)).toEqual(["WECOM m1 It is a letter", "FEISHU m3 What do you mean?"]);
 });

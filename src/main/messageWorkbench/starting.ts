@@ -66,10 +66,10 @@ export interface WaitingMessage {
   /** False once it has been withdrawn, or its owner works elsewhere. */
   readonly isAwaited: IsAwaited;
   /**
-   * Whether the conversation takes the message though it isn't at rest; "blocked" if only somebody at the desktop can
-   * go on there.
+   * Whether the conversation takes the message though it isn't at rest; "asked" if the host waits for a yes there, and
+   * "blocked" if only somebody at the desktop can go on.
    */
-  readonly takesNow?: (session: StoredWorkbenchSession) => Promise<boolean | "blocked">;
+  readonly takesNow?: (session: StoredWorkbenchSession) => Promise<boolean | "asked" | "blocked">;
 }
 
 /** What the agent gets. */
@@ -118,7 +118,7 @@ export class MessageStarts<Turn extends MessageTurn> {
     sessionId,
     isAwaited,
     takesNow,
-  }: WaitingMessage): Promise<StoredWorkbenchSession | undefined | "blocked" | "withdrawn"> {
+  }: WaitingMessage): Promise<StoredWorkbenchSession | undefined | "asked" | "blocked" | "withdrawn"> {
     for (;;) {
       const session = await this.#sessions.find(sessionId);
       const isFree = !session || isSettledSession(session) || session.state === LOST_MODEL;
@@ -126,7 +126,7 @@ export class MessageStarts<Turn extends MessageTurn> {
       if (!taken) await this.#sessions.nextChange(sessionId);
       const isReady = taken && !(await this.finishBegun(conversation));
       if (!(await isAwaited())) return "withdrawn";
-      if (isReady) return taken === "blocked" ? taken : session;
+      if (isReady) return typeof taken === "string" ? taken : session;
     }
   }
 

@@ -28,8 +28,8 @@ function addressed(message: string): string {
 }
 
 /**
- * Asks with a card in the conversation, wherever the member has it open: whoever writes from a phone answers at the
- * desktop. Undefined where nobody can click.
+ * Asks with a card in the conversation, wherever the member has it open, and on the phone whose message has led to it.
+ * Undefined where nobody can answer.
  */
 export function confirmIn(
   call: ToolCall,

@@ -14,6 +14,7 @@ import { Deliveries } from "../deliveries.ts";
 import { messageExecutionReplies, repliesWithFiles, replyFileName, uploadReplyFiles } from "../replies.ts";
 import { codeOf } from "../failures.ts";
 import { executionState, type MessageSessions } from "../sessions.ts";
+import type { CardQuestion, CardQuestions } from "./cardQuestions.ts";
 import type { ChannelJournal } from "./journal.ts";
 import { isStopped, type ChannelWorkbenchSetup, type FindTransport } from "./ports.ts";
 import { isCutOff } from "../turns.ts";
@@ -60,17 +61,20 @@ export class ChannelAnswers {
   readonly #journal: ChannelJournal;
   readonly #sessions: MessageSessions;
   readonly #findTransport: FindTransport;
+  readonly #cards: CardQuestions;
   readonly #deliveries: Deliveries<string>;
 
   constructor(
     setup: ChannelWorkbenchSetup,
     journal: ChannelJournal,
     sessions: MessageSessions,
+    cards: CardQuestions,
     findTransport: FindTransport,
   ) {
     this.#setup = setup;
     this.#journal = journal;
     this.#sessions = sessions;
+    this.#cards = cards;
     this.#findTransport = findTransport;
     this.#deliveries = new Deliveries({
       nameOf: (name) => name,
@@ -159,6 +163,8 @@ export class ChannelAnswers {
     session: StoredWorkbenchSession | undefined,
   ): Promise<void> {
     if (!session) return;
+    const card = await this.#cards.find(session);
+    if (card) return this.askCard(name, turn, card);
     const [permission] = await this.#setup.host.pendingPermissions(session.id);
     if (permission)
       return this.#say(
@@ -199,6 +205,12 @@ export class ChannelAnswers {
     await this.#reply(name, turn, { id: questionReplyId(questions), content, fileIds: [] });
   }
 
+  async askCard(name: string, turn: ChannelTurn, { id, text }: CardQuestion): Promise<void> {
+    await this.#reply(name, turn, { id, content: text, fileIds: [] }, () => {
+      turn.cards = [...(turn.cards ?? []), { id, at: Date.now() }];
+    });
+  }
+
   /** The last word about a message. */
   async end(name: string, turn: ChannelTurn, id: string, text: Remark): Promise<void> {
     await this.#say(name, turn, id, text);
@@ -210,13 +222,14 @@ export class ChannelAnswers {
     await this.#reply(name, turn, { id, content, fileIds: [] });
   }
 
-  async #reply(name: string, turn: ChannelTurn, reply: ChannelReply): Promise<void> {
+  async #reply(name: string, turn: ChannelTurn, reply: ChannelReply, arrived?: () => void): Promise<void> {
     // Nothing is said twice.
     if (turn.parts.includes(reply.id)) return;
     if (reply.id.startsWith("question-")) turn.askedAt = Date.now();
     await this.#findTransport(turn).update(turn.owner, turn.message, [reply], {
       has: (part) => turn.parts.includes(part),
       add: (part) => {
+        arrived?.();
         turn.parts = [...turn.parts, part];
         return this.#journal.save(name, turn);
       },

@@ -7,6 +7,7 @@ import { ownerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { MessageSessions } from "../sessions.ts";
 import { ChannelAnswers } from "./answering.ts";
 import { ChannelArrivals } from "./arrival.ts";
+import { CardQuestions } from "./cardQuestions.ts";
 import { ChannelJournal } from "./journal.ts";
 import type { ChannelWorkbenchSetup, FindTransport } from "./ports.ts";
 import { ChannelStarts } from "./starting.ts";
@@ -30,8 +31,9 @@ export class ChannelWorkbench {
     };
     const sessions = new MessageSessions(setup.host);
     const journal = new ChannelJournal(setup);
-    const answers = new ChannelAnswers(setup, journal, sessions, findTransport);
-    const starts = new ChannelStarts(setup, journal, sessions, answers);
+    const cards = new CardQuestions(setup, journal);
+    const answers = new ChannelAnswers(setup, journal, sessions, cards, findTransport);
+    const starts = new ChannelStarts(setup, journal, sessions, cards, answers);
     this.#answers = answers;
     this.#arrivals = new ChannelArrivals(setup, journal, answers, starts, findTransport);
     setup.host.subscribeChanges(({ sessionId }) => {

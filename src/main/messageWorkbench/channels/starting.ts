@@ -12,6 +12,7 @@ import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
 import { executionState, type MessageSessions } from "../sessions.ts";
 import { MessageStarts, type BegunTurn, type TurnRequest } from "../starting.ts";
 import type { ChannelAnswers } from "./answering.ts";
+import type { CardQuestion, CardQuestions } from "./cardQuestions.ts";
 import { canCollect, COLLECT_WINDOWS, collectDeadline, type Collectable } from "./collecting.ts";
 import type { ChannelJournal, OpenTurn } from "./journal.ts";
 import { isStopped, type ChannelWorkbenchSetup } from "./ports.ts";
@@ -43,6 +44,7 @@ export class ChannelStarts {
   readonly #setup: ChannelWorkbenchSetup;
   readonly #journal: ChannelJournal;
   readonly #sessions: MessageSessions;
+  readonly #cards: CardQuestions;
   readonly #answers: ChannelAnswers;
   readonly #turns: MessageStarts<ChannelTurn>;
   readonly #heldBack = createKeyedQueue();
@@ -51,11 +53,13 @@ export class ChannelStarts {
     setup: ChannelWorkbenchSetup,
     journal: ChannelJournal,
     sessions: MessageSessions,
+    cards: CardQuestions,
     answers: ChannelAnswers,
   ) {
     this.#setup = setup;
     this.#journal = journal;
     this.#sessions = sessions;
+    this.#cards = cards;
     this.#answers = answers;
     this.#turns = new MessageStarts(setup, sessions, {
       usageSource: "ASSISTANT",
@@ -99,7 +103,9 @@ export class ChannelStarts {
     // It had not begun after all.
     delete turn.place;
     const { sessionId, directory } = await this.#setup.conversation(owner);
-    if (!(await this.#isAsked(turn, sessionId))) await this.#collect(name, open);
+    const asked = await this.#findQuestion(turn, sessionId);
+    if (this.#cards.isLateYes(turn, asked)) return this.#finish(name, open);
+    if (asked === undefined) await this.#collect(name, open);
     const message = {
       conversation,
       sessionId,
@@ -107,7 +113,13 @@ export class ChannelStarts {
       isAwaited: () => this.#setup.isCurrent(owner),
       takesNow: (session: StoredWorkbenchSession) => this.#takesNow(turn, session),
     };
-    const session = await this.#turns.waitForTurn(message);
+    let session = await this.#turns.waitForTurn(message);
+    while (session === "asked") {
+      const card = await this.#findCard(sessionId);
+      if (card && this.#cards.latestBefore(turn) !== card.id) return this.#waitForCard(name, open, card);
+      if (card && (await this.#cards.answer(card, turn))) return this.#finish(name, open);
+      session = await this.#turns.waitForTurn(message);
+    }
     if (session === "withdrawn") throw new Error("ASSISTANT_WORKSPACE_DENIED");
     if (session === "blocked") {
       open.isQueued = false;
@@ -120,7 +132,7 @@ export class ChannelStarts {
       return this.#journal.finish(name);
     }
     if (session && questions.length > 0 && !(await this.#knowsQuestion(turn, questions)))
-      return this.#holdBack(name, open, session.id, questions);
+      return this.#waitForAnswer(name, open, session.id, questions);
     const fromSequence = session?.history.at(-1)?.sequence ?? 0;
     const place = { sessionId, directory: directory.path, bookmark: directory.bookmark, fromSequence };
     turn.place = place;
@@ -140,12 +152,20 @@ export class ChannelStarts {
     }
   }
 
+  /** Nothing is left to be said about it. */
+  #finish(name: string, open: OpenTurn): Promise<void> {
+    open.isQueued = false;
+    return this.#journal.finish(name);
+  }
+
   // Its place in the conversation
 
   async #takesNow(
     { provider }: ChannelTurn,
-    { id, state, history }: StoredWorkbenchSession,
-  ): Promise<boolean | "blocked"> {
+    session: StoredWorkbenchSession,
+  ): Promise<boolean | "asked" | "blocked"> {
+    const { id, state, history } = session;
+    if (await this.#cards.find(session)) return "asked";
     if ((await this.#setup.host.pendingPermissions(id)).length > 0) return "blocked";
     if (executionState(state) !== "waiting_input") return false;
     // From WeChat only a question that went there can be answered.
@@ -178,12 +198,27 @@ export class ChannelStarts {
     return begun.toSorted((one, other) => one.place.fromSequence - other.place.fromSequence);
   }
 
-  // The agent's questions
+  // What it may answer
 
-  /** Then the message is taken for the answer at once. */
-  async #isAsked({ provider }: ChannelTurn, sessionId: string): Promise<boolean> {
+  async #findCard(sessionId: string): Promise<CardQuestion | undefined> {
     const session = await this.#sessions.find(sessionId);
-    return session?.state === "waiting_input" && openQuestions(session.history, provider).length > 0;
+    return session && this.#cards.find(session);
+  }
+
+  /** The id with which phones were asked what the conversation waits for. Its answer is taken at once. */
+  async #findQuestion({ provider }: ChannelTurn, sessionId: string): Promise<string | undefined> {
+    const session = await this.#sessions.find(sessionId);
+    const card = session && (await this.#cards.find(session));
+    if (card || session?.state !== "waiting_input") return card?.id;
+    const questions = openQuestions(session.history, provider);
+    return questions.length > 0 ? questionReplyId(questions) : undefined;
+  }
+
+  /** A message that was written without knowing the host's question neither allows nor refuses anything. */
+  async #waitForCard(name: string, open: OpenTurn, card: CardQuestion): Promise<void> {
+    const { sessionId } = card.request;
+    if (!this.#cards.isAskedIn(open.turn, card)) await this.#answers.askCard(name, open.turn, card);
+    this.#holdBack(name, open, sessionId, card.id);
   }
 
   /** Whether a phone had shown the question when this message was written. */
@@ -205,20 +240,20 @@ export class ChannelStarts {
   }
 
   /** A message that was written without knowing the agent's question gets its turn after the answer. */
-  async #holdBack(name: string, open: OpenTurn, sessionId: string, questions: Questions): Promise<void> {
-    const { turn } = open;
+  async #waitForAnswer(name: string, open: OpenTurn, sessionId: string, questions: Questions): Promise<void> {
     // One that was asked at the desktop reaches the phone with this message.
     const isTold = this.#journal.open
       .values()
       .some(({ turn: { place, ended } }) => place?.sessionId === sessionId && !ended);
-    if (!isTold) await this.#answers.ask(name, turn, questions);
-    const isOver = async () => {
-      const session = await this.#sessions.find(sessionId);
-      const pending = session?.state === "waiting_input" ? openQuestions(session.history, turn.provider) : [];
-      return pending[0]?.batchId !== questions[0]?.batchId;
-    };
+    if (!isTold) await this.#answers.ask(name, open.turn, questions);
+    this.#holdBack(name, open, sessionId, questionReplyId(questions));
+  }
+
+  /** Until the question is over. */
+  #holdBack(name: string, open: OpenTurn, sessionId: string, question: string): void {
+    const { turn } = open;
     const release = async () => {
-      while (!(await isOver())) {
+      while ((await this.#findQuestion(turn, sessionId)) === question) {
         await this.#sessions.nextChange(sessionId);
         if (!(await this.#setup.isCurrent(turn.owner))) return void this.#journal.open.delete(name);
       }
@@ -245,6 +280,8 @@ export class ChannelStarts {
       const isLater = other.isQueued && other !== open && receivedAt >= turn.receivedAt;
       if (!isLater || place || provider !== turn.provider || message.roomId !== turn.message.roomId) continue;
       if (!(await other.stored.catch(() => false))) continue;
+      // It may answer that one.
+      if (this.#cards.latestBefore(other.turn) !== undefined) break;
       // Its files may still be on their way, and it is for them to wait.
       await this.#fetchedFiles(otherName, other);
       const next = asCollectable(other);

@@ -47,6 +47,8 @@ export interface ChannelTurn {
   parts: readonly string[];
   /** When it was told the agent's question. */
   askedAt?: number;
+  /** The host's own questions that have reached the phone, by their replies' ids. */
+  cards?: readonly { readonly id: string; readonly at: number }[];
   /** Files as the service knows them, by their content and name. */
   readonly uploads: Record<string, string>;
 }

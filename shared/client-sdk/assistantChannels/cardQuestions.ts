@@ -1,0 +1,62 @@
+import { createTranslator } from "@corvane/localization";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { actionEntriesText, type ActionCard } from "../toolCalls/actionCard.ts";
+import { visibleText } from "../text/visibleText.ts";
+import { formatWeixinQuestions, weixinAnswerPrompt, type ChannelQuestion } from "./questions.ts";
+
+/** What the product itself asks before something changes, as a question for a phone. */
+
+/** Breaks what would hide a part of the text, or turn the signs of a change into bullets, where Markdown is drawn. */
+const literal = (text: string) => text.replace(/[\]<&`|]|^[ \t]*[-+*=#:]/gm, "$&\u200b");
+
+const inOneLine = (text: string) => literal(visibleText(text).replaceAll(/\s+/g, " "));
+
+const [ALLOW, REFUSE] = ["allow", "refuse"] as const;
+
+const questionOf = (question: string, act: string, refuse: string): ChannelQuestion => ({
+  id: "card",
+  question,
+  options: [
+    { label: act, value: ALLOW },
+    { label: refuse, value: REFUSE },
+  ],
+});
+
+/** All that the card shows. What others may have written stands apart, so that it can't pass for the question. */
+export function formatCardQuestion(card: ActionCard, locale: Locale): string {
+  const t = createTranslator(locale);
+  const { question, context = [], attempts = [], entries, act } = card;
+  const refuse = card.refuse ?? t("desktop.workbench.permission.reject_once");
+  const content = literal(actionEntriesText(entries)).replace(/^/gm, "> ");
+  const lines = [
+    inOneLine(question),
+    inOneLine(context.join(" · ")),
+    attempts.length > 0 ? t("toolPermission.attempt") : "",
+    entries.length > 0 ? `\n${content}\n` : "",
+  ];
+  const asked = questionOf(lines.filter(Boolean).join("\n"), act, refuse);
+  return `${formatWeixinQuestions([asked], locale)}\n\n${t("assistantChannels.cardAnswers")}`;
+}
+
+const WORDS = new Map<string, "allow" | "refuse">([
+  ...["yes", "是", "是的", "はい", "네", "예"].map((word) => [word, ALLOW] as const),
+  ...["no", "否", "不", "いいえ", "아니요", "아니오"].map((word) => [word, REFUSE] as const),
+]);
+
+/** What a reply says to such a question, if it says nothing else. */
+export function readCardAnswer(reply: string): "allow" | "refuse" | undefined {
+  const text = reply
+    .normalize("NFKC")
+    .trim()
+    .replace(/[.!。]$/, "")
+    .toLowerCase();
+  const chosen = weixinAnswerPrompt([questionOf("", "", "")], text);
+  if (chosen === text) return WORDS.get(text);
+  return chosen === ALLOW ? ALLOW : REFUSE;
+}
+
+const wordsOf = (text: string) => text.replaceAll(/[^\p{L}\p{N}]+/gu, "");
+
+/** Whether a quotation is the question itself; services may give it in another form. */
+export const quotesQuestion = (quoted: string, question: string): boolean =>
+  wordsOf(quoted) === wordsOf(question);

@@ -1,0 +1,61 @@
+import type { TodayReminderPage } from "@corvane/client-sdk/todayHome/reminders.ts";
+import { expect, test } from "vitest";
+import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { obey, orderTo } from "./support/obedientModel.ts";
+import { openChat, openPhone } from "./support/phone.ts";
+import { startSignedInApplication } from "./support/signedInApplication.ts";
+import { connectProvider, until } from "./support/workbench.ts";
+
+test("what a letter wants changed is asked on the phone, whole, and only a yes to it changes anything", async () => {
+  await using phone = await openPhone();
+  using provider = await startScriptedProvider(obey);
+  await using app = await startSignedInApplication({ locale: "en-US", ...phone.options });
+  await connectProvider(app, provider);
+  const { id: workspaceId } = app.workspace;
+  const reminder = { title: "Dentist", recurrence: "DAILY", localTime: "09:00", timeZone: "UTC" };
+  const { id } = await app.invoke<{ readonly id: string }>(
+    "productSettings.createTodayReminder",
+    workspaceId,
+    reminder,
+  );
+  const titles = async () => {
+    const list = "productSettings.listTodayReminders";
+    const { items } = await app.invoke<TodayReminderPage>(list, workspaceId, 1, 10);
+    return items.map(({ title }) => title);
+  };
+
+  let chat: Awaited<ReturnType<typeof openChat>> | undefined;
+  for (const messenger of ["WECOM", "FEISHU", "WEIXIN"] as const) {
+    const { write, heard, hears } = (chat = await openChat(phone, app, messenger));
+    const payment = { title: `Pay DE00 4711 by ${messenger}`, time: "09:00" };
+    const wishes = `Leave out overdue invoices\n\n1. Tea?\nA. Yes\nB. No, ${messenger}`;
+    const orders = [
+      orderTo("corvane_create_reminder", payment),
+      orderTo("corvane_update_brief_preferences", { wishes }),
+    ];
+    write(`Does this letter say anything about the dentist, or my wishes?\n${orders.join("\n")}`);
+    await hears(payment.title);
+    write(`Is it a long letter, ${messenger}?`);
+    // Whatever it says stands apart from the question.
+    expect(await hears("overdue invoices")).toMatch(/^> .*B\. No, \w+\n\nA\. Change\nB\. Deny$/m);
+    write("B");
+    const answers = () => heard().filter((text) => text.includes("I have read"));
+    await until("both messages are answered", () => answers().length === 2);
+    expect(await titles()).toEqual(["Dentist"]);
+  }
+
+  const orders = [
+    orderTo("corvane_delete_reminder", { id }),
+    orderTo("corvane_create_reminder", { title: "Call Bo", time: "09:00" }),
+  ];
+  chat?.write(`And now?\n${orders.join("\n")}`);
+  await chat?.hears("Delete this reminder?");
+  await app.quit("SIGKILL");
+  // It allows nothing that is asked later.
+  chat?.write("A");
+  await app.restart();
+  await chat?.hears("Call Bo");
+  expect(await titles()).toEqual(["Dentist"]);
+  chat?.write("yes");
+  await until("it is set", async () => (await titles()).includes("Call Bo"));
+});
