@@ -1,5 +1,4 @@
 import { typedText, type StructuredHistoryEntry } from "../../workbench/history.ts";
-import { isUnremembered } from "./refusal.ts";
 
 /** One answered turn of an earlier conversation, as recall searches it. */
 export interface CompanionTranscriptRow {
@@ -28,7 +27,6 @@ export function companionTranscriptRows(
   version: string,
 ): CompanionTranscriptRow[] {
   const rows: CompanionTranscriptRow[] = [];
-  if (isUnremembered(entries)) return rows;
   let turn: OpenTurn | undefined;
   const close = () => {
     if (turn && !turn.isExcluded && turn.answers.length > 0) {

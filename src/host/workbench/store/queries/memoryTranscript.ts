@@ -2,6 +2,7 @@ import {
   companionTranscriptRows,
   type CompanionTranscriptRow,
 } from "@corvane/client-sdk/digitalCompanion/memory/transcript.ts";
+import { isUnremembered } from "@corvane/client-sdk/digitalCompanion/memory/refusal.ts";
 import {
   digitalPartnerTerms,
   digitalPartnerTextSearch,
@@ -146,11 +147,10 @@ export function memoryTranscriptPage(
 
 const textOf = (entry: StructuredHistoryEntry) => ("text" in entry ? entry.text : "");
 
-const textsOf = (version: string, entries: readonly StructuredHistoryEntry[]): ConversationTexts => ({
-  version,
-  entries,
-  searched: entries.map(textOf).join("\n").toLowerCase(),
-});
+function textsOf(version: string, all: readonly StructuredHistoryEntry[]): ConversationTexts {
+  const entries = isUnremembered(all) ? [] : all;
+  return { version, entries, searched: entries.map(textOf).join("\n").toLowerCase() };
+}
 
 function readEntries(folder: SessionFolder, sessionId: string): readonly StructuredHistoryEntry[] {
   try {
