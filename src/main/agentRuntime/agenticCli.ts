@@ -10,6 +10,7 @@ import type {
   WorkbenchExecutionLocation,
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgentSessionHandle } from "./agentSession.ts";
+import type { ConversationReaders } from "./executionHost.ts";
 
 export type { AgenticCliDetection, ReadyAgenticCli };
 
@@ -31,10 +32,7 @@ export interface AgenticOpenRequest extends AgenticCliRequest {
   readonly reasoningEffort?: string;
   readonly directoryBookmark?: string;
   readonly todayHomeTurnToken?: string;
-  /** The conversation that is also continued from messaging services. */
-  readonly assistantConversation?: true;
-  /** The conversation that answers a chat room, where everybody reads it. */
-  readonly roomConversation?: true;
+  readonly readers: ConversationReaders;
   /** Fires when nobody wants the session any more. */
   readonly signal?: AbortSignal;
 }

@@ -47,6 +47,8 @@ export interface WorkbenchRequest extends WorkbenchRunInput {
   readonly analyzeMedia?: WorkbenchMediaAnalysisTool;
   /** Whom the host calls in, beside those whom the user mentions. */
   readonly routedTargets?: readonly ParticipantTarget[] | undefined;
+  /** A chat's conversation that no one but its member reads. Without it, everybody in the chat counts as reader. */
+  readonly isOwnChat?: boolean | undefined;
   readonly experience?: WorkbenchExperience;
   /** Idempotency key: a run that the session already holds is not started again. */
   readonly automationRunId?: string;

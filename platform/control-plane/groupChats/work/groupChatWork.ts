@@ -7,6 +7,8 @@ import {
   type MessageExecutionUpdate,
 } from "@corvane/client-sdk/groupChats/executions.ts";
 import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.ts";
+import { isOwnChat } from "@corvane/client-sdk/groupChats/ownChats.ts";
+import type { ParticipantType, RoomKind } from "@corvane/client-sdk/groupChats/records.ts";
 import { answerPlaces, chatReaders, type Readers } from "../../audiences/services.ts";
 import { executionObservers, modelWaitObservers } from "../../executions/services.ts";
 import { isParticipant } from "../access.ts";
@@ -124,13 +126,14 @@ function update(
   });
 }
 
-/** Nobody joins a direct chat, so one with an agent is its member's alone. */
 function readersOfChat({ sql }: ControlPlane, messageOrCollaborationId: string): Readers | undefined {
-  const room = sql.get`SELECT kind = 'DIRECT' AND 1 = (SELECT count(*) FROM chat_participants
-      WHERE room_id = room.id AND type = 'MEMBER') AS isOwn FROM chat_rooms AS room
+  const room = sql.get`SELECT id, kind FROM chat_rooms
     WHERE id IN (SELECT room_id FROM chat_messages WHERE id = ${messageOrCollaborationId}
       UNION ALL SELECT room_id FROM chat_collaborations WHERE id = ${messageOrCollaborationId})`;
-  return room && (room["isOwn"] === 1 ? "member" : "everybody");
+  if (!room) return undefined;
+  const participants = sql.all`SELECT type FROM chat_participants WHERE room_id = ${room["id"] as string}`;
+  const types = participants.map(({ type }) => type as ParticipantType);
+  return isOwnChat({ kind: room["kind"] as RoomKind }, types) ? "member" : "everybody";
 }
 
 /** What agents do in rooms, and what grows out of the talk there. */

@@ -27,7 +27,7 @@ export function agentExecutionHost(
   request: AgenticOpenRequest,
   cloudSandbox: CloudSandboxConnection | undefined,
 ): AgentExecutionHost | undefined {
-  const { workspaceId, cwd, directoryBookmark, todayHomeTurnToken: token } = request;
+  const { workspaceId, readers, cwd, directoryBookmark, todayHomeTurnToken: token } = request;
   if (workspaceId === undefined) return undefined;
   // The home page's tools serve a turn that has begun, or begin one themselves.
   const servesHome =
@@ -36,7 +36,7 @@ export function agentExecutionHost(
   return {
     ...tools,
     workspaceId,
-    readers: request.roomConversation ? "room" : request.assistantConversation ? "phone" : "user",
+    readers,
     cwd,
     directoryBookmark,
     cloudSandbox,

@@ -39,7 +39,7 @@ async function startScript(...turns: readonly object[][]) {
     port,
     folder,
     open: async (loadSessionId?: string) =>
-      port.open({ verifiedCli: await authorize(port), cwd: folder, loadSessionId }),
+      port.open({ verifiedCli: await authorize(port), readers: "user", cwd: folder, loadSessionId }),
   };
 }
 

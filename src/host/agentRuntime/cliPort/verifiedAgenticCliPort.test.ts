@@ -55,7 +55,7 @@ test("a verification serves everybody for a moment; each may start the runtime o
   const verifiedCli = await authorize(port);
   expect(runtimeHost.start).toHaveBeenCalledTimes(3);
 
-  const request = { verifiedCli, cwd: "/work", signal: AbortSignal.abort() };
+  const request = { verifiedCli, readers: "user", cwd: "/work", signal: AbortSignal.abort() } as const;
   const copy = { ...request, verifiedCli: { ...verifiedCli } };
   await expect(port.open(copy)).rejects.toThrow("WORKBENCH_CLI_UNVERIFIED");
   await expect(port.open(request)).rejects.toThrow(SHUTTING_DOWN);
@@ -81,7 +81,7 @@ test("a session receives its directory, model and workspace policy", async () =>
   });
   const verifiedCli = await authorize(port);
   const next = runtimeHost.nextAgent();
-  const request = { verifiedCli, cwd: "/work", workspaceId: "w1", model } as const;
+  const request = { verifiedCli, readers: "user", cwd: "/work", workspaceId: "w1", model } as const;
   const opening = runWithWorkbenchAccess(access, () =>
     port.open({ ...request, executionLocation: "cloud", mcpServerIds: ["one"], loadSessionId: "old" }),
   );
@@ -138,7 +138,7 @@ test("an unresponsive runtime is retried once with the same model; then everythi
   const gateway = lease();
   const open = vi.fn(() => Promise.resolve(gateway));
   const port = await createPort({ runtimeHost, workspaceModelGateway: { open } });
-  const request = { cwd: "/work", workspaceId: "w1", model } as const;
+  const request = { readers: "user", cwd: "/work", workspaceId: "w1", model } as const;
 
   const [first, second] = [runtimeHost.nextAgent(), runtimeHost.nextAgent()];
   const verifiedCli = await authorize(port);
@@ -167,9 +167,14 @@ test("sessions start one after the other; whoever gives up lets nobody past", as
   const authorizations = [await authorize(port), await authorize(port), await authorize(port)] as const;
   const [first, second] = [runtimeHost.nextAgent(), runtimeHost.nextAgent()];
   const stop = new AbortController();
-  const opening = port.open({ verifiedCli: authorizations[0], cwd: "/one" });
+  const opening = port.open({ verifiedCli: authorizations[0], readers: "user", cwd: "/one" });
   const agent = await first;
-  const stopped = port.open({ verifiedCli: authorizations[1], cwd: "/two", signal: stop.signal });
+  const stopped = port.open({
+    verifiedCli: authorizations[1],
+    readers: "user",
+    cwd: "/two",
+    signal: stop.signal,
+  });
   // Its preparation, before which it doesn't queue, waits for nobody.
   await new Promise(setImmediate);
   const capabilities = port.capabilities({ verifiedCli: authorizations[2], cwd: "/three" });
@@ -191,7 +196,7 @@ test.each([
 ] as const)("what isn't there is refused: %o", async (wish, code) => {
   const port = await createPort({ runtimeHost: fakeRuntimeHost() });
   const request = { verifiedCli: await authorize(port), cwd: "/work", workspaceId: "w1", ...wish };
-  await expect(port.open(request)).rejects.toThrow(code);
+  await expect(port.open({ ...request, readers: "user" })).rejects.toThrow(code);
 });
 
 test.skipIf(process.platform === "win32")(
@@ -208,7 +213,7 @@ test.skipIf(process.platform === "win32")(
     const port = await createPort({ desktopCli: { detect: () => Promise.resolve(ready) } });
     const verifiedCli = await authorize(port);
     expect(verifiedCli).toEqual({ ...ready, version: "4.5.6" });
-    const session = await port.open({ verifiedCli, cwd: path.dirname(executable) });
+    const session = await port.open({ verifiedCli, readers: "user", cwd: path.dirname(executable) });
     expect(session.sessionId).toMatch(/^[\w-]+$/);
     await session.close();
 

@@ -322,7 +322,7 @@ test("a failed run is run again by its sender, and a coordinator may find that n
   await ada.work.execution(workspaceId, roomId, { action: "recover", sourceMessageId });
   const again = await ada.prompts.next();
   // What only its sender may know stays out of the room, also in what is run again.
-  expect(again.agent.request.roomConversation).toBe(true);
+  expect(again.agent.request.readers).toBe("room");
   expect(JSON.stringify([again.text, again.options])).not.toContain("wiki");
   again.agent.emit({ kind: "agent-message", messageId: "m1", text: "Answer" });
   again.end();

@@ -1,5 +1,6 @@
 import { MAX_AGENT_ATTACHMENTS } from "@corvane/client-sdk/agents/limits.ts";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import { isOwnChat } from "@corvane/client-sdk/groupChats/ownChats.ts";
 import type { RoomAttachment, RoomMessage } from "@corvane/client-sdk/groupChats/records.ts";
 import {
   workMessageWorkbenchPrompt,
@@ -74,7 +75,7 @@ function latestFiles(messages: readonly RoomMessage[], count: number): RoomAttac
 export const createMessageTransport = (core: GroupChatContext): MessageTransport => ({
   async instruct({ owner, roomId, execution, message, attachments }) {
     const { api } = await ownedContext(core, owner);
-    const [{ messages }, participants] = await Promise.all([
+    const [{ group, messages }, participants] = await Promise.all([
       api.getGroupChatV1(roomId, message.sequence + 1, EARLIER_MESSAGES + 1, 0, ""),
       api.listGroupChatParticipantsV1(roomId),
     ]);
@@ -96,6 +97,10 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
         quoted,
         quietAnswer: execution.unasked ? NO_ANSWER : undefined,
       }),
+      isOwnChat: isOwnChat(
+        group,
+        participants.map(({ target }) => target.type),
+      ),
       files: latestFiles(quoted ? [quoted] : earlier, MAX_AGENT_ATTACHMENTS - attachments.length),
     };
   },

@@ -3,6 +3,7 @@ import { isSettledExecution, type MessageExecutionState } from "@corvane/client-
 import type { GroupChatSendReceipt, RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import { ownerScope, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
+import type { TurnEquipment } from "../../workbench/run/recover.ts";
 import type { KeptAttachment } from "../ports.ts";
 
 /** A message that asks workers for something, until its turn has begun. */
@@ -34,6 +35,8 @@ export interface MessageInstruction {
   readonly targetIds: readonly string[];
   /** The worker in the room, by the actor that answers; "*" stands for all others. */
   readonly replyActors: Readonly<Record<string, string>>;
+  /** Nobody but its sender reads the chat. */
+  readonly isOwnChat: boolean;
   /** Of the message that it quotes, or else of those before it. */
   readonly files: readonly RoomAttachment[];
 }
@@ -54,6 +57,8 @@ export interface MessageExecutionBinding {
   /** Missing in older ones. */
   routedTargets?: readonly ParticipantTarget[];
   replyActors: Readonly<Record<string, string>>;
+  /** Missing in older ones, whose turns find what everybody may read. */
+  isOwnChat?: boolean;
   /** How often it was run again after the application had ended. */
   reruns?: number;
   /** Of the last update that the control plane is known to have. */
@@ -70,12 +75,15 @@ export interface MessageExecutionBinding {
   readonly delivered: Record<string, string>;
 }
 
-/** Who works on the message, whatever its sender still writes about it. */
-export const teamOf = ({
+/** Who works on the message, whatever its sender still writes about it, and whether others read that. */
+export const equipmentOf = ({
   routedTargets,
   targetIds,
-}: Pick<MessageExecutionBinding, "routedTargets" | "targetIds">): readonly ParticipantTarget[] =>
-  routedTargets ?? targetIds.map((id) => ({ id, type: "AGENT" }));
+  isOwnChat,
+}: Pick<MessageExecutionBinding, "routedTargets" | "targetIds" | "isOwnChat">): TurnEquipment => ({
+  routedTargets: routedTargets ?? targetIds.map((id) => ({ id, type: "AGENT" })),
+  isOwnChat,
+});
 
 const sha256 = (...parts: readonly string[]) =>
   parts.reduce((hash, part) => hash.update(part), createHash("sha256")).digest("hex");

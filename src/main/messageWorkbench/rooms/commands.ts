@@ -3,7 +3,7 @@ import type { MessageExecutionCommand } from "../../../shared/groupChats/executi
 import { runWithWorkbenchUsageSource } from "../../workbench/usageSource.ts";
 import { executionState, SESSION_NOT_FOUND } from "../sessions.ts";
 import { answerMessageId } from "../turns.ts";
-import { isActiveBinding, teamOf, type MessageExecutionBinding } from "./binding.ts";
+import { equipmentOf, isActiveBinding, type MessageExecutionBinding } from "./binding.ts";
 import type { RoomWorkbenchSetup } from "./ports.ts";
 
 const MAX_ANSWER_LENGTH = 20_000;
@@ -48,7 +48,7 @@ export async function runTurnCommand(
           attachmentIds: command.attachmentIds ?? [],
           mode: "DEFAULT",
           approvalPolicy: "on-request",
-          routedTargets: teamOf(binding),
+          ...equipmentOf(binding),
           assistantSourceMessageId: answerMessageId(binding.sourceMessageId),
         }),
       );

@@ -17,10 +17,10 @@ import { SESSION_NOT_FOUND, type MessageSessions } from "../sessions.ts";
 import { MessageStarts, type BegunTurn, type TurnRequest } from "../starting.ts";
 import {
   bindingDigest,
+  equipmentOf,
   isActiveBinding,
   placeOf,
   roomDigest,
-  teamOf,
   type MessageExecutionBinding,
   type MessageJob,
 } from "./binding.ts";
@@ -56,7 +56,7 @@ export class RoomStarts {
       begun: (sessionId) => this.#begun(sessionId),
       save: (binding) => journal.save(binding),
       publish: (binding) => publisher.schedule(binding),
-      equipment: (binding) => ({ routedTargets: teamOf(binding) }),
+      equipment: (binding) => equipmentOf(binding),
     });
   }
 
@@ -217,11 +217,10 @@ export class RoomStarts {
     binding: MessageExecutionBinding,
     session: StoredWorkbenchSession | undefined,
   ): Promise<TurnRequest> {
-    const { prompt, userText, files, targetIds, replyActors, routedTargets } = await this.#onceConnected(
-      job,
-      () => this.#setup.transport.instruct(job),
+    const { prompt, userText, files, ...work } = await this.#onceConnected(job, () =>
+      this.#setup.transport.instruct(job),
     );
-    Object.assign(binding, { targetIds, replyActors, routedTargets });
+    Object.assign(binding, work);
     return {
       prompt,
       userText,

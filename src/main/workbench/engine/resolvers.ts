@@ -1,9 +1,9 @@
 import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import { defaultLocale, isSupportedLocale, type Locale } from "@corvane/localization/locales.ts";
 import type { AgenticCliDetection, ReadyAgenticCli } from "@corvane/client-sdk/workbench/agent.ts";
-import { isRoomConversation } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
 import type { WorkbenchRequesterContext } from "../../agentRuntime/agentSession.ts";
+import type { ConversationReaders } from "../../agentRuntime/executionHost.ts";
 import { canReadWorkbenchSession } from "../../identity/ownerAccess.ts";
 import type { ResolvedWorkbenchAttachment, WorkbenchAttachmentPort } from "../filePorts.ts";
 import type { SessionHead } from "../records/liveSession.ts";
@@ -86,13 +86,13 @@ export async function resolveAttachments(
 export async function resolveRequesterContext(
   engine: WorkbenchEngine,
   workspaceId: string,
-  sessionId: string,
+  readers: ConversationReaders,
 ): Promise<WorkbenchRequesterContext | undefined> {
   const given = await engine.ports.requesterContextResolver?.resolve(workspaceId);
   if (!given) return undefined;
   const context = {
     displayName: requesterContextText(given.displayName, 100, false),
-    aboutMe: isRoomConversation(sessionId) ? "" : requesterContextText(given.aboutMe, 2000, true),
+    aboutMe: readers === "room" ? "" : requesterContextText(given.aboutMe, 2000, true),
     enterpriseContext: requesterContextText(given.enterpriseContext, 8000, true),
     locale: requesterContextText(given.locale ?? "", 64, false) || undefined,
   };

@@ -45,7 +45,7 @@ function hasAbandonedFollowups(engine: WorkbenchEngine, session: StoredWorkbench
 
 /** A follow-up is never replayed after a restart; the user is told that it was not answered. */
 async function failAbandonedFollowups(engine: WorkbenchEngine, head: SessionHead): Promise<LiveSession> {
-  const context = await resolveRequesterContext(engine, head.workspaceId, head.id).catch(() => undefined);
+  const context = await resolveRequesterContext(engine, head.workspaceId, "room").catch(() => undefined);
   const text = createTranslator(requesterLocale(context))("todayHome.followup.failed");
   return engine.records.mutate(head, (session) => {
     if (!hasAbandonedFollowups(engine, session.snapshot())) return undefined;

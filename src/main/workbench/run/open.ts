@@ -1,6 +1,6 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { ReadyAgenticCli } from "@corvane/client-sdk/workbench/agent.ts";
-import { isRoomConversation, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgentSessionHandle } from "../../agentRuntime/agentSession.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { hasMessage, isAgenticSessionUnavailable, reportFailure } from "../engine/failures.ts";
@@ -139,7 +139,8 @@ async function openRuntimeSession(
   previous: StoredWorkbenchSession | undefined,
   verifiedCli: ReadyAgenticCli,
 ): Promise<AgentSessionHandle> {
-  const { request, directory, mcpServerIds, executionLocation, model, reasoningEffort, signal } = submission;
+  const { request, readers, directory, mcpServerIds, executionLocation, model, reasoningEffort, signal } =
+    submission;
   const loadSessionId = await runtimeSessionToLoad(engine, previous);
   requireAcceptingSessions(engine, signal);
   const handle = await engine.cli.open(
@@ -152,8 +153,7 @@ async function openRuntimeSession(
       directoryBookmark: request.directoryBookmark,
       workspaceId: ref.workspaceId,
       todayHomeTurnToken: request.todayHomeTurnToken,
-      assistantConversation: request.assistantConversation,
-      roomConversation: isRoomConversation(ref.id) || undefined,
+      readers,
       loadSessionId,
       model,
       reasoningEffort,

@@ -11,6 +11,7 @@ import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/mode
 import { SHARED_ANSWER } from "@corvane/client-sdk/agents/sharedAnswers.ts";
 import { isRoomConversation } from "@corvane/client-sdk/workbench/sessions.ts";
 import { applyAgentModelFallback, type AgentDelegate } from "../../agentRuntime/delegates.ts";
+import type { ConversationReaders } from "../../agentRuntime/executionHost.ts";
 import { reportFailure } from "../engine/failures.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";
 import type { WorkbenchRequest } from "../ports.ts";
@@ -127,10 +128,10 @@ export async function resolveConversationParticipants(
 
 /** A delegate gets none of what the conversation's own agent is told. */
 export const withSharedAnswer = (
-  sessionId: string,
+  readers: ConversationReaders,
   delegates: readonly AgentDelegate[],
 ): readonly AgentDelegate[] =>
-  isRoomConversation(sessionId)
+  readers === "room"
     ? delegates.map((delegate) => ({
         ...delegate,
         instructions: paragraphs(delegate.instructions, SHARED_ANSWER) ?? "",

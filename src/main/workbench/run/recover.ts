@@ -15,7 +15,12 @@ import { automationRunOf } from "./submission.ts";
 /** What a service of the host adds to each turn, and no session stores. */
 export type TurnEquipment = Pick<
   WorkbenchRequest,
-  "assistantChannel" | "attachmentContext" | "routedTargets" | "todayHomeTurnToken" | "trustedContextTask"
+  | "assistantChannel"
+  | "attachmentContext"
+  | "isOwnChat"
+  | "routedTargets"
+  | "todayHomeTurnToken"
+  | "trustedContextTask"
 >;
 
 /** Runs the stored turn again. `resolvedModel` is one that a host service has already verified. */

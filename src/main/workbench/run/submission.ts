@@ -6,6 +6,7 @@ import type {
 } from "@corvane/client-sdk/workbench/models.ts";
 import type { WorkbenchRequesterContext } from "../../agentRuntime/agentSession.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
+import type { ConversationReaders } from "../../agentRuntime/executionHost.ts";
 import type { WorkbenchResubmission } from "../engine/state.ts";
 import {
   isResumableId,
@@ -69,6 +70,7 @@ export interface AcceptedRequest
 
 /** Everything that a turn needs. */
 export interface Submission extends AcceptedRequest {
+  readonly readers: ConversationReaders;
   /** The prompt, preceded by the mentions of delegates that it does not name itself. */
   readonly executionPrompt: string;
   readonly model: WorkbenchModelSelection | undefined;

@@ -164,23 +164,29 @@ test("a room's message of an older version, which holds others' words too, permi
   expect((await w.prompts.next()).options.turnContext?.userText).toBe("");
 });
 
-test("in a room, whoever answers says why it finds nothing", async () => {
+test("whoever answers where others read says why it finds nothing, and a direct chat is its member's alone", async () => {
   const w = createWorkbench();
   w.workbench.setAgentDelegateResolver({
     resolve: async (_, ids) =>
       ids.map((id) => ({ id, name: id, workerKind: "AGENT", instructions: "Be brief." })),
   });
-  const told = async (sessionId: string) => {
-    await w.submit({ sessionId, routedTargets: [{ id: "a", type: "AGENT" }] });
+  const told = async (sessionId: string, kind: object = {}) => {
+    await w.submit({ sessionId, routedTargets: [{ id: "a", type: "AGENT" }], ...kind });
     const turn = await w.prompts.next();
     turn.end();
-    return [turn.text, turn.options.delegates?.[0]?.instructions].map((text) =>
-      text?.includes(SHARED_ANSWER),
-    );
+    const notes = [turn.text, turn.options.delegates?.[0]?.instructions];
+    return [turn.agent.request.readers, ...notes.map((text) => text?.includes(SHARED_ANSWER))];
   };
-  expect([await told(roomConversationId("r1")), await told("s1")]).toEqual([
-    [true, true],
-    [false, false],
+  expect([
+    await told(roomConversationId("r1")),
+    await told(roomConversationId("r2"), { isOwnChat: true }),
+    await told("s1", { isOwnChat: true }),
+    await told("s2", { assistantConversation: true }),
+  ]).toEqual([
+    ["room", true, true],
+    ["user", false, false],
+    ["user", false, false],
+    ["phone", false, false],
   ]);
 });
 

@@ -1,7 +1,7 @@
 import { pendingWeixinQuestions } from "@corvane/client-sdk/workbench/clarifications.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
 import { SHARED_ANSWER } from "@corvane/client-sdk/agents/sharedAnswers.ts";
-import { isRoomConversation, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import {
@@ -47,6 +47,7 @@ import {
   resolveConversationParticipants,
   resolveParticipantTargets,
 } from "./participants.ts";
+import { conversationReaders } from "./readers.ts";
 import {
   paragraphs,
   submittedMessageId,
@@ -86,7 +87,11 @@ export async function createSessionInternal(
   const reservation: CloudReservation = {};
   try {
     // Asks the control plane, while the directory is checked.
-    const requesterContext = resolveRequesterContext(engine, request.workspaceId, id);
+    const requesterContext = resolveRequesterContext(
+      engine,
+      request.workspaceId,
+      conversationReaders(id, request),
+    );
     requesterContext.catch(() => undefined);
     const directory = await authorizeRequestDirectory(engine, request);
     requireAcceptingSessions(engine, signal);
@@ -122,11 +127,11 @@ async function decide(
   requester: ReturnType<typeof resolveRequesterContext>,
 ): Promise<StoredWorkbenchSession> {
   const { id, prompt, directory, signal } = given;
-  const { workspaceId, resumeSessionId, trustedContextTask, assistantConversation } = given.request;
+  const { workspaceId, resumeSessionId, trustedContextTask } = given.request;
   const isNew = resumeSessionId === undefined;
   // Others may read the answers, in a chat room, on a phone or in a messaging service.
-  const isShared = assistantConversation || isRoomConversation(id);
-  const searchRoot = isShared ? undefined : resolvePersonalWikiSearchRoot(engine, workspaceId);
+  const isOwn = conversationReaders(id, given.request) === "user";
+  const searchRoot = isOwn ? resolvePersonalWikiSearchRoot(engine, workspaceId) : undefined;
   const detecting = isNew ? detectReadyCli(engine) : undefined;
   detecting?.catch(() => undefined);
   const [writtenContext, attachments, requesterContext, called, loaded] = await Promise.all([
@@ -143,11 +148,14 @@ async function decide(
   requireAcceptingSessions(engine, signal);
 
   const stored = loaded?.snapshot();
+  const request = withChannelAnswer(engine, given, stored);
+  const readers = conversationReaders(id, request);
   const accepted = {
     ...given,
-    request: withChannelAnswer(engine, given, stored),
+    request,
+    readers,
     trustedContext: paragraphs(
-      isRoomConversation(id) ? SHARED_ANSWER : undefined,
+      readers === "room" ? SHARED_ANSWER : undefined,
       writtenContext,
       given.trustedContext,
     ),
@@ -237,7 +245,7 @@ interface TurnParts {
 /** Settles who takes part in the turn, what the agent is told, and which model it uses. */
 async function prepareTurn(
   engine: WorkbenchEngine,
-  accepted: AcceptedRequest & Pick<Submission, "attachments" | "requesterContext">,
+  accepted: AcceptedRequest & Pick<Submission, "readers" | "attachments" | "requesterContext">,
   previous: StoredWorkbenchSession | undefined,
   opening: WorkbenchOpening,
   { called, searchRoot }: TurnParts,

@@ -86,13 +86,13 @@ export function promptOptions(
   submission: Submission,
   source: { readonly displayPrompt: string; readonly sourceSequence: number | undefined },
 ): PromptOptions {
-  const { mode, delegates, participants, attachments, requesterContext, request } = submission;
+  const { mode, readers, delegates, participants, attachments, requesterContext, request } = submission;
   const { displayPrompt, sourceSequence } = source;
   return present({
     mode,
     approval: approvalPolicy,
-    delegates: withWorkbenchModelFallback(withSharedAnswer(sessionId, delegates), model),
-    participants: withWorkbenchModelFallback(withSharedAnswer(sessionId, participants), model),
+    delegates: withWorkbenchModelFallback(withSharedAnswer(readers, delegates), model),
+    participants: withWorkbenchModelFallback(withSharedAnswer(readers, participants), model),
     attachments,
     requesterContext,
     turnContext: present({
