@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
@@ -52,6 +53,14 @@ export async function writeContent(
     await rm(temporary, { force: true });
     throw failure;
   }
+}
+
+/** At once, for what is stored together with the records that need it. */
+export function writeText(plane: ControlPlane, fileId: string, text: string): Digest {
+  const bytes = Buffer.from(text.toWellFormed());
+  mkdirSync(contentFolder(plane), { recursive: true, mode: 0o700 });
+  writeFileSync(contentPath(plane, fileId), bytes, { mode: 0o600, flush: true });
+  return { length: bytes.length, sha256: createHash("sha256").update(bytes).digest("hex") };
 }
 
 export const removeContent = (plane: ControlPlane, fileId: string): Promise<void> =>

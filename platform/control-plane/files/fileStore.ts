@@ -16,7 +16,7 @@ import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
-import { contentPath, removeContent, writeContent, type Content } from "./contentStore.ts";
+import { contentPath, removeContent, writeContent, writeText, type Content } from "./contentStore.ts";
 import { fileReferences, isFileInUse, ownerKind } from "./owners.ts";
 import { isShownIn } from "./pictures.ts";
 import { SIGNED_URL_LIFETIME_MS, signUrl } from "./signedUrls.ts";
@@ -234,6 +234,21 @@ export async function receiveFile(
     deleteFile(plane, file);
     throw failure;
   }
+  return file;
+}
+
+/** The same for a text, within the caller's transaction. */
+export function storeText(
+  plane: ControlPlane,
+  uploader: Uploader,
+  owner: FileOwner,
+  { text, ...names }: Pick<UploadRequest, "fileName" | "mediaType"> & { readonly text: string },
+): FileRecord {
+  const id = newId();
+  insertFile(plane, id, uploader, owner, { ...names, ...writeText(plane, id, text) });
+  plane.sql.run`UPDATE files SET received = 1, committed = 1 WHERE id = ${id}`;
+  const file = findFile(plane, id) as FileRecord;
+  announce(plane, file, "FileCommitted");
   return file;
 }
 

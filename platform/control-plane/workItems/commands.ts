@@ -7,11 +7,11 @@ import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
 import { originAssertions } from "../runtimeIdentity/services.ts";
 import { findAppearance } from "../workspaces/membership.ts";
 import { addEntry, callerActor } from "./activity.ts";
-import { mayDecide } from "./presenter.ts";
+import { partInRequest } from "./requests.ts";
 import { startItem } from "./runs/start.ts";
 import type { WorkItem } from "./services.ts";
 import { currentTime, findItem } from "./store.ts";
-import { createItem, updateItem } from "./writes.ts";
+import { createItem, updateItem, writeItem } from "./writes.ts";
 
 export function patchItem(
   plane: ControlPlane,
@@ -59,11 +59,15 @@ export function decide(
   decision: HumanDecision,
   comment: string | undefined,
 ): WorkItem {
-  if (current.humanDecision?.status !== "PENDING") throw new ApiError(409, "WORK_HUMAN_DECISION_NOT_PENDING");
-  if (!mayDecide(caller, current)) throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
+  const part = partInRequest(caller, current);
+  if (!part || current.humanDecision?.status !== "PENDING")
+    throw new ApiError(409, "WORK_HUMAN_DECISION_NOT_PENDING");
+  if (part !== "asked") throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
   addEntry(plane, current, callerActor(plane, caller), "HUMAN_DECISION_RECORDED", decision);
-  return updateItem(plane, caller, current, {
+  return writeItem(plane, caller, current, {
     status: "DONE",
+    awaitedActorIds: null,
+    answeredBy: caller.actorId,
     humanDecision: {
       ...current.humanDecision,
       status: decision,

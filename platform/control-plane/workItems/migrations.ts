@@ -142,4 +142,11 @@ export const workItemMigrations = {
   "index-confidential-work-items-by-position": `
     DROP INDEX work_items_confidential;
     CREATE INDEX work_items_confidential ON work_items (position) WHERE record ->> '$.isConfidential'`,
+
+  "index-awaited-work-items": `
+    DROP INDEX work_items_in_brief;
+    CREATE INDEX work_items_in_brief ON work_items (id, workspace_id, status, urgency, created_by, project_id, due_key,
+      record ->> '$.humanDecision.status', record ->> '$.awaitedActorIds');
+    CREATE INDEX work_items_awaited ON work_items (record ->> '$.originId')
+      WHERE record ->> '$.awaitedActorIds' IS NOT NULL`,
 };

@@ -8,6 +8,7 @@ import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { findProjectRecord } from "../projects/services.ts";
 import { findAppearance, hasRole } from "../workspaces/membership.ts";
 import { labelIdsOf, labelTable } from "./labels.ts";
+import { partInRequest } from "./requests.ts";
 import type { WorkItem } from "./services.ts";
 
 const LISTED_DESCRIPTION_LENGTH = 200;
@@ -18,11 +19,8 @@ export type NamedActor = WorkActor & { readonly name?: string | undefined };
 export const isWorker = ({ type }: WorkActor<string>): boolean =>
   isOneOf(type, ["AGENT", "DIGITAL_EMPLOYEE"]);
 
-export const mayDelete = ({ actorId, role }: WorkspaceCaller, { createdBy }: WorkItem): boolean =>
-  createdBy === actorId || hasRole(role, "ADMIN");
-
-export const mayDecide = ({ actorId }: WorkspaceCaller, { assignees }: WorkItem): boolean =>
-  assignees.some(({ id }) => id === actorId);
+export const mayDelete = ({ actorId, role }: WorkspaceCaller, item: WorkItem): boolean =>
+  !partInRequest({ actorId, role }, item) && (item.createdBy === actorId || hasRole(role, "ADMIN"));
 
 function memoized<Value>(load: (id: string) => Value): (id: string) => Value {
   const loaded = new Map<string, Value>();
@@ -54,21 +52,28 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
 
   function allowedActions(item: WorkItem, isArchived: boolean): string[] {
     if (caller.role === "VIEWER" || isArchived) return [];
-    const isDue = item.humanDecision?.status === "PENDING" && mayDecide(caller, item);
-    return [
-      "UPDATE",
-      "COMMENT",
-      ...(mayDelete(caller, item) ? ["DELETE"] : []),
-      ...(isDue ? ["DECIDE"] : []),
-    ];
+    switch (partInRequest(caller, item)) {
+      case "asked":
+        return ["UPDATE", "COMMENT", item.humanDecision ? "DECIDE" : "ANSWER"];
+      case "administrator":
+        return ["ASSIGN", "COMMENT"];
+      case "other":
+        return ["COMMENT"];
+      case undefined:
+        return ["UPDATE", "COMMENT", ...(mayDelete(caller, item) ? ["DELETE"] : [])];
+    }
   }
 
   function detail(item: WorkItem): WorkItemDetail {
     const { name, status } = (item.projectId && project(item.projectId)) || {};
     const assignees = item.assignees.map(actor);
+    const { humanDecision, awaitedActorIds } = item;
+    const isOpen = awaitedActorIds !== undefined;
     const creator = actor({ type: "MEMBER", id: item.createdBy });
     return {
       ...item,
+      // One that nobody waits for any more asks nothing.
+      humanDecision: isOpen || humanDecision?.status !== "PENDING" ? humanDecision : undefined,
       manualRank: item.number,
       assignee: assignees[0],
       assignees,
@@ -91,8 +96,10 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
       commentCount: number;
       childCount: number;
     };
+    const shown = detail(item);
     return {
-      ...detail(item),
+      ...shown,
+      humanDecision: shown.humanDecision && { ...shown.humanDecision, prompt: undefined },
       ...counts,
       description: item.description.slice(0, LISTED_DESCRIPTION_LENGTH).toWellFormed(),
       labels: labelIdsOf(plane, id).map(label),

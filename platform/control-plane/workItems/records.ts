@@ -11,7 +11,7 @@ import { deliverFiles } from "./runs/flows.ts";
 import { startItem } from "./runs/start.ts";
 import type { WorkItemRecords } from "./services.ts";
 import { findItem, isVisibleItem, parseRecord, requireItem, requireWritable } from "./store.ts";
-import { createItem, updateItem } from "./writes.ts";
+import { createItem, updateItem, withdrawRequests } from "./writes.ts";
 
 export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => ({
   find: (caller, id) => findItem(plane, caller, id),
@@ -19,6 +19,7 @@ export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => (
   getForWrite: (caller, id, expectedVersion) => requireWritable(plane, caller, id, expectedVersion),
   create: (caller, fields) => plane.transaction(() => createItem(plane, caller, fields)),
   update: (caller, item, change) => plane.transaction(() => updateItem(plane, caller, item, change)),
+  withdraw: (run, ids) => plane.transaction(() => withdrawRequests(plane, run, ids)),
   start: (caller, item, options) => plane.transaction(() => startItem(plane, caller, item, options)),
   log: (caller, item, type, summary) =>
     plane.transaction(() => {

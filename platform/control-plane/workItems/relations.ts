@@ -3,6 +3,7 @@ import { fragment } from "../storage/fragments.ts";
 import { addEntry, announceChange, callerActor } from "./activity.ts";
 import { labelIdsOf, labelTable } from "./labels.ts";
 import { presenter } from "./presenter.ts";
+import { requireChangeable } from "./requests.ts";
 import { requireItem, requireWritable, visibleItems } from "./store.ts";
 import { updateItem } from "./writes.ts";
 
@@ -17,7 +18,7 @@ export const setLabel = (
   attached: boolean,
 ) =>
   plane.transaction(() => {
-    const item = requireWritable(plane, caller, id);
+    const item = requireChangeable(caller, requireWritable(plane, caller, id));
     const { name } = labelTable.get(plane, caller, labelId);
     const { changes } = attached
       ? plane.sql.run`INSERT OR IGNORE INTO work_item_labels VALUES (${id}, ${labelId})`
@@ -60,7 +61,7 @@ export const setDependency = (
   linked: boolean,
 ) =>
   plane.transaction(() => {
-    const current = requireWritable(plane, caller, id, version);
+    const current = requireChangeable(caller, requireWritable(plane, caller, id, version));
     const blocker = requireItem(plane, caller, blockerId);
     if (linked && waitsFor(plane, blockerId, id)) throw new ApiError(422, "WORK_DEPENDENCY_CYCLE");
     const { changes } = linked

@@ -4,6 +4,7 @@ import type { WorkTimelineType } from "@corvane/client-sdk/workItems/collaborati
 import type {
   WorkItemDetail,
   WorkItemFile,
+  WorkItemFullText,
   WorkItemHumanDecision,
 } from "@corvane/client-sdk/workItems/records.ts";
 import type { TaskCollaborationOptions } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
@@ -16,6 +17,7 @@ import type {
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import type { ExecutionTask } from "../executions/services.ts";
 import type { WorkspaceCaller } from "../module.ts";
+import type { FinishedRun } from "../orchestrations/services.ts";
 import { serviceKey } from "../services.ts";
 import type { NumberedPage, NumberedPageRequest } from "../storage/paging.ts";
 
@@ -42,8 +44,12 @@ export interface WorkItemFields {
   readonly conversationExecutorId?: string | undefined;
   readonly taskCollaboration?: TaskCollaborationOptions | undefined;
   readonly humanDecision?: WorkItemHumanDecision | undefined;
-  /** The members from whom an orchestration wants something with it. */
+  /** The members from whom an orchestration wants something with it, or has wanted it before they handed it on. */
   readonly askedActorIds?: readonly string[] | undefined;
+  /** Those of whose answers an orchestration waits for one; absent once it no longer does. */
+  readonly awaitedActorIds?: readonly string[] | undefined;
+  /** Who has given that answer. */
+  readonly answeredBy?: string | undefined;
   /** It is for its creator, for those whom it asks or is assigned to, and for administrators. */
   readonly isConfidential?: boolean | undefined;
 }
@@ -57,6 +63,8 @@ export interface WorkItem extends WorkItemFields {
   /** Agents and squads with the name that they had when they were assigned. */
   readonly assignees: readonly (WorkActor & { readonly name?: string })[];
   readonly createdBy: string;
+  /** A file with the whole text, of which the description is only the beginning. */
+  readonly fullText?: WorkItemFullText | undefined;
   /** From 0. Labels, comments, children and the status changes that executions cause leave it alone. */
   readonly version: number;
   readonly createdAt: string;
@@ -70,6 +78,8 @@ export type WorkItemChange = {
     | undefined
     | (undefined extends WorkItemFields[Name] ? null : never);
 };
+
+export type AskingRun = Pick<FinishedRun, "id" | "startedBy" | "tenantId" | "workspaceId" | "locale">;
 
 export interface WorkItemStart {
   /** The `logicalRuntimeId` of the desktop that signed the request. */
@@ -95,8 +105,10 @@ export interface WorkItemRecords {
   getForWrite(caller: WorkspaceCaller, id: string, expectedVersion?: number | string): WorkItem;
   /** Starts no agent. The status is "TODO" by default. */
   create(caller: WorkspaceCaller, fields: WorkItemChange & Pick<WorkItemFields, "title">): WorkItem;
-  /** Raises the version; starts no agent. */
+  /** Raises the version; starts no agent. Refuses what would interfere with an orchestration's request. */
   update(caller: WorkspaceCaller, item: WorkItem, change: WorkItemChange): WorkItem;
+  /** Closes the items for whose answers the run no longer waits. */
+  withdraw(run: AskingRun, ids: readonly string[]): void;
   /**
    * Enqueues its assigned agents and squads, its conversation's agent and its immediate collaborators,
    * except those at work on it already. Consume the origin assertion first.
@@ -119,6 +131,8 @@ export interface WorkItemRecords {
   /** The response to a request for it. */
   detail(caller: WorkspaceCaller, item: WorkItem): WorkItemDetail;
 }
+
+export { partInRequest } from "./requests.ts";
 
 export const workItemRecords = serviceKey<WorkItemRecords>("work item records");
 

@@ -3,12 +3,13 @@ import type { WorkTimelineType } from "@corvane/client-sdk/workItems/collaborati
 import { keepsConversation } from "@corvane/client-sdk/workItems/intents.ts";
 import {
   HUMAN_DECISIONS,
+  MAX_WORK_DESCRIPTION,
   type WorkActor,
   type WorkItemStatus,
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { agentDirectory } from "../agents/services.ts";
 import { executionQueue } from "../executions/services.ts";
-import { deleteFilesOf } from "../files/fileStore.ts";
+import { deleteFilesOf, storeText } from "../files/fileStore.ts";
 import { recordAudit, type NewAuditRecord } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { workspaceRedaction } from "../desensitization/services.ts";
@@ -27,10 +28,12 @@ import {
   subscriberIds,
 } from "./activity.ts";
 import { mayDelete, type NamedActor } from "./presenter.ts";
+import { changeWithinRequest, isRequest } from "./requests.ts";
 import {
   COMMENT_FILE_OWNER,
   WORK_ITEM_FILE_OWNER,
   workSquads,
+  type AskingRun,
   type WorkItem,
   type WorkItemChange,
 } from "./services.ts";
@@ -171,6 +174,25 @@ const audit = (
     ...record,
   });
 
+/** A page takes no longer description. The rest is in a file, which the item names. */
+function withFullText(plane: ControlPlane, item: WorkItem): WorkItem {
+  const { description, humanDecision } = item;
+  const shown = description.slice(0, MAX_WORK_DESCRIPTION).toWellFormed();
+  if (shown.length === description.length) return item;
+  const { id, fileName, length } = storeText(
+    plane,
+    { ...item, actorId: item.createdBy },
+    { type: WORK_ITEM_FILE_OWNER, id: item.id },
+    { fileName: `${item.identifier}.md`, mediaType: "text/markdown", text: description },
+  );
+  return {
+    ...item,
+    description: shown,
+    humanDecision: humanDecision && { ...humanDecision, prompt: shown },
+    fullText: { id, fileName, length, missing: description.length - shown.length },
+  };
+}
+
 export function createItem(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -202,7 +224,7 @@ export function createItem(
     createdAt,
     updatedAt: createdAt,
   };
-  const item = applyChange(plane, caller, blank, fields);
+  const item = withFullText(plane, applyChange(plane, caller, blank, fields));
   const actor = callerActor(plane, caller);
   saveItem(plane, item);
   subscribeAutomatically(plane, item, actorId, "CREATOR");
@@ -271,7 +293,29 @@ function stopDismissedAgents(plane: ControlPlane, previous: WorkItem, item: Work
   }
 }
 
-export function updateItem(
+/** Whatever else it does, a member's change leaves alone what an orchestration asks of others. */
+export const updateItem = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  change: WorkItemChange,
+): WorkItem => writeItem(plane, caller, item, changeWithinRequest(plane, caller, item, change));
+
+/** Ends what a run still asks of people, also once whoever started it is no longer a member. */
+export function withdrawRequests(
+  plane: ControlPlane,
+  { id: runId, startedBy: actorId, tenantId, workspaceId, locale }: AskingRun,
+  ids?: readonly string[],
+): void {
+  const { signal } = new AbortController();
+  const caller = { tenantId, workspaceId, locale, actorId, sessionId: "", signal, role: "MEMBER" } as const;
+  for (const item of selectItems(plane, fragment`${isRequest} AND item.record ->> '$.originId' = ${runId}`))
+    if (ids?.includes(item.id) ?? true)
+      writeItem(plane, caller, item, { status: "CANCELLED", awaitedActorIds: null });
+}
+
+/** Checks no rights. */
+export function writeItem(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   previous: WorkItem,
@@ -325,7 +369,7 @@ export function deleteItem(plane: ControlPlane, caller: WorkspaceCaller, item: W
   if (!mayDelete(caller, item)) throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
   if (unfinishedExecutions(plane, item).length > 0) throw new ApiError(409, "WORK_ACTIVE_EXECUTION");
   for (const child of selectItems(plane, fragment`parent_id = ${id}`))
-    updateItem(plane, caller, child, { parentId: null });
+    writeItem(plane, caller, child, { parentId: null });
   for (const other of linkedItems(plane, id)) announceChange(plane, other);
   announceToParent(plane, callerActor(plane, caller), item, "WORK_CHILD_UNLINKED");
   for (const type of [WORK_ITEM_FILE_OWNER, COMMENT_FILE_OWNER]) deleteFilesOf(plane, item, { type, id });

@@ -16,6 +16,7 @@ const COLLABORATION_KEYS = table({
   WORK_DELEGATION_STATE_CONFLICT: "work.errors.delegationConflict",
   WORK_DEPENDENCY_CYCLE: "work.errors.dependencyCycle",
   WORK_HIERARCHY_CYCLE: "work.errors.hierarchyCycle",
+  WORK_HUMAN_DECISION_PENDING: "work.errors.decisionPending",
   WORK_PROJECT_ARCHIVED: "work.errors.projectArchived",
 });
 

@@ -39,7 +39,10 @@ export interface DesktopWorkItem {
   readonly createdBy?: string | undefined;
   readonly creatorLabel?: string | undefined;
   readonly creatorStatus?: string | undefined;
-  /** Of "UPDATE", "COMMENT", "DELETE" and "DECIDE". */
+  /**
+   * Of "UPDATE", "COMMENT" and "DELETE", and, while an orchestration waits for an answer, of "DECIDE", "ANSWER" and
+   * "ASSIGN", which only hands the request on.
+   */
   readonly allowedActions: readonly string[];
 }
 
@@ -52,6 +55,12 @@ export interface WorkItemHumanDecision {
   readonly decidedAt?: string | undefined;
 }
 
+/** The file with an item's whole text, of which the description is only the beginning. */
+export interface WorkItemFullText extends Pick<FileRecord, "id" | "fileName" | "length"> {
+  /** How many characters the description lacks. */
+  readonly missing: number;
+}
+
 export interface WorkItemDetail extends DesktopWorkItem {
   readonly tenantId: string;
   readonly number: number;
@@ -61,6 +70,7 @@ export interface WorkItemDetail extends DesktopWorkItem {
   readonly startDate?: string | undefined;
   readonly acceptanceCriteria: readonly string[];
   readonly humanDecision?: WorkItemHumanDecision | undefined;
+  readonly fullText?: WorkItemFullText | undefined;
 }
 
 export interface WorkItemPage<Item = DesktopWorkItem> {

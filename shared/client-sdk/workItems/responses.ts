@@ -122,6 +122,10 @@ const humanDecisionSchema = z.lazy(() =>
 export const parseWorkItemHumanDecision = (value: unknown): WorkItemHumanDecision | undefined =>
   value === undefined || value === null ? undefined : readResponse(humanDecisionSchema, value);
 
+const fullTextSchema = z.lazy(() =>
+  z.object({ id: responseUuid, fileName: responseText(255), length: count, missing: count }),
+);
+
 const detailSchema = z.lazy(() =>
   z.object({
     startDate: responseOptionalText(100),
@@ -131,6 +135,7 @@ const detailSchema = z.lazy(() =>
     manualRank: z.optional(z.number()),
     createdAt: absentOrNull(timestamp),
     humanDecision: z.optional(z.transform(parseWorkItemHumanDecision)),
+    fullText: absentOrNull(fullTextSchema),
     version: count,
   }),
 );

@@ -296,6 +296,12 @@ export const orchestrationRunMessages = defineMessages({
     "ステップに必要なメンバーがワークスペースにいません。ステップで別の人を選んでください。",
     "단계에 필요한 구성원이 더 이상 워크스페이스에 없습니다. 단계에서 다른 사람을 선택하세요.",
   ],
+  "orchestration.runFailure.ORCHESTRATION_MEMBER_ONLY_READS": [
+    "该步骤询问的成员是访客，无法回答。请在该步骤中选择其他人，或请管理员更改其角色。",
+    "The step asks a viewer, who can't answer. Choose another member in the step, or ask an administrator to change their role.",
+    "ステップの確認先は閲覧者のため、回答できません。ステップで別の人を選ぶか、管理者に役割の変更を依頼してください。",
+    "단계에서 묻는 구성원은 뷰어라서 답할 수 없습니다. 단계에서 다른 사람을 선택하거나 관리자에게 역할 변경을 요청하세요.",
+  ],
   "orchestration.runFailure.ORCHESTRATION_MODEL_UNAVAILABLE": [
     "工作空间不再提供该模型。请在该步骤中选择其他模型。",
     "The workspace no longer offers this model. Choose another in the step.",

@@ -157,6 +157,12 @@ export const workDetailMessages = defineMessages({
     "エージェントに再度依頼しました",
     "에이전트에게 다시 요청했습니다",
   ],
+  "work.detail.textCut": [
+    "其余 {count} 个字符在此文件中：",
+    "{count, plural, one {# more character is} other {# more characters are}} in this file:",
+    "残り{count}文字はこのファイルにあります。",
+    "나머지 {count}자는 이 파일에 있습니다.",
+  ],
   "work.task.decision.title": ["需要人工决定", "A decision is needed", "判断が必要です", "결정이 필요합니다"],
   "work.task.decision.comment": ["备注（可选）", "Comment (optional)", "コメント（任意）", "메모(선택)"],
   "work.attachments.addReference": ["引用知识文档", "Refer to a document", "文書を参照", "문서 참조"],

@@ -49,6 +49,12 @@ export const workErrorMessages = defineMessages({
     "この承認はすでに決定されています。",
     "이미 결정된 항목입니다.",
   ],
+  "work.errors.decisionPending": [
+    "流程在等待您的决定。请批准或拒绝，任务会随之完成。",
+    "A flow waits for your decision. Approve or reject it, which also closes the task.",
+    "フローがあなたの判断を待っています。承認または却下すると、タスクも完了します。",
+    "흐름이 결정을 기다리고 있습니다. 승인하거나 거부하면 작업도 완료됩니다.",
+  ],
   "work.errors.delegationConflict": [
     "该委派的状态已变化，请刷新后重试。",
     "The delegation has changed. Reload and try again.",

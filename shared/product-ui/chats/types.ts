@@ -1,7 +1,7 @@
 import type { ConversationContext } from "@corvane/client-sdk/conversations/records.ts";
 import type { RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import type { ShownMessage } from "@corvane/client-sdk/groupChats/views.ts";
-import type { WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
+import type { WorkItemFullText, WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
 import type { HumanDecision } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { createContext, use } from "react";
 
@@ -24,6 +24,7 @@ export interface SharedTask {
   readonly dueDate?: string | undefined;
   /** What the item waits for, when its reader is the one who decides. */
   readonly decision?: WorkItemHumanDecision | undefined;
+  readonly fullText?: WorkItemFullText | undefined;
   readonly version: number;
 }
 

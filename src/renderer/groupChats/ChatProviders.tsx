@@ -65,7 +65,6 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
       async loadTask(taskId) {
         const item = await workItems.get(taskId);
         const { identifier, title, status, assignees, dueDate, version, humanDecision } = item;
-        const mayDecide = humanDecision?.status === "PENDING" && item.allowedActions.includes("DECIDE");
         return {
           identifier,
           title,
@@ -73,7 +72,8 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
           assigneeName: assignees?.[0]?.displayName ?? undefined,
           dueDate,
           version,
-          decision: mayDecide ? humanDecision : undefined,
+          decision: item.allowedActions.includes("DECIDE") ? humanDecision : undefined,
+          fullText: item.fullText,
         };
       },
       openTask: (taskId) => void openNewTab(`/issues/${taskId}`),

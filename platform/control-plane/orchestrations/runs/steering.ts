@@ -11,7 +11,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.
 import { hasOtherDesktop, isLoginSessionOpen } from "../../login/sessions.ts";
 import { findActiveServer, isVisibleTo } from "../../mcpServers/services.ts";
 import { fragment } from "../../storage/fragments.ts";
-import { workItemRecords } from "../../workItems/services.ts";
+import { partInRequest, workItemRecords } from "../../workItems/services.ts";
 import { requireEditor } from "../access.ts";
 import type { RunEngine } from "./engine.ts";
 import { isUndecided, type LiveRun } from "./liveRun.ts";
@@ -237,10 +237,10 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
     answerTask(caller: WorkspaceCaller, workItemId: string, response: string): void {
       const records = plane.service(workItemRecords);
       const item = records.get(caller, workItemId);
-      if (!item.assignees.some(({ id }) => id === caller.actorId))
-        throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
-      const runId = item.originType === "ORCHESTRATION_RUN" ? item.originId : undefined;
-      if (!runId || item.humanDecision || !findRun(plane, runId)) throw notWaiting();
+      const part = partInRequest(caller, item);
+      const { originId: runId } = item;
+      if (!part || !runId || item.humanDecision) throw notWaiting();
+      if (part !== "asked") throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
       plane.transaction(() => {
         tell(
           runId,

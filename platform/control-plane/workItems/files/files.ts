@@ -9,6 +9,7 @@ import { fileOwnerKinds, fileReferences, isUploader, type FileOwnerKind } from "
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { provide } from "../../services.ts";
 import { listItemFiles, mayManageFile } from "../collaboration/commentStore.ts";
+import { requireChangeable } from "../requests.ts";
 import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, workItemRecords, type WorkItem } from "../services.ts";
 import { findItem, requireItem, requireWritable } from "../store.ts";
 import { announceChange } from "../activity.ts";
@@ -25,7 +26,12 @@ function itemFiles(plane: ControlPlane): FileOwnerKind {
   const log = (caller: WorkspaceCaller, file: FileRecord, type: "ATTACHMENT_ADDED" | "ATTACHMENT_REMOVED") =>
     plane
       .service(workItemRecords)
-      .log(caller, requireWritable(plane, caller, file.ownerId), type, file.fileName);
+      .log(
+        caller,
+        requireChangeable(caller, requireWritable(plane, caller, file.ownerId)),
+        type,
+        file.fileName,
+      );
   return {
     type: WORK_ITEM_FILE_OWNER,
     maxBytes: MAX_WORK_ATTACHMENT_BYTES,
@@ -102,7 +108,13 @@ export const workItemFiles = controlPlaneModule({
       },
       mutateTaskAttachmentReferenceV1: (caller, _tenantId, _workspaceId, id, fileId, mutation) =>
         plane.transaction(() =>
-          mutateFile(plane, caller, requireWritable(plane, caller, id), fileId, mutation),
+          mutateFile(
+            plane,
+            caller,
+            requireChangeable(caller, requireWritable(plane, caller, id)),
+            fileId,
+            mutation,
+          ),
         ),
       listTaskAttachmentVersionsV1: (caller, _tenantId, _workspaceId, id, fileId) => {
         const item = requireItem(plane, caller, id);

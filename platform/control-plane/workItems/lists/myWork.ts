@@ -7,6 +7,7 @@ import { allRows, fragment, joinFragments, sqlName, type Fragment } from "../../
 import { latestEntry, toTimelineEntry } from "../activity.ts";
 import { commentFiles } from "../collaboration/commentStore.ts";
 import { presenter } from "../presenter.ts";
+import { isRequest } from "../requests.ts";
 import { among, isVisibleItem, parseRecord } from "../store.ts";
 import { containsWords } from "./search.ts";
 
@@ -55,8 +56,8 @@ function concerningItems({ workspaceId, actorId }: WorkspaceCaller, dueKey: stri
         ${isOpen} AS isOpen,
         created_by = ${actorId} AS created,
         created_by <> ${actorId} AND followed AS shared,
-        assigned AND ${isOpen} AND ${decision} IS 'PENDING' AS awaitsDecision,
-        assigned AND ${isOpen} AND item.record ->> '$.originType' IS 'ORCHESTRATION_RUN' AND ${decision} IS NULL AS awaitsAnswer
+        assigned AND ${isRequest} AND ${decision} IS 'PENDING' AS awaitsDecision,
+        assigned AND ${isRequest} AND ${decision} IS NULL AS awaitsAnswer
       FROM (
         SELECT item_id,
           max(reason = 'assigned') AS assigned,

@@ -5,7 +5,7 @@ import { orchestrationRunFiles, type FinishedRun } from "../../orchestrations/se
 import { addComment, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
 import type { WorkItem } from "../services.ts";
 import { loadItem } from "../store.ts";
-import { followExecution } from "../writes.ts";
+import { followExecution, withdrawRequests } from "../writes.ts";
 import { workerOf } from "./observer.ts";
 
 /** Each agent delivers what it has made in an orchestration; other files come from whoever started that. */
@@ -33,6 +33,8 @@ export function deliverFiles(
 
 /** What a run has made stands where it was asked for, and an item that is assigned to it goes on with it. */
 export function followRun(plane: ControlPlane, run: FinishedRun): void {
+  // However it came to its end, it waits for nobody any more.
+  withdrawRequests(plane, run);
   const { source, sourceId, orchestrationId: id, startedBy, status } = run;
   const comment = source === "TASK_COMMENT" ? loadComment(plane, sourceId) : undefined;
   const itemId = comment?.workItemId ?? (source === "WORK_ITEM" ? sourceId : undefined);

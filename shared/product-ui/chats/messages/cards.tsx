@@ -43,7 +43,7 @@ export function TaskCard({ taskId }: { readonly taskId: string }) {
       </div>
     );
   }
-  const { identifier, title, status, assigneeName, dueDate, decision, version } = task.data;
+  const { identifier, title, status, assigneeName, dueDate, decision, fullText, version } = task.data;
   const facts = [identifier, workStatusLabel(status, t), assigneeName, dueDate && format.date(dueDate)];
   return (
     <>
@@ -62,6 +62,7 @@ export function TaskCard({ taskId }: { readonly taskId: string }) {
             draftOf={{ viewerId, workspaceId, workItemId: taskId }}
             canDecide
             decision={decision}
+            fullText={fullText}
             onDecide={async (choice, comment) => {
               // Somebody else may have changed the item: then the card shows how it stands now.
               await decideTask(taskId, version, choice, comment).finally(task.refetch);

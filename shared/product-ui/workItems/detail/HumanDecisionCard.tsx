@@ -1,24 +1,30 @@
-import type { WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
+import type { WorkItemFullText, WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
 import type { HumanDecision } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { Button } from "../../components/buttons/Button.tsx";
+import { cn } from "../../components/cn.ts";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { useTextDraft } from "../../data/drafts.ts";
 import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { DecisionButton } from "../../permissions/DecisionButton.tsx";
+import { useReading } from "../../permissions/useReading.ts";
 import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
 import { itemDraftKey, type ItemDraftScope } from "./drafts.ts";
+import { FullTextNote } from "./FullTextNote.tsx";
 
 interface HumanDecisionCardProps {
   readonly draftOf: ItemDraftScope;
   readonly decision: WorkItemHumanDecision;
+  readonly fullText: WorkItemFullText | undefined;
   readonly canDecide: boolean;
   readonly onDecide: (decision: HumanDecision, comment: string) => Promise<unknown>;
 }
 
 export function HumanDecisionCard({
   draftOf,
-  decision: { status, prompt, comment },
+  decision: { status, prompt = "", comment },
+  fullText,
   canDecide,
   onDecide,
 }: HumanDecisionCardProps) {
@@ -28,6 +34,7 @@ export function HumanDecisionCard({
   const decide = useDraftMutation(draftKey, (decision: HumanDecision) => onDecide(decision, text), {
     onSuccess: () => setText(undefined),
   });
+  const reading = useReading(prompt);
   if (status !== "PENDING") {
     const approved = status === "APPROVED";
     return (
@@ -41,7 +48,21 @@ export function HumanDecisionCard({
   }
   return (
     <Alert tone="info" title={t("work.task.decision.title")}>
-      <AgentMarkdown readOnly text={prompt ?? ""} />
+      <div
+        ref={reading.text}
+        tabIndex={0}
+        role="group"
+        aria-label={t("work.task.decision.title")}
+        data-slot="decision-text"
+        className={cn(
+          "mt-1 max-h-[min(30rem,55vh)] overflow-y-auto",
+          reading.isLong && "mask-b-from-[calc(100%-2rem)]",
+        )}
+      >
+        <AgentMarkdown readOnly text={prompt} className="[&_p]:whitespace-pre-line" />
+        {fullText && <FullTextNote file={fullText} />}
+        <div ref={reading.end} className="h-px" />
+      </div>
       {canDecide && (
         <div className="mt-2 flex flex-wrap items-end justify-end gap-2">
           <Textarea
@@ -57,13 +78,14 @@ export function HumanDecisionCard({
           <Button busy={decide.pendingInputs.includes("REJECTED")} onClick={() => decide.mutate("REJECTED")}>
             {t("work.approval.deny")}
           </Button>
-          <Button
+          <DecisionButton
+            reading={reading}
             tone="primary"
             busy={decide.pendingInputs.includes("APPROVED")}
             onClick={() => decide.mutate("APPROVED")}
           >
             {t("work.approval.once")}
-          </Button>
+          </DecisionButton>
         </div>
       )}
     </Alert>

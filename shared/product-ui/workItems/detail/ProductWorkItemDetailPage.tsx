@@ -1,6 +1,5 @@
 import type { WorkbenchMentionGroup } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkCollaborationSnapshot } from "@corvane/client-sdk/workItems/collaboration.ts";
-import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { workItemLastActivityAt } from "@corvane/client-sdk/workItems/collaborationView.ts";
 import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
@@ -27,6 +26,7 @@ import { DETAIL_GRID } from "./DetailStates.tsx";
 import { keepEarlierDrafts } from "./drafts.ts";
 import { EditableText } from "./EditableText.tsx";
 import type { FrameActions } from "./HeaderBar.tsx";
+import { FullTextNote } from "./FullTextNote.tsx";
 import { HumanDecisionCard } from "./HumanDecisionCard.tsx";
 import { useWorkItemPorts } from "./ports.ts";
 import { openField } from "./openField.ts";
@@ -113,11 +113,6 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
     }),
     [live, workspaceId, id, viewerId, canComment, canModerate, location, mentionGroups],
   );
-  const asksViewer =
-    item.originType === "ORCHESTRATION_RUN" &&
-    !item.humanDecision &&
-    !isOneOf(item.status, ["DONE", "CANCELLED"]) &&
-    item.assignees?.some((assignee) => assignee.id === viewerId);
   // The question then says it all.
   const isQuestion = item.humanDecision?.status === "PENDING" && item.humanDecision.prompt === description;
   const text = { version, command, editable: allowedActions.includes("UPDATE") };
@@ -186,13 +181,16 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
                 <HumanDecisionCard
                   draftOf={scope}
                   decision={item.humanDecision}
+                  fullText={item.fullText}
                   canDecide={allowedActions.includes("DECIDE")}
                   onDecide={async (decision, comment) =>
                     command({ command: "decideHumanTask", decision, comment })
                   }
                 />
               )}
-              {asksViewer && <TaskQuestionCard draftOf={scope} onAnswer={ports.answerTask} />}
+              {allowedActions.includes("ANSWER") && (
+                <TaskQuestionCard draftOf={scope} onAnswer={ports.answerTask} />
+              )}
               {props.preparation}
               {!isQuestion && (
                 <EditableText
@@ -206,6 +204,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
                   <AgentMarkdown readOnly text={description} className="[&_p]:whitespace-pre-line" />
                 </EditableText>
               )}
+              {!isQuestion && item.fullText && <FullTextNote file={item.fullText} />}
               {(text.editable || acceptanceCriteria.length > 0) && (
                 <DetailSection title={t("work.detail.acceptance")}>
                   <EditableText

@@ -1,5 +1,5 @@
 import type { WorkbenchMentionGroup } from "@corvane/client-sdk/messages/mentionTokens.ts";
-import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
+import type { ActorOption, ActorPageRequest } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
 import type { WorkActorType } from "@corvane/client-sdk/workItems/vocabulary.ts";
@@ -26,7 +26,7 @@ import {
 import { LocationPicker } from "./LocationPicker.tsx";
 import { useWorkItemPorts, type FormFields } from "./ports.ts";
 import { Property } from "./Property.tsx";
-import { findMentionable } from "./scope.ts";
+import { findMentionable, useDetailScope } from "./scope.ts";
 import type { ItemCommand } from "./useItemCommand.ts";
 
 const MEMBERS = ["MEMBER"] as const;
@@ -60,7 +60,18 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
   const nameOf = useMemberNames();
   const assigneeName = useAssigneeNames();
   const { actors, loadProjects, isCloudAvailable } = useWorkItemPorts();
-  const disabled = !item.allowedActions.includes("UPDATE");
+  const { viewerId } = useDetailScope();
+  const [canUpdate, canAssign, ...answers] = ["UPDATE", "ASSIGN", "DECIDE", "ANSWER"].map((action) =>
+    item.allowedActions.includes(action),
+  );
+  const disabled = !canUpdate;
+  // What an orchestration asks goes from one person to another. Nobody else may take it over.
+  const isHandedOn = canAssign || answers.includes(true);
+  async function loadOthers(request: ActorPageRequest) {
+    const page = await actors.loadPage(request);
+    const isOther = ({ id }: ActorOption) => id !== viewerId;
+    return { ...page, items: page.items.filter(isOther), recent: page.recent?.filter(isOther) };
+  }
   const [projectQuery, setProjectQuery] = useState<string>();
   const projects = useQuery({
     key: ["projects", "choices", projectQuery],
@@ -122,11 +133,12 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
         <Property label={t("workItems.field.assignee")} shortcut="a">
           <ActorPicker
             {...actors}
-            multiple
+            {...(canAssign && { loadPage: loadOthers, cacheKey: "others" })}
+            multiple={!isHandedOn}
             label={t("workItems.field.assignee")}
-            clearLabel={t("workItems.field.unassigned")}
+            clearLabel={isHandedOn ? undefined : t("workItems.field.unassigned")}
             categories={MEMBERS}
-            disabled={disabled}
+            disabled={disabled && !canAssign}
             selected={assignees.map((assignee) => ({
               id: assignee.id,
               type: assignee.type as WorkActorType,

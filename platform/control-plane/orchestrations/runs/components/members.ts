@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
 import { MAX_WORK_TITLE } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import {
@@ -89,12 +90,19 @@ const isApproval = ({ config }: NodeContext) => config["task_kind"] === "APPROVA
 
 const taskKey = (workItemId: string) => `orchestration-task:${workItemId}`;
 
-function createTask(context: NodeContext, { id }: TaskParticipant, description: string): WorkItem {
+function createTask(
+  context: NodeContext,
+  { id }: TaskParticipant,
+  description: string,
+  isAwaited: boolean,
+): WorkItem {
   const { plane, run, config } = context;
   const caller = context.caller();
-  if (!findMember(plane, run, id)) throw new NodeFailure("ORCHESTRATION_MEMBER_NOT_FOUND");
+  const member = findMember(plane, run, id);
+  if (!member) throw new NodeFailure("ORCHESTRATION_MEMBER_NOT_FOUND");
+  if (member.role === "VIEWER") throw new NodeFailure("ORCHESTRATION_MEMBER_ONLY_READS", member.displayName);
   const title = titleOf(context).slice(0, MAX_WORK_TITLE).toWellFormed();
-  const humanDecision: WorkItemHumanDecision = { status: "PENDING", prompt: description.slice(0, 4000) };
+  const humanDecision: WorkItemHumanDecision = { status: "PENDING", prompt: description };
   const records = plane.service(workItemRecords);
   const item = records.create(caller, {
     title,
@@ -105,6 +113,7 @@ function createTask(context: NodeContext, { id }: TaskParticipant, description: 
     askedActorIds: [id],
     // It tells what the flow has found, which may be its starter's own.
     isConfidential: true,
+    ...(isAwaited && { awaitedActorIds: [id] }),
     ...(isApproval(context) && { humanDecision }),
   });
   records.deliver(
@@ -140,12 +149,10 @@ function storedNodes(plane: ControlPlane, runId: string): NodeState[] {
 
 /** For earlier tasks. Whoever is assigned today may have taken over what somebody else was asked. */
 export function noteAskedMembers(plane: ControlPlane): void {
-  const tasks = plane.sql
-    .all`SELECT id, record ->> 'originId' AS runId, ifnull((SELECT json_group_array(actor_id)
-      FROM work_assignees WHERE work_item_id = id AND type = 'MEMBER'), '[]') AS assigneeIds
-    FROM work_items WHERE record ->> 'originType' = 'ORCHESTRATION_RUN'`;
+  const tasks = plane.sql.all`SELECT id, record ->> 'originId' AS runId, record FROM work_items
+    WHERE record ->> 'originType' = 'ORCHESTRATION_RUN'`;
   for (const [runId, ofRun] of Map.groupBy(tasks, (task) => String(task["runId"]))) {
-    const asked = new Map(
+    const awaited = new Map(
       storedNodes(plane, runId).flatMap(({ wait }) => {
         const [ids, memberIds] = [wait?.["workItemIds"], wait?.["memberIds"]];
         return isTextList(ids) && isTextList(memberIds)
@@ -154,14 +161,36 @@ export function noteAskedMembers(plane: ControlPlane): void {
       }),
     );
     for (const task of ofRun) {
-      const id = String(task["id"]);
-      const memberId = asked.get(id);
-      const askedActorIds = memberId ? JSON.stringify([memberId]) : String(task["assigneeIds"]);
-      plane.sql.run`UPDATE work_items SET record = json_set(record,
-          '$.askedActorIds', json(${askedActorIds}), '$.isConfidential', json('true'))
-        WHERE id = ${id}`;
+      const item = JSON.parse(String(task["record"])) as WorkItem;
+      const noted = { ...item, isConfidential: true, ...askedWith(item, awaited.get(item.id)) };
+      plane.sql.run`UPDATE work_items SET status = ${noted.status}, record = ${JSON.stringify(noted)}
+        WHERE id = ${item.id}`;
+      if (!noted.awaitedActorIds) continue;
+      plane.sql.run`DELETE FROM work_assignees WHERE work_item_id = ${item.id}`;
+      for (const { id, type } of noted.assignees)
+        plane.sql.run`INSERT INTO work_assignees VALUES (${item.id}, ${id}, ${type})`;
     }
   }
+}
+
+/** `memberId` is set while the run waits for the step with the task. */
+function askedWith(
+  { assignees, status, humanDecision }: WorkItem,
+  memberId: string | undefined,
+): Partial<WorkItem> {
+  const members = assignees.filter(({ type }) => type === "MEMBER");
+  if (!memberId) return { askedActorIds: members.map(({ id }) => id) };
+  const askedActorIds = [memberId];
+  if (status === "CANCELLED") return { askedActorIds };
+  const isAnswered = humanDecision ? humanDecision.status !== "PENDING" : status === "DONE";
+  if (isAnswered) return { askedActorIds, answeredBy: humanDecision?.decidedBy ?? memberId };
+  return {
+    askedActorIds,
+    awaitedActorIds: askedActorIds,
+    assignees: [{ type: "MEMBER", id: memberId }, ...assignees.filter((each) => !members.includes(each))],
+    // Closed by hand, it had left the lists unanswered.
+    status: status === "DONE" ? "TODO" : status,
+  };
 }
 
 interface TaskAnswer {
@@ -172,21 +201,24 @@ interface TaskAnswer {
 }
 
 function answersOf(context: NodeContext, { workItemIds, memberIds, responses }: ValueRecord): TaskAnswer[] {
-  const { plane } = context;
-  const records = plane.service(workItemRecords);
+  const records = context.plane.service(workItemRecords);
   const given = typeof responses === "object" && responses ? (responses as ValueRecord) : {};
   return (isTextList(workItemIds) ? workItemIds : []).map((id, index) => {
-    const memberId = isTextList(memberIds) ? (memberIds[index] ?? "") : "";
     const item = records.find(context.caller(), id);
-    const decision = item?.humanDecision;
-    const isCancelled = !item || item.status === "CANCELLED";
-    const isDone = decision ? decision.status !== "PENDING" : item?.status === "DONE";
+    const { awaitedActorIds, answeredBy, humanDecision: decision } = item ?? {};
+    // Whoever was asked may have handed it on.
+    const asked = isTextList(memberIds) ? memberIds[index] : undefined;
+    const memberId = answeredBy ?? awaitedActorIds?.[0] ?? asked ?? "";
     const comment = decision?.comment ?? given[id];
     return {
       memberId,
-      status: isCancelled ? "CANCELLED" : isDone ? "DONE" : "PENDING",
+      status: awaitedActorIds ? "PENDING" : answeredBy ? "DONE" : "CANCELLED",
       decision: decision?.status,
-      comment: isString(comment) ? comment : item && isDone ? records.latestComment(item, memberId) : "",
+      comment: isString(comment)
+        ? comment
+        : item && answeredBy
+          ? records.latestComment(item, answeredBy)
+          : "",
     };
   });
 }
@@ -240,17 +272,9 @@ function resultOf(
 }
 
 function closeTasks({ plane, run }: NodeContext, { workItemIds }: ValueRecord): void {
-  const records = plane.service(workItemRecords);
-  // The tasks leave their members' inboxes also when whoever started the run is no longer one.
-  const { tenantId, workspaceId, locale, startedBy: actorId, id: sessionId } = run;
-  const { signal } = new AbortController();
-  const caller = { tenantId, workspaceId, locale, actorId, sessionId, signal, role: "MEMBER" } as const;
-  for (const id of isTextList(workItemIds) ? workItemIds : []) {
-    plane.service(notifier).complete(workspaceId, taskKey(id));
-    const item = records.find(caller, id);
-    if (item && item.status !== "DONE" && item.status !== "CANCELLED")
-      records.update(caller, item, { status: "CANCELLED" });
-  }
+  const ids = isTextList(workItemIds) ? workItemIds : [];
+  for (const id of ids) plane.service(notifier).complete(run.workspaceId, taskKey(id));
+  plane.service(workItemRecords).withdraw(run, ids);
 }
 
 /** Who kept the flow waiting, and what its starter can do about it. */
@@ -268,6 +292,15 @@ function unansweredText(context: NodeContext, wait: ValueRecord): string {
     : "";
 }
 
+/** While the step waits, they say who is asked. */
+const outputsOf = (workItemIds: readonly string[], memberIds: readonly string[]) => ({
+  task_id: workItemIds[0] ?? "",
+  status: "PENDING",
+  out: "",
+  files: [],
+  tasks: workItemIds.map((id, index) => ({ task_id: id, member_id: memberIds[index] ?? "" })),
+});
+
 /** Each participant gets a work item, which stands in their inbox until they have answered. */
 export const member: WaitingComponent = {
   kind: "wait",
@@ -276,15 +309,16 @@ export const member: WaitingComponent = {
     const { config, plane } = context;
     const instructions = instructionsOf(context, "instructions");
     const participants = participantsOf(context);
-    const items = participants.map((each) => createTask(context, each, instructions.slice(0, 20_000)));
+    const isAwaited = config["pauseForResult"] !== false || isApproval(context);
+    const items = participants.map((each) => createTask(context, each, instructions, isAwaited));
     const workItemIds = items.map(({ id }) => id);
-    const tasks = items.map(({ id }, index) => ({ task_id: id, member_id: participants[index]?.id ?? "" }));
-    const outputs = { task_id: workItemIds[0] ?? "", status: "PENDING", out: "", files: [], tasks };
-    if (config["pauseForResult"] === false && !isApproval(context)) return { outputs };
+    const memberIds = participants.map(({ id }) => id);
+    const outputs = outputsOf(workItemIds, memberIds);
+    if (!isAwaited) return { outputs };
     const seconds = Number(config["timeoutSeconds"]);
     return {
       outputs,
-      wait: { workItemIds, memberIds: participants.map(({ id }) => id) },
+      wait: { workItemIds, memberIds },
       ...(seconds > 0 && { dueAt: plane.now() + seconds * 1000 }),
     };
   },
@@ -298,10 +332,14 @@ export const member: WaitingComponent = {
         ...(isApproval(context) && { outcome: isApproved ? "approved" : "rejected" }),
       };
     }
-    const result = resultOf(context, wait, answersOf(context, wait));
+    const answers = answersOf(context, wait);
+    const result = resultOf(context, wait, answers);
     // Nobody needs the others' answers any more.
     if (result) closeTasks(context, wait);
-    return result;
+    const memberIds = answers.map(({ memberId }) => memberId);
+    if (result || isDeepStrictEqual(memberIds, wait["memberIds"])) return result;
+    const ids = wait["workItemIds"];
+    return { outputs: outputsOf(isTextList(ids) ? ids : [], memberIds), wait: { ...wait, memberIds } };
   },
   timeOut(context, wait) {
     if (context.config["timeoutAction"] !== "continue")

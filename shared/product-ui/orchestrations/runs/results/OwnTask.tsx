@@ -1,11 +1,10 @@
 import { AsyncView } from "../../../components/feedback/AsyncView.tsx";
 import { useQuery } from "../../../data/useQuery.ts";
 import { AgentMarkdown } from "../../../transcript/AgentMarkdown.tsx";
+import { FullTextNote } from "../../../workItems/detail/FullTextNote.tsx";
 import { HumanDecisionCard } from "../../../workItems/detail/HumanDecisionCard.tsx";
 import { TaskQuestionCard } from "../../../workItems/detail/TaskQuestionCard.tsx";
 import { useOrchestrationsScreen } from "../../context.ts";
-
-const CLOSED = ["DONE", "CANCELLED"];
 
 /** What a run wants of the viewer, to be decided or answered where the run is shown. */
 export function OwnTask({ taskId }: { readonly taskId: string }) {
@@ -18,11 +17,12 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
   });
   return (
     <AsyncView query={task}>
-      {({ version, status, description = "", humanDecision, allowedActions }) =>
+      {({ version, description = "", fullText, humanDecision, allowedActions }) =>
         humanDecision ? (
           <HumanDecisionCard
             draftOf={draftOf}
             decision={humanDecision}
+            fullText={fullText}
             canDecide={allowedActions.includes("DECIDE")}
             // Somebody else may have changed the item: then the card shows how it stands now.
             onDecide={(decision, comment) =>
@@ -30,9 +30,10 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
             }
           />
         ) : (
-          !CLOSED.includes(status) && (
+          allowedActions.includes("ANSWER") && (
             <>
               <AgentMarkdown readOnly text={description} className="mb-2 [&_p]:whitespace-pre-line" />
+              {fullText && <FullTextNote file={fullText} />}
               <TaskQuestionCard
                 draftOf={draftOf}
                 onAnswer={(response) => api.answerTask(taskId, response).finally(task.refetch)}
