@@ -427,6 +427,44 @@ test("its creator hears once of each trouble of what runs by itself, with the re
   expect(told()).toHaveLength(4);
 });
 
+test.each([
+  ["SKIP", "在此之前，后续运行会被跳过。"],
+  ["QUEUE", "在此之前，后续运行会排队等候。"],
+] as const)(
+  "with %s, its creator reads once for whom a run waits that holds up others",
+  async (concurrencyPolicy, next) => {
+    const { create, pass, runs, plane, client, scope, newToken, addMember } = await setUp();
+    const [bob, cid] = [addMember("MEMBER", "bob@example.com"), addMember("MEMBER", "cid@example.com")];
+    const flows = createFlows(client, { ...scope, accessToken: newToken() });
+    const ask = {
+      task_kind: "APPROVAL",
+      assignee_mode: "PARTICIPANTS",
+      instructions: "Do we sign?",
+      participants: [bob, cid].map(({ actorId: id }) => ({ type: "MEMBER", id })),
+    };
+    const flow = await flows.draw(
+      graphOf({ begin: ["start"], ask: ["member", ask], yes: ["end"], no: ["end"] }, [
+        ["begin", "ask"],
+        ["ask.approved", "yes"],
+        ["ask.rejected", "no"],
+      ]),
+    );
+    await client.publishOrchestrationV1(...flows.own, flow, '"2"', newToken());
+    const id = await create({ executorKind: "ORCHESTRATION", executorId: flow, concurrencyPolicy });
+    pass(DAY_MS);
+    await settled(plane, selectRuns(plane, fragment`TRUE`)[0]?.id ?? "", "WAITING");
+    const told = () =>
+      plane.sql.all`SELECT title, body FROM notifications WHERE actor_id = ${scope.actorId}`.map(
+        ({ title, body }) => [title, body],
+      );
+    expect(told()).toEqual([]);
+    pass(DAY_MS);
+    pass(DAY_MS);
+    expect(await runs(id)).toHaveLength(3);
+    expect(told()).toEqual([["自动化“Daily”正在等待bob和cid", next]]);
+  },
+);
+
 test("while the workspace is frozen, runs are skipped and count as no failures", async () => {
   const { create, trigger, unfinished, client, own, scope } = await setUp();
   const id = await create({});

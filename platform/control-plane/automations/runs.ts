@@ -36,6 +36,7 @@ import { notifier, type NewNotification } from "../notifications/services.ts";
 import { orchestrationRunsOfSource, requireLauncher, type FinishedRun } from "../orchestrations/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { workItemRecords, type WorkItem } from "../workItems/services.ts";
+import { findAppearance } from "../workspaces/membership.ts";
 import { guardedAutomation, pauseAutomation } from "./edits.ts";
 import { assignedWorkers, modelProfile, requireExecutor } from "./executors.ts";
 import {
@@ -58,6 +59,7 @@ const MAX_WAITING_RUNS = 100;
 const RETRIES_PER_CHECK = 100;
 const MAX_QUESTIONS = 3;
 const MAX_RESULT_LENGTH = 2000;
+const MAX_NAMED = 10;
 const CLAIM_MS = 2 * 60_000;
 const RUN_MISSED = "AUTOMATION_RUN_MISSED";
 
@@ -332,16 +334,23 @@ function notifySubscribers(plane: ControlPlane, run: StoredRun, { title, subscri
 function tellCreator(
   plane: ControlPlane,
   { id, workspaceId, createdBy, title, authorizedLocale }: StoredAutomation,
-  what: "paused" | "failed" | "missed",
+  what: "paused" | "failed" | "missed" | "waits" | "overlaps",
   body: NewNotification["title"],
   key?: string,
+  awaited: readonly string[] = [],
 ): void {
   plane.service(notifier).notify({
     workspaceId,
     recipientIds: [createdBy],
     kind: "EXECUTION",
     source: "AUTOMATION",
-    title: (translate) => translate(`automation.notification.${what}`, { title }),
+    title(translate, format) {
+      const names = awaited.map(
+        (actorId) =>
+          findAppearance(plane, workspaceId, actorId)?.displayName ?? translate("permissions.formerMember"),
+      );
+      return translate(`automation.notification.${what}`, { title, names: format.list(names) });
+    },
     body,
     target: { type: "AUTOMATION", id },
     ...(authorizedLocale && { fallbackLocale: authorizedLocale }),
@@ -399,6 +408,30 @@ function tellOfMiss(plane: ControlPlane, run: StoredRun, automation: StoredAutom
         ? missedTimesText(missed, translate, format, inputSnapshot.timezone)
         : automationFailureText(failure, translate),
     `missed:${automation.id}:${isoTime(plane.now()).slice(0, 10)}`,
+  );
+}
+
+/** Once for each run that waits for people. One that only takes long is at work, and worth a word a day. */
+function tellOfHoldUp(
+  plane: ControlPlane,
+  automation: StoredAutomation,
+  { id, attempt: number }: StoredRun,
+  next: "skipped" | "queued",
+): void {
+  const flowId = flowRunOf(plane, id, number);
+  const awaited = flowId
+    ? requireLauncher(plane).awaitedMembers(flowId)
+    : executionsOf(plane, { id, attempt: number }).flatMap((execution) =>
+        plane.service(executionQueue).awaitedMembers(execution.id),
+      );
+  const waits = awaited.length > 0;
+  tellCreator(
+    plane,
+    automation,
+    waits ? "waits" : "overlaps",
+    (translate) => translate(`automation.notification.${next}`),
+    waits ? `waits:${id}` : `overlaps:${automation.id}:${isoTime(plane.now()).slice(0, 10)}`,
+    awaited.slice(0, MAX_NAMED),
   );
 }
 
@@ -516,10 +549,14 @@ export function startRun(
   if (isMissed) return create({ status: "SKIPPED", failure: { code: RUN_MISSED } });
 
   const earlier = unfinishedRuns(plane, automation.id);
-  if (earlier.length > 0 && definition.concurrencyPolicy !== "REPLACE") {
-    return definition.concurrencyPolicy === "QUEUE" && earlier.length <= MAX_WAITING_RUNS
-      ? create({ status: "QUEUED" })
-      : create({ status: "SKIPPED", failure: { code: "AUTOMATION_RUN_OVERLAP" } });
+  const [holder] = earlier;
+  if (holder && definition.concurrencyPolicy !== "REPLACE") {
+    const isQueued = definition.concurrencyPolicy === "QUEUE" && earlier.length <= MAX_WAITING_RUNS;
+    // Whoever starts it by hand looks at it.
+    if (triggerKind !== "MANUAL") tellOfHoldUp(plane, automation, holder, isQueued ? "queued" : "skipped");
+    return create(
+      isQueued ? { status: "QUEUED" } : { status: "SKIPPED", failure: { code: "AUTOMATION_RUN_OVERLAP" } },
+    );
   }
   for (const run of earlier) cancelRun(plane, run, "AUTOMATION_RUN_REPLACED");
   const repeated = retry?.asItWas ? retry.of : undefined;

@@ -1,4 +1,8 @@
-import { CONNECTOR_START_ACTION, type ApprovalRecord } from "@corvane/client-sdk/executions/records.ts";
+import {
+  CONNECTOR_START_ACTION,
+  type ApprovalRecord,
+  type ExecutionRecord,
+} from "@corvane/client-sdk/executions/records.ts";
 import {
   MAX_APPROVAL_TARGET_LENGTH,
   type StatusReport,
@@ -11,7 +15,7 @@ import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import { effectOf } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
-import { listAdministrators } from "../workspaces/membership.ts";
+import { findMembership, listAdministrators } from "../workspaces/membership.ts";
 import { appendMessages } from "./messages.ts";
 import { direct, enterState, isoTime, recordOf, save, type Execution } from "./store.ts";
 
@@ -41,18 +45,33 @@ export function pendingApprovalText({ sql }: ControlPlane, attemptId: string): s
   return row && reviewableText(recordOf<ApprovalRecord>(row).target);
 }
 
+/** It waits for an administrator. */
+export const isReviewed = ({ sql }: ControlPlane, attemptId: string): boolean =>
+  sql.get`SELECT 1 FROM execution_approvals WHERE attempt_id = ${attemptId}
+    AND record ->> 'status' = 'PENDING' AND record ->> 'reviewedBy' = 'ADMINISTRATOR'` !== undefined;
+
 export function requireApproval({ sql }: ControlPlane, approvalId: string): ApprovalRecord {
   const row = sql.get`SELECT record FROM execution_approvals WHERE id = ${approvalId}`;
   if (!row) throw new ApiError(404, "EXECUTION_APPROVAL_NOT_FOUND");
   return recordOf(row);
 }
 
+/** Nobody allows their own agent what needs an administrator. */
+export const reviewersOf = (
+  plane: ControlPlane,
+  { workspaceId, requesterId }: Pick<ExecutionRecord, "workspaceId" | "requesterId">,
+): string[] =>
+  listAdministrators(plane, workspaceId).filter(
+    (actorId) => actorId !== requesterId && findMembership(plane, { actorId }, workspaceId, "ADMIN"),
+  );
+
 const shownSetting = (text: string): string =>
   redactKnownForms(text, logRedaction.mask).slice(0, MAX_SETTING_LENGTH).toWellFormed();
 
 /** Nobody may approve what they can't read in full, and what is stored for them holds no secret. */
-function refusalOf(effect: RuleEffect, target: string, shown: string) {
+function refusalOf(effect: RuleEffect, target: string, shown: string, reviewerIds: readonly string[]) {
   if (effect === "DENY") return "executionStatus.stepRefused";
+  if (effect === "REQUIRE_APPROVAL" && reviewerIds.length === 0) return "executionStatus.stepNeedsColleague";
   if (shown !== target) return "executionStatus.stepHoldsSecret";
   const isReadable =
     effect === "REQUIRE_APPROVAL"
@@ -73,7 +92,7 @@ export function requestApproval(
     { ...record, actorId: record.requesterId },
     { capability: "agent.step", resourceType: "tool", resourceId: action, runId: record.id, text: target },
   );
-  const isReviewed = effect === "REQUIRE_APPROVAL";
+  const needsReview = effect === "REQUIRE_APPROVAL";
   const isCovered = () =>
     action !== CONNECTOR_START_ACTION &&
     plane.sql.get`SELECT 1 FROM execution_approvals
@@ -83,7 +102,8 @@ export function requestApproval(
     return save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
   }
   const shown = redactKnownForms(target, logRedaction.mask);
-  const refusal = refusalOf(effect, target, shown);
+  const reviewerIds = reviewersOf(plane, record);
+  const refusal = refusalOf(effect, target, shown, reviewerIds);
   const now = plane.now();
   const expiresAt = isoTime(now + APPROVAL_WAIT_MS);
   const approval: ApprovalRecord = {
@@ -98,7 +118,7 @@ export function requestApproval(
       value: shownSetting(value),
     })),
     status: "PENDING",
-    ...(isReviewed && { reviewedBy: "ADMINISTRATOR" }),
+    ...(needsReview && { reviewedBy: "ADMINISTRATOR" }),
     createdAt: isoTime(now),
     expiresAt,
   };
@@ -119,14 +139,14 @@ export function requestApproval(
     closeApproval(plane, execution, { status: "DENIED", reason });
     return save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
   }
-  if (isReviewed) {
+  if (needsReview) {
     record.progressSummary = formatMessage(
       executionStatusMessages["executionStatus.waitsForAdministrator"],
       control.locale,
     );
     plane.service(notifier).notify({
       workspaceId: record.workspaceId,
-      recipientIds: listAdministrators(plane, record.workspaceId).filter((id) => id !== record.requesterId),
+      recipientIds: reviewerIds,
       kind: "EXECUTION",
       source: "WORKSPACE",
       title: (translate) => translate("governance.notification.approvalNeeded", { agent: record.workerName }),

@@ -8,6 +8,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts"
 import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { requireMembership } from "../workspaces/membership.ts";
+import { isReviewed, reviewersOf } from "./approvals.ts";
 import { listHumanRequests } from "./humanRequests.ts";
 import { finalResponseOf, textSinceLastStep } from "./messages.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
@@ -203,8 +204,13 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
 
     asksRequester: (attemptId) =>
       findExecution(plane, attemptId)?.record.state.startsWith("AWAITING_") === true &&
-      !plane.sql.get`SELECT 1 FROM execution_approvals WHERE attempt_id = ${attemptId}
-        AND record ->> 'status' = 'PENDING' AND record ->> 'reviewedBy' = 'ADMINISTRATOR'`,
+      !isReviewed(plane, attemptId),
+
+    awaitedMembers(attemptId) {
+      const record = findExecution(plane, attemptId)?.record;
+      if (!record?.state.startsWith("AWAITING_")) return [];
+      return isReviewed(plane, attemptId) ? reviewersOf(plane, record) : [record.requesterId];
+    },
 
     audience(attemptId) {
       const { workItemId, source } = requireExecution(plane, attemptId).record;

@@ -122,6 +122,8 @@ export interface ExecutionQueue {
   mayHaveActed(attemptId: string): boolean;
   /** It waits for an answer or an approval that its requester can give. */
   asksRequester(attemptId: string): boolean;
+  /** The members one of whom has to answer or to allow something before it goes on. */
+  awaitedMembers(attemptId: string): string[];
   /** Who reads what it finds. */
   audience(attemptId: string): Audience;
   /** What the agent has said since its last step. */

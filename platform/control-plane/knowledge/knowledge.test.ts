@@ -8,7 +8,7 @@ import { rereadingMigrations } from "../documents/text/rereading.ts";
 import { testAgent } from "../agents/testing/workers.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { documentProcessor } from "./processor.ts";
-import { knowledgeCenterMigrations } from "./store.ts";
+import { knowledgeCenterMigrations, strandedReviews } from "./store.ts";
 import { setKnowledgeOfEmployee } from "./workers.ts";
 
 interface Scope {
@@ -122,6 +122,23 @@ test("a member's document is reviewed before others find it, and they see only w
     submitted: expect.stringContaining("六十"),
   });
   await expect(author.api.saveKnowledgeText(id, { rowVersion, text: "late" })).rejects.toThrow("conflict");
+});
+
+test("administrators hear of a document that nobody is left to review", async () => {
+  const { plane, clientOf, addMember, addLibrary, add } = await start();
+  const author = clientOf(addMember("MEMBER", "author@example.com"));
+  const [bob, cid] = [addMember("MEMBER", "bob@example.com"), addMember("MEMBER", "cid@example.com")];
+  const library = await addLibrary("Finance", { reviewerIds: [bob.actorId, cid.actorId] });
+  await add(author, library.id, "terms.md", "Thirty days");
+  const leave = ({ actorId }: typeof bob) => {
+    plane.sql.run`DELETE FROM memberships WHERE actor_id = ${actorId}`;
+    return strandedReviews(plane).map(({ actorId: id, name }) => [id, name]);
+  };
+  expect(leave(bob)).toEqual([]);
+  expect(leave(cid)).toEqual([
+    [bob.actorId, "terms"],
+    [cid.actorId, "terms"],
+  ]);
 });
 
 test.each([

@@ -7,6 +7,7 @@ import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
 import { createReadStream } from "node:fs";
 import { contentPath } from "../files/contentStore.ts";
 import { fileOwnerKinds } from "../files/owners.ts";
+import { strandedWork } from "../memberships/services.ts";
 import { resolvePurpose } from "../models/purposes.ts";
 import { mayUse } from "../models/offerings.ts";
 import { listSpeechOfferings } from "../models/speechOfferings.ts";
@@ -57,7 +58,14 @@ import {
   listShares,
   shareDocument,
 } from "./sharing.ts";
-import { documents, invalidInput, knowledgeCenterMigrations, libraries, settings } from "./store.ts";
+import {
+  documents,
+  invalidInput,
+  knowledgeCenterMigrations,
+  libraries,
+  settings,
+  strandedReviews,
+} from "./store.ts";
 import { addWikiPage, changesOf, createText, readContent, saveContent } from "./texts.ts";
 import { issuePageTicket, issueSourceToken, knowledgeTickets, redeemPageTicket } from "./tickets.ts";
 import {
@@ -106,6 +114,7 @@ export const knowledgeCenter = controlPlaneModule({
     provide(previewTickets, () => new Map()),
     provide(knowledgeTickets, () => new Map()),
     provide(documentReviews, createDocumentReviews),
+    provide(strandedWork, (plane) => () => strandedReviews(plane)),
     provide(documentProcessor, (plane) => new DocumentProcessor(plane)),
     provide(databaseReader, (plane) => new DatabaseReader(plane)),
     provide(fileOwnerKinds, () => ({

@@ -67,6 +67,8 @@ export interface OrchestrationLauncher {
   retry(caller: WorkspaceCaller, runId: string): { readonly runId: string };
   /** At which step a run has failed, why, and what to do, in its starter's language. */
   whyFailed(run: FinishedRun): string;
+  /** The members who keep a run waiting. */
+  awaitedMembers(runId: string): string[];
   /** Lists the times at which a trigger should have started it, and nothing ran. */
   recordMissed(trigger: MissedStart): void;
   /** Ends the runs that a source has asked for, or those of one orchestration, or one of them. */

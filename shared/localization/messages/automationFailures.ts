@@ -156,9 +156,9 @@ export const automationFailuresMessages = defineMessages({
   ],
   "automation.failure.AUTOMATION_RUN_OVERLAP": [
     "上一次运行尚未结束，因此跳过。",
-    "Skipped, as the earlier run was still at work.",
+    "Skipped, as the earlier run had not ended yet.",
     "前回の実行が終わっていなかったため、スキップしました。",
-    "이전 실행이 아직 진행 중이어서 건너뛰었습니다.",
+    "이전 실행이 아직 끝나지 않아 건너뛰었습니다.",
   ],
   "automation.failure.AUTOMATION_RUN_MISSED": [
     "计划时间已过去一天以上，因此没有补跑。",

@@ -126,6 +126,30 @@ export const automationNoticesMessages = defineMessages({
     "オートメーション「{title}」が予定時刻を逃しました",
     "자동화 “{title}”이(가) 예정 시각을 놓쳤습니다",
   ],
+  "automation.notification.waits": [
+    "自动化“{title}”正在等待{names}",
+    "The automation “{title}” waits for {names}",
+    "オートメーション「{title}」は {names} を待っています",
+    "자동화 “{title}”이(가) {names}님을 기다리고 있습니다",
+  ],
+  "automation.notification.overlaps": [
+    "自动化“{title}”的上一次运行尚未结束",
+    "An earlier run of the automation “{title}” has not ended yet",
+    "オートメーション「{title}」の前回の実行がまだ終わっていません",
+    "자동화 “{title}”의 이전 실행이 아직 끝나지 않았습니다",
+  ],
+  "automation.notification.skipped": [
+    "在此之前，后续运行会被跳过。",
+    "Until then, its next runs are skipped.",
+    "それまで、次の実行はスキップされます。",
+    "그때까지 다음 실행은 건너뜁니다.",
+  ],
+  "automation.notification.queued": [
+    "在此之前，后续运行会排队等候。",
+    "Until then, its next runs wait.",
+    "それまで、次の実行は待機します。",
+    "그때까지 다음 실행은 대기합니다.",
+  ],
   "automation.notification.disabled": [
     "{actor}停用了你的自动化“{title}”",
     "{actor} turned off your automation “{title}”",

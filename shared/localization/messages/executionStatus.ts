@@ -20,6 +20,12 @@ export const executionStatusMessages = defineMessages({
     "この操作には管理者の承認が必要ですが、ここでは承認を待てません。",
     "이 단계에는 관리자 승인이 필요하지만 여기서는 승인을 기다릴 수 없습니다.",
   ],
+  "executionStatus.stepNeedsColleague": [
+    "这一步需要由任务发起人以外的管理员审批，而此工作空间没有其他管理员。",
+    "Only an administrator other than whoever asked for the task can allow this step, and this workspace has no other.",
+    "この操作を許可できるのは、タスクを依頼した本人以外の管理者だけですが、このワークスペースにはほかに管理者がいません。",
+    "이 단계는 작업을 요청한 사람이 아닌 관리자만 허용할 수 있는데 이 워크스페이스에는 다른 관리자가 없습니다.",
+  ],
   "executionStatus.stepHoldsSecret": [
     "这一步包含疑似密码或密钥的内容，无法完整展示，因此无人可以批准。请换成不含这些内容的做法。",
     "Nobody can approve this step: it holds what looks like a password or key, so it can't be shown in full. It has to do without.",

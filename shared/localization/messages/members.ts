@@ -160,10 +160,10 @@ export const membersMessages = defineMessages({
     "구성원 {count}명을 내보낼까요?",
   ],
   "members.bulk.removeDescription": [
-    "{names}将无法再访问此工作空间，其工作记录会保留。",
-    "{names} will lose access to this workspace. Their work stays.",
-    "{names} はこのワークスペースにアクセスできなくなります。作業内容は残ります。",
-    "{names}님은 이 워크스페이스에 접근할 수 없게 됩니다. 작업 내용은 유지됩니다.",
+    "{names}将无法再访问此工作空间。其工作记录会保留，但其自动化和定时任务会停止。",
+    "{names} will lose access to this workspace. Their work stays, but their automations and schedules stop.",
+    "{names} はこのワークスペースにアクセスできなくなります。作業内容は残りますが、オートメーションとスケジュールは停止します。",
+    "{names}님은 이 워크스페이스에 접근할 수 없게 됩니다. 작업 내용은 유지되지만 자동화와 예약은 중지됩니다.",
   ],
   "members.bulk.removeBlockedLastOwner": [
     "工作空间必须至少保留一名所有者。",

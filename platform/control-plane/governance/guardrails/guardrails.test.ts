@@ -238,6 +238,7 @@ test("a step that needs an approval is decided by another administrator, several
   const started = await startTestRunner();
   const { scope, client, addMember, enqueue, run, report, keepAlive, queue } = started;
   const { configure, place } = startGuarded(started);
+  const admin = addMember("ADMIN").accessToken;
   const step = { capability: "agent.step", resourceType: "tool" };
   await configure([
     rule({ ...step, resourceId: "run_command", effect: "REQUIRE_APPROVAL" }),
@@ -274,7 +275,6 @@ test("a step that needs an approval is decided by another administrator, several
     client.approveGovernanceApprovalV1(...place, one, decision, scope.accessToken),
   ).rejects.toThrow("GOVERNANCE_APPROVAL_SELF_REVIEW");
 
-  const admin = addMember("ADMIN").accessToken;
   expect(await client.getExecutionApprovalV1(scope.tenantId, one, admin)).toMatchObject({
     target: expect.stringContaining("deploy"),
   });

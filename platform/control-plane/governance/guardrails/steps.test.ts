@@ -98,6 +98,15 @@ test("an administrator sees all of a step, once; the requester isn't asked as we
   ]);
 });
 
+test("the only administrator's agent doesn't wait for a permission that nobody else can give", async () => {
+  const agent = await startAgent();
+  agent.addMember("MEMBER");
+  await agent.configure({ ...everyStep, effect: "REQUIRE_APPROVAL" });
+  const attemptId = agent.start(write("Anything"));
+  await agent.until(attemptId, "SUCCEEDED");
+  expect(agent.toolResults()).toEqual([expect.stringContaining("this workspace has no other")]);
+});
+
 test("nobody is asked about what can't be shown in full, and the agent is told why", async () => {
   const agent = await startAgent();
   const attemptId = agent.start(

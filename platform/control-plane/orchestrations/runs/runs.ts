@@ -22,6 +22,7 @@ import {
 } from "../services.ts";
 import { entryForm, unattendedForm } from "../versions.ts";
 import { evaluateAssertions, saveTestCase, testCaseTable } from "./assertions.ts";
+import { awaitedMembers } from "./awaited.ts";
 import { MAX_RUN_FILE_BYTES } from "./components/files.ts";
 import { noteAskedMembers } from "./components/members.ts";
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
@@ -72,6 +73,10 @@ export const orchestrationRuns = controlPlaneModule({
       canRetry: (scope, runId) => canRetryUnattended(plane, scope, runId),
       retry: (caller, runId) => ({ runId: retryUnattended(plane, caller, runId).id }),
       whyFailed: (run) => whyFailed(plane, run)(createTranslator(run.locale)),
+      awaitedMembers(runId) {
+        const run = findRun(plane, runId);
+        return run ? awaitedMembers(plane, run) : [];
+      },
       recordMissed: (start) => recordMissed(plane, start),
       cancel({ workspaceId }, sourceId, orchestrationId, runId) {
         const runs = selectRuns(
