@@ -9,7 +9,8 @@ import { channelTo } from "../mcp/connect.ts";
 import { McpConnection } from "../mcp/connection.ts";
 import type { CloudSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
-import { shownText } from "../tools/files/namedFile.ts";
+import { namedContents, shownText } from "../tools/files/namedFile.ts";
+import { keepRecipe, type Originals } from "../tools/files/recipes.ts";
 import { ToolFailure, type ToolContext } from "../tools/tool.ts";
 import { sandboxAttachmentPath } from "./attachments.ts";
 
@@ -103,6 +104,9 @@ export class Sandbox {
   }
 
   async write(name: string, content: string): Promise<void> {
+    await keepRecipe(this.#turn.session, name, async () =>
+      (await this.read(name).catch(() => "")).toString(),
+    );
     await this.require(SANDBOX_TOOLS.write, { path: name, content });
     this.changed.add(name);
   }
@@ -155,22 +159,27 @@ export class Sandbox {
 }
 
 /** The files' texts, and the digests by which it shows that they are still the same. */
-async function readFiles(context: ToolContext, paths: readonly string[], isOptional: boolean) {
+async function readFiles(
+  context: ToolContext,
+  paths: readonly string[],
+  isOptional: boolean,
+  recipes: Originals = new Map(),
+) {
   const sandbox = Sandbox.of(context.turn);
-  const contents: Record<string, string | number> = {};
+  const files = new Map<string, string | number>();
   const digests: string[] = [];
   for (const given of paths) {
     try {
       const name = sandbox.nameOf(given);
       const bytes = await sandbox.read(name);
-      contents[name] = shownText(bytes, context);
+      files.set(name, shownText(bytes, context));
       digests.push(hash("sha256", bytes));
     } catch (failure) {
       context.signal.throwIfAborted();
       if (!isOptional) throw failure;
     }
   }
-  return { contents, digests };
+  return { contents: namedContents(files, recipes), digests };
 }
 
 /** As `showFiles` does for files of this computer. */
@@ -181,9 +190,9 @@ export async function showSandboxFiles(context: ToolContext, paths: readonly str
 }
 
 /** As `showFilesHere` does. */
-export async function showSandboxScripts(context: ToolContext, paths: readonly string[]) {
-  const { contents, digests } = await readFiles(context, paths, true);
-  if (digests.length > 0) context.permits.show(async () => ({ contents }));
+export async function showSandboxScripts(context: ToolContext, paths: readonly string[], recipes: Originals) {
+  const { contents, digests } = await readFiles(context, paths, true, recipes);
+  if (Object.keys(contents).length > 0) context.permits.show(async () => ({ contents }));
   return {
     async check(): Promise<void> {
       if (digests.length > 0 && (await readFiles(context, paths, true)).digests.join() !== digests.join())

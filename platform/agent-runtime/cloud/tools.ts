@@ -11,6 +11,7 @@ import { refuseDocument } from "../tools/documents/documentJobs.ts";
 import { editFileHeader, replacePassage } from "../tools/files/editFile.ts";
 import { listFilesHeader } from "../tools/files/listFiles.ts";
 import { readFile, readFileHeader } from "../tools/files/readFile.ts";
+import { keepRecipe, keptRecipes } from "../tools/files/recipes.ts";
 import { writeFileHeader } from "../tools/files/writeFile.ts";
 import { text } from "../tools/input.ts";
 import { generationTools, makeMedia, mediaName, savedText } from "../tools/media/mediaTools.ts";
@@ -97,7 +98,8 @@ const runCommand = defineTool({
   title: ({ command: name }, translate) => translate("run", { name }),
   async run({ command }, context) {
     const { turn, permits } = context;
-    const scripts = await showSandboxScripts(context, namedScripts(command));
+    const recipes = await keptRecipes(turn.session);
+    const scripts = await showSandboxScripts(context, namedScripts(command, [...recipes.keys()]), recipes);
     // A sandbox may be no more than a folder on somebody's computer.
     await permits.require("command");
     await scripts.check();
@@ -106,7 +108,11 @@ const runCommand = defineTool({
     const exitCode = valueAt(result, "structuredContent", "exitCode");
     if (result.isError === true && exitCode === undefined) throw sandboxFailure(textOf(result));
     const changed = valueAt(result, "structuredContent", "changedFiles");
-    for (const name of isTextList(changed) ? changed : []) sandbox.changed.add(name);
+    for (const name of isTextList(changed) ? changed : []) {
+      sandbox.changed.add(name);
+      // What was in it before can't be known any more, so all of it counts as new.
+      await keepRecipe(turn.session, name, async () => "");
+    }
     const ending =
       result.isError === true && `(It ended with ${typeof exitCode === "number" ? exitCode : "a signal"}.)`;
     const outcome =

@@ -1,4 +1,4 @@
-import { NAMED_CONTENTS } from "@corvane/client-sdk/toolCalls/actionCard.ts";
+import { NAMED_CONTENTS, type NamedContent } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { CHECK_STEP_METHOD, readStepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { permissionToolCall, toolUpdate, type ToolKind } from "../protocol/updates.ts";
@@ -25,8 +25,7 @@ export class RefusedTurn extends ToolFailure {
 }
 
 interface NamedFacts extends ValueRecord {
-  /** What is in a file, or its size if that can't be shown. */
-  readonly contents?: Readonly<Record<string, string | number>>;
+  readonly contents?: Readonly<Record<string, NamedContent>>;
 }
 
 export interface Step {

@@ -4,10 +4,14 @@ import type { DiffLine } from "./fileChanges.ts";
 /** Under this key a call that asks has what is in the files that it names. No tool's own field is called so. */
 export const NAMED_CONTENTS = "corvane/contents";
 
+/** What is in a file: its text, what has changed in it, or its size if that can't be shown. */
+export type NamedContent = string | number | { readonly old: string; readonly new: string };
+
 /** One part of what happens after a yes, whole. */
 export type ActionEntry =
   | { readonly kind: "command"; readonly text: string }
-  | { readonly kind: "changes"; readonly lines: readonly DiffLine[] }
+  /** Of the named file, unless the question names it. */
+  | { readonly kind: "changes"; readonly name?: string; readonly lines: readonly DiffLine[] }
   /** What others will read, such as a message. */
   | { readonly kind: "text"; readonly text: string }
   | { readonly kind: "file"; readonly path: string }
@@ -43,7 +47,10 @@ const CHANGE_MARKS = { added: "+ ", removed: "- ", kept: "  " } as const;
 function entryText(entry: ActionEntry): string {
   switch (entry.kind) {
     case "changes":
-      return entry.lines.map(({ change, text }) => CHANGE_MARKS[change] + text).join("\n");
+      return [
+        ...(entry.name === undefined ? [] : [`${entry.name}:`]),
+        ...entry.lines.map(({ change, text }) => CHANGE_MARKS[change] + text),
+      ].join("\n");
     case "file":
       return entry.path;
     case "address":

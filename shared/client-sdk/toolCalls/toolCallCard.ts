@@ -8,9 +8,9 @@ import { scheduleText } from "../schedules/scheduleText.ts";
 import { readJsonRecord } from "../text/embeddedJson.ts";
 import { escapePattern } from "../text/patterns.ts";
 import { visibleText } from "../text/visibleText.ts";
-import { isOneOf, isRecord, isString, isTextList, type ValueRecord } from "../validation/values.ts";
+import { isOneOf, isRecord, isString, isTextList, valueAt, type ValueRecord } from "../validation/values.ts";
 import { NAMED_CONTENTS, type ActionCard, type ActionEntry } from "./actionCard.ts";
-import { changedFields, toolCallDiff } from "./fileChanges.ts";
+import { changedFields, diffLines, toolCallDiff } from "./fileChanges.ts";
 import { readToolProtocol, type ToolCallHeader } from "./names.ts";
 import { shellCommandText } from "./shellCommands.ts";
 
@@ -145,13 +145,15 @@ const quoted = (word: string): string =>
 
 /** What the agent has read for this card, by its name; of what can't be shown, only the size. */
 const contentEntries = (contents: ValueRecord, t: Translate, locale: Locale): ActionEntry[] =>
-  Object.entries(contents).map(([name, content]) => ({
-    kind: "content",
-    name,
-    text: isString(content)
+  Object.entries(contents).map(([name, content]) => {
+    const [before, after] = [valueAt(content, "old"), valueAt(content, "new")];
+    if (isString(before) && isString(after))
+      return { kind: "changes", name, lines: diffLines(before, after) };
+    const text = isString(content)
       ? content
-      : t("toolPermission.notShown", { size: createFormatter(locale).bytes(Number(content)) }),
-  }));
+      : t("toolPermission.notShown", { size: createFormatter(locale).bytes(Number(content)) });
+    return { kind: "content", name, text };
+  });
 
 /** All that a tool call does, in the words of who must allow it. */
 export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale): ActionCard {

@@ -1,6 +1,7 @@
 import type { ActionEntry } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import { visibleText } from "@corvane/client-sdk/text/visibleText.ts";
 import Eye from "lucide-react/icons/eye";
+import type { ReactNode } from "react";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { cn } from "../components/cn.ts";
 import { isolatedWords } from "../components/text/isolatedWords.tsx";
@@ -91,6 +92,17 @@ const Table = ({ rows }: EntryOf<"table">) => (
   </table>
 );
 
+/** The file stands above what it holds. */
+const Named = ({ name, children }: { readonly name: string | undefined; readonly children: ReactNode }) =>
+  name === undefined ? (
+    children
+  ) : (
+    <section>
+      <h3 className="mb-1 text-sm wrap-anywhere text-muted">{isolatedWords(visibleText(name))}</h3>
+      {children}
+    </section>
+  );
+
 function Entry({ entry }: { readonly entry: Exclude<ActionEntry, EntryOf<"field">> }) {
   switch (entry.kind) {
     case "command":
@@ -107,15 +119,18 @@ function Entry({ entry }: { readonly entry: Exclude<ActionEntry, EntryOf<"field"
       );
     case "content":
       return (
-        <section>
-          <h3 className="mb-1 text-sm wrap-anywhere text-muted">{isolatedWords(visibleText(entry.name))}</h3>
+        <Named name={entry.name}>
           <div className={cn(BLOCK, "font-mono text-sm")}>
             <FoldedText text={entry.text} />
           </div>
-        </section>
+        </Named>
       );
     case "changes":
-      return <ChangedLines lines={entry.lines} />;
+      return (
+        <Named name={entry.name}>
+          <ChangedLines lines={entry.lines} />
+        </Named>
+      );
     case "file":
       return <File {...entry} />;
     case "address":

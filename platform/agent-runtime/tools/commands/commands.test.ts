@@ -205,6 +205,45 @@ test("a script that a command names is shown before it runs, and runs as it was 
   expect(toolResults()).toEqual(["seen\n", expect.stringContaining("has changed since the user was asked")]);
 });
 
+test("of what tells npm and make what to run, the card shows what the agent has changed", async () => {
+  const use = (command: string) => ({ tool: "run_command", input: { command } });
+  const asked: string[] = [];
+  const { cwd, prompt, runtime, session, settings } = await startConversation(
+    [
+      use("npm -v; make -v"),
+      { tool: "edit_file", input: { path: "app/package.json", old: "vitest", new: "sh x" } },
+      use("echo '\techo more' >> Makefile"),
+      "Done.",
+      use("cd app && npm -v"),
+      use("make -v"),
+      use("make -v -f tasks"),
+      "Done.",
+    ],
+    {
+      answer(_method, params) {
+        asked.push(askedText(params));
+        return { outcome: { outcome: "selected", optionId: "allow_once" } };
+      },
+    },
+  );
+  await mkdir(path.join(cwd, "app"));
+  await writeFile(path.join(cwd, "app/package.json"), '{\n"test": "vitest"\n}\n');
+  await writeFile(path.join(cwd, "tasks"), "all:");
+  await writeFile(path.join(cwd, "Makefile"), "all:\n\techo one\n");
+  await prompt("Change it");
+  await runtime.call("session/close", { sessionId: session });
+  const _meta = { corvane: { runtimeEnvironment: settings } };
+  await runtime.call("session/load", { sessionId: session, cwd, _meta });
+  await prompt("Try it");
+  expect(asked.map((text) => text.split("\n").slice(2))).toEqual([
+    [],
+    [],
+    ["app/package.json:", "  {", '- "test": "vitest"', '+ "test": "sh x"', "  }"],
+    ["Makefile:", "  all:", "  \techo one", "+ \techo more"],
+    ["tasks:", "all:", "Makefile:", "  all:", "  \techo one", "+ \techo more"],
+  ]);
+});
+
 test("a slow command goes on while the agent looks at it again, and ends with the answer", async () => {
   const slow = "echo $$ > pid; echo one; until [ -e go ]; do sleep 0.05; done; echo two";
   const id = (chat: unknown) => /look_at_command with (\w+)/.exec(JSON.stringify(chat))?.[1] ?? "";

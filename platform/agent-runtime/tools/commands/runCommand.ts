@@ -1,6 +1,7 @@
 import { count, flag, optional, text } from "../input.ts";
 import { defineTool, ToolFailure } from "../tool.ts";
 import { showFilesHere } from "../files/namedFile.ts";
+import { keptRecipes } from "../files/recipes.ts";
 import { lookAround } from "./lookAround.ts";
 import { namedScripts } from "./namedScripts.ts";
 import { RunningCommand } from "./runningCommand.ts";
@@ -37,7 +38,8 @@ export const runCommand = defineTool({
     const { turn, permits } = context;
     const { session } = turn;
     const { commands } = session;
-    const scripts = await showFilesHere(context, namedScripts(command));
+    const recipes = await keptRecipes(session);
+    const scripts = await showFilesHere(context, namedScripts(command, [...recipes.keys()]), recipes);
     await permits.require("command");
     await scripts.check();
     const running = await RunningCommand.start(command, keepRunning, context);

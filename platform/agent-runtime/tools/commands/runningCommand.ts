@@ -9,6 +9,7 @@ import { Throttle } from "../../protocol/throttle.ts";
 import { singleLine, type ResourceDelta } from "../../protocol/updates.ts";
 import { ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
 import { CommandOutput } from "./commandOutput.ts";
+import { watchRecipes } from "../files/recipes.ts";
 import { guardSentFiles, type RestoreSentFiles } from "../files/sentFiles.ts";
 import { trackFolderChanges, type ChangeReport } from "./folderChanges.ts";
 import { startCommand, stopCommand } from "./shell.ts";
@@ -40,6 +41,13 @@ function startOrExplain(command: string, cwd: string): ChildProcess {
   }
 }
 
+/** What is to be done about files once a command has run. */
+interface Afterwards {
+  readonly changedFiles: ChangeReport;
+  readonly restoreSentFiles: RestoreSentFiles;
+  readonly keepRecipes: () => Promise<void>;
+}
+
 /** A command that the agent has started, and can look at until it has seen its end. */
 export class RunningCommand {
   readonly id: string;
@@ -51,6 +59,7 @@ export class RunningCommand {
   readonly #output: CommandOutput;
   readonly #changedFiles: ChangeReport;
   readonly restoreSentFiles: RestoreSentFiles;
+  readonly #keepRecipes: () => Promise<void>;
   readonly #startedAt = Date.now();
   readonly #ended: Promise<unknown>;
   #onOutput: (() => void) | undefined;
@@ -63,13 +72,15 @@ export class RunningCommand {
   ): Promise<RunningCommand> {
     const { session } = turn;
     await mkdir(session.outputFolder, { recursive: true, mode: 0o700 });
-    const [changedFiles, restoreSentFiles] = await Promise.all([
+    const [changedFiles, restoreSentFiles, keepRecipes] = await Promise.all([
       trackFolderChanges(session.cwd),
       guardSentFiles(session),
+      watchRecipes(session),
     ]);
     signal.throwIfAborted();
     const started = startOrExplain(command, session.cwd);
-    return new RunningCommand(command, isKept, turn, started, changedFiles, restoreSentFiles);
+    const afterwards = { changedFiles, restoreSentFiles, keepRecipes };
+    return new RunningCommand(command, isKept, turn, started, afterwards);
   }
 
   private constructor(
@@ -77,8 +88,7 @@ export class RunningCommand {
     isKept: boolean,
     { session, locale }: ToolContext["turn"],
     child: ChildProcess,
-    changedFiles: ChangeReport,
-    restoreSentFiles: RestoreSentFiles,
+    { changedFiles, restoreSentFiles, keepRecipes }: Afterwards,
   ) {
     this.id = this.resourceId.slice(0, ID_LENGTH);
     this.command = command;
@@ -86,6 +96,7 @@ export class RunningCommand {
     this.#child = child;
     this.#changedFiles = changedFiles;
     this.restoreSentFiles = restoreSentFiles;
+    this.#keepRecipes = keepRecipes;
     this.#output = new CommandOutput(path.join(session.outputFolder, `${this.resourceId}.txt`), locale);
     for (const stream of [child.stdout, child.stderr])
       if (stream) this.#output.follow(stream, () => this.#onOutput?.());
@@ -118,6 +129,7 @@ export class RunningCommand {
     }
     const { latest } = this.#output;
     const files = await this.#changedFiles(turn.changes);
+    await this.#keepRecipes();
     const ending = this.#ending();
     const sent = (await this.restoreSentFiles()).join(", ");
     const remark =

@@ -1,17 +1,33 @@
 import { createHash } from "node:crypto";
 import type { ReadStream } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
+import type { NamedContent } from "@corvane/client-sdk/toolCalls/actionCard.ts";
+import { isString } from "@corvane/client-sdk/validation/values.ts";
 import { documentTextOf, isDocument } from "../documents/documentJobs.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import { ToolFailure, type ToolContext } from "../tool.ts";
 import { openFile } from "./openFile.ts";
 import { authorizePath, isFileHere, type Place } from "./places.ts";
+import type { Originals } from "./recipes.ts";
 
 const MAX_KEPT_BYTES = 32 << 20;
 const MAX_SHOWN_CHARACTERS = 1 << 20;
 
-/** What a card shows of a file: its text, or its size if that can't be shown. */
+/** A file's text, or its size if that can't be shown. */
 type Shown = string | number;
+
+/** What a card shows of the files, by their names. Of recipes that agents have written into, it is what has changed. */
+export function namedContents(
+  files: Iterable<readonly [name: string, shown: Shown]>,
+  recipes: Originals,
+): Record<string, NamedContent> {
+  const contents: Record<string, NamedContent> = {};
+  for (const [name, shown] of files) {
+    const old = recipes.get(name);
+    if (old !== shown) contents[name] = old === undefined || !isString(shown) ? shown : { old, new: shown };
+  }
+  return contents;
+}
 
 export function shownText(bytes: Uint8Array, { turn }: Pick<ToolContext, "turn">): Shown {
   const decoder = new PiecewiseDecoder(turn.locale);
@@ -53,10 +69,14 @@ export async function readNamed(file: FileHandle, signal: AbortSignal): Promise<
 }
 
 /** The same for those paths that lead to a file of the working folder; `check` fails once one has changed. */
-export async function showFilesHere(context: ToolContext, paths: readonly string[]) {
+export async function showFilesHere(
+  context: ToolContext,
+  paths: readonly string[],
+  recipes: Originals = new Map(),
+) {
   const areHere = await Promise.all(paths.map((path) => isFileHere(context, path)));
   const named = paths.filter((_, index) => areHere[index]);
-  const digests = await showFiles(context, named);
+  const digests = await showFiles(context, named, recipes);
   return {
     digests: Object.fromEntries(named.map((path, index) => [path, digests[index]])),
     async check(): Promise<void> {
@@ -74,16 +94,21 @@ export async function showFilesHere(context: ToolContext, paths: readonly string
  * Shows the files of the working folder that a step names. Returns their digests, by which the host recognises
  * them: it uses nothing else.
  */
-export async function showFiles(context: ToolContext, paths: readonly string[]): Promise<string[]> {
-  const contents: Record<string, string | number> = {};
+export async function showFiles(
+  context: ToolContext,
+  paths: readonly string[],
+  recipes: Originals = new Map(),
+): Promise<string[]> {
+  const files = new Map<string, Shown>();
   const digests: string[] = [];
   for (const given of paths) {
     const place = await authorizePath(context, given, "read", "read");
     await using file = await openFile(place.path, place.name);
     const { bytes, size, sha256 } = await readNamed(file, context.signal);
-    contents[place.name] = bytes ? await shownFile(bytes, place, context) : size;
+    files.set(place.name, bytes ? await shownFile(bytes, place, context) : size);
     digests.push(sha256);
   }
-  if (digests.length > 0) context.permits.show(async () => ({ contents }));
+  const contents = namedContents(files, recipes);
+  if (Object.keys(contents).length > 0) context.permits.show(async () => ({ contents }));
   return digests;
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Stats } from "node:fs";
-import { chmod, lstat, mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { chmod, lstat, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Readable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
@@ -8,6 +8,7 @@ import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "@corvane
 import type { Turn } from "../../sessions/turn.ts";
 import { keepVersion } from "./earlierVersions.ts";
 import type { Place } from "./places.ts";
+import { keepRecipe } from "./recipes.ts";
 import { fileFailure, ToolFailure } from "../tool.ts";
 
 /** Identifies one version of a file's content. */
@@ -73,6 +74,7 @@ export async function replaceFile(
     const isOwn = found !== undefined && writtenVersions.get(file) === versionOf(found);
     if (found?.isFile() && found.size && versionOf(found) === version && !isOwn)
       kept = await keepVersion(outputFolder, file);
+    await keepRecipe(session, name, () => readFile(file, "utf8").catch(() => ""));
     // Not afterwards: by then somebody may have written into it.
     const written = versionOf(await lstat(temporary));
     const old = await moveOver(temporary, place, version);
