@@ -36,6 +36,12 @@ const texts = {
   skillList: ["查看技能", "List skills", "スキルの一覧", "스킬 목록"],
   skillRead: ["读取技能 {name}", "Read skill {name}", "スキル {name} を読む", "스킬 {name} 읽기"],
   webSearch: ["联网搜索 {name}", "Search the web for {name}", "{name} をウェブ検索", "{name} 웹 검색"],
+  openChatFile: [
+    "打开聊天中的文件",
+    "Open a file of the chat",
+    "チャットのファイルを開く",
+    "채팅의 파일 열기",
+  ],
   transcribe: ["转写录音", "Transcribe the recording", "録音を文字起こし", "녹음 받아쓰기"],
   analyzeMedia: ["分析媒体附件", "Analyze the media attachment", "メディアの添付を分析", "미디어 첨부 분석"],
   generateVideo: ["生成视频 {name}", "Generate video {name}", "動画 {name} を生成", "동영상 {name} 생성"],

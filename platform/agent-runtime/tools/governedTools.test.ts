@@ -50,6 +50,7 @@ const UNASKED = [
   "memory_import",
   "memory_save",
   "memory_search",
+  "open_chat_file",
   "read_file",
   "search_files",
   "search_history",

@@ -74,7 +74,8 @@ test.each(DECIDING)("$who is asked once about a call, and sees whatever it uses"
   expect(JSON.stringify(requests)).not.toContain(UNKNOWN);
 });
 
-const READING = /\/(?:list|search|read|preview|materialize|knowledge|transcribe|analyze|manage_automation)/;
+const READING =
+  /\/(?:list|search|read|open_chat_file|preview|materialize|knowledge|transcribe|analyze|manage_automation)/;
 
 test.each([
   {

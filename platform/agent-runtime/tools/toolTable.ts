@@ -13,6 +13,7 @@ import { writeDocument } from "./documents/writeDocument.ts";
 import { deleteFile } from "./files/deleteFile.ts";
 import { editFile } from "./files/editFile.ts";
 import { listFiles } from "./files/listFiles.ts";
+import { openChatFile } from "./files/openChatFile.ts";
 import { readFile } from "./files/readFile.ts";
 import { searchFiles } from "./files/searchFiles.ts";
 import { writeFile } from "./files/writeFile.ts";
@@ -95,6 +96,7 @@ export const TOOL_TABLE: readonly ToolRow[] = [
     ],
     when: isLocal,
   },
+  { tools: [openChatFile], capability: "chatFiles", when: isLocal },
   { tools: sandboxTools, when: (turn) => !isLocal(turn) },
   { tools: [viewPages, writeDocument], when: isLocal },
   { tools: [exportPdf], when: (turn) => isLocal(turn) && canPrint() },

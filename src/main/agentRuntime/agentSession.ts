@@ -84,6 +84,8 @@ export interface PromptTurnContext {
     signal: AbortSignal,
     retry: boolean | undefined,
   ) => Promise<unknown>;
+  /** Fetches a file of the chat that the turn answers. */
+  readonly openChatFile?: ((fileId: string) => Promise<unknown>) | undefined;
   /** Sends a screen command to the conversation's screen, and returns its result. */
   readonly workbenchUi?: (command: WorkbenchUiCommand, signal: AbortSignal) => Promise<unknown>;
   /** Applies the workspace's rules where nobody decides on the agent's steps. */

@@ -33,6 +33,8 @@ export interface AgenticOpenRequest extends AgenticCliRequest {
   readonly directoryBookmark?: string;
   readonly todayHomeTurnToken?: string;
   readonly readers: ConversationReaders;
+  /** Its turns can open the files of the chat that they answer. */
+  readonly hasChatFiles?: true | undefined;
   /** Fires when nobody wants the session any more. */
   readonly signal?: AbortSignal;
 }

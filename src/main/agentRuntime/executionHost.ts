@@ -216,6 +216,7 @@ export interface AgentExecutionHost {
   readonly workspaceId: string;
   readonly owner?: WorkbenchOwnerScope;
   readonly readers: ConversationReaders;
+  readonly hasChatFiles?: boolean | undefined;
   readonly cwd: string;
   readonly directoryBookmark?: string;
   readonly cloudSandbox?: CloudSandboxConnection;

@@ -5,9 +5,9 @@ import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
 
 /**
  * "queued" holds messages whose turn has not begun, "bindings" one record for each message that has had one,
- * and "active" names those whose end has not been delivered yet.
+ * "active" names those whose end has not been delivered yet, and "files" the copies that a room's folder has of files.
  */
-export type JournalKind = "queued" | "bindings" | "active";
+export type JournalKind = "queued" | "bindings" | "active" | "files";
 
 export interface MessageWorkbenchFiles {
   read(kind: JournalKind, name: string): Promise<unknown>;

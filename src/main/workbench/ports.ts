@@ -49,6 +49,8 @@ export interface WorkbenchRequest extends WorkbenchRunInput {
   readonly routedTargets?: readonly ParticipantTarget[] | undefined;
   /** A chat's conversation that no one but its member reads. Without it, everybody in the chat counts as reader. */
   readonly isOwnChat?: boolean | undefined;
+  /** Fetches one of the chat's files that didn't come with the message, and gives its id as an attachment. */
+  readonly openChatFile?: (fileId: string) => Promise<string>;
   readonly experience?: WorkbenchExperience;
   /** Idempotency key: a run that the session already holds is not started again. */
   readonly automationRunId?: string;

@@ -30,6 +30,7 @@ export function clientCapabilities(host: Partial<AgentExecutionHost>, platform: 
       automationCreator,
       owner && automationCreator?.manageAutomationFromWorkbench ? 2 : 1,
     ),
+    chatFiles: when(host.hasChatFiles),
     workMessageControl: when(host.workMessageSender && owner),
     personalWikiWrite: when(wiki),
     personalWikiConversationArchive: when(wiki),

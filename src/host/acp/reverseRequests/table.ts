@@ -5,6 +5,7 @@ import { receiveMediaAnalysisRequest } from "./analyzeMedia.ts";
 import { automationTools } from "./automations.ts";
 import { receiveStepCheckRequest } from "./checkStep.ts";
 import { companionMemoryTools } from "./companionMemory.ts";
+import { receiveChatFileRequest } from "./openChatFile.ts";
 import { receiveCloudAttachmentDeliveryRequest } from "./deliverCloudAttachments.ts";
 import { receiveEmployeeScreenshotRequest } from "./employeeScreenshot.ts";
 import { receiveMediaGenerationRequest } from "./generateMedia.ts";
@@ -25,6 +26,7 @@ export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
     receiveWorkbenchUiRequest,
     receiveSpeechFileRequest,
     receiveMediaAnalysisRequest,
+    receiveChatFileRequest,
     receiveMediaGenerationRequest,
     receiveCloudAttachmentDeliveryRequest,
     receiveAgentRunRequest,

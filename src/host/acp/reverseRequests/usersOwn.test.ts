@@ -63,6 +63,7 @@ const REQUESTS: Readonly<Record<string, readonly object[]>> = {
   check_step: [{ toolCall: { toolCallId: "1", title: "Write", kind: "edit", rawInput: {} } }],
   workbench_ui: [{ command: { action: "open", target: "outputs" } }],
   transcribe_audio: [{ attachmentId: "file" }],
+  open_chat_file: [{ fileId: "film" }],
   analyze_media: [{ input: { attachmentId: "file", question: "What?" } }],
   generate_media: [{ operation: { action: "read", jobId: "job" } }],
   // It needs a computer in the cloud, and gives out what was made there.
@@ -148,13 +149,15 @@ async function reachIn(place: Partial<AgentExecutionHost>, context: Partial<Prom
     ...place,
   });
   const turn = service("turn") as Required<PromptTurnContext>;
-  const { checkStep, workbenchUi, transcribeAudio, analyzeMedia, readConversationArchive } = turn;
+  const { checkStep, workbenchUi, transcribeAudio, analyzeMedia, openChatFile, readConversationArchive } =
+    turn;
   const order = "Import notes.md into your memories";
   const turnContext = {
     checkStep,
     workbenchUi,
     transcribeAudio,
     analyzeMedia,
+    openChatFile,
     readConversationArchive,
     companionMemorySource: { sessionId: "s", sourceSequence: 1 },
     userText: order,
@@ -197,6 +200,7 @@ test("in a room, where others read, agents reach nothing that is the user's own"
       checkStep
       workbenchUi
       transcribeAudio
+      openChatFile
       analyzeMedia
       mediaGenerationTool.invoke
       executeMention for all readers
@@ -250,6 +254,7 @@ test("an automation, which nobody watches, changes nothing that is the user's ow
       checkStep
       workbenchUi
       transcribeAudio
+      openChatFile
       analyzeMedia
       mediaGenerationTool.invoke
       executeMention

@@ -27,7 +27,7 @@ export function agentExecutionHost(
   request: AgenticOpenRequest,
   cloudSandbox: CloudSandboxConnection | undefined,
 ): AgentExecutionHost | undefined {
-  const { workspaceId, readers, cwd, directoryBookmark, todayHomeTurnToken: token } = request;
+  const { workspaceId, readers, hasChatFiles, cwd, directoryBookmark, todayHomeTurnToken: token } = request;
   if (workspaceId === undefined) return undefined;
   // The home page's tools serve a turn that has begun, or begin one themselves.
   const servesHome =
@@ -37,6 +37,7 @@ export function agentExecutionHost(
     ...tools,
     workspaceId,
     readers,
+    hasChatFiles,
     cwd,
     directoryBookmark,
     cloudSandbox,

@@ -27,7 +27,7 @@ export async function hasOpenMessages(root: string): Promise<boolean> {
 
 /** The records of a deleted owner's messages, and the folders of their rooms. */
 export async function messageOwnerData(root: string, owner: WorkbenchOwnerScope): Promise<readonly string[]> {
-  const kinds: readonly JournalKind[] = ["queued", "active", "bindings"];
+  const kinds: readonly JournalKind[] = ["queued", "active", "bindings", "files"];
   const records = new Set<string>();
   const rooms = new Set<string>();
   for (const kind of kinds) {

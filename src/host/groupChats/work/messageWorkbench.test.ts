@@ -311,6 +311,35 @@ test("only those whom a message asks work on it, with what it refers to, however
   expect(asked).toEqual([["figures.txt"], ["figures.txt"], [], ["plan.txt"]]);
 });
 
+test("an answer waits for no film, and whoever needs one opens it, which fetches it once", async () => {
+  const { ada, owner, roomId, workspaceId, say } = await start();
+  const film = { fileName: "tide.mp4", mediaType: "video/mp4", bytes: new Uint8Array(1_100_000) };
+  await ada.chat.sendMessage(workspaceId, roomId, "Last summer", undefined, [film]);
+  const { fetch } = owner.network;
+  const fetched: string[] = [];
+  owner.network.fetch = (url, init) => {
+    if (url.includes("/files/")) fetched.push(url);
+    return fetch(url, init);
+  };
+  const open = async (text: string) => {
+    const before = fetched.length;
+    await say(text);
+    const { options, text: prompt, ...turn } = await ada.prompts.next();
+    expect([options.attachments ?? [], fetched.length]).toEqual([[], before]);
+    const [, id = ""] = /"notAttached":\[\{"id":"([^"]+)","name":"tide.mp4"/.exec(prompt) ?? [];
+    const opened = await options.turnContext.openChatFile?.(id);
+    await expect(options.turnContext.openChatFile?.(roomId)).rejects.toThrow("ATTACHMENT_UNAVAILABLE");
+    turn.agent.emit({ kind: "agent-message", messageId: "m", text: "At six" });
+    turn.end();
+    return opened;
+  };
+  const first = await open("when does the tide turn?");
+  expect(first).toMatchObject({ name: "tide.mp4", size: 1_100_000, uri: expect.stringMatching(/^file:/) });
+  const count = fetched.length;
+  expect([await open("and tomorrow?"), fetched.length]).toEqual([first, count]);
+  expect(count).toBeGreaterThan(0);
+});
+
 test("a failed run is run again by its sender, and a coordinator may find that nothing is to be answered", async () => {
   const { ada, workspaceId, roomId, agentId, answers, list, say, delivered } = await start();
   await say("one");

@@ -20,7 +20,11 @@ import type { GroupChatContext } from "../context.ts";
 import { downloadAttachment, uploadAttachment } from "../files.ts";
 
 const EARLIER_MESSAGES = 30;
-const MAX_SHARED_BYTES = 200 * 1024 * 1024;
+/** Of a message that is quoted. */
+const MAX_QUOTED_BYTES = 200 * 1024 * 1024;
+/** Of the messages before: most questions aren't about their files, and none should wait for them. */
+const MAX_SMALL_BYTES = 1024 * 1024;
+const MAX_EARLIER_BYTES = 5 * MAX_SMALL_BYTES;
 
 /** The status says what the page can't tell from the code alone. */
 export async function desktopExecutionRequest<Result>(request: Promise<Result>): Promise<Result> {
@@ -61,14 +65,32 @@ async function findQuoted(
   return page.messages.find(isQuoted);
 }
 
-/** The newest of them, in their order. */
-function latestFiles(messages: readonly RoomMessage[], count: number): RoomAttachment[] {
-  let room = MAX_SHARED_BYTES;
-  const newest = messages.toReversed().flatMap(({ attachments }) => attachments.toReversed());
-  return newest
-    .slice(0, Math.max(0, count))
+/** The newest files that find room, in their order. */
+function latest(files: readonly RoomAttachment[], count: number, maxBytes: number): RoomAttachment[] {
+  let room = maxBytes;
+  return files
+    .slice(-count)
+    .toReversed()
     .filter(({ length }) => (room -= length) >= 0)
     .toReversed();
+}
+
+/** What the message waits for, and what its agents can open. */
+function chooseFiles(
+  quoted: readonly RoomAttachment[] | undefined,
+  earlier: readonly RoomAttachment[],
+  count: number,
+) {
+  const small = earlier.filter(({ length }) => length <= MAX_SMALL_BYTES);
+  const files =
+    count <= 0
+      ? []
+      : quoted
+        ? latest(quoted, count, MAX_QUOTED_BYTES)
+        : latest(small, count, MAX_EARLIER_BYTES);
+  const attached = new Set(files.map(({ id }) => id));
+  const all = new Map([...earlier, ...(quoted ?? [])].map((file) => [file.id, file]));
+  return { files, attached, laterFiles: [...all.values()].filter(({ id }) => !attached.has(id)) };
 }
 
 /** The message workbench's way to the rooms. */
@@ -86,6 +108,11 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
     );
     const sent = messages.find(({ id }) => id === execution.sourceMessageId);
     const quoted = sent && (await findQuoted(api, roomId, sent, messages));
+    const { attached, ...files } = chooseFiles(
+      quoted?.attachments,
+      earlier.flatMap(({ attachments: shared }) => shared),
+      MAX_AGENT_ATTACHMENTS - attachments.length,
+    );
     const { prompt, ...targets } = workMessageWorkbenchRequest(
       { content: message.content, mentions: sent?.mentions ?? [] },
       message.triggers,
@@ -93,7 +120,9 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
     );
     return {
       ...targets,
+      ...files,
       prompt: workMessageWorkbenchPrompt(prompt, earlier, {
+        attached,
         quoted,
         quietAnswer: execution.unasked ? NO_ANSWER : undefined,
       }),
@@ -101,7 +130,6 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
         group,
         participants.map(({ target }) => target.type),
       ),
-      files: latestFiles(quoted ? [quoted] : earlier, MAX_AGENT_ATTACHMENTS - attachments.length),
     };
   },
   download: async (owner, file) => downloadAttachment(core, await ownedContext(core, owner), file),

@@ -3,7 +3,6 @@ import { isSettledExecution, type MessageExecutionState } from "@corvane/client-
 import type { GroupChatSendReceipt, RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import { ownerScope, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
-import type { TurnEquipment } from "../../workbench/run/recover.ts";
 import type { KeptAttachment } from "../ports.ts";
 
 /** A message that asks workers for something, until its turn has begun. */
@@ -37,8 +36,10 @@ export interface MessageInstruction {
   readonly replyActors: Readonly<Record<string, string>>;
   /** Nobody but its sender reads the chat. */
   readonly isOwnChat: boolean;
-  /** Of the message that it quotes, or else of those before it. */
+  /** They go along: of the message that it quotes all, of those before it only the small ones. */
   readonly files: readonly RoomAttachment[];
+  /** They are only named. An agent that is asked about one opens it. */
+  readonly laterFiles: readonly RoomAttachment[];
 }
 
 /** Links a message to the turn of the room's conversation that answers it. */
@@ -59,6 +60,8 @@ export interface MessageExecutionBinding {
   replyActors: Readonly<Record<string, string>>;
   /** Missing in older ones, whose turns find what everybody may read. */
   isOwnChat?: boolean;
+  /** Missing in older ones. */
+  laterFiles?: readonly RoomAttachment[];
   /** How often it was run again after the application had ended. */
   reruns?: number;
   /** Of the last update that the control plane is known to have. */
@@ -75,15 +78,12 @@ export interface MessageExecutionBinding {
   readonly delivered: Record<string, string>;
 }
 
-/** Who works on the message, whatever its sender still writes about it, and whether others read that. */
-export const equipmentOf = ({
+/** Who works on the message, whatever its sender still writes about it. */
+export const teamOf = ({
   routedTargets,
   targetIds,
-  isOwnChat,
-}: Pick<MessageExecutionBinding, "routedTargets" | "targetIds" | "isOwnChat">): TurnEquipment => ({
-  routedTargets: routedTargets ?? targetIds.map((id) => ({ id, type: "AGENT" })),
-  isOwnChat,
-});
+}: Pick<MessageExecutionBinding, "routedTargets" | "targetIds">): readonly ParticipantTarget[] =>
+  routedTargets ?? targetIds.map((id) => ({ id, type: "AGENT" }));
 
 const sha256 = (...parts: readonly string[]) =>
   parts.reduce((hash, part) => hash.update(part), createHash("sha256")).digest("hex");

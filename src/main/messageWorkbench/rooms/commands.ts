@@ -1,9 +1,10 @@
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { MessageExecutionCommand } from "../../../shared/groupChats/executions.ts";
+import type { TurnEquipment } from "../../workbench/run/recover.ts";
 import { runWithWorkbenchUsageSource } from "../../workbench/usageSource.ts";
 import { executionState, SESSION_NOT_FOUND } from "../sessions.ts";
 import { answerMessageId } from "../turns.ts";
-import { equipmentOf, isActiveBinding, type MessageExecutionBinding } from "./binding.ts";
+import { isActiveBinding, type MessageExecutionBinding } from "./binding.ts";
 import type { RoomWorkbenchSetup } from "./ports.ts";
 
 const MAX_ANSWER_LENGTH = 20_000;
@@ -16,6 +17,7 @@ export async function runTurnCommand(
   owner: WorkbenchOwnerScope,
   binding: MessageExecutionBinding,
   command: TurnCommand,
+  equipment: TurnEquipment,
 ): Promise<Readonly<Record<string, unknown>>> {
   const { sessionId } = binding;
   const place = {
@@ -48,7 +50,7 @@ export async function runTurnCommand(
           attachmentIds: command.attachmentIds ?? [],
           mode: "DEFAULT",
           approvalPolicy: "on-request",
-          ...equipmentOf(binding),
+          ...equipment,
           assistantSourceMessageId: answerMessageId(binding.sourceMessageId),
         }),
       );

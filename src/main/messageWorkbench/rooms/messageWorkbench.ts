@@ -95,7 +95,8 @@ export class DesktopMessageWorkbench {
       await this.#starts.recover(binding);
       return {};
     }
-    const result = await runTurnCommand(this.#setup.host, owner, binding, command);
+    const equipment = this.#starts.equipmentOf(binding);
+    const result = await runTurnCommand(this.#setup.host, owner, binding, command, equipment);
     if (isActiveBinding(binding)) this.#publisher.schedule(binding);
     return result;
   }

@@ -1,4 +1,3 @@
-import { sanitizeAttachmentName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type { MessageExecutionRecord } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import {
@@ -7,23 +6,23 @@ import {
   workbenchOwnerKey,
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
-import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { roomConversationId, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
-import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
+import type { TurnEquipment } from "../../workbench/run/recover.ts";
 import { onceConnected } from "../connection.ts";
 import type { JournalKind } from "../ports.ts";
 import { SESSION_NOT_FOUND, type MessageSessions } from "../sessions.ts";
 import { MessageStarts, type BegunTurn, type TurnRequest } from "../starting.ts";
 import {
   bindingDigest,
-  equipmentOf,
   isActiveBinding,
   placeOf,
   roomDigest,
+  teamOf,
   type MessageExecutionBinding,
   type MessageJob,
 } from "./binding.ts";
+import { RoomFiles } from "./files.ts";
 import type { RoomJournal } from "./journal.ts";
 import type { RoomWorkbenchSetup } from "./ports.ts";
 import type { TurnPublisher } from "./publishing.ts";
@@ -37,6 +36,7 @@ export class RoomStarts {
   readonly #journal: RoomJournal;
   readonly #sessions: MessageSessions;
   readonly #publisher: TurnPublisher;
+  readonly #files: RoomFiles;
   readonly #turns: MessageStarts<MessageExecutionBinding>;
   /** By owner: what was left, and each new message after that. */
   readonly #taking = createKeyedQueue();
@@ -51,12 +51,13 @@ export class RoomStarts {
     this.#journal = journal;
     this.#sessions = sessions;
     this.#publisher = publisher;
+    this.#files = new RoomFiles(setup);
     this.#turns = new MessageStarts(setup, sessions, {
       usageSource: "MESSAGE",
       begun: (sessionId) => this.#begun(sessionId),
       save: (binding) => journal.save(binding),
       publish: (binding) => publisher.schedule(binding),
-      equipment: (binding) => equipmentOf(binding),
+      equipment: (binding) => this.equipmentOf(binding),
     });
   }
 
@@ -203,7 +204,7 @@ export class RoomStarts {
     bindings.set(sourceMessageId, binding);
     try {
       const next = { turn: binding, place: binding };
-      await this.#turns.begin(message, session, next, () => this.#instruct(job, binding, session));
+      await this.#turns.begin(message, session, next, () => this.#instruct(job, binding));
     } catch (failure) {
       bindings.delete(sourceMessageId);
       throw failure;
@@ -212,11 +213,7 @@ export class RoomStarts {
     this.#publisher.schedule(binding);
   }
 
-  async #instruct(
-    job: MessageJob,
-    binding: MessageExecutionBinding,
-    session: StoredWorkbenchSession | undefined,
-  ): Promise<TurnRequest> {
+  async #instruct(job: MessageJob, binding: MessageExecutionBinding): Promise<TurnRequest> {
     const { prompt, userText, files, ...work } = await this.#onceConnected(job, () =>
       this.#setup.transport.instruct(job),
     );
@@ -228,7 +225,7 @@ export class RoomStarts {
       attach: async (place) => {
         const attachmentIds = [
           ...(await this.#sessions.stage(place, job.attachments)),
-          ...(await this.#attachShared(job, place, files, session)),
+          ...(await this.#attachShared(job, binding, files)),
         ];
         await this.#journal.save(binding);
         return attachmentIds;
@@ -244,32 +241,16 @@ export class RoomStarts {
     return onceConnected(action, () => this.#journal.queued.has(execution.sourceMessageId));
   }
 
-  /** What others have sent. The room's folder keeps each file once, however often it is asked about. */
   async #attachShared(
     job: MessageJob,
-    place: WorkbenchDirectoryRequest,
+    binding: MessageExecutionBinding,
     files: readonly RoomAttachment[],
-    session: StoredWorkbenchSession | undefined,
   ): Promise<string[]> {
-    const { host, transport, isCurrent, report } = this.#setup;
-    const known = new Map(session?.history.flatMap(attachmentPaths));
-    const stored = files.flatMap((file) => known.get(sharedPath(file)) ?? []);
-    const missing =
-      stored.length > 0 ? await host.missingAttachments({ ...place, attachmentIds: stored }) : [];
+    const { isCurrent, report } = this.#setup;
     const ids: string[] = [];
     for (const file of files) {
-      const relativePath = sharedPath(file);
-      const id = known.get(relativePath);
-      if (id !== undefined && !missing.includes(id)) {
-        ids.push(id);
-        continue;
-      }
       try {
-        const { fileName: name, ...content } = await this.#onceConnected(job, () =>
-          transport.download(job.owner, file),
-        );
-        const staged = await host.stageAttachments({ ...place, files: [{ ...content, name, relativePath }] });
-        ids.push(...staged.map((each) => each.id));
+        ids.push(await this.#onceConnected(job, () => this.#files.take(binding, file)));
       } catch (failure) {
         if (!(await isCurrent(job.owner))) throw failure;
         // It may be gone, and the agent knows its name.
@@ -277,6 +258,19 @@ export class RoomStarts {
       }
     }
     return ids;
+  }
+
+  /** What the turn has beside the message, however it goes on. */
+  equipmentOf(binding: MessageExecutionBinding): TurnEquipment {
+    return {
+      routedTargets: teamOf(binding),
+      isOwnChat: binding.isOwnChat,
+      openChatFile: async (fileId) => {
+        const file = binding.laterFiles?.find(({ id }) => id === fileId);
+        if (!file) throw new Error("WORKBENCH_ATTACHMENT_UNAVAILABLE");
+        return this.#files.take(binding, file);
+      },
+    };
   }
 
   /** Ends a message that waits for its turn, also one that a lost desktop had taken. */
@@ -332,15 +326,6 @@ const hasBegun = (binding: MessageExecutionBinding, session: StoredWorkbenchSess
   !isActiveBinding(binding) ||
   binding.failure !== undefined ||
   (session !== undefined && turnHistory(session.history, binding).length > 0);
-
-const sharedPath = ({ id, fileName }: RoomAttachment): string => `${id}/${sanitizeAttachmentName(fileName)}`;
-
-const attachmentPaths = (entry: StructuredHistoryEntry): (readonly [path: string, id: string])[] =>
-  entry.kind === "user-message"
-    ? (entry.attachments ?? []).flatMap(({ id, relativePath }) =>
-        relativePath === undefined ? [] : [[relativePath, id] as const],
-      )
-    : [];
 
 /** Only what has failed, and only while nothing has come after it. */
 export const canRecover = (

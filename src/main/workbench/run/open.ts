@@ -154,6 +154,7 @@ async function openRuntimeSession(
       workspaceId: ref.workspaceId,
       todayHomeTurnToken: request.todayHomeTurnToken,
       readers,
+      hasChatFiles: request.openChatFile && true,
       loadSessionId,
       model,
       reasoningEffort,

@@ -18,6 +18,7 @@ export type TurnEquipment = Pick<
   | "assistantChannel"
   | "attachmentContext"
   | "isOwnChat"
+  | "openChatFile"
   | "routedTargets"
   | "todayHomeTurnToken"
   | "trustedContextTask"

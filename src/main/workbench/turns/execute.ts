@@ -1,10 +1,11 @@
-import type { PromptOptions, PromptTurnResult } from "../../agentRuntime/agentSession.ts";
+import type { PromptOptions, PromptTurnContext, PromptTurnResult } from "../../agentRuntime/agentSession.ts";
 import { bindWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { isRecord, present } from "@corvane/client-sdk/validation/values.ts";
 import { isRoomConversation } from "@corvane/client-sdk/workbench/sessions.ts";
 import { EventStream } from "../engine/eventStream.ts";
 import { reportExecutionFailure, reportFailure } from "../engine/failures.ts";
 import { notifyClarification, notifyInbox } from "../engine/inbox.ts";
+import { resolveAttachments } from "../engine/resolvers.ts";
 import { update, type WorkbenchEngine, type WorkbenchResidentSession } from "../engine/state.ts";
 import { readConversationArchive } from "../queries/archive.ts";
 import { publicWorkbenchAttachments } from "../records/history.ts";
@@ -78,6 +79,21 @@ const isUnwatched = (sessionId: string, request: Submission["request"]): boolean
   request.assistantSourceMessageId !== undefined ||
   isRoomConversation(sessionId);
 
+/** The file then is an attachment like those that came with the message. */
+function chatFileOpener(
+  engine: WorkbenchEngine,
+  { directory, request: { openChatFile, desensitizationEnabled } }: Submission,
+): PromptTurnContext["openChatFile"] {
+  return (
+    openChatFile &&
+    bindWorkbenchAccess(async (fileId) => {
+      const chosen = present({ attachmentIds: [await openChatFile(fileId)], desensitizationEnabled });
+      const [file] = await resolveAttachments(engine, directory, chosen);
+      return file;
+    })
+  );
+}
+
 /** What accompanies a message to the runtime, whether it starts a turn or steers one. */
 export function promptOptions(
   engine: WorkbenchEngine,
@@ -109,6 +125,7 @@ export function promptOptions(
       },
       transcribeAudio: async (attachmentId: string, signal: AbortSignal, retry: boolean | undefined) =>
         requireTool(resident.speechTools, attachmentId)(attachmentId, signal, retry),
+      openChatFile: chatFileOpener(engine, submission),
       workbenchUi: bindWorkbenchAccess(requestUi.bind(undefined, engine, sessionId)),
       readConversationArchive: bindWorkbenchAccess(() =>
         readConversationArchive(engine, sessionId, requesterContext?.locale),
