@@ -28,7 +28,7 @@ import { WORK_ITEM_AGGREGATE, WORK_ITEM_CREATED_EVENT } from "@corvane/client-sd
 import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
-import { executionQueue, type ExecutionTask } from "../executions/services.ts";
+import { executionQueue, OVERNIGHT_MS, type ExecutionTask } from "../executions/services.ts";
 import { isFrozen, requireAllowed, WORKSPACE_FROZEN } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -52,8 +52,6 @@ import {
   type StoredRun,
 } from "./store.ts";
 
-/** Their requester's computer may be off for the night. */
-const QUEUE_TIMEOUT_MS = 12 * 60 * 60_000;
 const MAX_BACKOFF_MS = 6 * 60 * 60_000;
 const MAX_WAITING_RUNS = 100;
 const RETRIES_PER_CHECK = 100;
@@ -89,7 +87,7 @@ const unattended =
     },
     isUnwatched: true,
     timeoutMs: policyOf(definition).timeoutSeconds * 1000,
-    queueTimeoutMs: QUEUE_TIMEOUT_MS,
+    queueTimeoutMs: OVERNIGHT_MS,
   });
 
 function runtimeFor({ executionLocation, executionLogicalRuntimeId, description }: Definition) {

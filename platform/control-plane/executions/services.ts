@@ -78,6 +78,9 @@ export interface ExecutionTask {
   readonly queueTimeoutMs?: number;
 }
 
+/** How long work that nobody has just asked for waits for its requester's computer, which may be off for the night. */
+export const OVERNIGHT_MS = 12 * 60 * 60_000;
+
 export type Requester = Pick<WorkspaceCaller, "actorId" | "workspaceId" | "locale">;
 
 export interface ExecutionFilter {

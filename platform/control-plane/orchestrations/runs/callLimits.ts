@@ -1,46 +1,70 @@
 import { setTimeout } from "node:timers/promises";
-import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import {
-  NodeFailure,
-  type CallComponent,
-  type NodeContext,
-  type NodeResult,
-  type ShowProgress,
-} from "./component.ts";
+  isLastingModelFailure,
+  isPassingModelFailure,
+} from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import { ProviderFailure } from "../../models/upstream/http.ts";
+import { NodeFailure, type CallComponent, type NodeContext, type NodeResult } from "./component.ts";
 
 /** Failures that may pass by themselves. */
 const PASSING = [
+  "MODEL_ANSWER_INVALID",
   "ORCHESTRATION_ADDRESS_UNREACHABLE",
   "ORCHESTRATION_DATABASE_UNREACHABLE",
   "ORCHESTRATION_NODE_TIMED_OUT",
   "ORCHESTRATION_SEARCH_FAILED",
 ];
+const MAX_DELAY_MS = 30_000;
+const MODEL_WAIT_MS = 30 * 60_000;
 
 const mayPass = (failure: unknown) =>
-  failure instanceof NodeFailure &&
-  (PASSING.includes(failure.message) || /^HTTP (?:429|5\d\d)$/.test(failure.details));
+  failure instanceof ProviderFailure
+    ? !isLastingModelFailure(failure.message)
+    : failure instanceof NodeFailure &&
+      (PASSING.includes(failure.message) || /^HTTP (?:429|5\d\d)$/.test(failure.details));
 
-/** Where a node's own settings say nothing of time and retries, the workspace's policy holds. */
+/** The model is busy or out of reach. */
+const lacksModel = (failure: unknown) =>
+  failure instanceof ProviderFailure && isPassingModelFailure(failure.message);
+
+/**
+ * Where a node's own settings say nothing of time and retries, the workspace's policy holds. Waiting for a model
+ * counts towards neither.
+ */
 export async function callWithinLimits(
   context: NodeContext,
   component: CallComponent,
   signal: AbortSignal,
   { defaultTimeoutSeconds, defaultRetryCount }: OrchestrationWorkspacePolicy,
-  show: ShowProgress,
+  noteModelWait: () => void,
 ): Promise<NodeResult> {
-  const { config } = context;
+  const { plane, config } = context;
   const hasOwnLimit = Number(config["timeoutSeconds"]) > 0;
   // What changes something outside may have done so before it failed.
-  const retries = config["retryCount"] !== undefined || component.acts?.(context) ? 0 : defaultRetryCount;
-  for (let attempt = 0; ; attempt += 1) {
+  const retries = component.acts?.(context)
+    ? 0
+    : Math.min(10, Number(config["retryCount"] ?? defaultRetryCount) || 0);
+  let attempt = 0;
+  let modelWait: { readonly until: number; attempts: number } | undefined;
+  for (;;) {
     const limit = hasOwnLimit ? undefined : AbortSignal.timeout(defaultTimeoutSeconds * 1000);
+    let failures;
     try {
-      return await component.run(context, limit ? AbortSignal.any([signal, limit]) : signal, show);
+      return await component.run(context, limit ? AbortSignal.any([signal, limit]) : signal);
     } catch (thrown) {
       signal.throwIfAborted();
       const failure = limit?.aborted ? new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT") : thrown;
-      if (attempt >= retries || !mayPass(failure)) throw failure;
+      if (lacksModel(failure)) {
+        if (!modelWait) noteModelWait();
+        modelWait ??= { until: plane.now() + MODEL_WAIT_MS, attempts: 0 };
+        if (plane.now() >= modelWait.until) throw failure;
+        failures = modelWait.attempts++;
+      } else {
+        if (attempt >= retries || !mayPass(failure)) throw failure;
+        failures = attempt++;
+      }
     }
-    await setTimeout(Math.min(30_000, 1000 * 2 ** attempt), undefined, { signal });
+    await setTimeout(Math.min(MAX_DELAY_MS, 1000 * 2 ** failures), undefined, { signal });
   }
 }

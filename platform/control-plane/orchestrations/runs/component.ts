@@ -99,16 +99,13 @@ export interface ImmediateComponent extends Common {
   readonly run: (context: NodeContext) => NodeResult;
 }
 
-/** Outputs for those who watch the call; its result replaces them. */
-export type ShowProgress = (outputs: ValueRecord) => void;
-
 /** A step's output while its model is busy or out of reach. */
 export const WAITS_FOR_MODEL = { waits_for_model: true };
 
 /** After a kill nobody knows what has become of the call, so it is repeated only if it doesn't act. */
 export interface CallComponent extends Common {
   readonly kind: "call";
-  readonly run: (context: NodeContext, signal: AbortSignal, show: ShowProgress) => Promise<NodeResult>;
+  readonly run: (context: NodeContext, signal: AbortSignal) => Promise<NodeResult>;
 }
 
 /** Leaves the work to somebody who reports back; both steps take part in the transaction that stores the state. */

@@ -8,9 +8,9 @@ import { serviceKey } from "../../services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { orchestrationRunFollowers, orchestrationRunObservers } from "../services.ts";
 import { callWithinLimits } from "./callLimits.ts";
-import { NodeFailure, type NodeResult, type ShowProgress } from "./component.ts";
+import { NodeFailure, WAITS_FOR_MODEL, type NodeResult } from "./component.ts";
 import { LiveRun, type PendingCall } from "./liveRun.ts";
-import type { RunScheduler } from "./scheduling.ts";
+import { takesRoom, type RunScheduler } from "./scheduling.ts";
 import { findRun, selectRuns, type StoredRun } from "./store.ts";
 import { announceCall } from "./toolCalls.ts";
 
@@ -97,7 +97,7 @@ export class RunEngine implements RunScheduler {
       return this.#plane.transaction(() => {
         const result = change();
         if (live.run !== run) live.flush();
-        if (run.status === "RUNNING" && live.run.status !== "RUNNING") this.#makeRoom(run);
+        if (takesRoom(run) && !takesRoom(live.run)) this.#makeRoom(run);
         if (live.isFinished && !isFinishedRunStatus(run.status)) this.#conclude(live.run);
         // An agent that a run waits for may begin to ask.
         else if (
@@ -213,16 +213,18 @@ export class RunEngine implements RunScheduler {
   ): Promise<void> {
     const { component } = context;
     const key = `${state.nodeId}:${state.attempt}`;
-    const show: ShowProgress = (outputs) => {
+    const noteModelWait = () => {
       const live = this.#live.get(runId);
-      if (this.#isRunning && live?.calls.get(key)?.controller === controller)
-        this.#write(live, () => live.save(frame, { ...state, outputs }));
+      if (!this.#isRunning || live?.calls.get(key)?.controller !== controller) return;
+      this.#write(live, () => live.save(frame, { ...state, outputs: WAITS_FOR_MODEL }));
+      // It may stand still now.
+      this.wake(runId);
     };
     let settled: { readonly result: NodeResult } | { readonly failure: unknown };
     try {
       if (component?.kind !== "call") throw new NodeFailure("ORCHESTRATION_NODE_UNSUPPORTED");
       const { signal } = controller;
-      settled = { result: await callWithinLimits(context, component, signal, policy, show) };
+      settled = { result: await callWithinLimits(context, component, signal, policy, noteModelWait) };
     } catch (failure) {
       settled = { failure };
     }

@@ -252,16 +252,16 @@ export class LiveRun implements RunSituation {
 
   #noteIdleness(): void {
     const { status, idleSince, idleMs = 0, policyRevision, parentRunId } = this.run;
-    const needsPeople = ({ state, node }: (typeof this.waiting)[number]) => {
+    const standsStill = ({ state, node }: (typeof this.waiting)[number]) => {
       const component = runComponent(node);
-      return component?.kind === "wait" && component.needsPeople(state, this);
+      return isWithoutModel(state) || (component?.kind === "wait" && component.needsPeople(state, this));
     };
+    const atWork = this.#states((state) => state.status === "RUNNING").filter(isCallState);
+    const begun = [...this.waiting, ...atWork];
     // Whoever debugs a run sits before it.
     const isIdle =
       this.isFrozen ||
-      (status === "PAUSED"
-        ? policyRevision === undefined
-        : status === "WAITING" && this.waiting.every(needsPeople));
+      (status === "PAUSED" ? policyRevision === undefined : begun.length > 0 && begun.every(standsStill));
     if (isIdle === (idleSince !== undefined)) return;
     const now = this.plane.now();
     this.run = isIdle
@@ -540,7 +540,7 @@ export class LiveRun implements RunSituation {
     }
   }
 
-  /** What the workspace's policy grants a run, in which waiting for people doesn't count. */
+  /** What the workspace's policy grants a run, in which waiting for people and models doesn't count. */
   get endsAt(): number {
     const { startedAt, idleSince, idleMs = 0 } = this.run;
     if (idleSince !== undefined) return Infinity;

@@ -1,6 +1,7 @@
 import { isLastingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
+import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { requirePresent } from "../access.ts";
@@ -171,7 +172,10 @@ export function startRetry(
         : { source: "RETRY", sourceId: earlier.id }),
       ...(earlier.onlyNodeId && { onlyNodeId: earlier.onlyNodeId }),
       ...(requestId !== undefined && { requestKey: requestKeyOf(caller, requestId) }),
-      runtimeId: earlier.runtimeId,
+      runtimeId:
+        earlier.startedBy === caller.actorId || earlier.runtimeId === SANDBOX_RUNTIME_ID
+          ? earlier.runtimeId
+          : undefined,
       isReadByOthers: earlier.isReadByOthers,
       earlier,
     });

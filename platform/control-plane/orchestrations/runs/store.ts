@@ -59,7 +59,7 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly cancelReason?: string | undefined;
   /** The runs that have gone on where this one ended. */
   readonly continuedBy?: readonly string[] | undefined;
-  /** Since when nobody but people can move it on, and how long it had stood still like that before, in milliseconds. */
+  /** Since when it waits for people or for a model, and how long it had stood still like that before, in milliseconds. */
   readonly idleSince?: number | undefined;
   readonly idleMs?: number | undefined;
   /** Since when its workspace is frozen. */

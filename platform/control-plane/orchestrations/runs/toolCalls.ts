@@ -10,9 +10,6 @@ import { runGraph, type StoredRun } from "./store.ts";
 
 /** Calls of tools on the starter's computer, which one of their desktops makes. */
 
-/** As long as automations wait for a computer that is off for the night. */
-export const CALL_WAIT_MS = 12 * 60 * 60_000;
-
 /** The version of each orchestration whose tool calls a member has agreed to, besides those that they confirm. */
 export const CREATE_TOOL_CONSENTS = `
   CREATE TABLE orchestration_tool_consents (

@@ -1,12 +1,13 @@
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { resultText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { CODE_PATTERN, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { OVERNIGHT_MS } from "../../../executions/services.ts";
 import { NodeFailure, relayedFailure, WAITS_FOR_MODEL, type WaitingComponent } from "../component.ts";
 import { runOutputs } from "../outputs.ts";
 import { runScheduler } from "../scheduling.ts";
 import { startCalledRun } from "../start.ts";
 import { failedStep, findRun } from "../store.ts";
-import { announceCall, askForTools, CALL_WAIT_MS, mayCallTools } from "../toolCalls.ts";
+import { announceCall, askForTools, mayCallTools } from "../toolCalls.ts";
 
 /** The desktop that has started the run asks for the call, makes it and delivers what the tool said. */
 export const mcpCall: WaitingComponent = {
@@ -19,7 +20,7 @@ export const mcpCall: WaitingComponent = {
       tool: valueText(tool),
       arguments: isRecord(given) ? given : {},
     };
-    const dueAt = plane.now() + CALL_WAIT_MS;
+    const dueAt = plane.now() + OVERNIGHT_MS;
     if (!mayCallTools(plane, run)) {
       askForTools(plane, run, call.tool);
       return { outputs: { status: "AWAITING_APPROVAL" }, wait: { call, isHeld: true }, dueAt };
@@ -40,7 +41,7 @@ export const mcpCall: WaitingComponent = {
   /** To agree to it, or to switch their computer on. */
   needsPeople: ({ wait }) => wait?.["takenBy"] === undefined,
   timeOut({ plane }, { takenAt, ...wait }) {
-    const dueAt = Number(takenAt ?? 0) + CALL_WAIT_MS;
+    const dueAt = Number(takenAt ?? 0) + OVERNIGHT_MS;
     // Its desktop may still be at it.
     if (takenAt !== undefined && dueAt > plane.now())
       return { outputs: {}, wait: { ...wait, takenAt }, dueAt };

@@ -11,7 +11,12 @@ import {
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory } from "../../../agents/services.ts";
 import { listHumanRequests } from "../../../executions/humanRequests.ts";
-import { executionQueue, type ExecutionTask, type WorkerProfile } from "../../../executions/services.ts";
+import {
+  executionQueue,
+  OVERNIGHT_MS,
+  type ExecutionTask,
+  type WorkerProfile,
+} from "../../../executions/services.ts";
 import { workSquads } from "../../../workItems/services.ts";
 import {
   isStartedByPerson,
@@ -63,6 +68,7 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
       source: { type: RUN_EXECUTION_SOURCE, id: run.id },
       orchestrationChild: true,
       isUnwatched: true,
+      queueTimeoutMs: OVERNIGHT_MS,
       runtimeId: run.runtimeId,
       inputFileIds: incomingFileIds(context),
       after: waits ? executions.at(-1)?.id : undefined,
@@ -142,8 +148,9 @@ function cancel({ plane }: NodeContext, { attemptIds }: ValueRecord): void {
     if (queue.find(id)) queue.cancel(id, "ORCHESTRATION_RUN_ENDED");
 }
 
+/** Also to switch their computer on. */
 const needsPeople = ({ outputs: { status } }: Pick<NodeState, "outputs">): boolean =>
-  isString(status) && status.startsWith("AWAITING_");
+  isString(status) && (status === "QUEUED" || status.startsWith("AWAITING_"));
 
 const worker = (idField: string, taskField: string): WaitingComponent => ({
   kind: "wait",
