@@ -13,7 +13,8 @@ from .recognition import merge
 _NUMBERS = re.compile(r"[\d \-()+Xx@.]{1,24}")
 _MOST_NUMBERS = 40
 _MOST_LINES, _LONGEST_VALUE = 5, 40
-_NUMBER_BEFORE, _NUMBER_BEHIND = re.compile(r"\d[-.]?\Z"), re.compile(r"[-.]?\d")
+# What belongs to the same number or code.
+_BEFORE, _BEHIND = re.compile(r"(?:\d[-.]?|[A-Za-z])\Z"), re.compile(r"[-.]?\d|[A-Za-z]")
 
 
 def _values_below(text, recognizer):
@@ -54,9 +55,9 @@ def _line_at(text, start, end):
 
 def _is_apart(line, start, end, recognizer):
     """Whether what stands there is no part of a longer number or of another value in its line."""
-    if line[start].isdigit() and _NUMBER_BEFORE.search(line, 0, start):
+    if line[start].isdigit() and _BEFORE.search(line, 0, start):
         return False
-    if line[end - 1].isdigit() and _NUMBER_BEHIND.match(line, end):
+    if line[end - 1].isdigit() and _BEHIND.match(line, end):
         return False
     return not any(each.start <= start and each.end >= end and each.end - each.start > end - start for each in recognizer.find_forms(Joined(line)))
 
