@@ -1,5 +1,5 @@
 import { useEffect, useSyncExternalStore } from "react";
-import { settled } from "../data/settledRequest.ts";
+import { createKeyedStore } from "../data/keyedStore.ts";
 import { createSignal } from "../data/signal.ts";
 
 /**
@@ -7,29 +7,12 @@ import { createSignal } from "../data/signal.ts";
  * them across restarts; where it can't, they last until the page is reloaded.
  */
 
-const DATABASE = "cvn.chat-files";
-const STORE = "files";
+const withStore = createKeyedStore("cvn.chat-files", "files");
 const NONE: readonly File[] = [];
 
 const known = new Map<string, readonly File[]>();
 const reading = new Set<string>();
 const { emit, subscribe } = createSignal();
-
-let opened: Promise<IDBDatabase> | undefined;
-
-function openDatabase(): Promise<IDBDatabase> {
-  const request = indexedDB.open(DATABASE, 1);
-  request.addEventListener("upgradeneeded", () => request.result.createObjectStore(STORE));
-  return settled(request);
-}
-
-async function withStore<Value>(
-  mode: IDBTransactionMode,
-  request: (store: IDBObjectStore) => IDBRequest<Value>,
-) {
-  const database = await (opened ??= openDatabase());
-  return settled(request(database.transaction(STORE, mode).objectStore(STORE)));
-}
 
 export function keepFiles(key: string, files: readonly File[]): Promise<void> {
   const before = known.get(key);

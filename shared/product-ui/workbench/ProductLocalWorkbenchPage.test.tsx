@@ -297,6 +297,50 @@ test("a message on its way stays in view, and outlives the window unless the hos
   }
 });
 
+test("a message that a crash has left in the host's queue waits there alone, whatever the host says first", async () => {
+  const projectMemoryScope = crypto.randomUUID();
+  const run = vi.fn<WorkbenchActions["run"]>(() => new Promise(() => undefined));
+  await setUp([task("a")], { run }, { projectMemoryScope, initialSessionId: "a" });
+  await paste("Sum it up");
+  const late = await scopeOfNextWindow(projectMemoryScope);
+  await submit("");
+  const inTime = await scopeOfNextWindow(projectMemoryScope);
+  const id = run.mock.lastCall![0].clientMessageId!;
+  const waiting = { id, prompt: "Sum it up", userText: "", createdAt: 1 };
+  for (const next of [inTime, late]) {
+    const asked = Promise.withResolvers<readonly string[]>();
+    const returned = Promise.withResolvers<readonly never[]>();
+    const actions: Partial<WorkbenchActions> = {
+      receivedMessages: () => asked.promise,
+      returnQueuedMessages: async (_id, kept) => {
+        if (kept.length === 0) return [waiting];
+        returned.resolve([]);
+        return returned.promise;
+      },
+    };
+    await setUp([task("a", { queuedMessages: [waiting] })], actions, {
+      projectMemoryScope: next,
+      initialSessionId: "a",
+    });
+    await act(() => returned.promise);
+    await act(async () => asked.resolve([id]));
+    expect(screen.getAllByRole("button", { name: "Send now" })).toHaveLength(1);
+    expect(editor().textContent).toBe("");
+  }
+});
+
+test("what was written behind a message that began a conversation comes back with it", async () => {
+  const projectMemoryScope = crypto.randomUUID();
+  const run = () => new Promise<never>(() => undefined);
+  await setUp([], { run }, { projectMemoryScope });
+  await submit("One");
+  await submit("Two");
+  await paste("Three");
+  const next = await scopeOfNextWindow(projectMemoryScope);
+  await setUp([], { receivedMessages: async () => [] }, { projectMemoryScope: next });
+  await waitFor(() => expect(editor().innerText || editor().textContent).toMatch(/One\s*Two\s*Three/));
+});
+
 test("messages written during a turn wait for it, can steer it, and are held back by a stop", async () => {
   const stop = vi.fn(async () => {});
   const { run, change } = await setUp(

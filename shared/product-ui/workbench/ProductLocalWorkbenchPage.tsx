@@ -5,7 +5,7 @@ import { useTranslate } from "../i18n/useTranslate.ts";
 import { Conversation } from "./conversation/Conversation.tsx";
 import { SidebarToggle } from "./conversation/ConversationHeader.tsx";
 import { followLaunches } from "./state/launches.ts";
-import { NEW_TASK_DRAFT } from "./state/memory.ts";
+import { NEW_TASK_DRAFT } from "./state/drafts.ts";
 import { Screen, ScreenContext, StableScreenContext } from "./state/screen.ts";
 import { submitMessage } from "./state/sending.ts";
 import { followSessions, refreshSessions } from "./state/sync.ts";

@@ -8,7 +8,7 @@ import {
 } from "../../components/overlays/DropdownMenu.tsx";
 import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import type { Message } from "../../workbench/state/memory.ts";
+import type { Message } from "../../workbench/state/drafts.ts";
 import { draftKeyOf, useDraft, useScreen, useScreenState } from "../../workbench/state/screen.ts";
 import { useTodayHome, type TodayBriefView } from "../context.ts";
 

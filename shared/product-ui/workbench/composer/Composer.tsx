@@ -25,7 +25,7 @@ import { useDraftFocus } from "../../composer/useDraftFocus.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { ResourceProps } from "../../preview/types.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
-import { NEW_TASK_DRAFT } from "../state/memory.ts";
+import { NEW_TASK_DRAFT } from "../state/drafts.ts";
 import { chooseAgain, markMissingFiles } from "../state/missingFiles.ts";
 import { draftKeyOf, selectedSession, useDraft, useScreen, useScreenState } from "../state/screen.ts";
 import { answerOverrides, submitDraft } from "../state/sending.ts";

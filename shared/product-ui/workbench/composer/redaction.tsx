@@ -8,7 +8,7 @@ import { DesensitizationToggle } from "../../desensitization/DesensitizationTogg
 import { jobProgress } from "../../desensitization/panel/texts.ts";
 import { DesensitizationPortContext, useFileJobs } from "../../desensitization/port.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { NEW_TASK_DRAFT, type PendingFile } from "../state/memory.ts";
+import { NEW_TASK_DRAFT, type PendingFile } from "../state/drafts.ts";
 import { changePendingFiles } from "../state/redaction.ts";
 import { selectedSession, useDraft, useScreen, useScreenState } from "../state/screen.ts";
 import { switchRedaction } from "../state/workingDirectory.ts";

@@ -10,7 +10,7 @@ import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import type { Message } from "../state/memory.ts";
+import type { Message } from "../state/drafts.ts";
 import { draftKeyOf, selectedSession, useDraft, useScreen, useScreenState } from "../state/screen.ts";
 import {
   restoreMessage,

@@ -5,7 +5,7 @@ import { DesktopBrandMark } from "../../brand/DesktopBrandMark.tsx";
 import { Button } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { NEW_TASK_DRAFT } from "../state/memory.ts";
+import { NEW_TASK_DRAFT } from "../state/drafts.ts";
 import { useScreen } from "../state/screen.ts";
 
 export function Welcome() {

@@ -9,7 +9,7 @@ import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { askEntryAnswer } from "../../orchestrations/runs/entry/entryInputs.ts";
 import { addressedOrchestrations, withoutMentions } from "../orchestrations.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
-import { NEW_TASK_DRAFT, type OutgoingMessage } from "./memory.ts";
+import { NEW_TASK_DRAFT, type OutgoingMessage } from "./drafts.ts";
 import { redactionOf } from "./redaction.ts";
 import type { Screen } from "./screen.ts";
 import { openTask } from "./tasks.ts";
@@ -100,6 +100,7 @@ export async function launchOrchestrations(
     const { executionLocation, mode } = screen.state;
     const dedicated = session === undefined || session.sessionContext?.dedicated === true;
     unanswered.set(screen, launch);
+    await screen.memory.outgoing.stored();
     await orchestrations.send(sessionId, {
       messageId,
       prompt: text,

@@ -1,7 +1,8 @@
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { LocalWorkbenchSession } from "../types.ts";
-import { NEW_TASK_DRAFT, without, type ScreenMemory } from "./memory.ts";
+import { NEW_TASK_DRAFT } from "./drafts.ts";
+import { without, type ScreenMemory } from "./memory.ts";
 import { selectedSession, type Screen } from "./screen.ts";
 import { folderName, isActive, projectDirectory, projectPathOf } from "./sessions.ts";
 import { select, startNewTask } from "./tasks.ts";

@@ -4,7 +4,7 @@ import { CONTEXT_ID_PATTERN } from "@corvane/client-sdk/desensitization/governan
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
-import { NEW_TASK_DRAFT, type PendingFile } from "./memory.ts";
+import { NEW_TASK_DRAFT, type PendingFile } from "./drafts.ts";
 import type { Screen } from "./screen.ts";
 
 export interface Redaction {

@@ -1,6 +1,4 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
-import type { WrittenText } from "@corvane/client-sdk/text/ownText.ts";
-import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { WorkbenchReasoningEffort } from "@corvane/client-sdk/workbench/models.ts";
 import type {
@@ -24,7 +22,8 @@ import type {
   WorkbenchPermission,
 } from "../types.ts";
 import type { LaunchSummaries } from "./launches.ts";
-import { EMPTY_DRAFT, NEW_TASK_DRAFT, screenMemory, type Draft, type ScreenMemory } from "./memory.ts";
+import { changedDraft, EMPTY_DRAFT, NEW_TASK_DRAFT, type Draft } from "./drafts.ts";
+import { screenMemory, type ScreenMemory } from "./memory.ts";
 import { projectDirectory } from "./sessions.ts";
 
 export interface ComposerSettings {
@@ -204,15 +203,8 @@ export class Screen {
     return this.memory.drafts.get()[key] ?? EMPTY_DRAFT;
   }
 
-  /** A new text says who has written it. */
-  changeDraft(
-    key: string,
-    change: Partial<Omit<Draft, keyof WrittenText>> & (WrittenText | { readonly text?: never }),
-  ): void {
-    const draft = { ...this.draft(key), ...change };
-    const isWritten = draft.text !== "" || draft.attachments.length > 0;
-    const id = isWritten ? (draft.id ?? createUuidV7()) : undefined;
-    this.memory.drafts.set({ [key]: { ...draft, id } });
+  changeDraft(key: string, change: Parameters<typeof changedDraft>[1]): void {
+    this.memory.drafts.set({ [key]: changedDraft(this.draft(key), change) });
   }
 
   /** Resolves once the models are known, or can't be read for now. */

@@ -2,7 +2,7 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { upgradePlainMentions } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
-import { joinTexts, textSince, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
+import { joinTexts, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
@@ -11,7 +11,15 @@ import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } from "../types.ts";
 import { hasLaunched, launchOrchestrations } from "./launching.ts";
 import { isRecordingRequest, recordInstead } from "./meetingRecording.ts";
-import { messagesOf, NEW_TASK_DRAFT, without, type Message, type OutgoingMessage } from "./memory.ts";
+import {
+  messagesOf,
+  NEW_TASK_DRAFT,
+  withoutSent,
+  type Draft,
+  type Message,
+  type OutgoingMessage,
+} from "./drafts.ts";
+import { without } from "./memory.ts";
 import { isMissingFile, markMissingFiles, refusesMissingFile } from "./missingFiles.ts";
 import { rememberProject } from "./projects.ts";
 import { redactionOf } from "./redaction.ts";
@@ -132,6 +140,8 @@ export async function send(
     if (!session && redaction.enabled && redaction.contextId)
       await screen.actions.saveRedaction?.(redaction.contextId, true);
     const { meetingId } = screen.draft(session?.id ?? NEW_TASK_DRAFT);
+    // A crash may come as soon as it has left.
+    await screen.memory.outgoing.stored();
     const result = await screen.actions.run({
       ...models,
       directory,
@@ -212,8 +222,10 @@ export const goOn = (screen: Screen, session: LocalWorkbenchSession): Promise<bo
  */
 export async function takeBackQueuedMessages(screen: Screen, sessionId: string): Promise<void> {
   const { actions, memory } = screen;
+  const before = screen.draft(sessionId);
   const returned = (await actions.returnQueuedMessages?.(sessionId, [])) ?? [];
   if (returned.length === 0) return;
+  const ids = new Set(returned.map(({ id }) => id));
   const { steering, unsent } = screen.draft(sessionId);
   const isNew = ({ id }: { readonly id: string }) => steering.every((staged) => staged.id !== id);
   const messages = returned.filter(isNew).map(({ id, prompt, userText, attachments = [] }) => ({
@@ -222,17 +234,16 @@ export async function takeBackQueuedMessages(screen: Screen, sessionId: string):
     userText,
     attachments,
   }));
-  for (const { id } of messages) memory.unconfirmed.delete(id);
+  // They are for their user from here on, whatever the host was asked before.
+  for (const id of ids) memory.unconfirmed.delete(id);
   screen.changeDraft(sessionId, {
     steering: [...messages, ...steering],
-    unsent: unsent.filter(({ id }) => returned.every((each) => each.id !== id)),
+    unsent: unsent.filter(({ id }) => !ids.has(id)),
     autoSteering: false,
   });
+  clearSent(screen, sessionId, before, ids);
   memory.saveDrafts();
-  await actions.returnQueuedMessages?.(
-    sessionId,
-    returned.map(({ id }) => id),
-  );
+  await actions.returnQueuedMessages?.(sessionId, [...ids]);
 }
 
 /** Puts a message back in front of whatever has been typed since. */
@@ -268,7 +279,7 @@ function moveDraft(screen: Screen, from: string, to: string): void {
 /** The host may have the message all the same: it was cut off, or its agent was. */
 export const UNCONFIRMED = new Set<string | undefined>(["HOST_GONE", "WORKBENCH_STEERING_UNCONFIRMED"]);
 
-/** Stored at once, since a crash may come as soon. */
+/** Until it is known whether the host has it. */
 function keepUnsent(screen: Screen, key: string, message: OutgoingMessage): void {
   screen.changeDraft(key, { unsent: [...screen.draft(key).unsent, message] });
   screen.memory.saveDrafts();
@@ -309,37 +320,48 @@ async function sendWritten(
  */
 async function takeBack(screen: Screen, key: string): Promise<void> {
   const { memory, actions, props } = screen;
+  await memory.outgoing.restored;
   const draft = screen.draft(key);
   const messages = messagesOf(draft).filter(({ id }) => memory.unconfirmed.has(id));
   if (messages.length === 0) return;
-  const ids = messages.map(({ id }) => id);
   const sessionId = key === NEW_TASK_DRAFT ? props.fixedSessionId : key;
-  const received = new Set(await actions.receivedMessages?.(sessionId, ids));
+  const asked = messages.map(({ id }) => id);
+  const received = new Set(await actions.receivedMessages?.(sessionId, asked));
   for (const message of messages) if (await hasLaunched(screen, sessionId, message)) received.add(message.id);
-  const isOpen = ({ id }: { readonly id: string }) => !received.has(id);
-  const isOnItsWay = ({ id }: { readonly id: string }) => !ids.includes(id);
-  const now = screen.draft(key);
-  const returned = now.unsent.filter((message) => !isOnItsWay(message) && isOpen(message));
-  screen.changeDraft(key, { unsent: now.unsent.filter(isOnItsWay), steering: now.steering.filter(isOpen) });
-  if (draft.id !== undefined && draft.id === now.id && received.has(draft.id))
-    screen.changeDraft(key, withoutSent(draft, now));
-  for (const message of returned.toReversed()) restoreMessage(screen, key, message);
+  // Meanwhile, the host may have returned some from its queue.
+  const ids = asked.filter((id) => memory.unconfirmed.has(id));
+  const isLost = ({ id }: { readonly id: string }) => ids.includes(id) && !received.has(id);
+  const isOpen = ({ id }: { readonly id: string }) => !ids.includes(id) || !received.has(id);
+  const { unsent, steering } = screen.draft(key);
+  const returned = unsent.filter(isLost);
+  screen.changeDraft(key, {
+    unsent: unsent.filter(({ id }) => !ids.includes(id)),
+    steering: steering.filter(isOpen),
+  });
+  clearSent(screen, key, draft, new Set(ids.filter((id) => received.has(id))));
+  for (const message of returned.toReversed()) {
+    // What was written behind it waits for a conversation that has never begun.
+    const begun = props.fixedSessionId ?? message.id;
+    if (key === NEW_TASK_DRAFT && !screen.session(begun)) moveDraft(screen, begun, key);
+    restoreMessage(screen, key, message);
+  }
   for (const id of ids) memory.unconfirmed.delete(id);
 }
 
 /** What can't be asked for now stays as it is. */
 export async function takeBackUnsent(screen: Screen): Promise<void> {
-  const { drafts, unconfirmed } = screen.memory;
+  const { drafts, unconfirmed, outgoing } = screen.memory;
+  await outgoing.restored;
   if (unconfirmed.size === 0) return;
   await Promise.allSettled(Object.keys(drafts.get()).map((key) => takeBack(screen, key)));
 }
 
-/** What has been written since a message was sent is the next one. */
-const withoutSent = (sent: Message, now: Message) => ({
-  id: undefined,
-  ...textSince(sent.text, now),
-  attachments: now.attachments.filter((each) => !sent.attachments.includes(each)),
-});
+/** Browsers store late: a message that has left its field, as it was `before`, may stand there again. */
+function clearSent(screen: Screen, key: string, before: Draft, sent: ReadonlySet<string>): void {
+  const now = screen.draft(key);
+  if (now.id !== undefined && now.id === before.id && sent.has(now.id))
+    screen.changeDraft(key, withoutSent(before, now));
+}
 
 /** Sends at once, or after the turn that is running. What can't be sent returns to the composer. */
 export async function submitMessage(

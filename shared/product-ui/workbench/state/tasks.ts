@@ -2,7 +2,8 @@
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { LocalWorkbenchSession } from "../types.ts";
-import { NEW_TASK_DRAFT, without } from "./memory.ts";
+import { NEW_TASK_DRAFT } from "./drafts.ts";
+import { without } from "./memory.ts";
 import { isNarrowWindow, settingsOf, type Screen, type ScreenState } from "./screen.ts";
 import { isActive, moveInTaskOrder, orderTasks, sessionTitle } from "./sessions.ts";
 

@@ -3,7 +3,7 @@ import type { WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/ag
 import type { WorkbenchApprovalPolicy } from "@corvane/client-sdk/workbench/sessions.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { GoalControl, WorkbenchPermission } from "../types.ts";
-import type { Message } from "./memory.ts";
+import type { Message } from "./drafts.ts";
 import { isMissingFile } from "./missingFiles.ts";
 import { selectedSession, type Screen } from "./screen.ts";
 import { modelSettings, returnForFiles } from "./sending.ts";

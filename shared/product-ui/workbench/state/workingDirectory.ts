@@ -5,7 +5,7 @@ import type { WorkbenchExecutionLocation } from "@corvane/client-sdk/workbench/s
 import { pickFiles } from "../../attachments/pickFiles.ts";
 import { withRelativePath } from "../../composer/FileDropZone.tsx";
 import type { StagedAttachment } from "../types.ts";
-import { NEW_TASK_DRAFT } from "./memory.ts";
+import { NEW_TASK_DRAFT } from "./drafts.ts";
 import { authorizeProject, rememberProject } from "./projects.ts";
 import { redactionOf, saveRedaction, stageRedacted } from "./redaction.ts";
 import { draftKeyOf, selectedSession, type Screen } from "./screen.ts";
