@@ -102,8 +102,8 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
   let text = withRecalledFacts(persona, { state, facts });
   for (const item of remembered) {
     const longer = withRecalledFacts(persona, { state, facts: [...facts, item] });
-    // A shorter one may still fit.
-    if (longer.length > maximum) continue;
+    // A shorter one may still fit. What has its secrets hidden can look like one again once it is quoted.
+    if (longer.length > maximum || containsCredentialLikeText(longer)) continue;
     facts.push(item);
     text = longer;
   }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { containsCredentialLikeText } from "../../text/redaction.ts";
 import { createPartnerRuntimeContext } from "../partnerContext.ts";
 import type { DigitalCompanionMemory } from "./items.ts";
 import { formatCompanionMemoryMarkdown, parseDesktopDigitalCompanionMemoryImport } from "./markdownFile.ts";
@@ -55,9 +56,11 @@ test("the companion's context keeps its budget, and a recalled secret to itself"
     { id: "b", content: "The password: hunter2-Xy82kQ" },
     { id: "c", content: "x".repeat(2000) },
   ].map((memory) => ({ ...memory, lastConfirmedAt: "2026-05-04T08:00:00.000Z" }));
+  const code = "const apiKey = load(door);\nconst a = 1;";
   const build = (maxCharacters?: number) =>
     createPartnerRuntimeContext(profile, {
       memories,
+      transcript: [{ said: "Show me the code", answered: code }],
       prompt: "",
       now: new Date(0),
       ...(maxCharacters !== undefined && { maxCharacters }),
@@ -66,6 +69,8 @@ test("the companion's context keeps its budget, and a recalled secret to itself"
   vi.spyOn(Date.prototype, "getTimezoneOffset").mockReturnValueOnce(-330);
   expect(build()).toContain("It is 1970-01-01T05:30+05:30.");
   expect(build()).not.toContain("hunter2");
+  // Else no message could be sent with it.
+  expect(containsCredentialLikeText(build())).toBe(false);
   expect(build(1000).length).toBeLessThanOrEqual(1000);
   expect(build(1000)).toContain("Likes tea");
   expect(build(0)).toBe("");
