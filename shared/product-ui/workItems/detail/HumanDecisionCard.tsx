@@ -64,7 +64,7 @@ export function HumanDecisionCard({
         <div ref={reading.end} className="h-px" />
       </div>
       {canDecide && (
-        <div className="mt-2 flex flex-wrap items-end justify-end gap-2">
+        <div className="mt-3 flex flex-wrap items-end justify-end gap-2">
           <Textarea
             readOnly={decide.isPending}
             autoGrow
@@ -75,17 +75,22 @@ export function HumanDecisionCard({
             value={text}
             onValueChange={setText}
           />
-          <Button busy={decide.pendingInputs.includes("REJECTED")} onClick={() => decide.mutate("REJECTED")}>
-            {t("work.approval.deny")}
-          </Button>
-          <DecisionButton
-            reading={reading}
-            tone="primary"
-            busy={decide.pendingInputs.includes("APPROVED")}
-            onClick={() => decide.mutate("APPROVED")}
-          >
-            {t("work.approval.once")}
-          </DecisionButton>
+          <div className="flex gap-2">
+            <Button
+              busy={decide.pendingInputs.includes("REJECTED")}
+              onClick={() => decide.mutate("REJECTED")}
+            >
+              {t("work.approval.deny")}
+            </Button>
+            <DecisionButton
+              reading={reading}
+              tone="primary"
+              busy={decide.pendingInputs.includes("APPROVED")}
+              onClick={() => decide.mutate("APPROVED")}
+            >
+              {t("work.approval.once")}
+            </DecisionButton>
+          </div>
         </div>
       )}
     </Alert>
