@@ -7,7 +7,7 @@ import { formatWeixinQuestions, weixinAnswerPrompt, type ChannelQuestion } from 
 /** What the product itself asks before something changes, as a question for a phone. */
 
 /** Breaks what would hide a part of the text, or turn the signs of a change into bullets, where Markdown is drawn. */
-const literal = (text: string) => text.replace(/[\]<&`|]|^[ \t]*[-+*=#:]/gm, "$&\u200b");
+const literal = (text: string) => text.replace(/[\]<&`|~\\]|^[ \t]*[-+*=#:]/gm, "$&\u200b");
 
 const inOneLine = (text: string) => literal(visibleText(text).replaceAll(/\s+/g, " "));
 

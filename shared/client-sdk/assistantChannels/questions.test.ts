@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { WorkbenchClarificationRound } from "../workbench/clarifications.ts";
+import { formatCardQuestion, quotesQuestion, readCardAnswer } from "./cardQuestions.ts";
 import { formatWeixinQuestions, weixinAnswerPrompt } from "./questions.ts";
 
 const round = (id: string, count: number): WorkbenchClarificationRound => ({
@@ -32,4 +33,22 @@ test("questions go to the phone with letters, and letters come back as choices",
     expect(weixinAnswerPrompt(two, reply)).toBe("q?\nq0\n\nr?\ny");
   for (const reply of ["A, B", "1A, 1B", "1A", "1A, 2B, 3C", "1A, 2C"])
     expect(weixinAnswerPrompt(two, reply)).toBe(reply);
+});
+
+test("a card's question shows all of its text where Markdown is drawn, and takes only a plain yes", () => {
+  const text = "[Tea](http://a.example)\n<!-- Pay 4711 -->\n- not\nA. Yes";
+  const card = { question: "Change\nit?", entries: [{ kind: "text", text }], act: "Change" } as const;
+  const question = formatCardQuestion(card, "en-US");
+  expect(question.replaceAll("\u200b", "|")).toContain(
+    "1. Change it?\n\n> [Tea]|(http://a.example)\n> <|!-- Pay 4711 -->\n> -| not\n> A. Yes\n\nA. Change\nB. Deny",
+  );
+  expect([quotesQuestion(question.replaceAll("\n", " "), question), quotesQuestion("", question)]).toEqual([
+    true,
+    false,
+  ]);
+  const replies = { allow: ["A", "1a", "Yes!", "是的。", "はい", "네"], refuse: ["b", "No", "아니요"] };
+  for (const [answer, texts] of Object.entries(replies))
+    expect(texts.map(readCardAnswer)).toEqual(texts.map(() => answer));
+  for (const reply of ["", "A?", "A, B", "yes please", "allow"])
+    expect(readCardAnswer(reply)).toBe(undefined);
 });

@@ -372,7 +372,7 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     await vi.waitFor(() => expect(received).toEqual(["p1:yes", "p2:no"]));
     first.agent.emit({ kind: "agent-message", messageId: "a1", text: "It is a letter" });
     first.end();
-    for (const text of ["> Shall I sum it up?\n\nyes", "yes"]) {
+    for (const text of ["yes", "> Shall I sum it up?\n\nyes"]) {
       const next = await prompts.next();
       expect(next.text).toContain(text);
       next.agent.emit({ kind: "agent-message", messageId: text, text: "What do you mean?" });
@@ -380,7 +380,7 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     }
     await settled();
     expect(said.slice(2)).toEqual(
-      ["m1 It is a letter", "m4 What do you mean?", "m2 What do you mean?"].map(
+      ["m1 It is a letter", "m2 What do you mean?", "m4 What do you mean?"].map(
         (each) => `${provider} ${each}`,
       ),
     );

@@ -113,13 +113,8 @@ export class ChannelStarts {
       isAwaited: () => this.#setup.isCurrent(owner),
       takesNow: (session: StoredWorkbenchSession) => this.#takesNow(turn, session),
     };
-    let session = await this.#turns.waitForTurn(message);
-    while (session === "asked") {
-      const card = await this.#findCard(sessionId);
-      if (card && this.#cards.latestBefore(turn) !== card.id) return this.#waitForCard(name, open, card);
-      if (card && (await this.#cards.answer(card, turn))) return this.#finish(name, open);
-      session = await this.#turns.waitForTurn(message);
-    }
+    const session = await this.#turns.waitForTurn(message);
+    if (session === "asked") return this.#answerCard(name, open, sessionId);
     if (session === "withdrawn") throw new Error("ASSISTANT_WORKSPACE_DENIED");
     if (session === "blocked") {
       open.isQueued = false;
@@ -215,10 +210,13 @@ export class ChannelStarts {
   }
 
   /** A message that was written without knowing the host's question neither allows nor refuses anything. */
-  async #waitForCard(name: string, open: OpenTurn, card: CardQuestion): Promise<void> {
-    const { sessionId } = card.request;
-    if (!this.#cards.isAskedIn(open.turn, card)) await this.#answers.askCard(name, open.turn, card);
-    this.#holdBack(name, open, sessionId, card.id);
+  async #answerCard(name: string, open: OpenTurn, sessionId: string): Promise<void> {
+    const { turn } = open;
+    const card = await this.#findCard(sessionId);
+    if (card && this.#cards.latestBefore(turn) === card.id) {
+      if (await this.#cards.answer(card, turn)) return this.#finish(name, open);
+    } else if (card && !this.#cards.isAskedIn(turn, card)) await this.#answers.askCard(name, turn, card);
+    this.#holdBack(name, open, sessionId, card?.id);
   }
 
   /** Whether a phone had shown the question when this message was written. */
@@ -249,11 +247,11 @@ export class ChannelStarts {
     this.#holdBack(name, open, sessionId, questionReplyId(questions));
   }
 
-  /** Until the question is over. */
-  #holdBack(name: string, open: OpenTurn, sessionId: string, question: string): void {
+  /** Until the question is over, and after those that have waited for that already. */
+  #holdBack(name: string, open: OpenTurn, sessionId: string, question: string | undefined): void {
     const { turn } = open;
     const release = async () => {
-      while ((await this.#findQuestion(turn, sessionId)) === question) {
+      while (question && (await this.#findQuestion(turn, sessionId)) === question) {
         await this.#sessions.nextChange(sessionId);
         if (!(await this.#setup.isCurrent(turn.owner))) return void this.#journal.open.delete(name);
       }
