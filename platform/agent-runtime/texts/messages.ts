@@ -32,6 +32,12 @@ const texts = {
   ],
   listHere: ["查看文件夹内容", "See what is in the folder", "フォルダーの内容を確認", "폴더 내용 확인"],
   screen: ["调整界面", "Adjust the screen", "画面を操作", "화면 조정"],
+  endRecording: [
+    "结束会议录音（结束后无法继续）",
+    "End the meeting's recording, which can't be continued afterwards",
+    "会議の録音を終了（終了後は再開できません）",
+    "회의 녹음 종료 (종료 후에는 이어서 녹음할 수 없음)",
+  ],
   record: ["开始会议录音", "Start recording the meeting", "会議の録音を開始", "회의 녹음 시작"],
   skillList: ["查看技能", "List skills", "スキルの一覧", "스킬 목록"],
   skillRead: ["读取技能 {name}", "Read skill {name}", "スキル {name} を読む", "스킬 {name} 읽기"],

@@ -26,8 +26,12 @@ export const controlScreen = defineTool({
   },
   title: (_, translate) => translate("screen"),
   async run(command, context) {
-    const records = command.action === "open" && command.target === "meeting_recording";
-    if (records) await context.permits.require("action", context.translate("record"));
+    // A finished meeting can't be continued, and whatever the agent reads may want it closed.
+    if (command.target === "meeting_recording")
+      await context.permits.require(
+        "action",
+        context.translate(command.action === "open" ? "record" : "endRecording"),
+      );
     else await context.permits.check();
     // Whatever the agent reads may want to lead the user elsewhere, again and again.
     if (isWorkbenchPage(command.target)) {

@@ -1,3 +1,4 @@
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { parseAvailableCommands } from "../../../src/host/acp/updates/commands.ts";
 import { startConversation } from "../testing/conversation.ts";
@@ -70,6 +71,30 @@ test("screen commands reach the host, and a recording needs permission", async (
     { errorCode: "TOOL_INPUT_INVALID" },
   ]);
   expect(runtime.toolCalls[3]?.content).toEqual(["この操作は許可されませんでした。"]);
+});
+
+test("a recording of a meeting starts and ends only when the user agrees, who reads which of the two it is", async () => {
+  const control = (action: string) => ({
+    tool: "workbench_ui",
+    input: { action, target: "meeting_recording" },
+  });
+  const answers = ["allow_once", "reject_once"];
+  const { cwd, runtime, settings } = await startConversation([control("open"), control("close"), "Done."], {
+    answer: (method) =>
+      method === "session/request_permission"
+        ? { outcome: { outcome: "selected", optionId: answers.shift() } }
+        : { status: "applied", components: [] },
+  });
+  await runtime.call("initialize", announce({ workbenchUi: { version: 1 } }));
+  const sessionId = await runtime.open(cwd, settings);
+  await runtime.prompt(sessionId, "Sum up the mail", { requester: { locale: "en-US" } });
+  expect(
+    runtime.requests.map(({ params }) => valueAt(params, "toolCall", "title") ?? params.command),
+  ).toEqual([
+    "Start recording the meeting",
+    { action: "open", target: "meeting_recording" },
+    "End the meeting's recording, which can't be continued afterwards",
+  ]);
 });
 
 test("an agent shows one page for each message that the user has written", async () => {
