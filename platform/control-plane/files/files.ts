@@ -4,6 +4,7 @@ import { findAccount } from "../login/accounts.ts";
 import { ApiError, controlPlaneModule, requireVersion, type ControlPlane } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
 import { provide } from "../services.ts";
+import { deletedContent } from "../storage/deletedContent.ts";
 import { removeDeletedContent, removeStaleTemporaries } from "./contentStore.ts";
 import {
   authorizeUpload,
@@ -53,6 +54,7 @@ export const files = controlPlaneModule({
       onCommit: (_caller, { id }) => requireShowable(plane, id),
     })),
     provide(fileReferences, (plane) => ({ isInUse: ({ id }) => isShown(plane, id) })),
+    provide(deletedContent, (plane) => () => removeDeletedContent(plane)),
   ],
   start: (plane) => runPeriodically(CLEAN_UP_INTERVAL_MS, () => cleanUpFiles(plane)),
   rawRoutes: (plane) => ({

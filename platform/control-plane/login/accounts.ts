@@ -1,6 +1,7 @@
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { appendEvent, type NewEvent } from "../events/eventLog.ts";
+import { removeDeletedContents } from "../storage/deletedContent.ts";
 import { rememberDeletedLogins, revokeCredentials } from "./sessions.ts";
 
 /**
@@ -98,4 +99,5 @@ export function disableAccount(plane: ControlPlane, actorId: string): void {
 export function deleteAccount(plane: ControlPlane, actorId: string): void {
   rememberDeletedLogins(plane, actorId);
   plane.sql.run`DELETE FROM accounts WHERE id = ${actorId}`;
+  removeDeletedContents(plane);
 }

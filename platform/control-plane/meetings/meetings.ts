@@ -12,6 +12,7 @@ import { recordAudit, requireAllowed } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
+import { deletedContent, removeDeletedContents } from "../storage/deletedContent.ts";
 import { fragment } from "../storage/fragments.ts";
 import { pageByNumber, parseCount } from "../storage/paging.ts";
 import { field } from "../storage/records.ts";
@@ -104,8 +105,16 @@ function readTranscript(
   };
 }
 
-/** Bytes of meetings that went with their workspace or account. */
+async function removeDeletedSounds(plane: ControlPlane): Promise<void> {
+  for (const { id } of plane.sql.all`SELECT id FROM deleted_meetings`) {
+    await plane.service(meetingSounds).remove(id as string);
+    plane.sql.run`DELETE FROM deleted_meetings WHERE id = ${id as string}`;
+  }
+}
+
+/** What a crash has left, and what nothing had noted before there was a table for it. */
 async function removeForgottenSounds(plane: ControlPlane): Promise<void> {
+  await removeDeletedSounds(plane);
   for (const name of await readdir(soundFolder(plane)).catch(() => []))
     if (!findMeeting(plane, name.replace(/\.pcm$/, "")))
       await plane.service(meetingSounds).remove(name.replace(/\.pcm$/, ""));
@@ -136,6 +145,7 @@ export const meetings = controlPlaneModule({
       return minutes && { title: meeting?.title ?? "", excerpt: minutes.summary };
     }),
     provide(runningAnswers, () => new Map()),
+    provide(deletedContent, (plane) => () => removeDeletedSounds(plane)),
     provide(documentSources, (plane) => (id) => wordDocument(plane, id)),
   ],
   webSockets: (plane) => ({
@@ -195,7 +205,7 @@ export const meetings = controlPlaneModule({
       // Its computer may still have sound that would have nowhere to go.
       if (captureState !== "STOPPED" && epoch > 0) throw new ApiError(409, "MEETING_STATE_CONFLICT");
       removeMeeting(plane, caller, id);
-      plane.afterCommit(() => void plane.service(meetingSounds).remove(id).catch(console.error));
+      removeDeletedContents(plane);
     },
 
     createMeetingV2(caller, _tenant, _workspace, _key, { captureKey, locale, startedAt }) {

@@ -121,6 +121,11 @@ export const migrations = {
     CREATE TRIGGER meetings_of_closed_account AFTER DELETE ON accounts BEGIN
       DELETE FROM meetings WHERE data ->> '$.actorId' = old.id;
     END`,
+  "note-deleted-sounds": `
+    CREATE TABLE deleted_meetings (id TEXT PRIMARY KEY) STRICT;
+    CREATE TRIGGER note_deleted_meeting AFTER DELETE ON meetings BEGIN
+      INSERT OR IGNORE INTO deleted_meetings VALUES (old.id);
+    END`,
 };
 
 export const meetingSounds = serviceKey<MeetingSounds>("meeting sounds");

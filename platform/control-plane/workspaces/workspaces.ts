@@ -9,6 +9,7 @@ import { findAccount } from "../login/accounts.ts";
 import { newId } from "../ids.ts";
 import { controlPlaneModule, ApiError, requireVersion, type ControlPlane } from "../module.ts";
 import { appendEvent } from "../events/eventLog.ts";
+import { removeDeletedContents } from "../storage/deletedContent.ts";
 import { writeVersioned } from "../storage/versioned.ts";
 import { dropWorkspaceFiles, requireOwnPicture, withAvatar } from "../files/pictures.ts";
 import { hasOpenInvitation } from "../invitations/invitations.ts";
@@ -235,4 +236,5 @@ export function deleteWorkspace(plane: ControlPlane, workspaceId: string): void 
   dropWorkspaceFiles(plane, workspaceId);
   plane.sql.run`DELETE FROM workspaces WHERE id = ${workspaceId}`;
   plane.sql.run`INSERT INTO deleted_workspaces VALUES (${workspaceId})`;
+  removeDeletedContents(plane);
 }

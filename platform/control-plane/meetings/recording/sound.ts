@@ -1,5 +1,5 @@
-import { closeSync, mkdirSync, openSync, readSync } from "node:fs";
-import { open, rm, type FileHandle } from "node:fs/promises";
+import { closeSync, constants, openSync, readSync } from "node:fs";
+import { mkdir, open, rm, type FileHandle } from "node:fs/promises";
 import path from "node:path";
 import { crc32 } from "node:zlib";
 import type { ControlPlane } from "../../module.ts";
@@ -147,9 +147,15 @@ export class MeetingSound {
     await handle?.close();
   }
 
+  /** Only sound makes the file: whoever still looks for that of a deleted meeting must not bring it back. */
   #load(): Slot {
-    mkdirSync(path.dirname(this.#file), { recursive: true, mode: 0o700 });
-    const descriptor = openSync(this.#file, "a+", 0o600);
+    let descriptor;
+    try {
+      descriptor = openSync(this.#file, "r");
+    } catch (failure) {
+      if ((failure as NodeJS.ErrnoException).code !== "ENOENT") throw failure;
+      return NOTHING;
+    }
     try {
       return readNewestSlot(descriptor);
     } finally {
@@ -158,7 +164,9 @@ export class MeetingSound {
   }
 
   #open(): Promise<FileHandle> {
-    this.#handle ??= open(this.#file, "r+", 0o600);
+    this.#handle ??= mkdir(path.dirname(this.#file), { recursive: true, mode: 0o700 }).then(() =>
+      open(this.#file, constants.O_RDWR | constants.O_CREAT, 0o600),
+    );
     this.#handle.catch(() => (this.#handle = undefined));
     return this.#handle;
   }
