@@ -12,7 +12,8 @@ _FIRST = re.compile(r"[\d+(][\d+() -]*(?!\S)|\S+")
 _PAGE_NUMBER = re.compile(r"(?<!\d)\d{1,4}(?!\d)")
 # In heights of letters.
 _FURTHEST_LINE = 3
-_TOLERANCES = 0.5, 1.5
+# How much further apart than its lines a cell is from the next one, differs.
+_TOLERANCES = 1, 3
 
 
 class Piece:
@@ -64,12 +65,12 @@ def pieces_of(fragment, start, end, look):
             yield Piece(fragment, match.start(), end, *place)
 
 
-def _link(pieces, slack):
+def _link(pieces, across, down):
     """Links each with the next one below that begins at the same place, and tells it where its neighbours begin."""
-    edges, lines = _Edges(slack), {}
+    edges, lines = _Edges(across), {}
     for piece in sorted(pieces, key=lambda piece: piece.foot):
         above = edges.take(piece)
-        if above and slack < piece.foot - above.foot < _FURTHEST_LINE * piece.size:
+        if above and down < piece.foot - above.foot < _FURTHEST_LINE * piece.size:
             above.below, piece.above = piece, above
         edges.add(piece)
     for piece in pieces:
@@ -108,17 +109,17 @@ def _own_pieces(pieces, others):
             yield from row
 
 
-def _go_on(before, following, slack):
+def _go_on(before, following, across, down):
     """Gives what stands last on a page, with what stands first on the next one at the same place."""
-    edges, known = _Edges(slack), _Edges(slack)
+    edges, known = _Edges(across), _Edges(across)
     for piece in _own_pieces(before, following):
         edges.add(piece)
     for piece in _own_pieces(following, before):
         end = edges.take(piece)
         if end and not known.take(piece):
-            run = _run(piece, slack)
+            run = _run(piece, down)
             # Above it stands what each page has.
-            yield [*_run(end, slack), *run[run.index(piece) :]]
+            yield [*_run(end, down), *run[run.index(piece) :]]
         known.add(piece)
 
 
@@ -136,18 +137,17 @@ def _readings(run):
             yield [(piece.fragment, piece.start, end) for piece, end in zip(run, ends)]
 
 
-def add_columns(pages, slack):
+def add_columns(pages, across, down):
     """
-    Has fragments know what may be one text with them. `pages` are lists of pieces, and `slack` is how far apart places
-    may be that are meant to be the same.
+    Has fragments know what may be one text with them. `pages` are lists of pieces. So far apart `across` a page may texts
+    begin that are meant to begin at the same place, and so much may the distances of a text's lines differ.
     """
     before = []
     for pieces in pages:
-        _link(pieces, slack)
-        # How much further apart than its lines a cell is from the next one, differs.
-        runs = (_run(piece, times * slack) for times in _TOLERANCES for piece in pieces if piece.below)
+        _link(pieces, across, down)
+        runs = (_run(piece, times * down) for times in _TOLERANCES for piece in pieces if piece.below)
         runs = {(id(run[0]), len(run)): run for run in runs}
-        for run in [*runs.values(), *_go_on(before, pieces, slack)]:
+        for run in [*runs.values(), *_go_on(before, pieces, across, 2 * down)]:
             # Each in a box of its own, they are read in their rows.
             if len(run) > 1 and any(len(piece.text) > 1 for piece in run):
                 run[0].fragment.columns += _readings(run)

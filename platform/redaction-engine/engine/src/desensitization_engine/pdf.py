@@ -217,7 +217,7 @@ class PdfDocument:
         for fragment, place in zip(self.fragments, self._places):
             if place and place[0] == "text":
                 pieces[place[1].number] += pieces_of_text(fragment, place[2])
-        add_columns(pieces, SLACK)
+        add_columns(pieces, *SLACK)
         last = None
         for before, page, following in zip([{}, *pages], pages, [*pages[1:], {}]):
             repeated = [key for key in page if key in before or key in following]

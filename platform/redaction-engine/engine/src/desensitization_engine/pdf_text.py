@@ -7,9 +7,9 @@ from .below import pieces_of
 
 _WIDE = "china-s"
 # In heights of letters.
-_FURTHEST_LINE = 3
-# In points, between places that are meant to be the same.
-SLACK = 1.6
+_FURTHEST_LINE, _WIDEST_SPACE = 3, 0.3
+# In points, between places across a page and distances of lines that are meant to be the same.
+SLACK = 0.4, 0.8
 # In points: the widest line that parts cells, and how far it has to reach above a text's foot.
 _RULE_WIDTH, _RULE_HEIGHT = 2, 4
 _SPREAD_DIGITS = re.compile(r"(?<!\d)\d(?: [\dXx]){7,}(?!\d)")
@@ -135,7 +135,11 @@ def pieces_of_text(fragment, characters):
 
     def look(at):
         character = characters[at]
-        return (*character.origin, character.span["size"]) if character and character.direction == (1, 0) else None
+        if not character or character.direction != (1, 0):
+            return None
+        size, before = character.span["size"], characters[at - 2] if at > 1 and fragment.text[at - 1] == " " else None
+        # Behind a usual space, no neighbour begins.
+        return None if before and 0 < character.box[0] - before.box[2] < _WIDEST_SPACE * size else (*character.origin, size)
 
     for line in re.finditer(r"[^\n]+", fragment.text):
         yield from pieces_of(fragment, *line.span(), look)

@@ -30,8 +30,8 @@ _MISREAD_IN_CELL = re.compile(r"[^\d\s(-]{1,2}(?=\d{1,3}(?:,+\d{3})+(?:\.\d*)?\s
 # In a narrow column, a number's last digits stand alone, and look like anything.
 _CUT_NUMBER = re.compile(r"¥?\d[\d,.]{6,}\s*")
 _LOOK_LIKE_DIGITS = {"了": "7", "?": "7", "T": "7", "O": "0", "o": "0", "口": "0", "。": "0", "S": "5", "B": "8", "Z": "2"}
-# Between places that are meant to be the same, in heights of letters.
-_SLACK = 0.6
+# In heights of letters, between places across a picture and distances of lines that are meant to be the same.
+_SLACK = 0.6, 0.3
 # How much is read on both sides of a place where nothing was, in its heights.
 _AROUND = 10
 _MISREAD_COMMA = re.compile(r"(?<=[\d,])[);:'’](?=\d{3}\.\d*\s*\Z)")
@@ -94,7 +94,7 @@ class Reading:
 
             start = line.start - first
             pieces += pieces_of(fragment, start, min(start + len(line.text), len(fragment.text)), look)
-        add_columns([pieces], max(1, _SLACK * self.letters()))
+        add_columns([pieces], *(max(1, slack * self.letters()) for slack in _SLACK))
         for (above, *place), (below, start, end) in chain.from_iterable(pairwise(places) for _, fragment in fragments for places in fragment.columns):
             if _CUT_NUMBER.fullmatch(above.text, *place):
                 below.text = below.text[:start] + _last_digits(below.text[start:end], 1) + below.text[end:]
