@@ -174,9 +174,10 @@ const audit = (
     ...record,
   });
 
-/** A page takes no longer description. The rest is in a file, which the item names. */
+/** Of what people are asked, a page shows no more. The whole text comes as a file, which the item names. */
 function withFullText(plane: ControlPlane, item: WorkItem): WorkItem {
-  const { description, humanDecision } = item;
+  const { description, humanDecision, askedActorIds } = item;
+  if (!askedActorIds) return item;
   const shown = description.slice(0, MAX_WORK_DESCRIPTION).toWellFormed();
   if (shown.length === description.length) return item;
   const { id, fileName, length } = storeText(

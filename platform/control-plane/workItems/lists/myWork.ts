@@ -41,8 +41,10 @@ export function listMentions(
  * The items that concern the caller, with a flag for each reason; but not those that they only created, unless these are
  * due by `dueKey` and nobody else's.
  */
-function concerningItems({ workspaceId, actorId }: WorkspaceCaller, dueKey: string): Fragment {
+function concerningItems({ workspaceId, actorId, role }: WorkspaceCaller, dueKey: string): Fragment {
   const isOpen = fragment`status NOT IN ('DONE', 'CANCELLED')`;
+  // Viewers can't answer.
+  const isAsked = role === "VIEWER" ? fragment`FALSE` : fragment`(assigned AND ${isRequest})`;
   const decision = fragment`item.record ->> '$.humanDecision.status'`;
   // An item has several reasons. These are gathered first, and the rest then comes from an index alone.
   return fragment`
@@ -56,8 +58,8 @@ function concerningItems({ workspaceId, actorId }: WorkspaceCaller, dueKey: stri
         ${isOpen} AS isOpen,
         created_by = ${actorId} AS created,
         created_by <> ${actorId} AND followed AS shared,
-        assigned AND ${isRequest} AND ${decision} IS 'PENDING' AS awaitsDecision,
-        assigned AND ${isRequest} AND ${decision} IS NULL AS awaitsAnswer
+        ${isAsked} AND ${decision} IS 'PENDING' AS awaitsDecision,
+        ${isAsked} AND ${decision} IS NULL AS awaitsAnswer
       FROM (
         SELECT item_id,
           max(reason = 'assigned') AS assigned,
