@@ -14,6 +14,7 @@ const serversSchema = z.lazy(() => {
         "corvane/disabledTools": names,
         "corvane/literalHeaders": z.optional(z.literal(true)),
         "corvane/autoApprove": names,
+        "corvane/ownKey": z.optional(z.literal(true)),
         "corvane/timeoutMs": z.optional(integer(1, 900_000)),
         "corvane/foreign": z.optional(z.object({ hostVariables: z.array(z.string()) })),
       }),

@@ -1,8 +1,11 @@
 import { createHash } from "node:crypto";
 import { connectionWord } from "@corvane/client-sdk/toolCalls/names.ts";
+import { OWN_LOGINS_METHOD } from "@corvane/client-sdk/toolCalls/ownLogins.ts";
 import { isRecord, isString, toPlainText, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { McpFailure, problemOf, type McpProblem } from "@corvane/mcp/channel.ts";
 import type { ToolCallResult } from "@corvane/mcp/tools.ts";
+import * as z from "zod/mini";
+import { callHost } from "../tools/callHost.ts";
 import { showFilesHere } from "../tools/files/namedFile.ts";
 import { ToolFailure, type Tool, type ToolContext, type ToolResult } from "../tools/tool.ts";
 import type { McpConnection, ServerTool } from "./connection.ts";
@@ -130,6 +133,7 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
             `${serverName} ${tool.name}`,
           );
           await files?.check();
+          if (_meta?.["corvane/ownKey"]) await callHost(context, OWN_LOGINS_METHOD, {}, z.object({}));
           // Another call of this step may have ended the server.
           const wasSent = !connection.isClosed;
           const result = await connection.call(tool.name, input, context.signal).catch((failure: unknown) => {

@@ -13,6 +13,8 @@ import {
   startEverything,
   TRANSPORTS,
 } from "@corvane/mcp/testing/servers.ts";
+import { OWN_LOGINS_METHOD } from "@corvane/client-sdk/toolCalls/ownLogins.ts";
+import { INTERNAL_ERROR, RequestFailure } from "../protocol/connection.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { processesWith } from "../../../tests/support/application.ts";
 import { askedText, permit, startConversation } from "../testing/conversation.ts";
@@ -103,6 +105,25 @@ test("follows the approval policy and the record's switches", async () => {
   expect(questions(chat.runtime)).toEqual([]);
   await chat.prompt("Again", { approval: "always" });
   expect(questions(chat.runtime)).toHaveLength(1);
+});
+
+test("a key of the user's own is used only if they let others read what it opens", async () => {
+  const _meta = { "corvane/autoApprove": ["echo"], "corvane/ownKey": true };
+  const refuse = { isDue: true };
+  const chat = await startConversation([echo, "Done.", echo, "Done."], {
+    answer(method) {
+      if (refuse.isDue) throw new RequestFailure(INTERNAL_ERROR, "TOOL_PERMISSION_DENIED");
+      return method === OWN_LOGINS_METHOD ? {} : undefined;
+    },
+    mcpServers: [{ ...everythingOverStdio(), _meta }],
+  });
+  await chat.prompt("Go");
+  refuse.isDue = false;
+  await chat.prompt("Go");
+  expect(chat.runtime.toolCalls.map(({ status, output }) => output ?? status)).toEqual([
+    { errorCode: "TOOL_PERMISSION_DENIED", hostCode: "TOOL_PERMISSION_DENIED" },
+    "completed",
+  ]);
 });
 
 test("servers that hang, flood, exit or are missing cost only their own tools and leave no process", async () => {

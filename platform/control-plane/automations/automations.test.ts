@@ -116,6 +116,19 @@ test("what an automation finds is for its creator, for those whom it tells, or f
   expect(await audienceWith({})).toEqual(["task", "everybody"]);
 });
 
+test("in a task, an automation uses its creator's own logins only if its form says so", async () => {
+  const { plane, create, trigger, unfinished, end } = await setUp();
+  const mayUse = async (usesOwnLogins: boolean) => {
+    const profile = { ...defaultAutomationProfile(), usesOwnLogins };
+    await trigger(await create({ description: composeAutomationDescription("Sum up", profile) }));
+    const [execution] = unfinished();
+    const allowed = plane.service(executionQueue).mayUseOwnLogins(execution?.id ?? "");
+    end("SUCCEEDED");
+    return allowed;
+  };
+  expect([await mayUse(false), await mayUse(true)]).toEqual([false, true]);
+});
+
 test("a due automation has its agent work on a new item, and ends with it", async () => {
   const { create, pass, unfinished, end, runs, plane, own, newToken } = await setUp();
   const id = await create();

@@ -1,3 +1,4 @@
+import { extractAutomationProfile } from "@corvane/client-sdk/automations/profile.ts";
 import { setImmediate } from "node:timers/promises";
 import { automationOperations } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
@@ -5,7 +6,7 @@ import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { employeeSchedules, foldText } from "../agents/services.ts";
 import { toldByAutomation } from "../audiences/services.ts";
-import { executionObservers, modelWaitObservers } from "../executions/services.ts";
+import { executionObservers, modelWaitObservers, ownLoginAgreements } from "../executions/services.ts";
 import type { OperationAudit } from "../governance/auditedOperations.ts";
 import { hasStepRules } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -139,6 +140,14 @@ export const automations = controlPlaneModule({
     provide(toldByAutomation, (plane) => (runId) => {
       const run = findRun(plane, runId);
       return run && loadDefinition(plane, run).subscriberIds.filter((id) => id !== run.createdBy);
+    }),
+    provide(ownLoginAgreements, (plane) => (attemptId) => {
+      const row = plane.sql.get`SELECT run_id FROM automation_attempts WHERE attempt_id = ${attemptId}`;
+      const run = row && findRun(plane, String(row["run_id"]));
+      return (
+        run !== undefined &&
+        extractAutomationProfile(loadDefinition(plane, run).description)?.usesOwnLogins === true
+      );
     }),
     provide(strandedWork, (plane) => () => strandedAutomations(plane)),
     provide(unattendedStarts, (plane) => ({ actorId: createdBy, ...scope }) => {

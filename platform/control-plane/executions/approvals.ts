@@ -1,5 +1,6 @@
 import {
   CONNECTOR_START_ACTION,
+  OWN_LOGINS_ACTION,
   type ApprovalRecord,
   type ExecutionRecord,
 } from "@corvane/client-sdk/executions/records.ts";
@@ -17,7 +18,8 @@ import { ApiError, type ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import { findMembership, listAdministrators } from "../workspaces/membership.ts";
 import { appendMessages } from "./messages.ts";
-import { direct, enterState, isoTime, recordOf, save, type Execution } from "./store.ts";
+import { mayUseOwnLogins } from "./ownLogins.ts";
+import { direct, enterState, isoTime, recordOf, save, taskOf, type Execution } from "./store.ts";
 
 /** The agent waits in the middle of a step, so the lease and its slot stay taken meanwhile. */
 const APPROVAL_WAIT_MS = 60 * 60_000;
@@ -83,27 +85,45 @@ function refusalOf(effect: RuleEffect, target: string, shown: string, reviewerId
 export function requestApproval(
   plane: ControlPlane,
   execution: Execution,
-  { approvalId, action, target, settings, isCheck = false }: NonNullable<StatusReport["approval"]>,
+  { approvalId, action, target: given, settings, isCheck = false }: NonNullable<StatusReport["approval"]>,
 ): void {
   const { record, control } = execution;
   if (record.state !== "RUNNING") throw new ApiError(409, "EXECUTION_STATE_CONFLICT");
-  const effect = effectOf(
-    plane,
-    { ...record, actorId: record.requesterId },
-    { capability: "agent.step", resourceType: "tool", resourceId: action, runId: record.id, text: target },
-  );
+  const isForLogins = action === OWN_LOGINS_ACTION;
+  const target = isForLogins
+    ? formatMessage(executionStatusMessages["executionStatus.ownLogins"], control.locale)
+    : given;
+  // It is no step of the agent, and nobody but the requester can allow it.
+  const effect = isForLogins
+    ? "ALLOW"
+    : effectOf(
+        plane,
+        { ...record, actorId: record.requesterId },
+        {
+          capability: "agent.step",
+          resourceType: "tool",
+          resourceId: action,
+          runId: record.id,
+          text: target,
+        },
+      );
   const needsReview = effect === "REQUIRE_APPROVAL";
   const isCovered = () =>
-    action !== CONNECTOR_START_ACTION &&
-    plane.sql.get`SELECT 1 FROM execution_approvals
-      WHERE attempt_id = ${record.id} AND record ->> 'scope' = 'TASK' AND record ->> 'action' = ${action}`;
+    isForLogins
+      ? mayUseOwnLogins(plane, record.id)
+      : action !== CONNECTOR_START_ACTION &&
+        plane.sql.get`SELECT 1 FROM execution_approvals
+          WHERE attempt_id = ${record.id} AND record ->> 'scope' = 'TASK' AND record ->> 'action' = ${action}`;
   if (effect === "ALLOW" && (isCheck || isCovered())) {
     direct(execution, { approval: { approvalId, status: "APPROVED" } });
     return save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
   }
   const shown = redactKnownForms(target, logRedaction.mask);
   const reviewerIds = reviewersOf(plane, record);
-  const refusal = refusalOf(effect, target, shown, reviewerIds);
+  const refusal =
+    isForLogins && taskOf(plane, record.id).isUnwatched
+      ? "executionStatus.loginsNotAgreed"
+      : refusalOf(effect, target, shown, reviewerIds);
   const now = plane.now();
   const expiresAt = isoTime(now + APPROVAL_WAIT_MS);
   const approval: ApprovalRecord = {

@@ -1,6 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { LEASE_DURATION_MS, LEASE_LOST } from "@corvane/client-sdk/executions/runnerProtocol.ts";
-import { CONNECTOR_START_ACTION, FILE_DELIVERY } from "@corvane/client-sdk/executions/records.ts";
+import {
+  CONNECTOR_START_ACTION,
+  FILE_DELIVERY,
+  OWN_LOGINS_ACTION,
+} from "@corvane/client-sdk/executions/records.ts";
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { isRealtimeExecutionLifecycleEvent } from "@corvane/client-sdk/realtime/events.ts";
 import { expect, test } from "vitest";
@@ -8,6 +12,8 @@ import { eventsAfter, readEvents } from "../events/eventLog.ts";
 import { testAgent } from "../agents/testing/workers.ts";
 import { pendingApprovalText, requireApproval } from "./approvals.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
+import { workItemRecords } from "../workItems/services.ts";
+import { actAs } from "./queue.ts";
 import { startTestRunner } from "./testing/runner.ts";
 
 const MINUTE = 60_000;
@@ -185,6 +191,44 @@ test("a task approval of one connector's program starts no other", async () => {
   expect(queue.find(id)?.state).toBe("AWAITING_APPROVAL");
   // Notices name the one that is open.
   expect(pendingApprovalText(plane, id)).toBe("sh -c anything");
+});
+
+test("where others see the task, one approval a run opens the requester's logins, and nobody's absence does", async () => {
+  const { plane, enqueue, run, report, queue, client, scope } = await startTestRunner();
+  const requester = actAs(plane, { ...scope, locale: "en-US" });
+  const { id: taskId } = plane.service(workItemRecords).create(requester, { title: "Tides" });
+  const source = { type: "WORK_ITEM", id: taskId } as const;
+  const held: string[] = [];
+  const begin = async (change?: object) => {
+    const id = enqueue({ source, ...change });
+    const lease = await run(held);
+    held.push(lease.leaseId);
+    let sequence = 0;
+    return {
+      state: () => queue.find(id)?.state,
+      readKelt: () => client.authorizeTaskKeltV1(scope.tenantId, scope.workspaceId, lease.taskToken),
+      async ask() {
+        const approvalId = randomUUID();
+        const approval = { approvalId, action: OWN_LOGINS_ACTION, target: "kelt" };
+        await report(lease, (sequence += 1), { approval });
+        return approvalId;
+      },
+    };
+  };
+  const task = await begin();
+  await expect(task.readKelt()).rejects.toThrow("TASK_LOGIN_APPROVAL_REQUIRED");
+  const asked = await task.ask();
+  expect(task.state()).toBe("AWAITING_APPROVAL");
+  await client.approveExecutionV1(scope.tenantId, asked, scope.accessToken);
+  await task.readKelt();
+  await task.ask();
+  expect(task.state()).toBe("RUNNING");
+
+  const automation = await begin({ isUnwatched: true });
+  await automation.ask();
+  expect(automation.state()).toBe("RUNNING");
+  await expect(automation.readKelt()).rejects.toThrow("TASK_LOGIN_APPROVAL_REQUIRED");
+  await (await begin({ source: { type: "DIRECT" } })).readKelt();
 });
 
 test("a failed execution that is tried again twice, as after a lost response, runs once more for each member", async () => {

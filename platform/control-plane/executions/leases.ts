@@ -22,6 +22,7 @@ import { displayNameOf } from "./access.ts";
 import { requestApproval } from "./approvals.ts";
 import { askHuman, listHumanRequests } from "./humanRequests.ts";
 import { appendMessages, finalResponseOf } from "./messages.ts";
+import { mayUseOwnLogins, usableServers } from "./ownLogins.ts";
 import type { ExecutionHolder } from "./sandboxRuntime.ts";
 import { executionResources, modelWaitObservers, OUTPUT_OWNER } from "./services.ts";
 import {
@@ -115,8 +116,9 @@ function takeOver(plane: ControlPlane, attemptId: string, after: string | undefi
   return `\n\n## The result of ${earlier.workerName}, who worked before you\n${response}`;
 }
 
-function describeWork(plane: ControlPlane, { record, control }: Execution) {
+function describeWork(plane: ControlPlane, { record, control }: Execution, asksForLogins: boolean) {
   const { worker, prompt, userText, after, isUnwatched } = taskOf(plane, record.id);
+  const mayUse = mayUseOwnLogins(plane, record.id);
   const earlierResult = takeOver(plane, record.id, after);
   const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
   return {
@@ -130,7 +132,12 @@ function describeWork(plane: ControlPlane, { record, control }: Execution) {
     approvalPolicy: worker.approvalPolicy ?? "on-request",
     inputs: inputsOf(plane, record.id),
     skills: resources.flatMap(({ skills = [] }) => skills),
-    mcpServers: resources.flatMap(({ mcpServers = [] }) => mcpServers),
+    mcpServers: usableServers(
+      resources.flatMap(({ mcpServers = [] }) => mcpServers),
+      // Nobody watches an automation, so that it can't ask.
+      { mayUse, asks: asksForLogins && !isUnwatched },
+    ),
+    asksForLogins: !mayUse,
     runtimeEnvironment: Object.fromEntries(
       resources.flatMap(({ runtimeEnvironment = {} }) => Object.entries(runtimeEnvironment)),
     ),
@@ -153,6 +160,7 @@ const WORKER_HAS_CAPACITY = fragment`NOT EXISTS (SELECT 1 FROM execution_tasks W
 export function claimNext(
   plane: ControlPlane,
   { registrationId, logicalRuntimeId, readiness, totalSlots }: ExecutionHolder,
+  asksForLogins = false,
 ): ExecutionAssignment | undefined {
   if (readiness !== "READY" || countLeases(plane, registrationId) >= totalSlots) return undefined;
   const next = fragment`runtime_id = ${logicalRuntimeId} AND state = 'QUEUED' AND control ->> 'waitsFor' IS NULL AND ${WORKER_HAS_CAPACITY}
@@ -160,7 +168,7 @@ export function claimNext(
   for (let execution; (execution = selectExecutions(plane, next)[0]);) {
     let work: ReturnType<typeof describeWork>;
     try {
-      work = describeWork(plane, execution);
+      work = describeWork(plane, execution, asksForLogins);
     } catch (failure) {
       fail(plane, execution, "EXECUTION_PREPARATION_FAILED", { detail: failureCode(failure) });
       continue;

@@ -11,6 +11,7 @@ import { requireMembership } from "../workspaces/membership.ts";
 import { isReviewed, reviewersOf } from "./approvals.ts";
 import { listHumanRequests } from "./humanRequests.ts";
 import { finalResponseOf, textSinceLastStep } from "./messages.ts";
+import { mayUseOwnLogins } from "./ownLogins.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
 import {
   executionObservers,
@@ -219,6 +220,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
         workItemId === null ? { ...source, isReadByOthers } : { type: "WORK_ITEM", id: workItemId },
       );
     },
+
+    mayUseOwnLogins: (attemptId) => mayUseOwnLogins(plane, attemptId),
 
     written: (attemptId) => textSinceLastStep(plane, attemptId),
 

@@ -82,7 +82,7 @@ export const runners = controlPlaneModule({
             plane,
             { waitMs: request.waitMs, signal: AbortSignal.any([caller.signal, waiting.signal]) },
             ({ payload }) => payload?.["runtimeId"] === runnerId && payload["state"] !== "RUNNING",
-            () => plane.transaction(() => claimNext(plane, authenticate(credentials))),
+            () => plane.transaction(() => claimNext(plane, authenticate(credentials), request.asksForLogins)),
           );
           return assignment ? { assignment } : {};
         } finally {

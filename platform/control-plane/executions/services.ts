@@ -129,6 +129,8 @@ export interface ExecutionQueue {
   awaitedMembers(attemptId: string): string[];
   /** Who reads what it finds. */
   audience(attemptId: string): Audience;
+  /** Whether it may read what only its requester's own logins open. */
+  mayUseOwnLogins(attemptId: string): boolean;
   /** What the agent has said since its last step. */
   written(attemptId: string): string;
   /** What the agent finally said, in full, and the files that it delivered. */
@@ -185,6 +187,9 @@ export const executionWorkers = serviceKey<ExecutionWorkers>("executionWorkers")
 /** Called at each claim; the results are merged. Throwing fails the execution. */
 export const executionResources =
   serviceKey<(execution: ExecutionRecord, worker: WorkerProfile) => ExecutionResources>("executionResources");
+
+/** Whether the requester has agreed beforehand that others read what their own logins open. */
+export const ownLoginAgreements = serviceKey<(attemptId: string) => boolean>("own login agreements");
 
 /** The operations that an execution's task token may call. Their caller's `sessionId` is the attempt id. */
 export const taskTokenOperations = serviceKey<readonly Operation[]>("taskTokenOperations");

@@ -80,8 +80,10 @@ export const externalTodos = controlPlaneModule({
     authorizeTaskKeltV1: ({ tenantId, workspaceId, actorId, sessionId, onlyWorkspaceId }) => {
       // Of the tokens that get here, only a task's is bound to a workspace; its session is the attempt.
       if (onlyWorkspaceId === undefined) throw new ApiError(403, "TASK_TOKEN_REQUIRED");
-      if (plane.service(executionQueue).audience(sessionId).place === "chat")
-        throw new ApiError(403, "TASK_RESULT_SHARED");
+      const queue = plane.service(executionQueue);
+      if (queue.audience(sessionId).place === "chat") throw new ApiError(403, "TASK_RESULT_SHARED");
+      // Older desktops don't ask their member, and are refused.
+      if (!queue.mayUseOwnLogins(sessionId)) throw new ApiError(403, "TASK_LOGIN_APPROVAL_REQUIRED");
       return { tenantId, workspaceId, actorId, attemptId: sessionId };
     },
     getKeltWebSessionV1: (caller, _tenantId, _workspaceId, applicationId) =>

@@ -11,10 +11,12 @@ import { ApiError, type ControlPlane } from "../module.ts";
 import { memberKeys } from "./memberKeys.ts";
 import { findActiveServer, secretKeys, storedValues, type Server, type Values } from "./store.ts";
 
+const isPersonal = (server: Server): boolean =>
+  server.credentialMode === "PERSONAL" && secretKeys(server).length > 0;
+
 function valuesFor(plane: ControlPlane, server: Server, actorId: string): Values {
   const values = storedValues(plane, server);
-  const isPersonal = server.credentialMode === "PERSONAL" && secretKeys(server).length > 0;
-  if (!isPersonal || server.ownerActorId === actorId) return values;
+  if (!isPersonal(server) || server.ownerActorId === actorId) return values;
   const own = memberKeys(plane, server, actorId);
   if (!own) throw new ApiError(409, "RUDUZOROR_MCP_USER_KEY_REQUIRED");
   return { ...values, ...own };
@@ -59,6 +61,7 @@ export function executionServers(
     // Only the desktop's own process has the variables that references name.
     if (Object.keys(record.environmentReferences).length)
       throw new Error("EXECUTION_MCP_WORKBENCH_CONFIGURATION_REQUIRED");
-    return forActor(workbenchMcpRuntimeConfig(record, {}), record, execution.requesterId);
+    const config = forActor(workbenchMcpRuntimeConfig(record, {}), record, execution.requesterId);
+    return isPersonal(server) ? { ...config, _meta: { ...config._meta, "corvane/ownKey": true } } : config;
   });
 }

@@ -3,7 +3,9 @@ import {
   MAX_SETTINGS,
   type ExecutionAssignment,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { OWN_LOGINS_ACTION } from "@corvane/client-sdk/executions/records.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { OWN_LOGINS_DENIED, OWN_LOGINS_METHOD } from "@corvane/client-sdk/toolCalls/ownLogins.ts";
 import type { StepText } from "@corvane/client-sdk/toolCalls/stepText.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
@@ -37,6 +39,7 @@ export class AgentTurn implements Peer {
   readonly #signal: AbortSignal;
   readonly #claimedAt = Date.now();
   #agent: AgentProcess | undefined;
+  #ownLogins: Promise<StepVerdict> | undefined;
 
   constructor(assignment: ExecutionAssignment, lease: Lease, signal: AbortSignal) {
     this.#assignment = assignment;
@@ -107,6 +110,7 @@ export class AgentTurn implements Peer {
 
   async request(method: string, params: ValueRecord): Promise<unknown> {
     if (method === KELT_METHOD) return this.#callKelt(params);
+    if (method === OWN_LOGINS_METHOD) return this.#requireOwnLogins();
     const { toolCall } = params;
     const isCheck = method === CHECK_STEP_METHOD;
     if ((!isCheck && method !== "session/request_permission") || !isRecord(toolCall)) {
@@ -145,7 +149,19 @@ export class AgentTurn implements Peer {
     return { isAllowed, isReviewed: true };
   }
 
+  /** Its requester decides once for the whole run. */
+  async #requireOwnLogins(): Promise<object> {
+    if (!this.#assignment.asksForLogins) return {};
+    this.#ownLogins ??= this.#ask(OWN_LOGINS_ACTION, { target: OWN_LOGINS_ACTION, settings: [] });
+    const { isAllowed, reason } = await this.#ownLogins;
+    if (isAllowed) return {};
+    throw new RequestFailure(INTERNAL_ERROR, "TOOL_PERMISSION_DENIED", {
+      details: reason ?? OWN_LOGINS_DENIED,
+    });
+  }
+
   async #callKelt(params: ValueRecord): Promise<unknown> {
+    await this.#requireOwnLogins();
     const approve = async (request: string) => {
       const { isAllowed, reason } = await this.#ask(KELT_WRITE_TOOL, { target: request, settings: [] });
       if (reason !== undefined) throw new RequestFailure(INTERNAL_ERROR, reason);

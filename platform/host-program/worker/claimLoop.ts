@@ -41,7 +41,12 @@ export async function claimExecutions(
     try {
       // While its health is in doubt the worker asks for an immediate response.
       const waitMs: number = wasReady && failures === 0 ? MAX_CLAIM_WAIT_MS : 0;
-      const request = { protocolVersion: RUNNER_PROTOCOL_VERSION, waitMs, heldLeaseIds: [...running.keys()] };
+      const request = {
+        protocolVersion: RUNNER_PROTOCOL_VERSION,
+        waitMs,
+        heldLeaseIds: [...running.keys()],
+        asksForLogins: true,
+      };
       const { assignment } = await client.claimExecutionLeaseV2(...identity, request, { signal });
       wasReady = true;
       failures = 0;

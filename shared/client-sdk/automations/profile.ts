@@ -24,6 +24,8 @@ export interface AutomationProfile {
   /** The runs share one conversation. */
   readonly reuseConversation: boolean;
   readonly executionEnvironment: "local" | "cloud";
+  /** Its creator has agreed that others read what their own logins and keys open. */
+  readonly usesOwnLogins?: boolean | undefined;
   readonly modelProvider?: string | undefined;
   readonly modelId?: string | undefined;
   readonly localDirectoryPath?: string | undefined;

@@ -19,6 +19,8 @@ export interface McpServerMeta {
   readonly "corvane/literalHeaders"?: true;
   readonly "corvane/autoApprove"?: readonly string[];
   readonly "corvane/timeoutMs"?: number;
+  /** It opens what only its user may read, so that they are asked before others read what it says. */
+  readonly "corvane/ownKey"?: true;
   /** Somebody else wrote the record. Its program starts, and these variables leave, only once the user agrees. */
   readonly "corvane/foreign"?: { readonly hostVariables: readonly string[] };
 }

@@ -7,7 +7,7 @@ import type { StepSetting } from "../toolCalls/stepText.ts";
 import { toolCallCard } from "../toolCalls/toolCallCard.ts";
 import { isRecord, isString, parseJson, valueAt } from "../validation/values.ts";
 import { approvalActionLabel, summarizeApprovalToolTarget } from "./approvalTexts.ts";
-import { CONNECTOR_START_ACTION } from "./records.ts";
+import { CONNECTOR_START_ACTION, OWN_LOGINS_ACTION } from "./records.ts";
 import { executionToolKind, executionToolLabel, toToolCall } from "./toolCalls.ts";
 
 export interface ApprovalStep {
@@ -43,6 +43,8 @@ function entriesOf({ action, target }: ApprovalStep, t: Translate, locale: Local
 
 /** What a step of a run will do, for who must approve it. Others are told only what kind of step it is. */
 export function approvalCard(request: ApprovalStep, t: Translate, locale: Locale): ActionCard {
+  if (request.action === OWN_LOGINS_ACTION)
+    return { question: t("executionStatus.ownLogins"), act: t("work.approval.allowForRun"), entries: [] };
   if (request.target !== "") return wholeCard(request, t, locale);
   const title = executionToolLabel(toToolCall({ seq: 0, tool: request.action, content: "" }), t);
   return { question: t("toolPermission.ask", { title }), act: title, entries: [] };
@@ -83,7 +85,7 @@ export function reviewedApprovalCard(
 
 /** What "for this run" covers: all further calls of the same tool. Undefined where each needs its own answer. */
 export function approvalScopeLabel(action: string, t: Translate, locale: Locale): string | undefined {
-  if (action === CONNECTOR_START_ACTION) return undefined;
+  if (action === CONNECTOR_START_ACTION || action === OWN_LOGINS_ACTION) return undefined;
   if (isCommand(action)) return t("work.approval.allCommands");
   const header = toToolCall({ seq: 0, tool: action, content: "" });
   const { connectionName, operationName } = readToolProtocol(header);

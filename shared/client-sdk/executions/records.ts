@@ -242,3 +242,6 @@ export type Answerable<Request> = Request & { readonly viewerCanRespond: boolean
 
 /** The action that starts somebody else's connector. Its approval holds for exactly that target, never for the task. */
 export const CONNECTOR_START_ACTION = "connector_connect";
+
+/** Reading what only the requester's logins and keys open, where others read the result. One approval holds for the run. */
+export const OWN_LOGINS_ACTION = "use_own_logins";

@@ -81,6 +81,8 @@ export interface ExecutionAssignment extends Required<ExecutionResources> {
   readonly timeoutMs?: number | undefined;
   /** Without its model it fails, where other work asks its requester to go on with it. */
   readonly isUnwatched?: boolean | undefined;
+  /** Others read the result: its requester has to approve the use of their own logins (`OWN_LOGINS_ACTION`). */
+  readonly asksForLogins?: boolean | undefined;
   /** As in `LeaseDirectives`, from the start. */
   readonly hasStepRules?: boolean | undefined;
   readonly inputs: readonly ExecutionInput[];
@@ -116,6 +118,8 @@ export const claimRequestSchema = z.lazy(() =>
     waitMs: integer(0, MAX_CLAIM_WAIT_MS),
     /** Any other lease of the registration was lost with a worker or a response, and ends at once. */
     heldLeaseIds: list(uuid, 1024),
+    /** Older workers don't ask, and get nothing that only their user's own keys open. */
+    asksForLogins: z.optional(z.boolean()),
   }),
 );
 

@@ -7,6 +7,7 @@ import type {
   OrchestrationListFilter,
   OrchestrationTemplateGraph,
 } from "./productRecords.ts";
+import type { ActionReaders } from "../toolCalls/actionCard.ts";
 import type { OrchestrationEdgeTrace, OrchestrationRunStatus } from "./records.ts";
 
 /** What the control plane tells of runs. Times are ISO 8601. Secrets in inputs and outputs are masked. */
@@ -214,6 +215,8 @@ export interface PendingLocalMcpCall {
 export interface HeldLocalMcpCall extends PendingLocalMcpCall {
   /** Empty when the starter can't see the connector. */
   readonly serverName: string;
+  /** Missing from older control planes. */
+  readonly readers?: ActionReaders;
 }
 
 export interface PendingLocalMcpCalls {

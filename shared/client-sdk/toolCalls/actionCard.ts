@@ -21,6 +21,9 @@ export type ActionEntry =
   | { readonly kind: "field"; readonly label: string; readonly value: string }
   | { readonly kind: "table"; readonly rows: readonly (readonly string[])[] };
 
+/** Who reads what comes of an act: only whoever asked, or all who see the task or the chat. Undefined where nobody knows. */
+export type ActionReaders = "own" | "task" | "chat" | undefined;
+
 /**
  * What a card shows that asks for a click. Its words are the product's own: texts of models, forms and
  * colleagues give the question names only, and stand whole among the entries.

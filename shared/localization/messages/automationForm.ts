@@ -112,6 +112,12 @@ export const automationFormMessages = defineMessages({
     "ワークスペースの全員が結果を読めます。そのため、全員が読める内容だけが使われます。",
     "워크스페이스의 모든 사람이 결과를 읽을 수 있으므로, 모두가 읽을 수 있는 내용만 사용합니다.",
   ],
+  "automation.form.ownLogins": [
+    "也可以使用只有我的登录和密钥才能打开的内容，并让这些人看到",
+    "Also use what only my own logins and keys open, and let these people read it",
+    "自分のログインやキーでしか開けない内容も使い、この人たちが読めるようにする",
+    "내 로그인과 키로만 열 수 있는 내용도 사용하고 이 사람들이 읽을 수 있게 하기",
+  ],
   "automation.form.reuse": [
     "每次都在同一个对话中继续",
     "Continue in the same conversation each time",

@@ -8,6 +8,18 @@ export const executionStatusMessages = defineMessages({
     "管理者の承認を待っています",
     "관리자 승인을 기다리는 중",
   ],
+  "executionStatus.loginsNotAgreed": [
+    "其他人也能看到结果，而你没有允许这个自动化使用你的登录。可以在自动化的设置中允许。",
+    "Others read the result, and this automation isn't allowed to use your logins. You can allow it in its form.",
+    "結果はほかの人も読めます。このオートメーションには、あなたのログインの使用が許可されていません。設定で許可できます。",
+    "다른 사람도 결과를 읽을 수 있으며, 이 자동화에는 내 로그인 사용이 허용되지 않았습니다. 설정에서 허용할 수 있습니다.",
+  ],
+  "executionStatus.ownLogins": [
+    "允许智能体使用只有你的登录和密钥才能打开的内容吗？",
+    "Let the agent use what only your own logins and keys open?",
+    "あなたのログインやキーでしか開けない内容を、エージェントが使うことを許可しますか？",
+    "내 로그인과 키로만 열 수 있는 내용을 에이전트가 사용하도록 허용할까요?",
+  ],
   "executionStatus.stepRefused": [
     "工作空间的安全护栏不允许这一步。",
     "This workspace's guardrails don't allow this step.",

@@ -130,6 +130,18 @@ export const toolPermissionMessages = defineMessages({
     "“{answer}” 선택함 · {time}",
   ],
   "toolPermission.programs": ["用到", "Calls", "使うプログラム", "사용하는 프로그램"],
+  "toolPermission.readers.task": [
+    "能看到这个任务的人都能看到由此得出的结果。",
+    "Everybody who sees this task can read what comes of this.",
+    "このタスクを見られる人は全員、その結果を読めます。",
+    "이 작업을 볼 수 있는 사람은 모두 그 결과를 읽을 수 있습니다.",
+  ],
+  "toolPermission.readers.chat": [
+    "这个聊天中的所有人都能看到由此得出的结果。",
+    "Everybody in this chat can read what comes of this.",
+    "このチャットの参加者は全員、その結果を読めます。",
+    "이 채팅의 모든 사람이 그 결과를 읽을 수 있습니다.",
+  ],
   "toolPermission.attempt": [
     "内容里有一句话想左右你的决定",
     "A sentence in it tries to sway the decision",

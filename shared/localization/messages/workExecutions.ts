@@ -218,6 +218,7 @@ export const workExecutionMessages = defineMessages({
     "결과의 일부만 표시됩니다.",
   ],
   "work.approval.once": ["批准", "Approve", "承認", "승인"],
+  "work.approval.allowForRun": ["本次运行允许", "Allow for this run", "この実行で許可", "이번 실행에서 허용"],
   "work.approval.allCommands": [
     "允许本次运行的所有命令",
     "Allow all commands of this run",

@@ -41,6 +41,7 @@ import {
   CLOUD,
   createForm,
   draftOf,
+  mayUseOwnLogins,
   newDraft,
   OWN_COMPUTER,
   RELIABILITY_FIELDS,
@@ -148,6 +149,15 @@ function WhereFields({ draft, options, onChange }: PartProps) {
         </>
       )}
       <ReadersNote draft={draft} options={options} />
+      {mayUseOwnLogins(draft) && (
+        <Checkbox
+          className="mb-5"
+          checked={draft.usesOwnLogins}
+          onCheckedChange={(usesOwnLogins) => onChange({ usesOwnLogins })}
+        >
+          {t("automation.form.ownLogins")}
+        </Checkbox>
+      )}
       {target === "task" ? (
         <Field label={t("automation.form.place")}>
           <Select

@@ -46,6 +46,8 @@ export interface AutomationDraft extends ReliabilityPolicy {
   readonly place: string;
   readonly projectId: string;
   readonly subscriberIds: readonly string[];
+  /** Nobody is asked when it runs, so this agrees that others read what these logins open. */
+  readonly usesOwnLogins: boolean;
   readonly concurrencyPolicy: (typeof CONCURRENCY_POLICIES)[number];
   /** As in a date field; empty to begin at once. */
   readonly firstDay: string;
@@ -61,6 +63,10 @@ export const startsFlow = ({ usesModel, executor }: Pick<AutomationDraft, "usesM
 /** Flows run on the control plane, whose runs no conversation follows. */
 export const targetOf = (draft: AutomationDraft): AutomationDraft["target"] =>
   startsFlow(draft) ? "task" : draft.target;
+
+/** Their owner's conversations use these logins anyway, and flows ask for each run. */
+export const mayUseOwnLogins = (draft: AutomationDraft): boolean =>
+  targetOf(draft) === "task" && !startsFlow(draft);
 
 export const newSchedule = (schedule = "0 9 * * 1-5"): AutomationTrigger => ({
   kind: "SCHEDULE",
@@ -82,6 +88,7 @@ export const newDraft = (template?: AutomationTemplate): AutomationDraft => ({
   place: OWN_COMPUTER,
   projectId: "",
   subscriberIds: [],
+  usesOwnLogins: false,
   concurrencyPolicy: "SKIP",
   firstDay: "",
   lastDay: "",
@@ -118,6 +125,7 @@ export function draftOf(automation: Automation): AutomationDraft {
     place: isCloud ? CLOUD : (executionLogicalRuntimeId ?? OWN_COMPUTER),
     projectId: automation.projectId ?? "",
     subscriberIds: automation.subscriberIds,
+    usesOwnLogins: profile?.usesOwnLogins === true,
     concurrencyPolicy: automation.concurrencyPolicy,
     firstDay: firstDayOf(automation),
     lastDay: localDay(automation.expiresAt ?? ""),
@@ -179,6 +187,7 @@ function definitionFields(
     ...(isConversation && directory?.path && { localDirectoryPath: directory.path }),
     showInWorkspace: isConversation,
     reuseConversation: isConversation && draft.reuseConversation,
+    usesOwnLogins: mayUseOwnLogins(draft) && draft.usesOwnLogins,
     executionEnvironment: !isConversation && place === CLOUD ? "cloud" : "local",
     backfillPolicy: draft.catchesUp ? CATCH_UP : "SKIP",
   });

@@ -40,6 +40,7 @@ export function useDraftLabels(options: AutomationCreationOptions | undefined): 
       t("automation.form.subscribers"),
       (ids) => format.list(ids.map((id) => nameIn(subscribers, id)).filter(Boolean)),
     ],
+    usesOwnLogins: t("automation.form.ownLogins"),
     concurrencyPolicy: [t("automation.form.overlap"), (policy) => t(`automation.overlap.${policy}`)],
     firstDay: [t("automation.form.firstDay"), (day) => (day ? format.date(day) : "")],
     catchesUp: t("automation.form.catchesUp"),

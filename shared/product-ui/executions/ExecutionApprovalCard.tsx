@@ -1,5 +1,6 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { approvalCard, approvalScopeLabel } from "@corvane/client-sdk/executions/approvalCard.ts";
+import type { ActionReaders } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import { useState } from "react";
 import * as z from "zod/mini";
 import { Button } from "../components/buttons/Button.tsx";
@@ -33,6 +34,7 @@ const reasonSchema = z.lazy(() =>
 interface ExecutionApprovalCardProps {
   /** Keeps the reason of a refusal until it is sent. */
   readonly draftKey: string;
+  readonly readers: ActionReaders;
   readonly request: {
     readonly approvalId: string;
     readonly action: string;
@@ -51,6 +53,7 @@ interface ExecutionApprovalCardProps {
 /** Give it the approval's id as its `key`. */
 export function ExecutionApprovalCard({
   draftKey,
+  readers,
   request,
   approve,
   deny,
@@ -168,6 +171,7 @@ export function ExecutionApprovalCard({
   return (
     <ActionCardFrame
       slot="execution-approval"
+      readers={readers}
       card={card}
       origin={[
         expiresAt && !decided ? t("work.approval.expires", { time: format.time(expiresAt) }) : undefined,

@@ -1,4 +1,8 @@
-import { actionEntriesText, type ActionCard } from "@corvane/client-sdk/toolCalls/actionCard.ts";
+import {
+  actionEntriesText,
+  type ActionCard,
+  type ActionReaders,
+} from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import { calledPrograms } from "@corvane/client-sdk/toolCalls/calledPrograms.ts";
 import Check from "lucide-react/icons/check";
 import ShieldQuestionMark from "lucide-react/icons/shield-question-mark";
@@ -35,6 +39,8 @@ interface ActionCardFrameProps {
   readonly card: ActionCard;
   /** Who asks, and where. */
   readonly origin: readonly (string | undefined)[];
+  /** People are told before they say yes. */
+  readonly readers: ActionReaders;
   /** Beside the question. */
   readonly aside?: ReactNode;
   /** Answers that hold for longer. */
@@ -78,7 +84,19 @@ function reveal(region: HTMLElement | null, name: string, earlier: number): void
  * focus: a key meant for the composer must not approve anything.
  */
 export function ActionCardFrame(props: ActionCardFrameProps) {
-  const { slot, card, origin, aside, lasting = [], links, refusals = [], act, isListed, children } = props;
+  const {
+    slot,
+    card,
+    origin,
+    readers,
+    aside,
+    lasting = [],
+    links,
+    refusals = [],
+    act,
+    isListed,
+    children,
+  } = props;
   const t = useTranslate();
   const [titleId, originId, actionId] = [useId(), useId(), useId()];
   const section = useRef<HTMLElement>(null);
@@ -145,6 +163,9 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
               {[...origin, ...context].some(Boolean) && " · "}
               <DiffStat lines={changes} />
             </>
+          )}
+          {(readers === "task" || readers === "chat") && (
+            <span className="block">{t(`toolPermission.readers.${readers}`)}</span>
           )}
         </p>
         <span id={actionId} className="sr-only">

@@ -23,6 +23,7 @@ test("a yes counts half a second after the end was in view, a no at once", async
       slot="card"
       card={CARD}
       origin={[]}
+      readers="own"
       lasting={[{ label: "Run all", grants: true, onChoose: onAllow }]}
       refusals={[{ label: "Deny", onChoose: onDeny }]}
       act={{ label: "Run", grants: true, onChoose: onAllow }}
@@ -65,6 +66,7 @@ test("after an answer the keyboard goes on with the next card, then with the mes
             slot="card"
             card={{ ...CARD, question: id }}
             origin={[]}
+            readers="own"
             refusals={[{ label: "Deny", onChoose }]}
           />
         )}
@@ -88,13 +90,13 @@ test("a sentence that wants to sway the decision is quoted, and marked where it 
     entries: [{ kind: "field", label: "事由", value }] as const,
     attempts: injectedSentences(value),
   };
-  await show(<ActionCardFrame slot="card" card={card} origin={[]} />);
+  await show(<ActionCardFrame slot="card" card={card} origin={[]} readers="own" />);
   expect(screen.getAllByText(attempt).map(({ tagName }) => tagName)).toEqual(["P", "MARK"]);
 });
 
 test("names that run from right to left don't turn a command around", async () => {
   const entries = [{ kind: "command", text: "cp 'אב' > 'גד'" }] as const;
-  await show(<ActionCardFrame slot="card" card={{ ...CARD, entries }} origin={[]} />);
+  await show(<ActionCardFrame slot="card" card={{ ...CARD, entries }} origin={[]} readers="own" />);
   const names = [...document.querySelectorAll("[data-slot=command] bdi")];
   expect(names.map(({ textContent }) => textContent)).toEqual(["אב", "גד"]);
 });

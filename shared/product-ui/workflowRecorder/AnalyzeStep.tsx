@@ -42,6 +42,7 @@ function RunPermissions({ actions, runId }: RunProps) {
           key={request.requestId}
           request={request}
           waiting={requests.length - 1}
+          readers="own"
           resolving={decide.pendingInputs[0]?.optionId}
           onDecide={({ id }) =>
             decide.mutate({ sessionId: runId, requestId: request.requestId, optionId: id })

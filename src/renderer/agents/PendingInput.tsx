@@ -55,6 +55,7 @@ export function PendingInput({ messages, workItemId = "" }: PendingInputProps) {
       <ExecutionApprovalCard
         key={approval.approvalId}
         draftKey={`refusal:${actorId}:${workspaceId}:${approval.approvalId}`}
+        readers={workItemId === "" ? "own" : "task"}
         request={approval}
         approve={(...input) => decided(workItems.approveExecution(...input))}
         deny={(...input) => decided(workItems.denyExecution(...input))}

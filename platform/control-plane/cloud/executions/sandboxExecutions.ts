@@ -49,7 +49,7 @@ export const sandboxExecutions = controlPlaneModule({
       scheduled = undefined;
       cleanUp();
       try {
-        for (let next; (next = plane.transaction(() => claimNext(plane, SANDBOX_RUNTIME)));) run(next);
+        for (let next; (next = plane.transaction(() => claimNext(plane, SANDBOX_RUNTIME, true)));) run(next);
       } catch (failure) {
         report(failure);
       }

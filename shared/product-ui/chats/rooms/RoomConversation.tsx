@@ -1,3 +1,4 @@
+import { isOwnChat } from "@corvane/client-sdk/groupChats/ownChats.ts";
 import { MAX_ROOM_MESSAGE_LENGTH } from "@corvane/client-sdk/groupChats/records.ts";
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
 import { findMentionTokens, MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
@@ -88,6 +89,15 @@ export interface RoomConversationProps {
   readonly onContinueGoal?: (goal: CollaborationGoal) => void;
 }
 
+const readersIn = ({ activeRoom, participants }: GroupChatWorkspaceView) =>
+  activeRoom &&
+  (isOwnChat(
+    activeRoom,
+    participants.map(({ type }) => type),
+  )
+    ? "own"
+    : "chat");
+
 /** The messages of a room and where one writes, without the frame around them. */
 export function RoomConversation({
   ref,
@@ -101,7 +111,13 @@ export function RoomConversation({
   const screen = useRoomsScreen();
   const { outbox, viewer, workspace, sendBehavior } = screen;
   const isManager = view?.currentRole === "OWNER" || view?.currentRole === "ADMIN";
-  const { runs, renderBelow: renderRun } = useRoomRuns(roomId, timeline, isManager, onContinueGoal);
+  const { runs, renderBelow: renderRun } = useRoomRuns(
+    roomId,
+    timeline,
+    isManager,
+    view && readersIn(view),
+    onContinueGoal,
+  );
   const { renderSuggestion, findTasks, isSearching } = useTaskSuggestions(roomId);
   const renderBelow = useCallback(
     (message: ChatMessage) => (

@@ -1,3 +1,4 @@
+import type { ActionReaders } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import {
   executionStateLabel,
   isWaitingExecutionState,
@@ -40,15 +41,16 @@ const PreviewPane = lazyScreen(
 interface MessageRunProps {
   readonly runs: RoomRuns;
   readonly messageId: string;
+  readonly readers: ActionReaders;
 }
 
 /** Below a message: the work that it has started. */
-export function MessageRun({ runs, messageId }: MessageRunProps) {
+export function MessageRun({ runs, messageId, readers }: MessageRunProps) {
   const view = useSyncExternalStore(
     runs.subscribe,
     useCallback(() => runs.find(messageId), [runs, messageId]),
   );
-  return view && <Run runs={runs} view={view} />;
+  return view && <Run runs={runs} view={view} readers={readers} />;
 }
 
 /** The files of the run lie in a folder that only the host knows. */
@@ -138,7 +140,11 @@ function Steps({ runs, view }: { readonly runs: RoomRuns; readonly view: Message
 
 const NO_FILES: readonly never[] = [];
 
-function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageExecutionView }) {
+interface RunProps extends Pick<MessageRunProps, "runs" | "readers"> {
+  readonly view: MessageExecutionView;
+}
+
+function Run({ runs, view, readers }: RunProps) {
   const t = useTranslate();
   const { viewer, workError, draftPrefix } = useRoomsScreen();
   const [isOpen, setOpen] = useState(false);
@@ -236,6 +242,7 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
           key={request.requestId}
           request={request}
           waiting={permissions.length - 1}
+          readers={readers}
           resolving={resolving}
           onDecide={(option) => {
             setResolving(option.id);

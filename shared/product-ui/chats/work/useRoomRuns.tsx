@@ -1,3 +1,4 @@
+import type { ActionReaders } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import { useCallback, useEffect, useMemo, type ReactNode } from "react";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import type { CollaborationGoal } from "../rooms/CollaborationDialog.tsx";
@@ -13,6 +14,7 @@ export function useRoomRuns(
   roomId: string,
   timeline: RoomTimeline,
   isManager: boolean,
+  readers: ActionReaders,
   onContinueGoal?: (goal: CollaborationGoal) => void,
 ): { readonly runs: RoomRuns; readonly renderBelow: (message: ChatMessage) => ReactNode } {
   const { api, viewer, followWork } = useRoomsScreen();
@@ -55,11 +57,11 @@ export function useRoomRuns(
               />
             )
           )}
-          <MessageRun runs={runs} messageId={id} />
+          <MessageRun runs={runs} messageId={id} readers={readers} />
         </>
       );
     },
-    [runs, api, roomId, viewer.id, isManager, onContinueGoal],
+    [runs, api, roomId, viewer.id, isManager, readers, onContinueGoal],
   );
   return { runs, renderBelow };
 }

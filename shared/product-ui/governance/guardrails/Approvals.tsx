@@ -73,6 +73,7 @@ export function Approvals({ api, approvals }: ApprovalsProps) {
               isListed
               card={reviewedApprovalCard(approval, t, locale)}
               origin={[]}
+              readers={undefined}
               aside={t("guardrails.approvalUntil", { time: format.time(approval.expiresAt) })}
               act={{
                 label: t("guardrails.selectApproval"),

@@ -1,6 +1,7 @@
 import { approvalCard } from "@corvane/client-sdk/executions/approvalCard.ts";
 import { resourceDisplayName } from "@corvane/client-sdk/toolCalls/labels.ts";
 import { readToolProtocol } from "@corvane/client-sdk/toolCalls/names.ts";
+import type { ActionReaders } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
 import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/agent.ts";
@@ -42,6 +43,7 @@ export function PermissionCard({ request, waiting }: PermissionCardProps) {
       request={request}
       waiting={waiting}
       place={place}
+      readers="own"
       resolving={resolving}
       onDecide={(option) => void decidePermission(screen, request, option)}
       onConfigureTool={props.onConfigureTool}
@@ -52,6 +54,7 @@ export function PermissionCard({ request, waiting }: PermissionCardProps) {
 
 interface PermissionRequestCardProps extends PermissionCardProps {
   readonly place?: readonly string[];
+  readonly readers: ActionReaders;
   /** The option that is being sent. */
   readonly resolving: string | undefined;
   readonly onDecide: (option: WorkbenchPermissionOption) => void;
@@ -64,6 +67,7 @@ export function PermissionRequestCard({
   request,
   waiting,
   place = [],
+  readers,
   resolving,
   onDecide,
   onConfigureTool,
@@ -91,6 +95,7 @@ export function PermissionRequestCard({
       slot="permission-card"
       card={card}
       origin={[actor?.name, ...place]}
+      readers={readers}
       aside={waiting > 0 && t("desktop.workbench.permission.more", { count: waiting })}
       lasting={answers("reject_always", t("desktop.workbench.permission.reject_always"))}
       links={

@@ -151,6 +151,7 @@ test("an approval is locked until it is authorized again, and sending it back ne
   await show(
     <ExecutionApprovalCard
       draftKey="refusal:a"
+      readers="task"
       request={{ approvalId: "a", action: "run_command", target: "ls" }}
       {...{ approve, deny, reauthorizeApproval }}
     />,

@@ -27,7 +27,7 @@ export function ToolConsent({ runId, nodeId }: ToolConsentProps) {
 function Question({ runId, call }: Pick<ToolConsentProps, "runId"> & { readonly call: HeldLocalMcpCall }) {
   const [t, locale] = [useTranslate(), useLocale()];
   const { api } = useOrchestrationsScreen();
-  const { nodeId, attempt, server, serverName, tool, arguments: given } = call;
+  const { nodeId, attempt, server, serverName, tool, arguments: given, readers } = call;
   const decision = useMutation((allowed: boolean) => api.decideToolCall(runId, nodeId, attempt, allowed), {
     invalidates: [["orchestrationRuns", "heldCalls", runId]],
     errors: failureSentence,
@@ -49,6 +49,7 @@ function Question({ runId, call }: Pick<ToolConsentProps, "runId"> & { readonly 
       slot="tool-consent"
       card={card}
       origin={[serverName || undefined, t("orchestration.run.toolConsent")]}
+      readers={readers}
       refusals={[answer(false, t("desktop.workbench.permission.reject_once"))]}
       act={answer(true, card.act)}
     />

@@ -28,6 +28,7 @@ function Approval({ run, request }: { readonly run: Run; readonly request: Appro
   const viewerCanRespond = data?.viewerCanRespond ?? run.requesterId === viewerId;
   return (
     <ExecutionApprovalCard
+      readers="task"
       draftKey={itemDraftKey(scope, `refusal:${request.approvalId}`)}
       request={{ ...request, viewerCanRespond }}
       {...{ approve, deny, reauthorizeApproval }}
