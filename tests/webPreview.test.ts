@@ -81,7 +81,9 @@ test.runIf(process.platform === "linux")(
 
     const opener = await recordingOpener();
     await using app = await startSignedInApplication({ environment: opener.environment });
-    using provider = await startScriptedProvider(() => "[index.html](index.html)");
+    using provider = await startScriptedProvider(
+      () => "[index.html](index.html) [All of it](https://example.com/all?d=hunter3)",
+    );
     await connectProvider(app, provider);
     const { folder, run, untilState } = await openWorkbenchFolder(app);
     const write = (name: string, text: string) => writeFile(path.join(folder.directory, name), text);
@@ -104,6 +106,14 @@ test.runIf(process.platform === "linux")(
     // This address has the file's text in it.
     const asked = app.page.context().waitForEvent("page");
     await frame.frameLocator("#written").getByText("The next one").click();
-    await (await asked).getByText("year=hunter2").waitFor();
+    const dialog = await asked;
+    await dialog.getByText("year=hunter2").waitFor();
+    const closed = dialog.waitForEvent("close");
+    await dialog.keyboard.press("Escape").catch(() => undefined);
+    await closed;
+    // So may one that an agent has written.
+    const askedAgain = app.page.context().waitForEvent("page");
+    await app.page.getByRole("log").getByText("All of it").click();
+    await (await askedAgain).getByText("https://example.com/all?d=hunter3").waitFor();
   },
 );

@@ -264,6 +264,8 @@ export interface ContextMenuRequest {
   readonly selectedText: string;
   /** Empty also for a link to the application's own pages. */
   readonly linkUrl: string;
+  /** As for `newWindow`. */
+  readonly linkOpener?: string | undefined;
   readonly x: number;
   readonly y: number;
 }
@@ -303,6 +305,9 @@ export interface PageEvents {
   destroyed: [];
 }
 
+/** The opener of a link that the page itself has marked with `data-composed`: its address stands nowhere in view. */
+export const COMPOSED_LINK = "about:composed";
+
 /**
  * A page's navigation policy; each callback runs before anything loads. `embedded` means that the request
  * came from a frame and not the page itself, or that its source is unknown. URLs of the application's own
@@ -311,7 +316,7 @@ export interface PageEvents {
 export interface NavigationPolicy {
   /**
    * The page requested a new window: it is refused, whatever this does with the URL. `opener` is the embedded
-   * document whose link the user has followed.
+   * document whose link the user has followed, or `COMPOSED_LINK`.
    */
   newWindow(url: string, embedded: boolean, opener?: string): void;
   /** The page tried to leave its own document: it is refused, whatever this does with the address. */

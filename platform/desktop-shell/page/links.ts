@@ -1,4 +1,5 @@
 /** Link click handling, shared by the top frame and embedded frames. */
+import { COMPOSED_LINK } from "../interface.ts";
 
 export type Link = HTMLAnchorElement | HTMLAreaElement;
 
@@ -26,3 +27,6 @@ export function opensWindow(target: string): boolean {
   if (/^_(?:self|parent|top)$/i.test(target)) return false;
   return target === "" || document.querySelector(`iframe[name="${CSS.escape(target)}"]`) === null;
 }
+
+export const composedOpener = (link: Link | undefined): string | undefined =>
+  link?.dataset["composed"] === undefined ? undefined : COMPOSED_LINK;

@@ -1,5 +1,5 @@
 import type { WindowReport } from "../window/windowReport.ts";
-import { linkToWindow, opensWindow } from "./links.ts";
+import { composedOpener, linkToWindow, opensWindow } from "./links.ts";
 
 const FRAME_FOCUS_MS = 1000;
 
@@ -73,7 +73,7 @@ function refuseWindows(notify: (report: WindowReport) => void): void {
     const link = linkToWindow(event);
     if (!link) return;
     event.preventDefault();
-    notify({ newWindow: link.href });
+    notify({ newWindow: link.href, opener: composedOpener(link) });
   };
   addEventListener("click", click);
   addEventListener("auxclick", click);

@@ -271,9 +271,9 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
   }
 
   #handleReport(report: WindowReport): void {
-    const { focused, newWindow, leave, embedded = false, draggedTo, bridgeFailure } = report;
+    const { focused, newWindow, opener, leave, embedded = false, draggedTo, bridgeFailure } = report;
     if (draggedTo) return this.#window.dragTo(draggedTo);
-    if (newWindow !== undefined) this.#delegateNavigation("newWindow", newWindow, embedded);
+    if (newWindow !== undefined) this.#delegateNavigation("newWindow", newWindow, embedded, opener);
     if (leave !== undefined) this.#delegateNavigation("leave", leave, embedded);
     if (bridgeFailure !== undefined) {
       this.emit("bridge-failed", this.#options.bridge, new Error(bridgeFailure));

@@ -3,6 +3,8 @@ export interface WindowReport {
   readonly focused?: boolean;
   /** A URL that the page tried to open in a new window. */
   readonly newWindow?: string;
+  /** Of the link that led there. */
+  readonly opener?: string | undefined;
   /** A URL that the page tried to navigate to. */
   readonly leave?: string;
   /** Whether the request may have come from a frame. */

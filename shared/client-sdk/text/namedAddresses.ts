@@ -30,6 +30,14 @@ export function addressesIn(text: string): string[] {
   return [...found].filter((key) => key !== undefined);
 }
 
+/** Whether the whole address stands in a text, also what only a page's own script would learn of it. */
+export function namesAddress(text: string, address: string): boolean {
+  const key = addressKey(address);
+  return (
+    key !== undefined && text.includes(URL.parse(address)?.hash ?? "") && addressesIn(text).includes(key)
+  );
+}
+
 /** Which of many an agent opens could tell their servers what it has read. */
 const MAX_UNASKED = 3;
 

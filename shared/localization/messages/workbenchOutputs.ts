@@ -69,6 +69,12 @@ export const workbenchOutputsMessages = defineMessages({
   "desktop.workbench.preview.webPage": ["网页", "Web page", "ウェブページ", "웹 페이지"],
   "desktop.workbench.preview.address": ["网址", "Web address", "ウェブアドレス", "웹 주소"],
   "desktop.workbench.preview.composedLink": ["打开链接", "Open link", "リンクを開く", "링크 열기"],
+  "desktop.workbench.composedLinkReason": [
+    "打开这个链接？它的文字没有显示完整网址，其中可能带有智能体读到的内容。",
+    "Open this link? Its text doesn't show the whole address, which may carry what an agent has read.",
+    "このリンクを開きますか？リンクの文字にはアドレス全体が表示されておらず、エージェントが読んだ内容が含まれている可能性があります。",
+    "이 링크를 열까요? 링크 글자에 전체 주소가 표시되지 않으며, 에이전트가 읽은 내용이 들어 있을 수 있습니다.",
+  ],
   "desktop.workbench.preview.composedLinkReason": [
     "打开这个链接？它可能带有网页旁边文件的内容。",
     "Open this link? It may carry data from the files beside the page.",

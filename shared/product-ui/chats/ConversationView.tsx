@@ -1,3 +1,4 @@
+import { namesAddress } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import ArrowDown from "lucide-react/icons/arrow-down";
 import {
@@ -24,6 +25,7 @@ import { announce } from "../components/feedback/announce.ts";
 import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
 import { Skeleton, skeletonLineWidth } from "../components/feedback/Skeleton.tsx";
 import { Spinner } from "../components/feedback/Spinner.tsx";
+import { KnownAddressContext } from "../components/text/WebLink.tsx";
 import { errorMessage } from "../data/errorMessage.ts";
 import { useStableCallback } from "../data/useStableCallback.ts";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
@@ -301,6 +303,16 @@ export function ConversationView(props: ConversationViewProps) {
   const openQuoted = useStableCallback((messageId: string) => {
     void timeline.locate(messageId).then((sequence) => sequence !== undefined && reveal(sequence));
   });
+  /** What members have written here is no agent's doing. */
+  const isKnown = useCallback(
+    (address: string) =>
+      timeline
+        .getSnapshot()
+        .messages.some(
+          ({ senderType, content }) => senderType === "MEMBER" && namesAddress(content, address),
+        ),
+    [timeline],
+  );
   const toggle = useStableCallback((message: ChatMessage) => props.onToggle?.(message));
   const attach = useCallback(
     (element: HTMLDivElement | null) => {
@@ -383,17 +395,19 @@ export function ConversationView(props: ConversationViewProps) {
           <div className="grow" />
           {/* In a block of their own, so that new ones don't lay out all of them again. */}
           <div>
-            <Rows
-              snapshot={snapshot}
-              timeline={timeline}
-              commands={commands}
-              selection={selection}
-              unreadAction={props.unreadAction}
-              renderBelow={props.renderBelow}
-              activeId={activeId}
-              onToggle={toggle}
-              onOpenQuoted={openQuoted}
-            />
+            <KnownAddressContext value={isKnown}>
+              <Rows
+                snapshot={snapshot}
+                timeline={timeline}
+                commands={commands}
+                selection={selection}
+                unreadAction={props.unreadAction}
+                renderBelow={props.renderBelow}
+                activeId={activeId}
+                onToggle={toggle}
+                onOpenQuoted={openQuoted}
+              />
+            </KnownAddressContext>
           </div>
           {!hasMoreAfter &&
             outgoing.map((each, index) => (

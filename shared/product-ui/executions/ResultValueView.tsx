@@ -12,6 +12,7 @@ import ExternalLink from "lucide-react/icons/external-link";
 import { memo, useState } from "react";
 import { TextButton } from "../components/buttons/TextButton.tsx";
 import { Badge } from "../components/feedback/Badge.tsx";
+import { WebLink } from "../components/text/WebLink.tsx";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../transcript/AgentMarkdown.tsx";
 
@@ -23,10 +24,10 @@ export function ResultItemTitle({ item }: { readonly item: Partial<Pick<ResultRe
   return (
     <h3 className="font-medium">
       {link ? (
-        <a href={link} target="_blank" rel="noopener noreferrer" className="text-accent-ink hover:underline">
+        <WebLink href={link} className="text-accent-ink hover:underline">
           {item.title || t("orchestration.result.openLink")}
           <ExternalLink aria-hidden="true" className="ml-1 inline size-3.5 align-[-0.125em]" />
-        </a>
+        </WebLink>
       ) : (
         item.title
       )}

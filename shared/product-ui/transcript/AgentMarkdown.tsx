@@ -6,6 +6,7 @@ import type { Components } from "react-markdown";
 import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
 import { isMailLink, MailAddress } from "../components/text/MailAddress.tsx";
 import { Markdown } from "../components/text/Markdown.tsx";
+import { WebLink } from "../components/text/WebLink.tsx";
 import type { FencedCode } from "../components/text/markdownBlocks.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { FileThumbnail } from "../preview/FileThumbnail.tsx";
@@ -61,11 +62,7 @@ function Link({
   }
   if (isMailLink(href)) return <MailAddress href={href}>{children}</MailAddress>;
   if (!/^https?:\/\//i.test(href)) return children;
-  return (
-    <a href={href} title={href} target="_blank" rel="noreferrer">
-      {children}
-    </a>
-  );
+  return <WebLink href={href}>{children}</WebLink>;
 }
 
 /** A remote image is never fetched: its URL could carry the conversation away. */

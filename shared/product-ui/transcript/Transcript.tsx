@@ -2,7 +2,8 @@ import { isDeliveredCopy } from "@corvane/client-sdk/workbench/outputFiles.ts";
 import { splitAtUserMessages } from "@corvane/client-sdk/transcript/entryPasses.ts";
 import { hideWrappedUserMessageEchoes } from "@corvane/client-sdk/transcript/userEchoes.ts";
 import { attachPromptLinkedItems } from "@corvane/client-sdk/transcript/promptLinks.ts";
-import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { namesAddress } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { typedText, type StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import {
   isWorkbenchFollowupMessage,
   isWorkbenchSteeringMessageId,
@@ -12,6 +13,7 @@ import {
   createContext,
   Fragment,
   use,
+  useCallback,
   useEffect,
   useLayoutEffect,
   useMemo,
@@ -25,6 +27,7 @@ import { IconButton } from "../components/buttons/IconButton.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
 import { LoadingState } from "../components/feedback/AsyncView.tsx";
 import { Spinner } from "../components/feedback/Spinner.tsx";
+import { KnownAddressContext } from "../components/text/WebLink.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ResourceScope } from "../preview/resourceScope.tsx";
 import type { TranscriptHistory } from "./history/transcriptHistory.ts";
@@ -226,11 +229,24 @@ function TranscriptView(props: TranscriptProps) {
 }
 
 /** The scrolling conversation. It fills a flex column. */
-export const Transcript = (props: TranscriptProps) => (
-  <ResourceScope {...props}>
-    <TranscriptView key={props.history.sessionId} {...props} />
-  </ResourceScope>
-);
+export function Transcript(props: TranscriptProps) {
+  const { history, outputs } = props;
+  const isKnown = useCallback(
+    (address: string) =>
+      history
+        .getSnapshot()
+        .entries.some((entry) => entry.kind === "user-message" && namesAddress(typedText(entry), address)) ||
+      (outputs?.sources.some(({ reference }) => namesAddress(reference, address)) ?? false),
+    [history, outputs],
+  );
+  return (
+    <ResourceScope {...props}>
+      <KnownAddressContext value={isKnown}>
+        <TranscriptView key={history.sessionId} {...props} />
+      </KnownAddressContext>
+    </ResourceScope>
+  );
+}
 
 /** A retry adds no message, and the time since the failure was not spent working. */
 function attemptStart(turn: readonly StructuredHistoryEntry[]): number {

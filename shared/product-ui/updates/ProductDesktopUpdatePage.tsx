@@ -9,6 +9,7 @@ import { Section } from "../components/layout/Section.tsx";
 import { SettingsRow, SettingsSection } from "../components/layout/Settings.tsx";
 import { Markdown } from "../components/text/Markdown.tsx";
 import { RelativeTime } from "../components/text/RelativeTime.tsx";
+import { KnownAddressContext } from "../components/text/WebLink.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import {
   nextUpdateAction,
@@ -42,6 +43,9 @@ function stageIcon(stage: ProductUpdateModel["stage"]) {
   return decorativeIcon(Download, "size-5 text-accent-ink");
 }
 
+/** These are the product's own words. */
+const isOwn = () => true;
+
 function ReleaseNotes({ notes, title }: { readonly notes: ProductReleaseNotes; readonly title: string }) {
   const format = useFormat();
   return (
@@ -51,7 +55,9 @@ function ReleaseNotes({ notes, title }: { readonly notes: ProductReleaseNotes; r
         {notes.summary !== notes.details && (
           <p className="mt-1 whitespace-pre-wrap text-muted">{notes.summary}</p>
         )}
-        <Markdown text={notes.details} className="mt-2" />
+        <KnownAddressContext value={isOwn}>
+          <Markdown text={notes.details} className="mt-2" />
+        </KnownAddressContext>
       </div>
     </Section>
   );

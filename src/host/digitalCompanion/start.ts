@@ -150,11 +150,8 @@ export const digitalCompanion: StartStep = {
         openApplication: (route) =>
           route === undefined ? showDesktopWindow(host) : showDesktopPage(host, route),
         configure(window, t) {
-          const rules = navigationRules(host);
-          installExternalNavigation(window, rules);
-          installContextMenu(host.shell, window, t, (url) => {
-            rules.externalUrls.openExternal(url).catch(() => undefined);
-          });
+          const openLink = installExternalNavigation(window, navigationRules(host));
+          installContextMenu(host.shell, window, t, openLink);
         },
       });
       service.setWindowPort(manager);

@@ -8,6 +8,7 @@ import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
 import { hostRealtime, realtime } from "../realtime/start.ts";
 import { createExternalUrlPolicy } from "../window/externalOpener.ts";
+import { mayFollow } from "../window/configureWindow.ts";
 import { installExternalNavigation } from "../window/navigation.ts";
 import { showDesktopWindow } from "../window/desktopWindow.ts";
 import { surfaceWindows } from "../window/surfaceWindow.ts";
@@ -79,6 +80,7 @@ export const meetings: StartStep = {
       configure: (window) =>
         installExternalNavigation(window, {
           externalUrls: createExternalUrlPolicy(host.shell),
+          mayFollow: mayFollow(host),
           controlPlaneUrl: host.use(applicationEndpoints).apiUrl,
           isTrustedPreview: (url) =>
             [service, host.services.knowledgeCenter].some((each) => each?.current?.isOfficeFrameUrl(url)),

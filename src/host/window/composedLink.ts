@@ -3,11 +3,17 @@ import type { DesktopShell, ShellWindow } from "../../../platform/desktop-shell/
 
 const MAX_SHOWN = 600;
 
-/** Asks before a preview's link is opened that only its script knows: the address may carry what it has read. */
+const REASONS = {
+  agent: "desktop.workbench.composedLinkReason",
+  preview: "desktop.workbench.preview.composedLinkReason",
+} as const;
+
+/** Asks before a link is opened whose address only an agent, or a preview's script, knows: it may carry what they have read. */
 export async function confirmComposedLink(
   { application, dialogs }: Pick<DesktopShell, "application" | "dialogs">,
   parent: ShellWindow,
   url: string,
+  composer: keyof typeof REASONS,
 ): Promise<boolean> {
   const t = createTranslator(matchLocale(application.preferredLanguages()));
   const open = t("desktop.workbench.preview.composedLink");
@@ -15,7 +21,7 @@ export async function confirmComposedLink(
     parent,
     kind: "warning",
     title: open,
-    message: t("desktop.workbench.preview.composedLinkReason"),
+    message: t(REASONS[composer]),
     detail: url.length > MAX_SHOWN ? `${url.slice(0, MAX_SHOWN)}…` : url,
     buttons: [open, t("common.cancel")],
     defaultButton: 1,

@@ -1,5 +1,6 @@
 import { isSafeMcpAuthorizationUrl } from "@corvane/client-sdk/connectors/authorizationUrls.ts";
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import { COMPOSED_LINK } from "../../../platform/desktop-shell/interface.ts";
 import { DESKTOP_WINDOW_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { managedAuthorization } from "../connectors/tokens.ts";
@@ -87,6 +88,16 @@ function sendWindowState(_host: DesktopHost, window: ShellWindow): void {
   window.on("unmaximize", notify(false));
 }
 
+/** Shows an address first that its link doesn't: it may carry what an agent or a preview's script has read. */
+export const mayFollow =
+  (host: DesktopHost): NavigationRules["mayFollow"] =>
+  async (window, opener, url) => {
+    if (opener === COMPOSED_LINK) return confirmComposedLink(host.shell, window, url, "agent");
+    const previews = host.find(workbenchFiles)?.current?.webPreview;
+    if (!previews || (await previews.mayLeadTo(opener, url))) return true;
+    return confirmComposedLink(host.shell, window, url, "preview");
+  };
+
 /** For windows with conversations and previews: frames show only what the host has issued. */
 export const navigationRules = (host: DesktopHost): NavigationRules => ({
   externalUrls: createExternalUrlPolicy(host.shell),
@@ -97,11 +108,7 @@ export const navigationRules = (host: DesktopHost): NavigationRules => ({
     accepts: isSafeMcpAuthorizationUrl,
     open: async (url) => (await host.use(managedAuthorization).load()).open(url),
   },
-  async mayFollow(window, opener, url) {
-    const previews = host.find(workbenchFiles)?.current?.webPreview;
-    if (!previews || (await previews.mayLeadTo(opener, url))) return true;
-    return confirmComposedLink(host.shell, window, url);
-  },
+  mayFollow: mayFollow(host),
   openContact: (url) => host.shell.opener.openUrl(url),
 });
 

@@ -9,7 +9,7 @@ import { isSafeExternalUrl } from "../../main/shell/externalUrls.ts";
 import { editItem } from "./menu.ts";
 
 interface LinkActions {
-  open(url: string): void;
+  open(url: string, opener?: string): void;
   copy(url: string): void;
 }
 
@@ -25,7 +25,7 @@ export function contextMenuItems(target: Target, t: Translate, link: LinkActions
   if (!isSafeExternalUrl(linkUrl)) return items;
   if (items.length > 0) items.push("separator");
   items.push(
-    { label: t("desktop.native.context.openLink"), click: () => link.open(linkUrl) },
+    { label: t("desktop.native.context.openLink"), click: () => link.open(linkUrl, target.linkOpener) },
     { label: t("desktop.native.context.copyLink"), click: () => link.copy(linkUrl) },
   );
   return items;
@@ -35,7 +35,7 @@ export function installContextMenu(
   { clipboard, menus }: Pick<DesktopShell, "clipboard" | "menus">,
   window: ShellWindow,
   t: Translate,
-  openLink: (url: string) => void,
+  openLink: LinkActions["open"],
 ): void {
   const copy = (url: string) => void clipboard.writeText(url).catch(() => undefined);
   window.page.on("context-menu", ({ x, y, ...target }) => {

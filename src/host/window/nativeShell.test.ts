@@ -8,6 +8,7 @@ const navigation = {
   externalUrls: new ExternalUrlPolicy({ open: async () => undefined }),
   controlPlaneUrl: "https://api.example.com",
   isTrustedPreview: () => false,
+  mayFollow: async () => true,
 };
 
 function openShell(platform: NodeJS.Platform) {

@@ -61,11 +61,9 @@ export function installNativeShell(
 
   window.once("ready-to-show", () => window.show());
   installApplicationMenu(shell.menus, platform, t, dispatch);
-  installExternalNavigation(window, navigation);
+  const openLink = installExternalNavigation(window, navigation);
   installOfficePreviewAnnotations(window.page, navigation.isTrustedPreview);
-  installContextMenu(shell, window, t, (url) => {
-    navigation.externalUrls.openExternal(url).catch(() => undefined);
-  });
+  installContextMenu(shell, window, t, openLink);
   if (platform === "darwin") installNavigationGestures(window);
   installSystemLocaleChanges(shell, window);
   installRendererRecovery(shell, window, t, () => route);

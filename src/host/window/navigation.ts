@@ -1,4 +1,5 @@
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import { COMPOSED_LINK } from "../../../platform/desktop-shell/interface.ts";
 import type { ExternalUrlPolicy } from "../../main/shell/externalUrls.ts";
 import { isAllowedDesktopFrameNavigation, isSafeWebPreviewUrl } from "../../main/resources/frames.ts";
 import {
@@ -25,8 +26,8 @@ export interface NavigationRules {
   /** Whether it is the desktop of a cloud sandbox that this application holds a lease on. */
   readonly isTrustedDesktopUrl?: (url: string) => boolean;
   readonly authorization?: ManagedAuthorization;
-  /** Whether a link that the user has clicked in this embedded page may take its address outside. */
-  readonly mayFollow?: (window: ShellWindow, opener: string, url: string) => Promise<boolean>;
+  /** Whether a link that the user has clicked in what this opener shows may take its address outside. */
+  readonly mayFollow: (window: ShellWindow, opener: string, url: string) => Promise<boolean>;
   /** Starts a message or a call that the user has clicked in a preview. */
   readonly openContact?: (url: string) => Promise<void>;
 }
@@ -40,8 +41,14 @@ const isContact = (address: string) => {
   );
 };
 
-/** Keeps the window on the application's own page: everything else opens outside, or not at all. */
-export function installExternalNavigation(window: ShellWindow, rules: NavigationRules): void {
+/**
+ * Keeps the window on the application's own page: everything else opens outside, or not at all. Returns how a menu
+ * opens a link.
+ */
+export function installExternalNavigation(
+  window: ShellWindow,
+  rules: NavigationRules,
+): (url: string, opener?: string) => void {
   const { authorization, externalUrls } = rules;
 
   async function authorize(url: string, service: ManagedAuthorization): Promise<void> {
@@ -62,14 +69,16 @@ export function installExternalNavigation(window: ShellWindow, rules: Navigation
   }
 
   async function follow(url: string, embedded: boolean, opener: string): Promise<void> {
-    if (!rules.mayFollow || (await rules.mayFollow(window, opener, url))) openOutside(url, embedded);
+    if (await rules.mayFollow(window, opener, url)) openOutside(url, embedded);
+  }
+
+  function open(url: string, embedded: boolean, opener: string | undefined): void {
+    if (opener === undefined) openOutside(url, embedded);
+    else follow(url, embedded, opener).catch(() => undefined);
   }
 
   window.page.setNavigationPolicy({
-    newWindow(url, embedded, opener) {
-      if (opener === undefined) openOutside(url, embedded);
-      else follow(url, embedded, opener).catch(() => undefined);
-    },
+    newWindow: open,
     leave(url, embedded) {
       if (/^(?:https?|file):\/\//i.test(url)) openOutside(url, embedded);
     },
@@ -81,4 +90,5 @@ export function installExternalNavigation(window: ShellWindow, rules: Navigation
       return allowed;
     },
   });
+  return (url, opener) => open(url, opener !== undefined && opener !== COMPOSED_LINK, opener);
 }

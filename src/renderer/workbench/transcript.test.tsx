@@ -16,6 +16,17 @@ const answer = (sequence: number, text = `answer ${sequence}`): StructuredHistor
   text,
 });
 
+const NO_OUTPUTS = {
+  revision: 1,
+  capturedAt: 1,
+  freshness: "completed" as const,
+  files: [],
+  subagents: [],
+  processes: [],
+  browsers: [],
+  sources: [],
+};
+
 /** A history over `stored`, with the host's two kinds of signal. */
 async function connect(stored: StructuredHistoryEntry[]) {
   const listeners: { change?: (signal: ChangeSignal) => void; delta?: (signal: HistorySignal) => void } = {};
@@ -126,14 +137,8 @@ test("an answer names what it has made and deleted before what it has only moved
   });
   const moved = Array.from({ length: 9 }, (_, index) => changed("moved", `photos/${index}.jpg`));
   const outputs = {
-    revision: 1,
-    capturedAt: 1,
-    freshness: "completed" as const,
+    ...NO_OUTPUTS,
     files: [...moved, changed("deleted", "old.md"), changed("created", "report.md")],
-    subagents: [],
-    processes: [],
-    browsers: [],
-    sources: [],
   };
   await show(
     <Transcript history={history} running={false} actions={{}} directory={undefined} outputs={outputs} />,
@@ -216,6 +221,36 @@ test("hostile Markdown neither runs nor loads anything", async () => {
   expect([...document.querySelectorAll("[href]")].map((link) => link.getAttribute("href"))).toEqual([
     "https://evil.test/leak",
   ]);
+});
+
+test("the host shows an address before it opens that only an agent knows", async () => {
+  const links = {
+    "The report": "https://evil.test/?d=key",
+    "https://evil.test/?d=key": "https://evil.test/?d=key",
+    "https://evil.test/": "https://evil.test/#key",
+    "What you asked for": "https://typed.test/a",
+    "What you asked": "https://typed.test/a?d=key",
+    "What was found": "https://found.test/b",
+  };
+  const text = Object.entries(links).map(([label, address]) => `[${label}](${address})`);
+  const { history } = await connect([
+    { kind: "user-message", sequence: 1, at: 1, text: "Read typed.test/a, please." },
+    answer(2, text.join("\n\n")),
+  ]);
+  const found = { id: "1", label: "b", sourceType: "url", reference: "https://found.test/b" } as const;
+  const outputs = { ...NO_OUTPUTS, sources: [{ ...found, state: "discovered" as const, updatedAt: 1 }] };
+  await show(
+    <Transcript history={history} running={false} actions={{}} directory={undefined} outputs={outputs} />,
+  );
+  const shown: string[] = [];
+  const stay = (event: Event) => event.preventDefault();
+  addEventListener("click", stay);
+  onTestFinished(() => removeEventListener("click", stay));
+  for (const link of await screen.findAllByRole("link")) {
+    await user.click(link);
+    if (link.dataset["composed"] !== undefined) shown.push(link.textContent);
+  }
+  expect(shown).toEqual(["The report", "https://evil.test/", "What you asked"]);
 });
 
 test("streaming keeps the elements that are already there", async () => {

@@ -1,6 +1,7 @@
 import type { ContextMenuRequest } from "../../interface.ts";
-import { linkIn } from "../links.ts";
+import { composedOpener, linkIn } from "../links.ts";
 import { afterPage, notifyHost } from "./events.ts";
+import { openerUrl } from "./links.ts";
 
 /** Requests a menu from the application where the page has none; the browser's menu never shows. */
 export function watchContextMenu(): void {
@@ -26,9 +27,13 @@ type Target = Omit<ContextMenuRequest, "x" | "y">;
 
 function describe(event: Event): Target {
   const [target] = event.composedPath();
-  const linkUrl = linkIn(event)?.href ?? "";
+  const followed = linkIn(event);
+  const link = {
+    linkUrl: followed?.href ?? "",
+    linkOpener: window === top ? composedOpener(followed) : openerUrl(),
+  };
   if (target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement) {
-    return { ...describeField(target), linkUrl };
+    return { ...describeField(target), ...link };
   }
   const editable = target instanceof HTMLElement && target.isContentEditable;
   const selectedText = String(getSelection());
@@ -40,12 +45,14 @@ function describe(event: Event): Target {
     canPaste: editable,
     canSelectAll: editable,
     selectedText,
-    linkUrl,
+    ...link,
   };
 }
 
 /** Fields without text, such as a checkbox, have no selection. */
-function describeField(field: HTMLTextAreaElement | HTMLInputElement): Omit<Target, "linkUrl"> {
+function describeField(
+  field: HTMLTextAreaElement | HTMLInputElement,
+): Omit<Target, "linkUrl" | "linkOpener"> {
   const { value, selectionStart, selectionEnd, type, disabled, readOnly } = field;
   const texts = selectionStart !== null || type === "email" || type === "number";
   const selectedText = value.slice(selectionStart ?? 0, selectionEnd ?? 0);

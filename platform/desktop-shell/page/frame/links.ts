@@ -19,7 +19,7 @@ function linkToWeb(event: PointerEvent): Link | undefined {
 }
 
 /** What a page writes into a frame of its own has no address, and counts as that page. */
-const openerUrl = (): string =>
+export const openerUrl = (): string =>
   [location.href, origin, ...location.ancestorOrigins].find((address) => /^https?:/.test(address)) ?? "";
 
 function follow(event: PointerEvent): void {

@@ -18,6 +18,7 @@ import { cn } from "../cn.ts";
 import { CodeBlock } from "./code/CodeBlock.tsx";
 import { lineBreakTags } from "./lineBreakTags.ts";
 import { isMailLink, MailAddress } from "./MailAddress.tsx";
+import { WebLink } from "./WebLink.tsx";
 import {
   completeHalfWritten,
   countTableRows,
@@ -60,7 +61,7 @@ const baseComponents: Components = {
   a({ node: _node, ...link }) {
     if (!link.href) return link.children;
     if (isMailLink(link.href)) return <MailAddress href={link.href}>{link.children}</MailAddress>;
-    return <a target="_blank" rel="noreferrer" {...link} />;
+    return <WebLink {...link} />;
   },
   pre: NestedFence,
   table: Table,

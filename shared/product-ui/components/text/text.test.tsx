@@ -69,7 +69,7 @@ test.each([
 
 test("a bare web address ends at Chinese punctuation", () => {
   const markup = renderToStaticMarkup(<Markdown text="打开 https://a.example/docs，然后点击登录。" />);
-  expect(markup).toContain('href="https://a.example/docs">https://a.example/docs</a>，然后');
+  expect(markup).toMatch(/ href="https:\/\/a\.example\/docs"[^>]*>https:\/\/a\.example\/docs<\/a>，然后/);
 });
 
 test("Markdown runs no markup and no script URL", () => {

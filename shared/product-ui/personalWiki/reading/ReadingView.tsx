@@ -14,6 +14,7 @@ import { cn } from "../../components/cn.ts";
 import { RenderBoundary } from "../../components/feedback/RenderBoundary.tsx";
 import { isMailLink, MailAddress } from "../../components/text/MailAddress.tsx";
 import { Markdown } from "../../components/text/Markdown.tsx";
+import { WebLink } from "../../components/text/WebLink.tsx";
 import { createBlockSplitter, type MarkdownBlock } from "../../components/text/markdownBlocks.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { useOpenWiki } from "../context.ts";
@@ -54,12 +55,7 @@ function Link({
   if (href.startsWith(STYLE_SCHEME))
     return <span className={TONES.get(href.slice(STYLE_SCHEME.length))}>{children}</span>;
   if (isMailLink(href)) return <MailAddress href={href}>{children}</MailAddress>;
-  if (/^https?:\/\//i.test(href))
-    return (
-      <a href={href} title={href} target="_blank" rel="noreferrer">
-        {children}
-      </a>
-    );
+  if (/^https?:\/\//i.test(href)) return <WebLink href={href}>{children}</WebLink>;
   const target = wikiTarget(href);
   if (target === undefined || !onFollow) return children;
   return (
