@@ -306,7 +306,7 @@ export interface PageEvents {
 }
 
 /** The opener of a link that the page itself has marked with `data-composed`: its address stands nowhere in view. */
-export const COMPOSED_LINK = "about:composed";
+export type ComposedLink = "about:composed";
 
 /**
  * A page's navigation policy; each callback runs before anything loads. `embedded` means that the request
@@ -316,7 +316,7 @@ export const COMPOSED_LINK = "about:composed";
 export interface NavigationPolicy {
   /**
    * The page requested a new window: it is refused, whatever this does with the URL. `opener` is the embedded
-   * document whose link the user has followed, or `COMPOSED_LINK`.
+   * document whose link the user has followed, or `ComposedLink`.
    */
   newWindow(url: string, embedded: boolean, opener?: string): void;
   /** The page tried to leave its own document: it is refused, whatever this does with the address. */

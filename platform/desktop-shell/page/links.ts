@@ -1,5 +1,5 @@
 /** Link click handling, shared by the top frame and embedded frames. */
-import { COMPOSED_LINK } from "../interface.ts";
+import type { ComposedLink } from "../interface.ts";
 
 export type Link = HTMLAnchorElement | HTMLAreaElement;
 
@@ -28,5 +28,5 @@ export function opensWindow(target: string): boolean {
   return target === "" || document.querySelector(`iframe[name="${CSS.escape(target)}"]`) === null;
 }
 
-export const composedOpener = (link: Link | undefined): string | undefined =>
-  link?.dataset["composed"] === undefined ? undefined : COMPOSED_LINK;
+export const composedOpener = (link: Link | undefined): ComposedLink | undefined =>
+  link?.dataset["composed"] === undefined ? undefined : "about:composed";

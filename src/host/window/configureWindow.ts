@@ -1,6 +1,5 @@
 import { isSafeMcpAuthorizationUrl } from "@corvane/client-sdk/connectors/authorizationUrls.ts";
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
-import { COMPOSED_LINK } from "../../../platform/desktop-shell/interface.ts";
 import { DESKTOP_WINDOW_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { managedAuthorization } from "../connectors/tokens.ts";
@@ -16,7 +15,7 @@ import { bindRecorderPage } from "../workflowRecorder/control/tokens.ts";
 import { installWindowsCloseToTray } from "./closeToTray.ts";
 import { confirmComposedLink } from "./composedLink.ts";
 import { createExternalUrlPolicy } from "./externalOpener.ts";
-import type { NavigationRules } from "./navigation.ts";
+import { COMPOSED_LINK, type NavigationRules } from "./navigation.ts";
 import { installNativeShell, type NativeShellController } from "./nativeShell.ts";
 import { sendToLiveWindow } from "./sendToLiveWindow.ts";
 import { closeHiddenSurfaces } from "./surfaceWindow.ts";

@@ -1,5 +1,4 @@
-import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
-import { COMPOSED_LINK } from "../../../platform/desktop-shell/interface.ts";
+import type { ComposedLink, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import type { ExternalUrlPolicy } from "../../main/shell/externalUrls.ts";
 import { isAllowedDesktopFrameNavigation, isSafeWebPreviewUrl } from "../../main/resources/frames.ts";
 import {
@@ -9,6 +8,7 @@ import {
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { sendToLiveWindow } from "./sendToLiveWindow.ts";
 
+export const COMPOSED_LINK: ComposedLink = "about:composed";
 const AUTHORIZATION_OPEN_FAILED = "RUDUZOROR_MCP_AUTHORIZATION_OPEN_FAILED";
 
 /** Opens the sign-in pages of outside services, which need a browser of their own. */
