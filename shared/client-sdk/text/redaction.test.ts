@@ -66,6 +66,11 @@ const cases: readonly (readonly [text: string, transcript: string, log: string])
     '{"url":"https://x/?token=[已脱敏]","n":1}',
     '{"url":"https://x/?token=[REDACTED]","n":1}',
   ],
+  [
+    "[![CI](https://x/a.svg?token=ab)](https://x/ci) on",
+    "[![CI](https://x/a.svg?token=[已脱敏])](https://x/ci) on",
+    "[![CI](https://x/a.svg?token=[REDACTED])](https://x/ci) on",
+  ],
   ["password=a).b\"c>d'e on", "password=[已脱敏] on", "password=[REDACTED] on"],
   ['password=")a,b" on', 'password="[已脱敏]" on', "password=[REDACTED] on"],
   // A part was masked before the rest came.
@@ -102,6 +107,8 @@ const code = [
   'password="" token="${TOKEN}" secret="{{ secret }}" api_key="<your key>" token="$TOKEN" token="%TOKEN%"',
   "headers: { Authorization: `Bearer ${token}` }",
   "Authorization: Bearer token, as the bearer of news",
+  "if not api_key:\n    # ask the user\n    raise\nif x and not self.token:\n    continue\n",
+  "password:\n  # ask the user\n",
 ];
 const secrets = [
   "Password: letmein\n",

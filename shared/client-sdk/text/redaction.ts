@@ -39,11 +39,12 @@ export interface RedactionStyle {
 const PUNCTUATION = "，。；：！？、）】》」』”’";
 /**
  * A quote or bracket ends a value where the text around it visibly goes on: before a blank, before a
- * letter that no password has, or in JSON and HTML. Alone it may well be a part of the secret.
+ * letter that no password has, or in JSON, HTML and linked pictures. Alone it may well be a part of the secret.
  */
 const CLOSING = [
   `\\\\{0,7}(?:$|["'\`)}>][\\\\,.:;)\\]}>"'\`]{0,9}(?:$|[\\s\u0080-\uffff]))`,
   `\\\\{0,7}["'](?:>|[,}\\]]{1,4}\\\\{0,7}["'])`,
+  "\\)\\]\\(",
 ].join("|");
 
 /** For logs, which need the names only. */
@@ -161,6 +162,9 @@ const OPERATOR = /(?:==?|>)\s/y;
 /** After a quoted name: no text, so no secret. */
 const JSON_OTHER = /[{[]|(?:null|true|false)\b/y;
 const JSON_END = /[\s,;&}\]]/g;
+
+/** `if not api_key:` begins a block. */
+const CONDITION = /(?:^|\n)[ \t]*(?:el)?(?:if|while) (?:[\w.]+ (?:and|or|in|is|==) )*(?:not )?[\w.]*$/;
 
 const CONTEXT_LENGTH = 64;
 
@@ -309,6 +313,7 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
   function* isSecret(name: string, before: string, between: string, quote: string | undefined, end: RegExp) {
     yield* ahead(Math.max(mask.length, MAX_START_LENGTH));
     if (isMasked()) return true;
+    if (between.includes("\n") && CONDITION.test(before)) return false;
     const value = yield* peek(quote === undefined ? end : new RegExp(`[\r\n${quote.slice(-1)}]`, "g"));
     if (value === undefined) return true;
     if (quote !== undefined) return isSecretText(name, value.replace(/\\+$/, ""));

@@ -75,8 +75,8 @@ export function isSecretValue(text: NamedText): boolean {
   const word = value.replace(/[.,;:!?)\]}]+$/, "");
   if (PASSWORD_NUMBER.test(word)) return isPlain || PASSWORD_NAME.test(name);
   if (isPlain && /^\d{4,5}$/.test(word)) return PASSWORD_NAME.test(name);
-  // Not even a number's sign is left, or a text that no password is written in.
-  if (word === "" || /^[^!-~]/.test(word) || NUMBER.test(word) || TYPE.test(word)) return false;
+  // Not even a number's sign is left, a comment begins, or a text that no password is written in.
+  if (/^#*$/.test(word) || /^[^!-~]/.test(word) || NUMBER.test(word) || TYPE.test(word)) return false;
   if (EXPRESSION.test(value) || OPERATOR.test(value))
     return (
       RANDOM.test(value.split("(", 1)[0] ?? "") ||
