@@ -11,6 +11,7 @@ import type { CloudSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { namedContents, shownText } from "../tools/files/namedFile.ts";
 import { keepRecipe, type Originals } from "../tools/files/recipes.ts";
+import { takeTurns } from "../tools/files/takeTurns.ts";
 import { ToolFailure, type ToolContext } from "../tools/tool.ts";
 import { sandboxAttachmentPath } from "./attachments.ts";
 
@@ -103,12 +104,20 @@ export class Sandbox {
     return isString(blob) ? Buffer.from(blob, "base64") : Buffer.from(textOf(result));
   }
 
-  async write(name: string, content: string): Promise<void> {
-    await keepRecipe(this.#turn.session, name, async () =>
-      (await this.read(name).catch(() => "")).toString(),
-    );
-    await this.require(SANDBOX_TOOLS.write, { path: name, content });
-    this.changed.add(name);
+  /** Writes what `revise` makes of a file, into which no other agent writes meanwhile. */
+  revise<Revision extends { readonly content: string }>(
+    name: string,
+    revise: () => Promise<Revision>,
+  ): Promise<Revision> {
+    const { directory, server } = this.#settings;
+    return takeTurns(`${server.url} ${directory}/${name}`, async () => {
+      const revision = await revise();
+      const old = async () => (await this.read(name).catch(() => "")).toString();
+      await keepRecipe(this.#turn.session, name, old);
+      await this.require(SANDBOX_TOOLS.write, { path: name, content: revision.content });
+      this.changed.add(name);
+      return revision;
+    });
   }
 
   /** Copies a file of this computer into the sandbox, through the proxy beside that of its tools. */

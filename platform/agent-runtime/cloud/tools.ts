@@ -66,7 +66,7 @@ const writeFile = defineTool({
     const name = Sandbox.of(turn).nameOf(given);
     refuseDocument(name, []);
     await permits.require("change");
-    await Sandbox.of(turn).write(name, content);
+    await Sandbox.of(turn).revise(name, async () => ({ content }));
     return { text: `${name} is written.`, shown: "", output: { previewPaths: [] } };
   },
 });
@@ -77,13 +77,14 @@ const editFile = defineTool({
     const sandbox = Sandbox.of(turn);
     const name = sandbox.nameOf(input.path);
     await permits.require("change");
-    const bytes = await sandbox.read(name);
-    // The sandbox stores what it is given as UTF-8.
-    if (!isUtf8(bytes))
-      throw new ToolFailure("TOOL_FILE_NOT_TEXT", `${name} is no UTF-8 text: editing would damage it.`);
-    const { content, text: outcome } = replacePassage(bytes.toString(), input, name);
-    await sandbox.write(name, content);
-    return { text: outcome, shown: "", output: { previewPaths: [] } };
+    const outcome = await sandbox.revise(name, async () => {
+      const bytes = await sandbox.read(name);
+      // The sandbox stores what it is given as UTF-8.
+      if (!isUtf8(bytes))
+        throw new ToolFailure("TOOL_FILE_NOT_TEXT", `${name} is no UTF-8 text: editing would damage it.`);
+      return replacePassage(bytes.toString(), input, name);
+    });
+    return { text: outcome.text, shown: "", output: { previewPaths: [] } };
   },
 });
 

@@ -28,7 +28,8 @@ export const csvTools = [
   }),
   servedTool({
     name: "write_csv",
-    description: "Creates or replaces a comma-separated file.",
+    description:
+      "Creates or replaces a comma-separated file. One with other letters than ASCII begins with a byte order mark, which Excel needs: programs read it with the encoding utf-8-sig.",
     writes: true,
     fields: { path: pathField, rows: rowsField },
     run: ({ path, rows }) =>

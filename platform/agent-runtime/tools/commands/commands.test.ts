@@ -155,7 +155,7 @@ test("looking around starts no program and asks nobody; anything else asks", asy
   await mkdir(path.join(cwd, "docs"));
   await writeFile(path.join(cwd, "docs/a b.txt"), "Hello");
   await mkdir(path.join(cwd, "node_modules"));
-  await writeFile(path.join(cwd, "node_modules/x.js"), "Hello");
+  await writeFile(path.join(cwd, "node_modules/x.js"), "  Hello");
   for (const name of ["long", "many"]) await writeFile(path.join(cwd, name), "1\n2\n3\n4\n");
   await prompt("Look around", { approval: "never" });
   const remark = "(Each line comes after its number and a tab, which are no part of the file.)";
@@ -173,8 +173,8 @@ test("looking around starts no program and asks nobody; anything else asks", asy
   const found = results.slice(looks.length, looks.length + searches.length);
   expect(found).toEqual([
     "4 long\n0 docs/a b.txt\n4 total",
-    "docs/a b.txt:1: Hello\nnode_modules/x.js:1: Hello",
-    "docs/a b.txt:1: Hello",
+    "docs/a b.txt:1:Hello\nnode_modules/x.js:1:  Hello",
+    "docs/a b.txt:1:Hello",
     "(Nothing is found.)",
     "(Nothing is found.)",
     "docs/a b.txt",

@@ -89,8 +89,8 @@ test("a search looks into documents, and names those that it can't read", async 
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
   await prompt("Search");
   expect(toolResults()).toEqual([
-    "c.txt:1: 4890\na.docx:7: | 华东 | 4890 |\n(Not searched, but perhaps readable one by one: old.doc, scan.pdf)",
-    "b.pdf:2: Harvest\n(Not searched, but perhaps readable one by one: scan.pdf)",
+    "c.txt:1:4890\na.docx:7:| 华东 | 4890 |\n(Not searched, but perhaps readable one by one: old.doc, scan.pdf)",
+    "b.pdf:2:Harvest\n(Not searched, but perhaps readable one by one: scan.pdf)",
     "Sales.CSV",
     "Sales.CSV",
   ]);

@@ -4,7 +4,7 @@ import { flag, optional, text } from "../input.ts";
 import { openFile } from "./openFile.ts";
 import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
 import { describeNearPassage } from "./nearPassage.ts";
-import { replaceFile, versionOf } from "./replaceFile.ts";
+import { reviseFile, versionOf } from "./replaceFile.ts";
 import { readStoredText, storeText, type StoredText } from "./storedText.ts";
 import { defineTool, describeTool, ToolFailure } from "../tool.ts";
 
@@ -75,12 +75,15 @@ export const editFile = defineTool({
   ...editFileHeader,
   async run(input, context) {
     const place = await authorizePath(context, input.path, "change", "edit");
-    const { content, encoding, version } = await readWhole(place, context.turn.locale);
-    const edited = replacePassage(content, input, place.name);
-    const stored = await storeText(edited.content, encoding, place.name);
-    const { change, remark } = await replaceFile(context.turn, place, stored, version);
+    let outcome = "";
+    const { change, remark } = await reviseFile(context.turn, place, async () => {
+      const { content: old, encoding, version } = await readWhole(place, context.turn.locale);
+      const edited = replacePassage(old, input, place.name);
+      outcome = edited.text;
+      return { content: await storeText(edited.content, encoding, place.name), version };
+    });
     return {
-      text: edited.text + remark,
+      text: outcome + remark,
       shown: "",
       output: previewOf(place),
       resources: changedFile(place, change),

@@ -8,10 +8,11 @@ import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import iconv from "iconv-lite";
 import { expect, test } from "vitest";
 import { keepVersion } from "./earlierVersions.ts";
-import { replacePassage } from "./editFile.ts";
+import { editFile, replacePassage } from "./editFile.ts";
 import { askedText, permit, startConversation } from "../../testing/conversation.ts";
 import { streamReply } from "../../testing/model.ts";
 import { temporaryFolder } from "../../testing/runtime.ts";
+import type { ToolContext } from "../tool.ts";
 
 const gb = (text: string) => iconv.encode(text, "gb18030");
 const utf16 = (text: string) => Buffer.from(text, "utf16le");
@@ -41,13 +42,13 @@ test("files are written, read in parts, changed and found", async () => {
     "notes/plan.md is changed in 1 place(s).",
     "2\t2\n(More follows: read on from line 3.)",
     "4\ttwo",
-    "notes/plan.md:3: three",
+    "notes/plan.md:3:three",
     "notes/plan.md",
     "notes/",
     expect.stringContaining("is written"),
     "notes/계획.md".normalize("NFD"),
     "notes/계획.md".normalize("NFD"),
-    "notes/계획.md:1: four".normalize("NFD"),
+    "notes/계획.md:1:four".normalize("NFD"),
   ]);
   expect(runtime.toolCalls.slice(0, 2).map(({ output }) => output)).toEqual([
     { previewPaths: ["notes/plan.md"] },
@@ -219,6 +220,34 @@ test("concurrent changes are never overwritten", async () => {
   ]);
 });
 
+test("of what several agents change in one file at the same time, nothing is lost", async () => {
+  const cwd = await temporaryFolder();
+  const numbers = Array.from({ length: 40 }, (_, index) => `${index + 10}`);
+  await writeFile(path.join(cwd, "list"), numbers.join("\n"));
+  const contexts = ["one", "other"].map((name) => {
+    const session = {
+      cwd,
+      outputFolder: path.join(cwd, name),
+      conversation: { attachments: new Set() },
+      knownFiles: new Map(),
+    };
+    const signal = new AbortController().signal;
+    const turn = { session, signal, changes: new Map(), writtenVersions: new Map(), locale: "en-US" };
+    const permits = { require: async () => undefined };
+    return { turn, signal, permits, translate: () => name } as unknown as ToolContext;
+  });
+  await Promise.all(
+    numbers.map((old, index) =>
+      editFile
+        .prepare({ path: "list", old, new: `${old} done` }, () => "")
+        .run(contexts[index % 2] as ToolContext),
+    ),
+  );
+  expect(await readFile(path.join(cwd, "list"), "utf8")).toBe(
+    numbers.map((each) => `${each} done`).join("\n"),
+  );
+});
+
 test("what is copied to where programs run it is shown first, and nothing else is copied", async () => {
   const copy = (source: string, target: string) => ({ tool: "copy_file", input: { source, path: target } });
   const asked: string[] = [];
@@ -372,7 +401,7 @@ test.runIf(process.platform === "win32")(
       ...names.map(() => expect.stringContaining("Windows can't open")),
       "1\told",
       "aux.md is deleted.",
-      "docs/a.md:1: plan",
+      "docs/a.md:1:plan",
       "docs/a.md",
     ]);
   },
@@ -406,8 +435,8 @@ test("in the home folder, what programs keep there is neither read nor searched 
   const titles = runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title);
   expect(titles).toEqual([...asked, ".ssh"].map((file) => expect.stringContaining(` ${file}`)));
   const results = model.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
-  expect(results?.at(0)?.content).toBe("notes.md:1: plan");
-  expect(results?.at(-1)?.content).toBe(".ssh/key:1: plan");
+  expect(results?.at(0)?.content).toBe("notes.md:1:plan");
+  expect(results?.at(-1)?.content).toBe(".ssh/key:1:plan");
 });
 
 test("of all attachments in a folder, an agent reads only those of its conversation, and changes none", async () => {

@@ -9,6 +9,7 @@ import type { Turn } from "../../sessions/turn.ts";
 import { keepVersion } from "./earlierVersions.ts";
 import type { Place } from "./places.ts";
 import { keepRecipe } from "./recipes.ts";
+import { takeTurns } from "./takeTurns.ts";
 import { fileFailure, ToolFailure } from "../tool.ts";
 
 /** Identifies one version of a file's content. */
@@ -51,16 +52,37 @@ interface Replacement {
   readonly remark: string;
 }
 
+type Content = string | Uint8Array | Readable;
+
+/** What is to stand in a file, and the version that it is based on. */
+interface Revision {
+  readonly content: Content;
+  readonly version: string | undefined;
+}
+
+export const replaceFile = (
+  turn: Turn,
+  place: Place,
+  content: Content,
+  version: string | undefined,
+): Promise<Replacement> => reviseFile(turn, place, async () => ({ content, version }));
+
+/** The same for what is made of the file as it is: `revise` reads it, and nobody else writes into it until the end. */
+export const reviseFile = (turn: Turn, place: Place, revise: () => Promise<Revision>): Promise<Replacement> =>
+  takeTurns(place.path, async () => {
+    turn.signal.throwIfAborted();
+    return replaceNow(turn, place, await revise());
+  });
+
 /**
  * Replaces a file atomically: a concurrent reader sees either the old or the new content. Only the version
  * that the new content is based on is replaced, so that concurrent changes are not lost. What an answer finds,
  * or others write while it runs, is kept for the user.
  */
-export async function replaceFile(
+async function replaceNow(
   { session, changes, writtenVersions, signal }: Turn,
   place: Place,
-  content: string | Uint8Array | Readable,
-  version: string | undefined,
+  { content, version }: Revision,
 ): Promise<Replacement> {
   const { knownFiles, outputFolder } = session;
   const { path: file, name } = place;

@@ -97,10 +97,10 @@ function* textsOf(file: string): Generator<string> {
   }
 }
 
-/** What is around the match, where the line is long. */
+/** What is around the match, where the line is long. Who edits the line needs its indentation. */
 function excerpt(line: string, match: number): string {
   const start = line.length > MAX_LINE_LENGTH ? Math.max(match - BEFORE_MATCH, 0) : 0;
-  return line.slice(start, start + MAX_LINE_LENGTH).trim();
+  return line.slice(start, start + MAX_LINE_LENGTH).trimEnd();
 }
 
 function searchIn(texts: Iterable<string>, name: string): void {
@@ -113,7 +113,7 @@ function searchIn(texts: Iterable<string>, name: string): void {
     for (const [index, line] of isPromising ? lines.entries() : []) {
       const match = find(line);
       if (match < 0) continue;
-      emit(`${visibleName(name)}:${before + index + 1}: ${excerpt(line, match)}`);
+      emit(`${visibleName(name)}:${before + index + 1}:${excerpt(line, match)}`);
       if (++found >= MAX_PER_FILE && !order.isExact) return;
     }
     before += lines.length - 1;

@@ -112,7 +112,7 @@ export const searchFiles = defineTool({
   kind: "search",
   isReadOnly: true,
   description:
-    "Searches all files below a folder, documents too, by what is in them or by their names. Capital letters don't matter. Folders of others' files, such as .git and node_modules, and what programs keep in the home folder are only searched when they are named.",
+    "Searches all files below a folder, documents too, by what is in them or by their names. Found lines come as they stand there, after the file's name and their number. Capital letters don't matter. Folders of others' files, such as .git and node_modules, and what programs keep in the home folder are only searched when they are named.",
   fields: {
     query: text('The text to find, or a regular expression. For names also as in "*.csv".'),
     in: optional(choice(["contents", "names"], "Where to look; in the contents unless given.")),

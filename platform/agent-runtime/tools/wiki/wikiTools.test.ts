@@ -34,7 +34,7 @@ test("notes are searched without asking, and nothing else outside the folder is"
   const requester = { locale: "en-US" };
   await prompt("What is the budget?", { personalWikiSearchRoot: wiki, requester });
   expect(toolResults()).toEqual([
-    "a.md:1: The budget",
+    "a.md:1:The budget",
     "1\tThe budget",
     expect.stringContaining("didn't allow"),
     expect.stringContaining("didn't allow"),
