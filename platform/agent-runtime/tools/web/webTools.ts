@@ -89,13 +89,20 @@ export async function authorizePage(url: string, { turn, permits, translate }: T
   await authorizeAddresses([url], { turn, permits: fetching });
 }
 
-/** What a search has found, unless it only repeats what the agent has asked. */
-function permitFound(turn: Turn, found: readonly WebSearchResult[], query: string): void {
-  const asked = new Set(addressesIn(query));
+/** Permits what a search has found, and returns it: not what only repeats what the agent has asked. */
+function permitFound(
+  turn: Turn,
+  results: readonly WebSearchResult[],
+  query: string,
+): readonly WebSearchResult[] {
+  const { addresses } = turn.session.conversation;
+  const asked = new Set(addressesIn(query).filter((key) => !addresses.has(key)));
+  const found = results.filter(({ url }) => !asked.has(addressKey(url) ?? url));
   permitAddresses(
     turn,
-    found.flatMap(({ url }) => addressKey(url) ?? []).filter((key) => !asked.has(key)),
+    found.flatMap(({ url }) => addressKey(url) ?? []),
   );
+  return found;
 }
 
 async function search(
@@ -141,11 +148,11 @@ export const webSearch = defineTool({
               `${index + 1}. ${oneLine(title, 200)}\n${url}\n${oneLine(snippet, MAX_SNIPPET_LENGTH)}`,
           )
           .join("\n\n");
-        permitFound(turn, results, query);
+        const found = permitFound(turn, results, query);
         return {
           text: list ? `${UNTRUSTED}\n\n${list}` : "Nothing was found.",
           shown: list,
-          ...(results.length > 0 && { resources: sourcesOf(results, "discovered") }),
+          ...(found.length > 0 && { resources: sourcesOf(found, "discovered") }),
         };
       } catch (reason) {
         signal.throwIfAborted();
