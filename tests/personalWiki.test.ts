@@ -72,7 +72,7 @@ journey(
     await untilState(id, "completed");
     const results = provider.requests.at(-1)?.messages.filter(({ role }) => role === "tool") ?? [];
     expect(results.map(({ content }) => content)).toEqual([
-      expect.stringContaining("常用联系人.md:3: 陈静，财务部。"),
+      expect.stringContaining("常用联系人.md:3:陈静，财务部。"),
       expect.stringContaining("陈静，财务部。"),
       "2027 规划/市场/\n2027 规划/人员编制.md",
     ]);
