@@ -1,3 +1,4 @@
+import { todayBriefSourceFingerprint } from "@corvane/client-sdk/todayHome/brief/fingerprint.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
@@ -45,7 +46,8 @@ function store(key: string, draft: object | undefined): void {
 /** Undefined removes it. What JSON can't hold lasts until the page is reloaded. */
 export function writeDraft(key: string, draft: object | undefined): void {
   store(key, draft);
-  forgetRequestId(key);
+  if (draft) requestSeedOf(key);
+  else forgetRequestId(key);
   emit();
 }
 
@@ -108,22 +110,29 @@ export async function sendDraft<Result>(
   }
 }
 
-/** What was last sent of a draft, and maybe received. */
-const requestSchema = z.lazy(() => z.object({ content: z.string(), id: z.string() }));
+const requestSchema = z.lazy(() => z.object({ id: z.string() }));
 const requestKeyOf = (key: string) => `request:${key}`;
 
+/** Stored with the draft's first letter, since what is stored in the last second before a crash is lost. */
+function requestSeedOf(key: string): string {
+  const known = readDraft(requestKeyOf(key), requestSchema);
+  if (known) return known.id;
+  const id = createUuidV7();
+  store(requestKeyOf(key), { id });
+  return id;
+}
+
+/** How many digits an id ends with. */
+const LAST_GROUP = 12;
+
 /**
- * Under which a draft is sent. Until that has been accepted or the draft is changed, it keeps its id, also after a restart:
- * what is sent again after a lost response then arrives once.
+ * Under which a draft is sent. The same draft has the same id until it has been accepted, also after a restart: what is sent
+ * again after a lost response then arrives once.
  */
 export function requestIdOf(key: string, input?: unknown): string {
   const files = knownFiles(key).map(({ name, size, lastModified }) => [name, size, lastModified]);
-  const content = JSON.stringify([files, input]);
-  const earlier = readDraft(requestKeyOf(key), requestSchema);
-  if (earlier?.content === content) return earlier.id;
-  const id = createUuidV7();
-  store(requestKeyOf(key), { content, id });
-  return id;
+  const fingerprint = todayBriefSourceFingerprint([drafts.get(key), files, input]).slice(-LAST_GROUP);
+  return requestSeedOf(key).slice(0, -LAST_GROUP) + fingerprint;
 }
 
 export function forgetRequestId(key: string): void {

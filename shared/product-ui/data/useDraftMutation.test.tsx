@@ -35,7 +35,11 @@ test("a text that is sent again as it was keeps its id, also after a restart, un
   }
   await show(<Note />);
   await type("Note", "OK");
+  const stored = Object.entries(localStorage);
   await press("Send");
+  // A crash takes what was stored last.
+  localStorage.clear();
+  for (const [key, value] of stored) localStorage.setItem(key, value);
   restart();
   isLost = false;
   await press("Send");

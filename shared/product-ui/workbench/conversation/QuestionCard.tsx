@@ -3,6 +3,7 @@ import {
   serializeWorkbenchClarificationAnswersForHistory,
   workbenchClarificationRounds,
 } from "@corvane/client-sdk/workbench/clarifications.ts";
+import { withFallback } from "@corvane/client-sdk/validation/schemas.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import MessageCircleQuestionMark from "lucide-react/icons/message-circle-question-mark";
 import { useEffect, useId, useState } from "react";
@@ -19,17 +20,17 @@ interface Answer {
   readonly chosen: readonly string[];
   readonly custom: string;
   /** What of `custom` the user has typed. */
-  readonly userText?: string | undefined;
+  readonly userText: string;
 }
 
 /** By the question's place. */
 const answersSchema = z.record(
   z.string(),
-  z.object({ chosen: z.array(z.string()), custom: z.string(), userText: z.optional(z.string()) }),
+  z.object({ chosen: z.array(z.string()), custom: z.string(), userText: withFallback(z.string(), "") }),
 );
 
-const NO_ANSWER: Answer = { chosen: [], custom: "" };
-const customText = ({ custom: text, userText = "" }: Answer = NO_ANSWER) => ({ text, userText });
+const NO_ANSWER: Answer = { chosen: [], custom: "", userText: "" };
+const customText = ({ custom: text, userText }: Answer = NO_ANSWER) => ({ text, userText });
 const answerText = ({ chosen, custom }: Answer = NO_ANSWER) =>
   [...chosen, custom.trim()].filter(Boolean).join(", ");
 
@@ -99,9 +100,7 @@ export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
         options={round.options}
         multiple={round.multiple}
         chosen={chosen}
-        onChange={(next) =>
-          change({ chosen: next, ...(round.multiple ? { custom, userText } : { custom: "" }) })
-        }
+        onChange={(next) => change({ ...(round.multiple ? { custom, userText } : NO_ANSWER), chosen: next })}
         onEnter={proceed}
       />
       <div className="flex justify-end gap-2">

@@ -52,13 +52,13 @@ export function keepOutgoing(key: string, drafts: Store<Drafts>, unconfirmed: Se
       const found = [...unsent, ...steering].map(({ id }) => id);
       if (found.length === 0) continue;
       for (const id of found) unconfirmed.add(id);
-      const now = drafts.get()[name] ?? { ...EMPTY_DRAFT, autoSteering: false };
+      const now = drafts.get()[name] ?? EMPTY_DRAFT;
       const lists = { unsent: [...now.unsent, ...unsent], steering: [...now.steering, ...steering] };
       // The field may still hold its beginning.
       const before = early[name];
       const isBegun = before?.id !== undefined && before.id === now.id && found.includes(before.id);
       const kept = isBegun ? changedDraft(now, withoutSent(before, now)) : now;
-      drafts.set({ [name]: { ...kept, ...lists } });
+      drafts.set({ [name]: { ...kept, ...lists, autoSteering: false } });
     }
   }
 

@@ -15,7 +15,13 @@ import { Checkbox } from "../../../components/forms/Checkbox.tsx";
 import { FieldMessage } from "../../../components/forms/Field.tsx";
 import { FileDropZone } from "../../../composer/FileDropZone.tsx";
 import { MessageEditor } from "../../../composer/MessageEditor.tsx";
-import { requestIdOf, sendDraft, useSendingDraft, writtenSince } from "../../../data/drafts.ts";
+import {
+  forgetRequestId,
+  requestIdOf,
+  sendDraft,
+  useSendingDraft,
+  writtenSince,
+} from "../../../data/drafts.ts";
 import { useIsLeft } from "../../../data/useDraftMutation.ts";
 import type { KnowledgeChoice } from "../../../knowledge/references/choice.ts";
 import { useShownText } from "../../../i18n/useShownText.ts";
@@ -96,6 +102,7 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
       if (isLeft.current) productToast.error(result.message);
       return;
     }
+    forgetRequestId(key);
     for (const { agentId, outcome } of result.agentTriggers ?? []) {
       if (outcome === "DISPATCHED") cloud.markUsed();
       else
