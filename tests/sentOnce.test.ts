@@ -57,36 +57,45 @@ test("a comment with a file that has arrived before a crash is sent again and st
   expect(app.plane.sql.all`SELECT file_name FROM files`).toHaveLength(1);
 });
 
-test("a message that the host has stored when everything is killed is in its task, and not in its field, too", async () => {
+test("a message that is being sent when everything is killed is in its task or back in its field", async () => {
   using provider = await startScriptedProvider(() => "Done");
   await using app = await startSignedInApplication({ locale: "en-US" });
   await connectProvider(app, provider);
   const { folder, run, history } = await openWorkbenchFolder(app);
-  const words = "Sum up the year";
-  /** Others, such as the assistant's conversation, may stand beside them. */
-  const tasks = async () =>
-    (await app.invoke<StoredWorkbenchSession[]>("workbench.list", folder.workspaceId)).filter(
-      ({ prompt }) => prompt === words,
+  /** Others, such as the assistant's conversation, may stand beside these tasks. */
+  async function countSent(words: string): Promise<number> {
+    const tasks = await app.invoke<StoredWorkbenchSession[]>("workbench.list", folder.workspaceId);
+    const entries = await Promise.all(tasks.map(({ id }) => history(id)));
+    return entries.flat().filter((entry) => entry.kind === "user-message" && entry.text === words).length;
+  }
+  /** In every field, in view or not. */
+  const countWritten = async (words: string) =>
+    (await app.page.evaluate<string>("Object.values(localStorage).join()")).split(`"text":"${words}"`)
+      .length - 1;
+  const database = path.join(app.instance.userData, "browser/**/IndexedDB/**/*.log");
+  const isKept = (words: string) =>
+    globSync(database).some((file) =>
+      [words, Buffer.from(words, "utf16le")].some((each) => readFileSync(file).includes(each)),
     );
-  await run(words);
-  await app.open("/work");
-  const field = app.page.locator("[data-guide=composer]").getByRole("textbox");
-  await field.fill(words);
-  const stored = path.join(app.instance.userData, "browser/**/Local Storage/**/*.*");
-  await until("the browser has stored the draft", () =>
-    globSync(stored).some((file) => readFileSync(file).includes(words)),
-  );
-  await field.press("Enter");
-  await until("the host has stored the message", async () => (await tasks()).length === 2);
-  killProcesses(app.instance.leftovers());
-  await until("nothing is left", () => app.instance.leftovers().length === 0);
+  const isSent = async (words: string) => (await countSent(words)) === 2;
 
-  await app.restart();
-  await app.open("/work");
-  // Of every field, in view or not.
-  const drafts = () => app.page.evaluate<string>("JSON.stringify(localStorage)");
-  await expect.poll(drafts).not.toContain(words);
-  const sent = await Promise.all((await tasks()).map(({ id }) => history(id)));
-  const messages = sent.map((entries) => entries.filter(({ kind }) => kind === "user-message"));
-  expect(messages).toMatchObject([[{ text: words }], [{ text: words }]]);
+  for (const [words, isStored] of [
+    ["Sum up the year", isKept],
+    ["Plan the next one", isSent],
+  ] as const) {
+    // Another task has the same words.
+    await run(words);
+    await app.open("/work");
+    const field = app.page.locator("[data-guide=composer]").getByRole("textbox");
+    await field.fill(words);
+    await field.press("Enter");
+    await until("the message is stored", async () => isStored(words));
+    const ended = app.quit("SIGKILL");
+    killProcesses(app.instance.leftovers());
+    await ended;
+    await until("nothing is left", () => app.instance.leftovers().length === 0);
+    await app.restart();
+    await app.open("/work");
+    await expect.poll(async () => (await countSent(words)) + (await countWritten(words))).toBe(2);
+  }
 });
