@@ -339,7 +339,11 @@ export const member: WaitingComponent = {
     const memberIds = answers.map(({ memberId }) => memberId);
     if (result || isDeepStrictEqual(memberIds, wait["memberIds"])) return result;
     const ids = wait["workItemIds"];
-    return { outputs: outputsOf(isTextList(ids) ? ids : [], memberIds), wait: { ...wait, memberIds } };
+    return {
+      outputs: outputsOf(isTextList(ids) ? ids : [], memberIds),
+      // An outside system that decides for whoever was asked before may no longer do so.
+      wait: { ...wait, memberIds, ...(isApproval(context) && { callbackKey: null }) },
+    };
   },
   timeOut(context, wait) {
     if (context.config["timeoutAction"] !== "continue")
