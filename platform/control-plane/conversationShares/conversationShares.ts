@@ -32,6 +32,7 @@ import { recordAudit, requireAllowed } from "../governance/services.ts";
 import { runPeriodically } from "../periodic.ts";
 import { requestLocale } from "../server/requestLocale.ts";
 import { provide } from "../services.ts";
+import { findMembership } from "../workspaces/membership.ts";
 import { missingSharePage, SHARE_FILE_PATH, sharePage, type PublishedShare } from "./sharePage.ts";
 
 const OWNER_TYPE = "CONVERSATION_SHARE";
@@ -107,9 +108,12 @@ async function createShare(
   return { id, title, messageCount: messages.length, createdAt: published.createdAt };
 }
 
-function findPublished({ sql }: ControlPlane, id: string): PublishedShare | undefined {
-  const row = sql.get`SELECT content FROM conversation_shares WHERE id = ${id}`;
-  return row && (JSON.parse(row["content"] as string) as PublishedShare);
+/** Its author answers for it, so it is closed while their account is disabled. */
+function findPublished(plane: ControlPlane, id: string): PublishedShare | undefined {
+  const row = plane.sql.get`SELECT workspace_id, actor_id, content FROM conversation_shares WHERE id = ${id}`;
+  const isOpen =
+    row && findMembership(plane, { actorId: String(row["actor_id"]) }, String(row["workspace_id"]));
+  return isOpen && (JSON.parse(String(row["content"])) as PublishedShare);
 }
 
 const servePublicly =
@@ -158,6 +162,12 @@ export const conversationShares = controlPlaneModule({
         content TEXT NOT NULL
       ) STRICT;
       CREATE INDEX conversation_shares_of_session ON conversation_shares (workspace_id, actor_id, session_key)`,
+    // Nobody else could end them.
+    "end-shares-of-former-members": `
+      CREATE TRIGGER shares_of_former_member AFTER DELETE ON memberships BEGIN
+        DELETE FROM conversation_shares WHERE workspace_id = OLD.workspace_id AND actor_id = OLD.actor_id;
+      END;
+      DELETE FROM conversation_shares WHERE (workspace_id, actor_id) NOT IN (SELECT workspace_id, actor_id FROM memberships)`,
   },
   provides: [
     provide(fileOwnerKinds, () => ({
@@ -167,7 +177,7 @@ export const conversationShares = controlPlaneModule({
       canDelete: () => false,
     })),
   ],
-  /** Removes the files of shares that were never finished, or went with their author's account. */
+  /** Removes the files of shares that were never finished, or went with their author's membership. */
   start: (plane) =>
     runPeriodically(HOUR_MS, () => {
       plane.sql

@@ -4,6 +4,7 @@ import { CONVERSATION_SHARE_MAX_FILES } from "@corvane/client-sdk/sharing/types.
 import { expect, test, vi } from "vitest";
 import { storeFile } from "../../../platform/control-plane/files/fileStore.ts";
 import { startTestWorkspace } from "../../../platform/control-plane/testing/controlPlane.ts";
+import { joinWorkspace } from "../../../platform/control-plane/workspaces/membership.ts";
 import {
   DesktopConversationShares,
   type ConversationSharePorts,
@@ -83,6 +84,27 @@ test("a share and its file are public until their author revokes it", async () =
   ).rejects.toThrow("CONVERSATION_SHARE_NOT_FOUND");
   await shares.revoke(share.id);
   expect([(await fetch(url)).status, (await fetch(fileUrl)).status]).toEqual([404, 404]);
+});
+
+test("a link is closed while its author's account is disabled, and ends with their membership", async () => {
+  const { shares, plane, scope } = await start();
+  const author = scope.actorId;
+  const { id } = await shares.create("local:s", snapshot(["local-id"]));
+  const statuses = async () =>
+    Promise.all(
+      [shares.url(id), `${plane.baseUrl()}/share/file?shareid=${id}&file=0.0`].map(
+        async (url) => (await fetch(url)).status,
+      ),
+    );
+  const setDisabled = (disabled: 0 | 1) =>
+    plane.sql.run`UPDATE accounts SET disabled = ${disabled} WHERE id = ${author}`;
+  setDisabled(1);
+  expect(await statuses()).toEqual([404, 404]);
+  setDisabled(0);
+  expect(await statuses()).toEqual([200, 200]);
+  plane.sql.run`DELETE FROM memberships WHERE actor_id = ${author}`;
+  joinWorkspace(plane, scope.workspaceId, author, "MEMBER");
+  expect(await statuses()).toEqual([404, 404]);
 });
 
 test("the links of a deleted conversation end with it", async () => {
