@@ -11,7 +11,7 @@ import { notifier } from "../notifications/services.ts";
 import { findAppearance } from "../workspaces/membership.ts";
 import type { NamedActor, Presenter } from "./presenter.ts";
 import type { WorkItem } from "./services.ts";
-import { currentTime, isHiddenFrom, parseRecord } from "./store.ts";
+import { currentTime, isVisibleTo, parseRecord } from "./store.ts";
 
 /** What every write leaves behind: events for open pages, the timeline and notifications. */
 
@@ -149,7 +149,7 @@ export function notify(
 ): void {
   plane.service(notifier).notify({
     workspaceId: item.workspaceId,
-    recipientIds: to.filter((id) => id !== by.id && !isHiddenFrom(plane, id, item.id)),
+    recipientIds: to.filter((id) => id !== by.id && isVisibleTo(plane, id, item.id)),
     kind: NOTIFICATION_KINDS[about],
     source: "WORK_ITEM",
     title: (translate) =>

@@ -9,7 +9,7 @@ import { findAppearance } from "../workspaces/membership.ts";
 import { addEntry, callerActor } from "./activity.ts";
 import { partInRequest } from "./requests.ts";
 import { startItem } from "./runs/start.ts";
-import type { WorkItem } from "./services.ts";
+import type { WorkItem, WorkItemChange } from "./services.ts";
 import { currentTime, findItem } from "./store.ts";
 import { createItem, updateItem, writeItem } from "./writes.ts";
 
@@ -85,23 +85,13 @@ export function duplicateItem(
   source: WorkItem,
   suffix: string,
 ): WorkItem {
-  const {
-    description,
-    priority,
-    acceptanceCriteria,
-    projectId,
-    parentId,
-    startDate,
-    dueDate,
-    isConfidential,
-  } = source;
-  const copy = createItem(plane, caller, {
+  const { description, priority, acceptanceCriteria, parentId, startDate, dueDate, isConfidential } = source;
+  const copied: WorkItemChange & Pick<WorkItem, "title"> = {
     title: `${source.title.slice(0, MAX_WORK_TITLE - suffix.length - 1).toWellFormed()} ${suffix}`,
     status: "BACKLOG",
     description,
     priority,
     acceptanceCriteria,
-    projectId,
     parentId: parentId && findItem(plane, caller, parentId)?.id,
     startDate,
     dueDate,
@@ -111,7 +101,8 @@ export function duplicateItem(
         ? findAppearance(plane, source.workspaceId, id)
         : type !== "SQUAD" && plane.service(agentDirectory).mayRun(caller, id),
     ),
-  });
+  };
+  const copy = createItem(plane, caller, copied, source);
   plane.sql
     .run`INSERT INTO work_item_labels SELECT ${copy.id}, label_id FROM work_item_labels WHERE work_item_id = ${source.id}`;
   return copy;

@@ -3,14 +3,14 @@ import type { ControlPlane } from "../module.ts";
 import { projectPeople } from "../projects/services.ts";
 import { allRows, fragment } from "../storage/fragments.ts";
 import { loadComment } from "./collaboration/commentStore.ts";
-import { isHiddenFrom, loadItem, projectOf } from "./store.ts";
+import { isVisibleTo, loadItem, projectOf } from "./store.ts";
 
 const itemOf = (plane: ControlPlane, itemOrCommentId: string) =>
   loadItem(plane, itemOrCommentId) ?? loadItem(plane, loadComment(plane, itemOrCommentId)?.workItemId);
 
 export function seesTask(plane: ControlPlane, actorId: string, itemOrCommentId: string): boolean {
   const item = itemOf(plane, itemOrCommentId);
-  return item !== undefined && !isHiddenFrom(plane, actorId, item.id);
+  return item !== undefined && isVisibleTo(plane, actorId, item.id);
 }
 
 /**

@@ -57,12 +57,10 @@ export const visibleItems = (
 export const findItem = (plane: ControlPlane, caller: WorkspaceCaller, id: string): WorkItem | undefined =>
   visibleItems(plane, caller, fragment`id = ${id}`)[0];
 
-/** False for an item that doesn't exist. */
-export const isHiddenFrom = (plane: ControlPlane, actorId: string, id: string): boolean =>
-  allRows(
-    plane,
-    fragment`SELECT 1 FROM work_items AS item WHERE id = ${id} AND NOT ${isVisibleItem(actorId)}`,
-  ).length > 0;
+/** Nobody sees an item that is gone. */
+export const isVisibleTo = (plane: ControlPlane, actorId: string, id: string): boolean =>
+  allRows(plane, fragment`SELECT 1 FROM work_items AS item WHERE id = ${id} AND ${isVisibleItem(actorId)}`)
+    .length > 0;
 
 export const itemNotFound = () => new ApiError(404, "WORK_ITEM_NOT_FOUND");
 

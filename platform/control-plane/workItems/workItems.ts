@@ -38,7 +38,7 @@ import { observeExecutions } from "./runs/observer.ts";
 import { workItemRecords, type WorkItem } from "./services.ts";
 import {
   among,
-  isHiddenFrom,
+  isVisibleTo,
   isVisibleItem,
   loadItem,
   parseRecord,
@@ -55,11 +55,13 @@ const MAX_COMPLETIONS = 500;
 function accessRules(plane: ControlPlane): RealtimeAccessRules {
   const mayReceive = ({ actorId }: RealtimeReader, event: EventEnvelopeV1) => {
     const id = payloadString(event, "workItemId");
-    return id === undefined || !isHiddenFrom(plane, actorId, id);
+    return id === undefined || isVisibleTo(plane, actorId, id);
   };
   return {
     events: {
-      [WORK_ITEM_AGGREGATE]: mayReceive,
+      // Open pages must learn that it is gone.
+      [WORK_ITEM_AGGREGATE]: (reader, event) =>
+        event.payload?.["deleted"] === true || mayReceive(reader, event),
       [COLLABORATION_AGGREGATE]: mayReceive,
       execution: mayReceive,
     },

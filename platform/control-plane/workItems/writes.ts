@@ -194,12 +194,18 @@ function withFullText(plane: ControlPlane, item: WorkItem): WorkItem {
   };
 }
 
+/**
+ * Unless it names another project, an item stays in that of its parent, or of the item of which it is a copy. Whoever
+ * works on one of those may not see the project itself.
+ */
 export function createItem(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   fields: WorkItemChange & Pick<WorkItem, "title">,
+  original?: WorkItem,
 ): WorkItem {
   const { tenantId, workspaceId, actorId } = caller;
+  const { projectId } = original ?? (fields.parentId ? requireItem(plane, caller, fields.parentId) : {});
   const { number, prefix } = plane.sql.get`INSERT INTO work_item_numbers VALUES (${workspaceId}, 1)
     ON CONFLICT DO UPDATE SET last = last + 1
     RETURNING last AS number, (SELECT work_item_prefix FROM workspaces WHERE id = ${workspaceId}) AS prefix` as {
@@ -219,13 +225,16 @@ export function createItem(
     priority: "NONE",
     assignees: [],
     acceptanceCriteria: [],
+    ...(projectId && { projectId }),
     executionLocationPreference: "LOCAL_RUNTIME",
     createdBy: actorId,
     version: 0,
     createdAt,
     updatedAt: createdAt,
   };
-  const item = withFullText(plane, applyChange(plane, caller, blank, fields));
+  const created = applyChange(plane, caller, blank, fields);
+  requireNotArchived(projectOf(plane, created));
+  const item = withFullText(plane, created);
   const actor = callerActor(plane, caller);
   saveItem(plane, item);
   subscribeAutomatically(plane, item, actorId, "CREATOR");

@@ -23,7 +23,7 @@ import { presenter } from "../presenter.ts";
 import { sandboxRuntimeFor } from "../runs/start.ts";
 import { addressedWorkers, triggerWorker } from "../runs/triggers.ts";
 import type { WorkItem } from "../services.ts";
-import { currentTime, findItem, isHiddenFrom, requireWritable } from "../store.ts";
+import { currentTime, findItem, isVisibleTo, requireWritable } from "../store.ts";
 import {
   addComment,
   commentNotFound,
@@ -37,7 +37,7 @@ const memberIds = (mentions: readonly CommentMention[]) =>
   mentions.filter(({ type }) => type === "MEMBER").map(({ targetId }) => targetId);
 
 const canBeMentioned = (plane: ControlPlane, item: WorkItem, actorId: string) =>
-  findAppearance(plane, item.workspaceId, actorId) !== undefined && !isHiddenFrom(plane, actorId, item.id);
+  findAppearance(plane, item.workspaceId, actorId) !== undefined && isVisibleTo(plane, actorId, item.id);
 
 /** Mentions are taken from the text, so that nobody is addressed without the comment showing it. */
 function readContent(

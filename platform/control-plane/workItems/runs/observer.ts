@@ -17,7 +17,7 @@ import { notify, subscriberIds } from "../activity.ts";
 import { addComment, loadComment } from "../collaboration/commentStore.ts";
 import type { NamedActor } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
-import { isHiddenFrom, itemNotFound, loadItem, projectOf } from "../store.ts";
+import { isVisibleTo, itemNotFound, loadItem, projectOf } from "../store.ts";
 import { followExecution, unfinishedExecutions } from "../writes.ts";
 import { addCompletion, clearCompletions } from "./completions.ts";
 import { followDelegation } from "./delegations.ts";
@@ -37,7 +37,7 @@ function admit(
   item: WorkItem,
   { workspaceId, requesterId, workerId }: ExecutionRecord,
 ): void {
-  if (item.workspaceId !== workspaceId || isHiddenFrom(plane, requesterId, item.id)) throw itemNotFound();
+  if (item.workspaceId !== workspaceId || !isVisibleTo(plane, requesterId, item.id)) throw itemNotFound();
   requireNotArchived(projectOf(plane, item));
   if (unfinishedExecutions(plane, item, workerId).length > 1)
     throw new ApiError(409, "WORK_ACTIVE_EXECUTION");
