@@ -354,6 +354,10 @@ test("an orchestration's end is the run's: it is tried again where it failed, un
   pass(60_000);
   expect(await latestFlow()).toBe("COMPLETED");
   expect(await runs(reading)).toMatchObject([{ status: "COMPLETED", attempt: 2, result: "Done" }]);
+  expect(plane.sql.all`SELECT title FROM notifications ORDER BY rowid`).toEqual([
+    { title: "流程“Flow”运行失败" },
+    { title: "流程“Flow”已完成" },
+  ]);
 
   const writing = await automate("POST");
   await trigger(writing);
@@ -446,7 +450,7 @@ test.each([
 ] as const)(
   "with %s, its creator reads once for whom a run waits that holds up others",
   async (concurrencyPolicy, next) => {
-    const { create, pass, runs, plane, client, scope, newToken, addMember } = await setUp();
+    const { create, pass, runs, plane, client, scope, newToken, addMember, signIn } = await setUp();
     const [bob, cid] = [addMember("MEMBER", "bob@example.com"), addMember("MEMBER", "cid@example.com")];
     const flows = createFlows(client, { ...scope, accessToken: newToken() });
     const ask = {
@@ -474,7 +478,23 @@ test.each([
     pass(DAY_MS);
     pass(DAY_MS);
     expect(await runs(id)).toHaveLength(3);
-    expect(told()).toEqual([["自动化“Daily”正在等待bob和cid", next]]);
+    const waits = ["自动化“Daily”正在等待bob和cid", next];
+    expect(told()).toEqual([waits]);
+
+    const [task] = plane.sql
+      .all`SELECT work_item_id AS id, record ->> 'version' AS version FROM work_assignees
+      JOIN work_items ON id = work_item_id WHERE actor_id = ${cid.actorId}`;
+    const { accessToken } = signIn("cid@example.com");
+    const refusal = { decision: "REJECTED", comment: "Too expensive" } as const;
+    await createControlPlaneClient({
+      baseUrl: plane.baseUrl(),
+      surface: "test",
+      workspaceId: scope.workspaceId,
+    }).decideWorkItemHumanDecision(String(task?.["id"]), String(task?.["version"]), refusal, accessToken);
+    expect(told()).toEqual([waits, [expect.stringMatching(/^cid 拒绝了 .+Flow$/), "Too expensive"]]);
+    await vi.waitFor(async () =>
+      expect((await runs(id)).at(-1)).toMatchObject({ status: "COMPLETED", isRejected: true }),
+    );
   },
 );
 

@@ -657,7 +657,12 @@ function flowOutcome(plane: ControlPlane, run: StoredRun, flow: FinishedRun): Ou
   }
   const runs = run.workItemId ? plane.services(orchestrationRunsOfSource)[0]?.(flow, run.workItemId) : [];
   const result = runs?.find(({ runId }) => runId === id)?.outputPayload;
-  return { status, failure: null, result: result?.slice(0, MAX_RESULT_LENGTH).toWellFormed() };
+  return {
+    status,
+    failure: null,
+    isRejected: flow.isRejected,
+    result: result?.slice(0, MAX_RESULT_LENGTH).toWellFormed(),
+  };
 }
 
 /** The run whose present attempt this is. */

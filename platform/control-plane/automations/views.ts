@@ -57,8 +57,8 @@ export function presentAutomation(
     hasWebhookSecrets: plane.service(triggers).hasWebhook(triggerOf(automation)),
     nextRunAt: nextRunAt(plane, automation),
     recentRuns: latest.map((run) => {
-      const { id, status, createdAt } = run;
-      return { id, status, waitsForModel: waitsForModel(run), createdAt };
+      const { id, status, isRejected, createdAt } = run;
+      return { id, status, isRejected, waitsForModel: waitsForModel(run), createdAt };
     }),
     createdByName: findAppearance(plane, caller.workspaceId, automation.createdBy)?.displayName,
     allowedActions: allowedActions(caller, automation),

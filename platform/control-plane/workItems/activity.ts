@@ -121,6 +121,7 @@ export const subscriberIds = ({ sql }: ControlPlane, { id }: Pick<WorkItem, "id"
 
 const NOTIFICATION_KINDS = {
   approval: "EXECUTION",
+  approved: "SUBSCRIPTION",
   assigned: "ASSIGNMENT",
   closed: "SUBSCRIPTION",
   commented: "SUBSCRIPTION",
@@ -128,6 +129,7 @@ const NOTIFICATION_KINDS = {
   finished: "EXECUTION",
   mentioned: "MENTION",
   question: "EXECUTION",
+  rejected: "SUBSCRIPTION",
   stopped: "EXECUTION",
 } as const satisfies Record<string, NotificationKind>;
 

@@ -324,6 +324,8 @@ export function withdrawRequests(
       writeItem(plane, caller, item, { status: "CANCELLED", awaitedActorIds: null });
 }
 
+const DECIDED = { APPROVED: "approved", REJECTED: "rejected" } as const;
+
 /** Checks no rights. */
 export function writeItem(
   plane: ControlPlane,
@@ -347,10 +349,13 @@ export function writeItem(
   }
   welcomeAssignees(plane, caller, item, previous.assignees);
   if (item.status !== previous.status && isOneOf(item.status, ["DONE", "CANCELLED"])) {
+    const { status: decision, comment } = item.humanDecision ?? {};
+    const isDecided = decision !== previous.humanDecision?.status;
     notify(plane, item, {
-      about: "closed",
+      about: isDecided && isOneOf(decision, HUMAN_DECISIONS) ? DECIDED[decision] : "closed",
       by: actor,
       to: subscriberIds(plane, item),
+      ...(isDecided && { body: comment }),
       locale: caller.locale,
     });
   }

@@ -18,7 +18,10 @@ export interface AutomationExecutor {
 }
 
 /** One mark in the row of recent runs. */
-export type AutomationRunTick = Pick<AutomationRun, "id" | "status" | "waitsForModel" | "createdAt">;
+export type AutomationRunTick = Pick<
+  AutomationRun,
+  "id" | "status" | "isRejected" | "waitsForModel" | "createdAt"
+>;
 
 export interface AutomationRecord extends Omit<
   AutomationDefinition,

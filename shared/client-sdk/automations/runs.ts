@@ -56,6 +56,8 @@ export interface AutomationRun {
   readonly status: AutomationRunStatus;
   /** The model of those who work on it is busy or out of reach. */
   readonly waitsForModel?: boolean | undefined;
+  /** The orchestration that works on it has gone through, but somebody has refused to approve something. */
+  readonly isRejected?: boolean | undefined;
   readonly triggerKind: AutomationTriggerKind;
   /** Empty for those who may not see the run's work. */
   readonly inputSnapshot: AutomationRunInput;

@@ -22,6 +22,8 @@ const STATE_KEYS = new Map<string, MessageKey>([
   ["AWAITING_INPUT", "work.execution.state.awaitingInput"],
   ["AWAITING_INTERVENTION", "work.execution.state.awaitingIntervention"],
   ["SUCCEEDED", "work.execution.state.succeeded"],
+  /** Of an orchestration's run. */
+  ["REJECTED", "orchestration.timeline.rejected"],
   ["FAILED", "work.execution.state.failed"],
   ["CANCELLED", "work.execution.state.cancelled"],
   ["EXPIRED", "work.execution.state.expired"],

@@ -1,3 +1,4 @@
+import type { NodeOutcome } from "./nodeOutcomes.ts";
 import type { MissedTimes } from "../schedules/missedTimes.ts";
 import type { ValueRecord } from "../validation/values.ts";
 import type {
@@ -39,6 +40,8 @@ export interface OrchestrationRunSummary {
   readonly missed?: MissedTimes | undefined;
   /** A step has left something out, as rows beyond its limit: its outputs say so under `is_partial`. */
   readonly isPartial?: boolean | undefined;
+  /** It has gone through, but an approval was refused, and none that came after it was given. */
+  readonly isRejected?: boolean | undefined;
   /** An administrator has frozen the workspace: its next step waits for the end of that. */
   readonly isFrozen?: boolean | undefined;
   /** The model of a step is busy or out of reach; that step has `waits_for_model` among its outputs. */
@@ -111,6 +114,8 @@ export interface OrchestrationNodeRun {
   readonly errorMessage?: string | undefined;
   /** The loop that it ran in, and the turn from 0. */
   readonly loop?: { readonly nodeId: string; readonly iteration: number } | undefined;
+  /** Of a step that a loop has repeated: how many turns stand how. */
+  readonly rounds?: Readonly<Partial<Record<NodeOutcome, number>>> | undefined;
   readonly startedAt: string;
   readonly endedAt?: string | undefined;
 }
@@ -136,7 +141,10 @@ export interface OrchestrationRunDebugView {
   readonly definitionSnapshot: OrchestrationTemplateGraph;
   /** What the run was started with. */
   readonly bindings: ValueRecord;
-  /** The latest attempt at each node; those of a loop's earlier turns are in `OrchestrationLoopIteration`. */
+  /**
+   * The latest attempt at each node, in a loop that of the last turn which didn't skip it. The others are in
+   * `OrchestrationLoopIteration`.
+   */
   readonly nodes: readonly OrchestrationNodeRun[];
   readonly debugPolicy?: (DebugRunPolicy & { readonly revision: number }) | undefined;
 }

@@ -18,6 +18,7 @@ export const orchestrationRunViewMessages = defineMessages({
   "orchestration.timeline.active": ["运行中", "Running", "実行中", "실행 중"],
   "orchestration.timeline.waiting": ["等待中", "Waiting", "応答待ち", "응답 대기"],
   "orchestration.timeline.failed": ["失败", "Failed", "失敗", "실패"],
+  "orchestration.timeline.rejected": ["已拒绝", "Rejected", "却下", "거절됨"],
   "orchestration.timeline.queued": ["排队中", "Queued", "待機中", "대기 중"],
   "orchestration.runHistory.skippedCount": [
     "已跳过 {count}",

@@ -19,6 +19,18 @@ export const workItemNoticeMessages = defineMessages({
     "{name} が承認を求めています：{item}",
     "{name}이(가) 승인을 요청합니다: {item}",
   ],
+  "workItems.notifications.approved": [
+    "{name} 批准了 {item}",
+    "{name} approved {item}",
+    "{name} が承認しました：{item}",
+    "{name}님이 승인했습니다: {item}",
+  ],
+  "workItems.notifications.rejected": [
+    "{name} 拒绝了 {item}",
+    "{name} rejected {item}",
+    "{name} が却下しました：{item}",
+    "{name}님이 거절했습니다: {item}",
+  ],
   "workItems.notifications.assigned": [
     "{name} 将任务指派给你：{item}",
     "{name} assigned you {item}",

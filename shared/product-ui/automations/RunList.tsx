@@ -97,7 +97,7 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
   const format = useFormat();
   const { navigate } = useAutomations();
   const { status, triggerKind, failure, result, workItem, attempt, nextAttemptAt, artifacts } = run;
-  const { startedAt, completedAt, retryOf, missed, waitsForModel } = run;
+  const { startedAt, completedAt, retryOf, missed, isRejected, waitsForModel } = run;
   const duration =
     startedAt && completedAt && !isAutomationWorkspaceConversationRun(run)
       ? Date.parse(completedAt) - Date.parse(startedAt)
@@ -120,7 +120,7 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
   return (
     <li className="grid gap-1.5 px-4 py-3">
       <div className="flex min-h-7 items-center gap-3">
-        <Badge dot tone={waitsForModel ? "warning" : RUN_TONES[status]}>
+        <Badge dot tone={isRejected || waitsForModel ? "warning" : RUN_TONES[status]}>
           {runStatusText(run, t)}
         </Badge>
         <span className="shrink-0">{format.dateTime(run.createdAt)}</span>

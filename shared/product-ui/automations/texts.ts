@@ -21,9 +21,12 @@ export const RUN_TONES: Readonly<Record<AutomationRunStatus, BadgeTone>> = {
 };
 
 export const runStatusText = (
-  { status, waitsForModel }: Pick<AutomationRunTick, "status" | "waitsForModel">,
+  { status, isRejected, waitsForModel }: Pick<AutomationRunTick, "status" | "isRejected" | "waitsForModel">,
   t: Translate,
-): string => t(waitsForModel ? "work.execution.state.waitingForModel" : `automation.run.${status}`);
+): string => {
+  if (isRejected) return t("orchestration.timeline.rejected");
+  return t(waitsForModel ? "work.execution.state.waitingForModel" : `automation.run.${status}`);
+};
 
 /** A model has the name that its server knows. Those who may not see an executor still learn what kind it is. */
 export const executorName = (

@@ -14,6 +14,7 @@ const TONES = new Map<string, BadgeTone>([
   ["RUNNING", "accent"],
   [WAITING_FOR_MODEL, "warning"],
   ["SUCCEEDED", "success"],
+  ["REJECTED", "warning"],
   ["FAILED", "danger"],
   ["EXPIRED", "danger"],
 ]);

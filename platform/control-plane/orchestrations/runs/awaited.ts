@@ -4,13 +4,12 @@ import type { ControlPlane } from "../../module.ts";
 import { allRows, fragment } from "../../storage/fragments.ts";
 import { loadNodes, selectRuns, type StoredRun } from "./store.ts";
 
-const openTasksOf = (plane: ControlPlane, workItemIds: readonly string[]): string[] =>
+const askedWith = (plane: ControlPlane, workItemIds: readonly string[]): string[] =>
   allRows(
     plane,
-    fragment`SELECT actor_id FROM work_items JOIN work_assignees ON work_item_id = id
-      WHERE id IN (SELECT value FROM json_each(${JSON.stringify(workItemIds)})) AND type = 'MEMBER' AND status NOT IN ('DONE', 'CANCELLED')
-        AND ifnull(record ->> '$.humanDecision.status', 'PENDING') = 'PENDING'`,
-  ).map((row) => String(row["actor_id"]));
+    fragment`SELECT value FROM work_items, json_each(record, '$.awaitedActorIds')
+      WHERE work_items.id IN (SELECT value FROM json_each(${JSON.stringify(workItemIds)}))`,
+  ).map((row) => String(row["value"]));
 
 /** The members who keep a run waiting, or one that it calls. */
 export function awaitedMembers(plane: ControlPlane, run: StoredRun): string[] {
@@ -19,7 +18,7 @@ export function awaitedMembers(plane: ControlPlane, run: StoredRun): string[] {
   const asked = loadNodes(plane, id, fragment`record ->> 'status' = 'WAITING'`).flatMap(({ wait = {} }) => {
     const { attemptIds, workItemIds, isHeld } = wait;
     if (isHeld) return startedBy;
-    if (isTextList(workItemIds)) return openTasksOf(plane, workItemIds);
+    if (isTextList(workItemIds)) return askedWith(plane, workItemIds);
     return isTextList(attemptIds)
       ? attemptIds.flatMap((attemptId) => plane.service(executionQueue).awaitedMembers(attemptId))
       : [];

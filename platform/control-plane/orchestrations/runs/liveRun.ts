@@ -1,4 +1,5 @@
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { NodeRunStatus } from "@corvane/client-sdk/orchestrations/runRecords.ts";
@@ -495,7 +496,21 @@ export class LiveRun implements RunSituation {
     this.save(frame, { ...this.#ended(state), status: "CANCELLED", endedAt: this.#now() });
   }
 
+  /** Whoever is asked after a refusal may still consent. */
+  get #isRejected(): boolean {
+    const { downstreamOf } = graphStructure(this.plan.graph);
+    const approvals = [...this.top.states.values()].filter(
+      ({ nodeId }) => this.plan.byId.get(nodeId)?.componentKey === "native.member",
+    );
+    const given = approvals.filter(({ outcome }) => outcome === "approved");
+    return approvals.some(
+      ({ nodeId, outcome }) =>
+        outcome === "rejected" && !given.some((later) => downstreamOf([nodeId]).has(later.nodeId)),
+    );
+  }
+
   finish(status: OrchestrationRunStatus, errorMessage?: string): void {
+    if (status === "COMPLETED" && this.#isRejected) this.run = { ...this.run, isRejected: true };
     for (const { frame, state } of this.#states(isActive)) this.cancelNode(frame, state);
     this.setStatus(status, errorMessage);
   }

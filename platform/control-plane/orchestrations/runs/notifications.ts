@@ -28,6 +28,7 @@ import {
 const MAX_ASKED_LENGTH = 500;
 const outcomes = { COMPLETED: "completed", FAILED: "failed", TIMED_OUT: "timedOut" } as const;
 type Outcome = keyof typeof outcomes;
+const isOutcome = (status: string): status is Outcome => Object.hasOwn(outcomes, status);
 
 const wants = (policy: OrchestrationWorkspacePolicy, outcome: Outcome) =>
   ({ COMPLETED: policy.notifyOnSuccess, FAILED: policy.notifyOnFailure, TIMED_OUT: policy.notifyOnTimeout })[
@@ -142,13 +143,20 @@ export function whyFailed(
   };
 }
 
+/** Whoever has read that an attempt failed reads that the next one, which nobody has asked for, went well. */
+function isRecovery(plane: ControlPlane, policy: OrchestrationWorkspacePolicy, { id, status }: FinishedRun) {
+  const { continues, isUnattended } = findRun(plane, id) ?? {};
+  const earlier = status === "COMPLETED" && isUnattended && continues ? findRun(plane, continues) : undefined;
+  return earlier !== undefined && isOutcome(earlier.status) && wants(policy, earlier.status);
+}
+
 /** As the workspace's policy wants it. Whoever tries a flow out sees how it ends. */
 export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
   const { workspaceId, startedBy, status, parentRunId } = run;
-  if (!Object.hasOwn(outcomes, status) || parentRunId || isTriedOut(run)) return;
-  const outcome = status as Outcome;
+  if (!isOutcome(status) || parentRunId || isTriedOut(run)) return;
+  const outcome = status;
   const policy = workspacePolicy(plane, run);
-  if (!wants(policy, outcome)) return;
+  if (!wants(policy, outcome) && !isRecovery(plane, policy, run)) return;
   const everybody = () => listMemberNames(plane, workspaceId).map(({ id }) => id);
   const recipientIds = {
     STARTER: () => [startedBy],

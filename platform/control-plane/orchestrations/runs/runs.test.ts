@@ -118,6 +118,31 @@ test("a loop gives each turn's result, with its own state", async () => {
   expect(turns.items[1]?.nodes).toMatchObject([{ outputs: { out: "bb" }, loop: { iteration: 1 } }]);
 });
 
+test("of a step in a loop, the run says how each turn has ended", async () => {
+  const { run } = await setUp();
+  const isOwing = { conditionMode: "expression", expression: "{{loop.item}} > 0" };
+  const view = await run(
+    graphOf(
+      {
+        begin: ["start"],
+        each: ["loop", { collection: "{{input.debts}}" }],
+        check: ["condition", isOwing, "each"],
+        remind: ["mock-data", { data: "Please pay" }, "each"],
+      },
+      [
+        ["begin", "each"],
+        ["check.true", "remind"],
+      ],
+    ),
+    { debts: [5, 7, 0] },
+  );
+  expect(view.nodes.find((node) => node.nodeId === nodeId("remind"))).toMatchObject({
+    status: "COMPLETED",
+    rounds: { COMPLETED: 2, SKIPPED: 1 },
+  });
+  expect(view.nodes.find((node) => node.nodeId === nodeId("begin"))?.rounds).toBeUndefined();
+});
+
 test("a failure goes its own way, or ends the run", async () => {
   const { run } = await setUp();
   const call = { url: "http://127.0.0.1:1/secret" };

@@ -34,7 +34,16 @@ function waitingState(states: readonly NodeState[]): string {
 }
 
 function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestrationRun {
-  const { id, orchestrationId, status, errorMessage, nodeCount, completedNodeCount, waitsForModel } = run;
+  const {
+    id,
+    orchestrationId,
+    status,
+    errorMessage,
+    nodeCount,
+    completedNodeCount,
+    waitsForModel,
+    isRejected,
+  } = run;
   const graph = runGraph(plane, run);
   const states = new Map(
     loadNodes(plane, id)
@@ -49,7 +58,11 @@ function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestratio
     orchestrationId,
     runId: id,
     status,
-    executionState: status === "WAITING" || waitsForModel ? waitingState([...states.values()]) : undefined,
+    executionState: isRejected
+      ? "REJECTED"
+      : status === "WAITING" || waitsForModel
+        ? waitingState([...states.values()])
+        : undefined,
     errorMessage,
     outputPayload: isFinishedRunStatus(status)
       ? textIn(show(runOutputs(plane, run))) || undefined

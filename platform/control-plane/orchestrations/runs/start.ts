@@ -103,6 +103,7 @@ export function createRun(
       nodeCount: onlyNodeId ? 1 : stepCount(graph),
       completedNodeCount: 0,
       ...(parent && { parentRunId: parent.id }),
+      ...(earlier && { continues: earlier.id }),
       startedAt,
       updatedAt: startedAt,
       graphId: start.graphId ?? id,

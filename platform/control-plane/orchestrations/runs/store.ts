@@ -57,6 +57,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   /** How many nodes may still start before the run pauses; any number when absent. */
   readonly steps?: number | undefined;
   readonly cancelReason?: string | undefined;
+  /** The run whose end it goes on from. Earlier ones lack it. */
+  readonly continues?: string | undefined;
   /** The runs that have gone on where this one ended. */
   readonly continuedBy?: readonly string[] | undefined;
   /** Since when it waits for people or for a model, and how long it had stood still like that before, in milliseconds. */

@@ -10,6 +10,7 @@ import type {
   StartedOrchestrationRun,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import type { OrchestrationEdgeTrace } from "@corvane/client-sdk/orchestrations/records.ts";
+import { nodeOutcome } from "@corvane/client-sdk/orchestrations/nodeOutcomes.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { ownValue, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -46,6 +47,7 @@ export function presentSummary(run: StoredRun): OrchestrationRunSummary {
     errorMessage,
     missed,
     isPartial,
+    isRejected,
     frozenSince,
     waitsForModel,
     nodeCount,
@@ -68,6 +70,7 @@ export function presentSummary(run: StoredRun): OrchestrationRunSummary {
     errorMessage,
     missed,
     isPartial,
+    isRejected,
     isFrozen: (frozenSince !== undefined && !isFinishedRunStatus(status)) || undefined,
     waitsForModel,
     nodeCount,
@@ -106,6 +109,21 @@ function checkpointOf(
   };
 }
 
+/** The latest states of each node: one, or in a loop one for each turn. */
+function roundsOf(states: readonly NodeState[]): ReadonlyMap<string, readonly NodeState[]> {
+  const placeOf = ({ frame, nodeId }: NodeState) => `${frame}/${nodeId}`;
+  const latest = new Map(states.map((state) => [placeOf(state), state]));
+  const byAttempt = new Map(states.map((state) => [`${state.nodeId}:${state.attempt}`, state]));
+  /** The turns of a loop that has begun anew are over. */
+  const isCurrent = (state: NodeState): boolean => {
+    const loop = byAttempt.get(state.frame.slice(0, state.frame.lastIndexOf(":")));
+    return latest.get(placeOf(state)) === state && (loop === undefined || isCurrent(loop));
+  };
+  return Map.groupBy(states.filter(isCurrent), ({ nodeId }) => nodeId);
+}
+
+const LEFT_OUT: readonly string[] = ["SKIPPED", "CANCELLED"];
+
 /** Undefined for those who see only how the steps stand. */
 const presenterFor = (plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun, graph: EditableGraph) =>
   mayReadSteps(plane, caller, run) ? createPresenter(plane, run, graph) : undefined;
@@ -113,7 +131,13 @@ const presenterFor = (plane: ControlPlane, caller: WorkspaceCaller, run: StoredR
 function look(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun) {
   const graph = runGraph(plane, run);
   const states = loadNodes(plane, run.id).toSorted(byAttempt);
-  const latest = new Map(states.map((state) => [state.nodeId, state]));
+  const rounds = roundsOf(states);
+  const latest = new Map(
+    [...rounds].flatMap(([nodeId, all]) => {
+      const shown = all.findLast(({ status }) => !LEFT_OUT.includes(status)) ?? all.at(-1);
+      return shown ? [[nodeId, shown] as const] : [];
+    }),
+  );
   const show = presenterFor(plane, caller, run, graph);
   const record: OrchestrationRunRecord = {
     ...presentSummary(run),
@@ -121,7 +145,7 @@ function look(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun) {
     checkpoint: checkpointOf(new RunPlan(graph), latest),
     ...(show && isFinishedRunStatus(run.status) && { outputs: show(runOutputs(plane, run)) }),
   };
-  return { graph, latest, show, record };
+  return { graph, latest, rounds, show, record };
 }
 
 export const presentRun = (
@@ -184,12 +208,22 @@ function presentNode(
   });
 }
 
+function countRounds(rounds: readonly NodeState[], componentKey: string): OrchestrationNodeRun["rounds"] {
+  if (rounds.length < 2) return undefined;
+  const outcomes = rounds.map(({ status, outcome: controlOutcome }) =>
+    nodeOutcome({ componentKey, status, controlOutcome }),
+  );
+  return Object.fromEntries(
+    [...Map.groupBy(outcomes, (outcome) => outcome)].map(([outcome, { length }]) => [outcome, length]),
+  );
+}
+
 export function debugView(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   run: StoredRun,
 ): OrchestrationRunDebugView {
-  const { graph, latest, show, record } = look(plane, caller, run);
+  const { graph, latest, rounds, show, record } = look(plane, caller, run);
   const { nodes, edges, viewport } = masked(graph);
   const { values, policy } = runContent(plane, run);
   return present({
@@ -200,7 +234,9 @@ export function debugView(
     bindings: show?.(values) ?? {},
     nodes: graph.nodes.flatMap(({ id, componentKey }) => {
       const state = latest.get(id);
-      return state ? [presentNode(state, componentKey, show)] : [];
+      if (!state) return [];
+      const counts = countRounds(rounds.get(id) ?? [], componentKey);
+      return [present({ ...presentNode(state, componentKey, show), rounds: counts })];
     }),
     debugPolicy: policy && {
       ...policy,

@@ -163,7 +163,7 @@ export function RunBar({ tools: { monitor, steer }, canSteer, onShowSteps }: Run
       aria-label={t("orchestration.run.title")}
       className="flex min-h-14 shrink-0 flex-wrap items-center gap-3 border-t border-line bg-surface px-4 py-2"
     >
-      {view && <RunStatusBadge status={view.run.status} />}
+      {view && <RunStatusBadge run={view.run} />}
       <p role="status" className={cn("min-w-0 grow basis-40", !matter?.nodeId && clamp)} title={matter?.text}>
         {matter?.nodeId ? (
           <button

@@ -122,7 +122,7 @@ export function RunDetails({ runId, onClose }: { readonly runId: string; readonl
         isCanvas &&
         view && (
           <>
-            <RunStatusBadge status={view.run.status} /> {runReasonText(view.run, t, format)}
+            <RunStatusBadge run={view.run} /> {runReasonText(view.run, t, format)}
           </>
         )
       }

@@ -92,7 +92,7 @@ function History({
                     onClick={() => monitor.follow(run.id)}
                   >
                     <span className="flex items-center gap-2 truncate">
-                      <RunStatusBadge status={run.status} />
+                      <RunStatusBadge run={run} />
                       <span className="truncate">{nameOf(run.startedBy)}</span>
                     </span>
                     <span className="text-sm text-muted">

@@ -1,10 +1,20 @@
-import type { OrchestrationRunStatus } from "@corvane/client-sdk/orchestrations/records.ts";
+import type { OrchestrationRunSummary } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { runStatusText, runStatusTone } from "./texts.ts";
 
-export function RunStatusBadge({ status }: { readonly status: OrchestrationRunStatus }) {
+interface RunStatusBadgeProps {
+  readonly run: Pick<OrchestrationRunSummary, "status" | "isRejected">;
+}
+
+export function RunStatusBadge({ run: { status, isRejected } }: RunStatusBadgeProps) {
   const t = useTranslate();
+  if (isRejected)
+    return (
+      <Badge dot tone="warning">
+        {t("orchestration.timeline.rejected")}
+      </Badge>
+    );
   const tone = runStatusTone(status);
   return (
     <Badge dot tone={tone === "running" ? "accent" : status === "CANCELLED" ? "neutral" : tone}>

@@ -19,6 +19,7 @@ import {
   failedStepReasons,
   isHiddenRun,
   nodeRunTone,
+  roundsText,
   stepsWithoutModel,
   type NodeTone,
 } from "./nodeRuns.ts";
@@ -30,6 +31,7 @@ const INKS: Readonly<Partial<Record<NodeTone, string>>> = {
   done: "text-success-ink",
   active: "text-accent-ink",
   waiting: "text-warning-ink",
+  rejected: "text-warning-ink",
   failed: "text-danger-ink",
   timed_out: "text-danger-ink",
 };
@@ -70,7 +72,7 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
   return (
     <>
       <p className="flex items-center gap-2 pb-2 text-sm text-muted">
-        <RunStatusBadge status={run.status} />
+        <RunStatusBadge run={run} />
         <OrchestrationTiming value={run} />
         {shown.map(([count, label]) => (
           <span key={label} title={label}>
@@ -81,6 +83,7 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
       <ol>
         {steps.map((step) => {
           const { tone } = nodeRunTone(step, run.status);
+          const told = roundsText(step, t) || (tone === "rejected" && nodeTimelineStatusText(tone, t));
           const node = byId.get(step.nodeId);
           const start = (Date.parse(step.startedAt) - begin) / total;
           const end = (Date.parse(step.endedAt ?? run.updatedAt) - begin) / total;
@@ -98,6 +101,7 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
                 </span>
                 <span className="truncate">{node && nodeName(node, definitionSnapshot.nodes, t)}</span>
                 <span className="text-sm text-muted">
+                  {told && `${told} · `}
                   <OrchestrationTiming value={step} />
                 </span>
                 <span

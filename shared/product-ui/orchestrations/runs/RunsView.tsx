@@ -47,7 +47,7 @@ function useColumns(): Column<OrchestrationRunSummary>[] {
       id: "status",
       header: t("common.status"),
       width: 130,
-      cell: ({ status }) => <RunStatusBadge status={status} />,
+      cell: (run) => <RunStatusBadge run={run} />,
     },
     {
       id: "reason",

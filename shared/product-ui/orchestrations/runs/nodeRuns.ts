@@ -1,3 +1,4 @@
+import { nodeOutcome } from "@corvane/client-sdk/orchestrations/nodeOutcomes.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type {
   OrchestrationNodeRun,
@@ -6,6 +7,7 @@ import type {
 import { isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
+import { nodeTimelineStatusText } from "./texts.ts";
 
 const TONES = {
   RUNNING: "active",
@@ -18,6 +20,7 @@ const TONES = {
   FAILED: "failed",
   TIMED_OUT: "timed_out",
   CANCELLED: "cancelled",
+  REJECTED: "rejected",
   SKIPPED: "skipped",
 } as const;
 
@@ -28,16 +31,24 @@ export interface NodeRunTone {
   readonly waitingFor?: "input" | "approval";
 }
 
-const FINISHED: readonly string[] = ["done", "failed", "timed_out", "cancelled", "skipped"];
+const FINISHED: readonly string[] = ["done", "rejected", "failed", "timed_out", "cancelled", "skipped"];
+
+const toneOf = (status: string): NodeTone =>
+  Object.hasOwn(TONES, status) ? TONES[status as keyof typeof TONES] : "muted";
+
+/** How the turns of a step in a loop stand, such as "Done 2 · Skipped 1". */
+export const roundsText = ({ rounds }: Pick<OrchestrationNodeRun, "rounds">, t: Translate): string =>
+  Object.entries(rounds ?? {})
+    .map(([outcome, count]) => `${nodeTimelineStatusText(toneOf(outcome), t)} ${count}`)
+    .join(" · ");
 
 /** How a node stands in a run, and what it waits for from a person. */
 export function nodeRunTone(
-  node: (Pick<OrchestrationNodeRun, "outputs"> & { readonly status: string }) | undefined,
+  node: (Parameters<typeof nodeOutcome>[0] & Pick<OrchestrationNodeRun, "outputs">) | undefined,
   runStatus: string,
 ): NodeRunTone {
   if (!node) return { tone: "muted" };
-  const status = node.status.toUpperCase();
-  const tone = Object.hasOwn(TONES, status) ? TONES[status as keyof typeof TONES] : "muted";
+  const tone = toneOf(nodeOutcome(node).toUpperCase());
   // Agents report the state of their execution.
   const { status: state, pending_input_request_id: question } = node.outputs;
   if (FINISHED.includes(tone) || isFinishedRunStatus(runStatus)) return { tone };

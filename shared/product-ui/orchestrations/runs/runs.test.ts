@@ -38,6 +38,8 @@ test("a node waits for people only while neither it nor its run has ended", () =
   });
   expect(nodeRunTone({ status: "SUCCEEDED", outputs }, "RUNNING")).toEqual({ tone: "done" });
   expect(nodeRunTone({ status: "WAITING", outputs }, "CANCELLED").waitingFor).toBeUndefined();
+  const refused = { componentKey: "native.member", status: "COMPLETED", controlOutcome: "rejected", outputs };
+  expect(nodeRunTone(refused, "COMPLETED")).toEqual({ tone: "rejected" });
   expect(countNodeRunStatuses([{ status: "completed" }, { status: "READY" }])).toMatchObject({
     unknown: 1,
     waiting: 1,

@@ -36,6 +36,7 @@ const TIMELINE_TEXTS = {
   active: "orchestration.timeline.active",
   waiting: "orchestration.timeline.waiting",
   failed: "orchestration.timeline.failed",
+  rejected: "orchestration.timeline.rejected",
   queued: "orchestration.timeline.queued",
 } as const;
 

@@ -4,6 +4,7 @@ import CircleAlert from "lucide-react/icons/circle-alert";
 import CircleCheck from "lucide-react/icons/circle-check";
 import CirclePause from "lucide-react/icons/circle-pause";
 import CircleSlash from "lucide-react/icons/circle-slash";
+import CircleX from "lucide-react/icons/circle-x";
 import LoaderCircle from "lucide-react/icons/loader-circle";
 import { use } from "react";
 import { decorativeIcon } from "../../../components/icon.tsx";
@@ -11,15 +12,16 @@ import { useStore } from "../../../data/store.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { RunsContext } from "../context.ts";
 import type { RunMonitor } from "../monitor.ts";
-import { nodeRunTone, type NodeTone } from "../nodeRuns.ts";
+import { nodeRunTone, roundsText, type NodeTone } from "../nodeRuns.ts";
 import { OrchestrationTiming } from "../OrchestrationTiming.tsx";
-import { nodeTimelineStatusText, skippedText } from "../texts.ts";
+import { nodeTimelineStatusText } from "../texts.ts";
 import "./marks.css";
 
 export const TONE_ICONS: Readonly<Partial<Record<NodeTone, typeof CircleCheck>>> = {
   active: LoaderCircle,
   waiting: CirclePause,
   done: CircleCheck,
+  rejected: CircleX,
   failed: CircleAlert,
   timed_out: CircleAlert,
   cancelled: CircleSlash,
@@ -34,6 +36,8 @@ function Mark({ monitor, nodeId }: { readonly monitor: RunMonitor; readonly node
   const isWhole = useStore(monitor.store, ({ view }) => view?.run.mode === "FULL");
   const { tone } = nodeRunTone(node, runStatus);
   const isLeftOut = !node && isWhole && isFinishedRunStatus(runStatus);
+  const isToldInWords = tone === "skipped" || tone === "rejected";
+  const rounds = node && roundsText(node, t);
   const icon = TONE_ICONS[tone];
   return (
     <>
@@ -43,13 +47,13 @@ function Mark({ monitor, nodeId }: { readonly monitor: RunMonitor; readonly node
           <span
             className="node-run"
             data-tone={tone}
-            title={node ? nodeTimelineStatusText(tone, t) : t("orchestration.run.notRun")}
+            title={node ? rounds || nodeTimelineStatusText(tone, t) : t("orchestration.run.notRun")}
           >
             {decorativeIcon(icon, tone === "active" ? "size-4 animate-spin" : "size-4")}
             <span>
               {!node && t("orchestration.run.notRun")}
-              {tone === "skipped" && skippedText(t)}
-              {node && tone !== "skipped" && tone !== "failed" && (
+              {isToldInWords && nodeTimelineStatusText(tone, t)}
+              {node && !isToldInWords && tone !== "failed" && (
                 <OrchestrationTiming value={node} attempts={node.loop ? 1 : node.attempt} />
               )}
             </span>
