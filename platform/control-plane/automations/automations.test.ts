@@ -22,7 +22,7 @@ import { createAccount } from "../login/accounts.ts";
 import { openLoginSession } from "../login/sessions.ts";
 import type { ControlPlane } from "../module.ts";
 import { LOCAL_HOSTS_VARIABLE } from "../orchestrations/runs/components/web.ts";
-import { selectRuns } from "../orchestrations/runs/store.ts";
+import { runContent, selectRuns } from "../orchestrations/runs/store.ts";
 import { createFlows, graphOf, settled } from "../orchestrations/runs/testing/flows.ts";
 import { fragment } from "../storage/fragments.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
@@ -497,6 +497,53 @@ test.each([
     );
   },
 );
+
+test("nothing starts by itself without what its form requires, which default values give", async () => {
+  const { create, trigger, plane, client, scope, newToken } = await setUp();
+  const flows = createFlows(client, { ...scope, accessToken: newToken() });
+  const publish = async (field: object) => {
+    const fields = [{ name: "region", type: "string", required: true, ...field }];
+    const flow = await flows.draw(graphOf({ ask: ["user-input", { fields }] }, []));
+    await client.publishOrchestrationV1(...flows.own, flow, '"2"', newToken());
+    return flow;
+  };
+  const times = {
+    configuration: { expression: "0 0 17 * * *" },
+    timezone: "UTC",
+    misfirePolicy: "SKIP",
+    maxCatchUp: 1,
+  } as const;
+  const schedule = (enabled: boolean) =>
+    client.createOrchestrationTrigger(
+      ...flows.own,
+      { ...times, type: "CRON", definitionId: lacking, enabled },
+      newToken(),
+    );
+  const lacking = await publish({});
+  const automation = { executorKind: "ORCHESTRATION", executorId: lacking } as const;
+  await expect(create(automation)).rejects.toMatchObject({
+    code: "ORCHESTRATION_DEFAULTS_REQUIRED",
+    details: { name: "region" },
+  });
+  await expect(schedule(true)).rejects.toThrow("ORCHESTRATION_DEFAULTS_REQUIRED");
+  const { trigger: off } = await schedule(false);
+  await expect(
+    client.updateOrchestrationTrigger(
+      ...flows.own,
+      off.id,
+      `"${off.version}"`,
+      { ...times, enabled: true },
+      newToken(),
+    ),
+  ).rejects.toThrow("ORCHESTRATION_DEFAULTS_REQUIRED");
+
+  await trigger(await create({ ...automation, executorId: await publish({ defaultValue: "North" }) }));
+  const [run] = selectRuns(plane, fragment`TRUE`);
+  expect(runContent(plane, { id: run?.id ?? "" }).values).toMatchObject({
+    input: "Sum up",
+    fields: { region: "North" },
+  });
+});
 
 test("while the workspace is frozen, runs are skipped and count as no failures", async () => {
   const { create, trigger, unfinished, client, own, scope } = await setUp();

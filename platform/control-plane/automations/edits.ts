@@ -119,6 +119,18 @@ export function confirmFlow(plane: ControlPlane, automation: StoredAutomation): 
   if (executorKind === "ORCHESTRATION") confirmPresent(plane, { tenantId, workspaceId, actorId }, executorId);
 }
 
+/** Call it when an automation is switched on, or does something else from now on. */
+function requireFilledForm(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { enabled, executorKind, executorId, description }: StoredAutomation,
+): void {
+  if (enabled && executorKind === "ORCHESTRATION")
+    requireLauncher(plane).requireDefaults(caller, executorId, {
+      input: stripAutomationProfile(description),
+    });
+}
+
 export function createAutomation(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -149,6 +161,7 @@ export function createAutomation(
     saveDefinition(plane, created);
     applySchedules(plane, created);
     confirmFlow(plane, created);
+    requireFilledForm(plane, caller, created);
     audit(plane, caller, "created", created);
     return { created };
   }).created;
@@ -186,6 +199,7 @@ export function updateAutomation(
     saveDefinition(plane, updated);
     applySchedules(plane, updated, current.triggers.length);
     confirmFlow(plane, updated);
+    if (!isSame) requireFilledForm(plane, caller, updated);
     if (!isSame) pruneConfirmations(plane, caller);
     audit(plane, caller, "updated", updated, current);
     return { updated };
@@ -234,6 +248,7 @@ export function setEnabled(
       ...(enabled && { enabledAt: new Date(plane.now()).toISOString() }),
     });
     applySchedules(plane, updated);
+    requireFilledForm(plane, caller, updated);
     audit(plane, caller, enabled ? "enabled" : "disabled", updated);
     if (current.enabled && !enabled) tellCreator(plane, caller, current, "disabled");
     return { updated };

@@ -59,6 +59,15 @@ export interface OrchestrationLauncher {
   entryForm(caller: WorkspaceCaller, orchestrationId: string, snapshotId?: string): OrchestrationEntryForm;
   /** The same of the version that may start by itself in the caller's name. */
   unattendedForm(caller: WorkspaceCaller, orchestrationId: string): OrchestrationEntryForm;
+  /**
+   * Throws unless what may start by itself, or the version that is given, has a form that needs nobody to fill it in.
+   * The start may give the form's text.
+   */
+  requireDefaults(
+    caller: WorkspaceCaller,
+    orchestrationId: string,
+    start?: { readonly snapshotId?: string | undefined; readonly input?: string },
+  ): void;
   /** Call it inside the transaction of the write that asks for the run. Checks as `entryForm` does. */
   start(caller: WorkspaceCaller, start: OrchestrationStart): { readonly runId: string };
   /** Whether a failed run can go on by itself where it failed, without doing something outside twice. */

@@ -221,7 +221,7 @@ export function entryForm(
     orchestrationName: orchestration.name,
     collectInput: config !== undefined,
     showInput: config !== undefined && isOn(config, "showInput", true),
-    inputRequired: config !== undefined && isOn(config, "inputRequired"),
+    inputRequired: config !== undefined && isOn(config, "inputRequired", true),
     defaultInput: isString(defaultInput) ? defaultInput : "",
     acceptFiles: config !== undefined && isOn(config, "acceptFiles"),
     filesRequired: config !== undefined && isOn(config, "filesRequired"),

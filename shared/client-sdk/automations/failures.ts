@@ -3,8 +3,8 @@ import { failureCode, failureField } from "../errors/failures.ts";
 import { refusalText } from "../errors/refusals.ts";
 import { executionFailureText } from "../executions/failureTexts.ts";
 import { modelFailureCodeIn } from "../modelProviders/modelFailures.ts";
-import { runFailureText } from "../orchestrations/failureTexts.ts";
-import { isString } from "../validation/values.ts";
+import { codeText, runFailureText } from "../orchestrations/failureTexts.ts";
+import { isRecord, isString } from "../validation/values.ts";
 import type { AutomationRunFailure } from "./runs.ts";
 
 const MAX_DETAIL_LENGTH = 300;
@@ -33,9 +33,11 @@ export function automationFailureText(
 
 /** The message of a command that failed. */
 export function automationFailureMessage(failure: unknown, translate: Translate): string {
+  const code = failureCode(failure) ?? "";
   const subject = failureField(failure, "subject");
-  return automationFailureText(
-    { code: failureCode(failure) ?? "", ...(isString(subject) && { subject }) },
-    translate,
-  );
+  const text = automationFailureText({ code, ...(isString(subject) && { subject }) }, translate);
+  const details = failureField(failure, "details");
+  return isRecord(details) && code.startsWith("ORCHESTRATION_")
+    ? codeText(code, translate, details, text)
+    : text;
 }

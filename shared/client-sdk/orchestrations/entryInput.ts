@@ -1,5 +1,6 @@
 import { isFilledText, isRecord, isString, ownValue, type ValueRecord } from "../validation/values.ts";
 import type { OrchestrationNode } from "./graph.ts";
+import { valueText } from "./typedValues.ts";
 
 /** What a flow asks of whoever starts it. A published version's entry form says the same. */
 export interface EntryInputDescription {
@@ -14,6 +15,12 @@ export interface EntryInputDescription {
 }
 
 export const nameOfField = ({ name }: ValueRecord): string => (isString(name) ? name.trim() : "");
+
+/** As text, like all that a form gives. A switch that must be set says no until somebody turns it on. */
+export function defaultOfField({ defaultValue, type, required }: ValueRecord): string {
+  const given = valueText(defaultValue ?? "");
+  return given === "" && type === "boolean" && required === true ? "false" : given;
+}
 
 export function describeEntryInput(
   nodes: readonly Pick<OrchestrationNode, "componentKey" | "config">[],

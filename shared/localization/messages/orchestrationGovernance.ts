@@ -112,6 +112,12 @@ export const orchestrationGovernanceMessages = defineMessages({
     "オーケストレーションの入力が必要です。",
     "오케스트레이션 입력이 필요합니다.",
   ],
+  "orchestration.refusal.ORCHESTRATION_DEFAULTS_REQUIRED": [
+    "编排自动启动时无人填写表单，而表单要求填写：{name}。请先在编排中设置默认值并发布。",
+    "When the orchestration starts by itself, nobody fills in what its form requires: {name}. Give it default values there and publish it first.",
+    "自動で開始するときは誰もフォームに入力しませんが、次の項目が必須です：{name}。先にオーケストレーションで既定値を設定して公開してください。",
+    "자동으로 시작할 때는 양식을 입력할 사람이 없지만 다음 항목이 필수입니다: {name}. 먼저 오케스트레이션에서 기본값을 설정하고 게시하세요.",
+  ],
   "orchestration.refusal.WORK_ORCHESTRATION_ATTACHMENT_REQUIRED": [
     "请先添加文件。",
     "Add a file first.",

@@ -326,6 +326,7 @@ export const orchestrationInspectorMessages = defineMessages({
     "既定の設定に戻す",
     "기본 설정으로 되돌리기",
   ],
+  "orchestration.inspector.defaultValue": ["默认值", "Default value", "既定値", "기본값"],
   "orchestration.inspector.useDefault": ["改用默认值", "Use the default", "既定値を使う", "기본값 사용"],
   "orchestration.inspector.convertNumber": ["转换为数字", "Make it a number", "数値に変換", "숫자로 변환"],
   "orchestration.inspector.disconnected": [

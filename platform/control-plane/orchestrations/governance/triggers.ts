@@ -86,6 +86,13 @@ function requireSchedulable(
   if (obstacle) throw new ApiError(409, obstacle);
 }
 
+/** Call it when a schedule is switched on, or starts something else from now on. */
+function requireFilledForm(plane: ControlPlane, caller: WorkspaceCaller, trigger: StoredTrigger): void {
+  const { type, enabled, orchestrationId, snapshotId } = trigger;
+  if (type === "CRON" && enabled)
+    requireLauncher(plane).requireDefaults(caller, orchestrationId, { snapshotId: snapshotId ?? undefined });
+}
+
 /** Its schedule follows what the trigger says now. */
 function schedule(plane: ControlPlane, trigger: StoredTrigger): void {
   const { type, configuration, timezone: timeZone, misfirePolicy, maxCatchUp, enabled } = trigger;
@@ -196,6 +203,7 @@ function addTrigger(
     });
     schedule(plane, trigger);
     confirmPresent(plane, caller, orchestrationId);
+    requireFilledForm(plane, caller, trigger);
     audit(plane, caller, "created", trigger, { type: draft.type });
     if (draft.type !== "WEBHOOK") return { trigger };
     const { token } = plane.service(triggers).issueWebhook(triggerOf(trigger), { signed: false });
@@ -268,6 +276,7 @@ export function updateTrigger(
     requireSchedulable(changed, orchestrationTable.get(plane, caller, changed.orchestrationId));
     schedule(plane, changed);
     if (changed.runAsActorId === caller.actorId) confirmPresent(plane, caller, changed.orchestrationId);
+    if (isMoved || !trigger.enabled) requireFilledForm(plane, caller, changed);
     if (trigger.runAsActorId !== changed.runAsActorId || isMoved) pruneConfirmations(plane, ownerOf(trigger));
     audit(plane, caller, "changed", changed);
     if (change.enabled) tellOfColleague(plane, caller, trigger, "taken");

@@ -698,7 +698,7 @@ test("a task gives its orchestration the files of the form's fields apart from i
     orchestrationEntryInput: {
       orchestrationId: flow,
       snapshotId,
-      input: "",
+      input: "Close it",
       fields: { ledger: JSON.stringify([ledger]) },
     },
   });

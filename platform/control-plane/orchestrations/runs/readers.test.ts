@@ -62,7 +62,7 @@ test("what a run's steps find is its starter's, unless it is debugged or answers
   const answerBelow = async (isConfidential: boolean) => {
     const { id } = records.create(caller, { title: "Tides", isConfidential });
     const { snapshotId } = launcher.entryForm(caller, flow);
-    const entryInput = { snapshotId, input: "", fields: {} };
+    const entryInput = { snapshotId, input: "How high?", fields: {} };
     const source = { type: "WORK_ITEM", id } as const;
     return launcher.start(caller, { orchestrationId: flow, entryInput, fileIds: [], source }).runId;
   };

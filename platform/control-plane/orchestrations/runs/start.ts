@@ -1,4 +1,6 @@
 import { referencedMessageFiles } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
+import { defaultOfField } from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { orchestrationRunIntent, type RunStartAction } from "@corvane/client-sdk/orchestrations/runIntent.ts";
@@ -9,6 +11,7 @@ import type {
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
 import { isFilledText, ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { createFormatter, createTranslator } from "@corvane/localization";
 import { foldText } from "../../agents/services.ts";
 import { requireReadableFile } from "../../files/fileStore.ts";
 import { recordAudit, requireAllowed, requireNotFrozen } from "../../governance/services.ts";
@@ -234,13 +237,48 @@ export function startRequestedRun(
   });
 }
 
+const defaultsOf = ({ fields }: OrchestrationEntryForm): Readonly<Record<string, string>> =>
+  Object.fromEntries(
+    fields.flatMap((field) => {
+      const value = defaultOfField(field);
+      return value === "" ? [] : [[field.name, value]];
+    }),
+  );
+
+/** Throws unless its form gives all that it requires: nobody fills it in when the orchestration starts by itself. */
+export function requireDefaults(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  orchestrationId: string,
+  { snapshotId, input }: { readonly snapshotId?: string | undefined; readonly input?: string } = {},
+): void {
+  const { locale } = caller;
+  const { orchestration } = requireStartable(plane, caller, orchestrationId);
+  const version = snapshotId ?? confirmedVersion(plane, caller, orchestration);
+  const form = entryForm(plane, caller, orchestrationId, version);
+  const defaults = defaultsOf(form);
+  const translate = createTranslator(locale);
+  const missing = form.fields.flatMap(({ name, label, required }) =>
+    required === true && ownValue(defaults, name) === undefined ? [isFilledText(label) ? label : name] : [],
+  );
+  if (form.showInput && form.inputRequired && !isFilledText(input) && !isFilledText(form.defaultInput))
+    missing.unshift(translate("orchestration.run.input"));
+  if (form.filesRequired) missing.push(translate("orchestration.run.files"));
+  if (missing.length > 0)
+    throw new ApiError(422, "ORCHESTRATION_DEFAULTS_REQUIRED", {
+      name: createFormatter(locale).list(missing),
+    });
+}
+
 function entryValues(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { orchestrationId, entryInput, fileIds, payload }: OrchestrationStart,
+  { orchestrationId, entryInput, fileIds, payload, isUnattended = false }: OrchestrationStart,
 ): ValueRecord {
   const form = entryForm(plane, caller, orchestrationId, entryInput.snapshotId);
-  const { input, fields, bodyFileReferences } = entryInput;
+  const { bodyFileReferences } = entryInput;
+  const fields = { ...defaultsOf(form), ...entryInput.fields };
+  const input = isUnattended && !isFilledText(entryInput.input) ? form.defaultInput : entryInput.input;
   const read = (id: string) => {
     const { fileName: name, mediaType } = requireReadableFile(plane, caller, id);
     return { id, name, mediaType };

@@ -85,8 +85,8 @@ export const userInput: OrchestrationComponent = {
       items: { type: "object", required: ["name", "type"] },
     },
     acceptFiles: { type: "boolean", default: false },
-    showInput: { type: "boolean" },
-    inputRequired: { type: "boolean" },
+    showInput: { type: "boolean", default: true },
+    inputRequired: { type: "boolean", default: true },
     filesRequired: { type: "boolean" },
   },
   validate: (configuration) =>

@@ -3,10 +3,11 @@ import { validateInputFieldDefinitions } from "@corvane/client-sdk/orchestration
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { Checkbox } from "../../../components/forms/Checkbox.tsx";
-import { FieldContext } from "../../../components/forms/Field.tsx";
+import { Field, FieldContext } from "../../../components/forms/Field.tsx";
 import { Input } from "../../../components/forms/Input.tsx";
 import { Select } from "../../../components/forms/Select.tsx";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
+import { EntryFieldControl } from "../../runs/entry/EntryInputFields.tsx";
 import { useInspector } from "../context.ts";
 import { useSettingLabels } from "../fields/labels.ts";
 import { AddRowButton, RemoveRowButton, removeAt, replaceAt } from "../fields/rows.tsx";
@@ -17,7 +18,7 @@ const TYPES = Object.keys(findComponentSchema("native.user-input")?.inputValues?
 
 /** The fields without what another type needs. */
 function withType(
-  { options: _options, memberOutput: _output, ...field }: ValueRecord,
+  { options: _options, memberOutput: _output, defaultValue: _default, ...field }: ValueRecord,
   type: string,
 ): ValueRecord {
   const isMember = type === "member" || type === "members";
@@ -65,6 +66,28 @@ function Choices({
   );
 }
 
+/** What stands in the form at first, and what a start by itself takes. */
+function DefaultValue({
+  field,
+  onChange,
+}: {
+  readonly field: ValueRecord;
+  readonly onChange: (field: ValueRecord, value: string) => void;
+}) {
+  const t = useTranslate();
+  const { disabled } = useInspector();
+  return (
+    <Field label={t("orchestration.inspector.defaultValue")} className="px-1 text-sm">
+      <EntryFieldControl
+        field={field}
+        disabled={disabled}
+        value={valueText(field["defaultValue"] ?? "")}
+        onChange={(value) => onChange(field, value)}
+      />
+    </Field>
+  );
+}
+
 function FormFields() {
   const t = useTranslate();
   const { values, set, disabled } = useInspector();
@@ -107,6 +130,14 @@ function FormFields() {
                 </div>
                 {type === "select" && (
                   <Choices options={options} onChange={(next) => change({ ...field, options: next })} />
+                )}
+                {type !== "attachment" && (
+                  <DefaultValue
+                    field={field}
+                    onChange={({ defaultValue: _former, ...rest }, value) =>
+                      change(value === "" ? rest : { ...rest, defaultValue: value })
+                    }
+                  />
                 )}
                 <div className="flex flex-wrap gap-x-4 px-1 text-sm">
                   <Checkbox

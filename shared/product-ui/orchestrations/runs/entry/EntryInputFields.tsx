@@ -1,4 +1,8 @@
-import { nameOfField, type EntryInputDescription } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import {
+  defaultOfField,
+  nameOfField,
+  type EntryInputDescription,
+} from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import {
   MAX_RUN_ATTACHMENT_BYTES,
   MAX_RUN_ATTACHMENTS,
@@ -37,7 +41,7 @@ export const initialEntryInput = ({ defaultInput, fields }: EntryInputDescriptio
   input: defaultInput,
   fields: Object.fromEntries(
     fields.flatMap((field) => {
-      const value = valueText(field["defaultValue"] ?? "");
+      const value = defaultOfField(field);
       return value === "" ? [] : [[nameOfField(field), value]];
     }),
   ),
@@ -51,42 +55,64 @@ const INPUT_TYPES = new Map<string, string>([
   ["number", "number"],
 ]);
 
-function FieldControl({
+/** For all types but attachments. */
+export function EntryFieldControl({
   field,
   value,
+  disabled = false,
   onChange,
 }: {
   readonly field: ValueRecord;
   readonly value: string;
+  readonly disabled?: boolean;
   readonly onChange: (value: string) => void;
 }) {
   const members = useMemberChoices();
   const type = isString(field["type"]) ? field["type"] : "string";
-  if (type === "textarea") return <Textarea autoGrow value={value} onValueChange={onChange} />;
+  if (type === "textarea")
+    return <Textarea autoGrow disabled={disabled} value={value} onValueChange={onChange} />;
   if (type === "boolean")
-    return <Switch checked={value === "true"} onCheckedChange={(isOn) => onChange(String(isOn))} />;
+    return (
+      <Switch
+        disabled={disabled}
+        checked={value === "true"}
+        onCheckedChange={(isOn) => onChange(String(isOn))}
+      />
+    );
   if (type === "select") {
     const options = recordsIn(field["options"]);
     const choices = options.map(({ key, label }) => ({
       value: valueText(key),
       label: valueText(label) || valueText(key),
     }));
-    return <Select value={value || undefined} choices={choices} onValueChange={onChange} />;
+    return (
+      <Select disabled={disabled} value={value || undefined} choices={choices} onValueChange={onChange} />
+    );
   }
   if (type === "member")
-    return <Combobox value={value || undefined} choices={members} onValueChange={onChange} />;
+    return (
+      <Combobox disabled={disabled} value={value || undefined} choices={members} onValueChange={onChange} />
+    );
   if (type === "members") {
     const ids = parseJson(value);
     return (
       <Combobox
         multiple
+        disabled={disabled}
         value={isTextList(ids) ? ids : []}
         choices={members}
         onValueChange={(next) => onChange(next.length > 0 ? JSON.stringify(next) : "")}
       />
     );
   }
-  return <Input type={INPUT_TYPES.get(type) ?? "text"} value={value} onValueChange={onChange} />;
+  return (
+    <Input
+      disabled={disabled}
+      type={INPUT_TYPES.get(type) ?? "text"}
+      value={value}
+      onValueChange={onChange}
+    />
+  );
 }
 
 interface EntryInputFieldsProps {
@@ -167,7 +193,7 @@ export function EntryInputFields({ entry, value, onChange, isChecked }: EntryInp
             {isFile ? (
               <Files fieldKey={name} value={value} onChange={onChange} />
             ) : (
-              <FieldControl
+              <EntryFieldControl
                 field={field}
                 value={ownValue(fields, name) ?? ""}
                 onChange={(next) => onChange({ ...value, fields: { ...fields, [name]: next } })}
