@@ -101,8 +101,9 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
                 </span>
                 <span className="truncate">{node && nodeName(node, definitionSnapshot.nodes, t)}</span>
                 <span className="text-sm text-muted">
-                  {told && `${told} · `}
-                  <OrchestrationTiming value={step} />
+                  {told}
+                  {told && !step.rounds && " · "}
+                  {!step.rounds && <OrchestrationTiming value={step} />}
                 </span>
                 <span
                   className={cn("relative col-start-2 col-end-4 mt-1 h-1 rounded-full bg-fill", INKS[tone])}
