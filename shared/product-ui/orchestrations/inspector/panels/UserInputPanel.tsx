@@ -79,7 +79,7 @@ function DefaultValue({
   return (
     <Field label={t("orchestration.inspector.defaultValue")} className="px-1 text-sm">
       <EntryFieldControl
-        field={field}
+        field={{ ...field, options: [{ key: "", label: t("common.none") }, ...recordsIn(field["options"])] }}
         disabled={disabled}
         value={valueText(field["defaultValue"] ?? "")}
         onChange={(value) => onChange(field, value)}
