@@ -188,11 +188,13 @@ test("what only several lines of a PDF's cell or column say is found, however wi
         ["li.lei@example.com.cn", ["li.lei@exam", "ple.com.c", "n"]],
       ],
     ],
-    // Entries of their own, a part of a longer number, and two whole phones.
+    // Entries of their own, a part of a longer number, two whole phones, and two columns that were run together.
     [
       [
         [
           [10, 20, "2024\n1205\n88"],
+          [300, 20, "35122\n42437\n72409\n3144\n3083"],
+          [400, 20, "6955637522613 65538\n6983582044287 54472"],
           [100, 20, "7-1380013\n8000"],
           [200, 20, "13800138000\n13900139000"],
         ],

@@ -72,6 +72,8 @@ def _link(pieces, across, down):
         above = edges.take(piece)
         if above and down < piece.foot - above.foot < _FURTHEST_LINE * piece.size:
             above.below, piece.above = piece, above
+            if above.fragment is piece.fragment:
+                piece.fragment.below[above.start] = piece.start
         edges.add(piece)
     for piece in pieces:
         lines.setdefault((id(piece.fragment), piece.end), []).append(piece)

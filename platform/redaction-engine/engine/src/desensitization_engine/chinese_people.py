@@ -39,6 +39,15 @@ def _has_dot(text):
     return "·" in text or "•" in text
 
 
+def _is_simplified(text):
+    """
+    The dictionary lacks most words in traditional and Japanese characters, and many of these begin with a rare surname.
+    Characters that only names have are neither.
+    """
+    japanese, chinese = ({*text.encode(encoding, "ignore").decode(encoding)} for encoding in ("shift_jis", "gb2312"))
+    return japanese <= chinese
+
+
 class ChinesePeople:
     """`tags` are the kinds of words in the dictionary, and `cut` divides a text into such words. `surnames` are rarer ones."""
 
@@ -98,7 +107,7 @@ class ChinesePeople:
         return text in self._surnames or text in LONG_SURNAMES
 
     def _begins_like_name(self, text):
-        return self.is_surname(text[0]) or self.is_surname(text[:2])
+        return text[0] in _SURNAMES or text[:2] in LONG_SURNAMES or (text[0] in self._surnames and _is_simplified(text))
 
     def is_name(self, word):
         """Of a word that stands where a name belongs."""

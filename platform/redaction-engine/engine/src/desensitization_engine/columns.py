@@ -7,11 +7,15 @@ import bisect
 import itertools
 import re
 
-from .lines import Joined, in_one, lines_of, readings_in_one
-from .recognition import merge
+from .lines import Joined, are_full, in_one, lines_of, readings_in_one
+from .patterns import HAN, to_half_width
+from .recognition import NAME_TYPES, merge
 
 _NUMBERS = re.compile(r"[\d \-()+Xx@.]{1,24}")
+_DIGITS = re.compile(r"[\d\s\-()+Xx]+")
 _MOST_NUMBERS = 40
+_HAN = re.compile(f"[{HAN}]")
+_INSTITUTIONS = tuple("集团 银行 大学 学院 医院 中学 小学 协会".split())
 _MOST_LINES, _LONGEST_VALUE = 5, 40
 # What belongs to the same number or code.
 _BEFORE, _BEHIND = re.compile(r"(?:\d[-.]?|[A-Za-z])\Z"), re.compile(r"[-.]?\d|[A-Za-z]")
@@ -47,10 +51,32 @@ def _find(text, recognizer):
                 yield finding
 
 
+def _is_beside(fragments, places):
+    """Whether it begins in another column than it goes on in."""
+    for (index, start, _), (other, following, _) in itertools.pairwise(places):
+        text = fragments[index].text
+        begins = [at for at in fragments[index].below if text.rfind("\n", 0, start) + 1 < at <= start]
+        if begins and index == other:
+            below = fragments[index].below[max(begins)]
+            if following < below and "\n" not in text[following:below]:
+                return True
+    return False
+
+
 def _line_at(text, start, end):
     """The whole line, with where that place is in it."""
     first, last = text.rfind("\n", 0, start) + 1, text.find("\n", end)
     return text[first : last if last >= 0 else len(text)], start - first, end - first
+
+
+def _is_among_numbers(text, start, end):
+    """Whether it is one of several numbers below each other, which only say something where nothing is left over."""
+    if not _DIGITS.fullmatch(text, start, end):
+        return False
+    first, last = text.rfind("\n", 0, start), text.find("\n", end)
+    before = text[text.rfind("\n", 0, max(0, first)) + 1 : max(0, first)]
+    after = re.match("[^\n]*", text[last + 1 :])[0] if last >= 0 else ""
+    return any(map(_NUMBERS.fullmatch, (before, after)))
 
 
 def _is_apart(line, start, end, recognizer):
@@ -62,9 +88,20 @@ def _is_apart(line, start, end, recognizer):
     return not any(each.start <= start and each.end >= end and each.end - each.start > end - start for each in recognizer.find_forms(Joined(line)))
 
 
+def _may_be_name(text, finding):
+    """Words below each other may seem to be one, as those of a timetable with "大学英语" in it."""
+    is_part = finding.whole.endswith(_INSTITUTIONS) and _HAN.match(to_half_width(text[finding.end : finding.end + 1]))
+    return not is_part and are_full(_line_at(text, finding.start, finding.end)[0])
+
+
 def _find_together(text, recognizer):
-    found = [each for each in _find(text, recognizer) if "\n" in text[each.start : each.end].strip()]
+    found = [
+        each
+        for each in _find(text, recognizer)
+        if "\n" in text[each.start : each.end].strip() and not _is_among_numbers(text, each.start, each.end)
+    ]
     found += (each for each in _values_below(text, recognizer) if "\n" in text[each.start : each.end])
+    found = [each for each in found if each.type not in NAME_TYPES or _may_be_name(text, each)]
     for finding in merge(found):
         lines = _line_at(text, finding.start, finding.end)[0].split("\n")
         # Two that are whole stand below each other.
@@ -87,5 +124,5 @@ def find_in_columns(fragments, recognizer):
                 at = bisect.bisect_right(starts, start) - 1
                 index, first, _ = parts[at]
                 places.append((index, start - starts[at] + first, end - starts[at] + first))
-            if all(_is_apart(*_line_at(fragments[index].text, start, end), recognizer) for index, start, end in places):
+            if not _is_beside(fragments, places) and all(_is_apart(*_line_at(fragments[index].text, start, end), recognizer) for index, start, end in places):
                 yield finding, places

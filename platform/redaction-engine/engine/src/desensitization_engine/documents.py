@@ -8,7 +8,7 @@ MAX_UNPACKED_BYTES = 100 * 1024 * 1024
 class Fragment:
     """A piece of text that belongs together for its reader, however the file splits it."""
 
-    __slots__ = ("text", "location", "kind", "source", "type", "cells", "boxes", "follows", "columns")
+    __slots__ = ("text", "location", "kind", "source", "type", "cells", "boxes", "follows", "columns", "below")
 
     def __init__(self, text, location, kind="body", source=None, type=None, cells=(), boxes=()):
         self.text = text
@@ -26,6 +26,8 @@ class Fragment:
         self.follows = None
         # What may be one text whose lines end for want of room: lists of fragments with a place in each, line by line.
         self.columns = []
+        # By where what stands beside other text begins: where the next line has something below it.
+        self.below = {}
 
 
 class Edit:

@@ -19,6 +19,7 @@ _SPACE = r"[ \u2000-\u200a\u3000]"
 _IN_WORD = r"\w\u2e80-\u2fdf@+\-"
 _LINE_END = re.compile(rf"(?:(?<=[{_IN_WORD}/])|(?<=\.)(?=\s+[a-z0-9])){_SPACE}?\r?\n( *)(?=[{_IN_WORD}.])")
 _FIRST_WORD = re.compile(r"[!-~]+|.")
+_AROUND_HAN = re.compile(rf"(?<=[{HAN}]) | (?=[{HAN}])")
 _COLUMNS = re.compile(r"\S(?:  +|[ \u3000]*[\t|][ \u3000]*)\S")
 _PART_OF_MAIL = re.compile(r"[\w.+-]@[A-Za-z0-9-]+\Z")
 _LONGEST_PART_OF_MAIL = 64
@@ -94,6 +95,15 @@ def _goes_on(text, end_of_line):
     # Letters and digits are of different widths.
     slack = width // (4 if has_digits else 12)
     return width + _width(_FIRST_WORD.match(following)[0]) + slack >= widest
+
+
+def are_full(text):
+    """Whether each of these lines seems to end for want of room. What has no form of its own may be many entries."""
+    lines = [_AROUND_HAN.sub("", line.strip()) for line in text.split("\n") if line.strip()]
+    widths = [*map(_width, lines)]
+    return all(
+        width + _width(_FIRST_WORD.match(following)[0]) + width // 6 >= max(widths) for width, following in zip(widths, lines[1:])
+    )
 
 
 def _is_wrapped(text):

@@ -17,7 +17,7 @@ _NAME_TAGS = ("n", "j", "b", "eng", "a", "l", "i", "vn", "m", "g")
 # They stand before a name and never in it.
 _NO_NAME = frozenset(
     "在 是 到 去 于 从 向 为 由 与 和 跟 及 或 被 把 让 对 有 来自 来到 加入 就职 任职 供职 担任 位于 前往 访问 联系 通知 委托 选择 "
-    "成立 收购 投资 合作 乙方 甲方 客户 供应商 名称 公司 单位 这家 一家 该 本 贵 我 你 他 她 我们 他们 其 某 各 每 的 了 工作 "
+    "成立 设立 新设 组建 注册 登记 转让 变更 收购 投资 合作 乙方 甲方 客户 供应商 名称 公司 单位 这家 一家 该 本 贵 我 你 他 她 我们 他们 其 某 各 每 的 了 工作 "
     "先生 女士 同事 员工 地址 开户行".split()
 )
 
@@ -162,11 +162,14 @@ class NameRecognizer:
     def _organization_start(words, tags, index):
         """The first word of the name that ends here, or none for "a company" without one."""
         word = words[index]
-        is_strong = word.endswith(_STRONG_ENDINGS)
-        begin, is_named = index, is_strong
+        # "有限责任公司" is two words.
+        is_strong = "".join(words[max(0, index - 1) : index + 1]).endswith(_STRONG_ENDINGS)
+        begin, is_named = index, word.endswith(_STRONG_ENDINGS)
         while begin > 0 and index - begin < 8:
             before, tag = words[begin - 1], tags[begin - 1]
-            is_part = tag.startswith(_NAME_TAGS) or (is_strong and (tag[0] in "vx" and before not in "，。；：、,;:!?！？ \t"))
+            is_part = tag.startswith(_NAME_TAGS) or (is_strong and (tag[0] in "vxz" and before not in "，。；：、,;:!?！？ \t"))
+            # "未来" behind a city is a name, and alone a time.
+            is_part = is_part or (is_strong and tag == "t" and begin > 1 and tags[begin - 2] in ("ns", "nr"))
             if before in _NO_NAME or not is_part:
                 break
             begin -= 1
