@@ -20,9 +20,10 @@ export const messagesRoot = (channelsRoot: string): string => path.join(channels
  */
 export function assistantMessageWorkbenches(
   host: DesktopHost,
+  channelsRoot: string,
   sharedSessionId: (owner: WorkbenchOwnerScope) => Promise<string>,
 ): (provider: AssistantChannelProvider) => ChannelMessageWorkbench {
-  const root = messagesRoot(path.join(host.shell.application.paths.userData, "assistant-channels"));
+  const root = messagesRoot(channelsRoot);
   const { service: identity } = host.use(desktopAuth);
   const workbench = lazy(async () => {
     const [{ ChannelWorkbench }, { messageWorkbenchFiles }, { messageWorkbenchPorts }, runtime] =

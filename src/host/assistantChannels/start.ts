@@ -58,7 +58,7 @@ async function createRegistry(host: DesktopHost, root: string) {
   const hosting = new DesktopAssistantChannelHostingClient(baseUrl, identity);
   const handoff = new DesktopAssistantChannelHandoff(hosting);
   const conversations = new AssistantLocalConversationStore(root);
-  const workbenchOf = assistantMessageWorkbenches(host, (owner) => conversations.sessionId(owner));
+  const workbenchOf = assistantMessageWorkbenches(host, root, (owner) => conversations.sessionId(owner));
   const messengers = findMessengers(host.environment.CORVANE_MESSENGERS_URL);
 
   const folder = (provider: AssistantChannelProvider) => path.join(root, CREDENTIAL_FOLDERS[provider]);
@@ -146,7 +146,19 @@ export const assistantChannels: StartStep = {
   name: "assistant channels",
   run(host) {
     const { client, service: identity } = host.use(desktopAuth);
-    const root = path.join(host.shell.application.paths.userData, "assistant-channels");
+    const root = host.memberFolder("assistant-channels", async (owner, folder) => {
+      const [{ channelCredentialName }, { localConversationFile }, { messageOwnerData }] = await Promise.all([
+        import("@corvane/assistant-runtime/channels/owner.ts"),
+        import("./localConversations.ts"),
+        import("../groupChats/work/journals.ts"),
+      ]);
+      const credential = `${channelCredentialName(owner)}.credential`;
+      return [
+        ...Object.values(CREDENTIAL_FOLDERS).map((provider) => path.join(folder, provider, credential)),
+        localConversationFile(folder, owner),
+        ...(await messageOwnerData(messagesRoot(folder), owner)),
+      ];
+    });
     const reconcileFailed = (failure: unknown) => void recordDesktopError(RECONCILE_FAILED, failure);
     const registry = lazy(async () => {
       const [created, { reconcileAssistantChannelsFailClosed }] = await Promise.all([
@@ -171,20 +183,6 @@ export const assistantChannels: StartStep = {
       }),
     );
     host.provide(assistantWindows, assistantAuthorizationWindows(host.shell));
-
-    host.ownerData.push(async (owner) => {
-      const [{ channelCredentialName }, { localConversationFile }, { messageOwnerData }] = await Promise.all([
-        import("@corvane/assistant-runtime/channels/owner.ts"),
-        import("./localConversations.ts"),
-        import("../groupChats/work/journals.ts"),
-      ]);
-      const credential = `${channelCredentialName(owner)}.credential`;
-      return [
-        ...Object.values(CREDENTIAL_FOLDERS).map((folder) => path.join(root, folder, credential)),
-        localConversationFile(root, owner),
-        ...(await messageOwnerData(messagesRoot(root), owner)),
-      ];
-    });
 
     host.identityFollowers.push({
       failureCode: RECONCILE_FAILED,

@@ -1,4 +1,3 @@
-import path from "node:path";
 import type { AutomationCreator } from "../../main/agentRuntime/executionHost.ts";
 import type { ConversationWorkbench } from "../../main/automations/scope.ts";
 import { lazy } from "../../shared/async/lazy.ts";
@@ -20,16 +19,16 @@ export const automations: StartStep = {
       findSessions: async (...search) => (await runtime()).workbench.findSessions(...search),
       createSession: async (request) => (await runtime()).workbench.createSession(request),
     };
+    const bindingsFile = host.memberFolder(
+      "automations/workspace-conversations.json",
+      async ({ workspaceId, actorId }) => {
+        await (await bindings.load()).deleteAll(workspaceId, actorId);
+        return [];
+      },
+    );
     const bindings = lazy(async () => {
       const { JsonAutomationWorkspaceConversationStore } = await import("./bindingStore.ts");
-      const { userData } = host.shell.application.paths;
-      return new JsonAutomationWorkspaceConversationStore(
-        path.join(userData, "automations", "workspace-conversations.json"),
-      );
-    });
-    host.ownerData.push(async ({ workspaceId, actorId }) => {
-      await (await bindings.load()).deleteAll(workspaceId, actorId);
-      return [];
+      return new JsonAutomationWorkspaceConversationStore(bindingsFile);
     });
     const service = lazy(async () => {
       const [{ DesktopAutopilotsService: Service }, store] = await Promise.all([

@@ -40,9 +40,8 @@ function provideSessions(host: DesktopHost): void {
 }
 
 function provideSandbox(host: DesktopHost): void {
-  const root = path.join(host.shell.application.paths.userData, "workbench", "cloud-sandbox");
-  host.ownerData.push(async (owner) => [
-    path.join(root, (await import("./gateway.ts")).cloudDirectoryKey(owner)),
+  const root = host.memberFolder("workbench/cloud-sandbox", async (owner, folder) => [
+    path.join(folder, (await import("./gateway.ts")).cloudDirectoryKey(owner)),
   ]);
   const gateway = lazy(async () => {
     const [{ ShellCloudSandboxGateway }, controlPlane] = await Promise.all([

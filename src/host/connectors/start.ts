@@ -1,4 +1,3 @@
-import path from "node:path";
 import type { McpResolver } from "../../main/connectors/ports.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import type { StartStep } from "../lifecycle/host.ts";
@@ -32,14 +31,12 @@ export const connectors: StartStep = {
     const authorization = lazy(async () =>
       (await import("./authorization/create.ts")).createManagedAuthorization(host),
     );
-    const root = path.join(host.shell.application.paths.userData, "managed-connectors");
+    const root = host.memberFolder("managed-connectors", async (owner, folder) => [
+      (await import("./managed/state.ts")).connectionsFolder(folder, owner),
+    ]);
     const local = lazy(async () =>
       (await import("./managed/create.ts")).createManagedLocalConnectors(host, root),
     );
-    host.ownerData.push(async (owner) => {
-      const { connectionsFolder } = await import("./managed/state.ts");
-      return [connectionsFolder(root, owner)];
-    });
     host.provide(managedAuthorization, authorization);
     host.provide(localConnections, local);
     host.provide(connectedSkills, async (scope) => (await local.load()).connectedSkills(scope));

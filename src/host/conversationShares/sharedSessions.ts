@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
+import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { SharedSessions } from "../../main/conversationShares/service.ts";
 import { createFileAtomically, writeFileAtomically } from "../files/atomicWrite.ts";
 
@@ -13,12 +14,31 @@ async function startRecording(file: string): Promise<number> {
   return Number(await readFile(file, "utf8"));
 }
 
-/** An empty file for each session. Those from before there was this record may have been shared unnoticed. */
-export function openSharedSessions(folder: string): SharedSessions {
+/** The records of a member's conversations. Those of earlier releases are empty files, and name nobody. */
+export async function sharedSessionsOf(
+  folder: string,
+  owner: WorkbenchOwnerScope,
+): Promise<readonly string[]> {
+  const theirs: string[] = [];
+  for (const name of await readdir(folder).catch(() => [])) {
+    const file = path.join(folder, name);
+    if ((await readFile(file, "utf8").catch(() => "")) === workbenchOwnerKey(owner)) theirs.push(file);
+  }
+  return theirs;
+}
+
+/**
+ * A file for each session, with its owner. Those from before there was this record may have been shared unnoticed.
+ */
+export function openSharedSessions(folder: string): SharedSessions & {
+  /** For a conversation that is deleted, after its links. */
+  readonly forget: (sessionId: string) => Promise<void>;
+} {
   const fileOf = (sessionId: string) => path.join(folder, encodeURIComponent(sessionId));
   const recordedSince = startRecording(path.join(folder, SINCE_FILE)).catch(() => Infinity);
   return {
-    add: (sessionId) => writeFileAtomically(fileOf(sessionId), ""),
+    add: (sessionId, owner) => writeFileAtomically(fileOf(sessionId), workbenchOwnerKey(owner)),
+    forget: (sessionId) => rm(fileOf(sessionId), { force: true }),
     mayInclude: async ({ id, createdAt }) => !(createdAt >= (await recordedSince)) || existsSync(fileOf(id)),
   };
 }

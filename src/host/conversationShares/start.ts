@@ -1,11 +1,10 @@
-import path from "node:path";
 import { lazy } from "../../shared/async/lazy.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 import { workbenchRuntime } from "../workbench/tokens.ts";
-import { openSharedSessions } from "./sharedSessions.ts";
+import { openSharedSessions, sharedSessionsOf } from "./sharedSessions.ts";
 
 export const conversationShares: StartStep = {
   name: "conversation shares",
@@ -13,8 +12,9 @@ export const conversationShares: StartStep = {
     const { baseUrl, client, service } = host.use(desktopAuth);
     // Now, and not at the first use: what is created from here on is known to be unshared.
     const sharedSessions = openSharedSessions(
-      path.join(host.shell.application.paths.userData, "shared-sessions"),
+      host.memberFolder("shared-sessions", (owner, folder) => sharedSessionsOf(folder, owner)),
     );
+    host.conversationData.push(sharedSessions.forget);
     const workbench = async () => (await host.use(workbenchRuntime).load()).workbench;
     const shares = lazy(async () => {
       const { DesktopConversationShares } = await import("../../main/conversationShares/service.ts");

@@ -1,4 +1,3 @@
-import path from "node:path";
 import { configureDesensitizationPreparation } from "../../main/desensitization/gateway.ts";
 import type { DesensitizationPreparationPort } from "../../main/desensitization/port.ts";
 import type { DesktopDesensitizationService } from "../../main/desensitization/service.ts";
@@ -84,12 +83,11 @@ export const desensitization: StartStep = {
     const service = lazy(() => createService(host));
     host.services.desensitization = service;
     configureDesensitizationPreparation(preparationPort(service));
-    host.ownerData.push(async (owner) => {
+    host.memberFolder("desensitization", async (owner, stateHome) => {
       const [{ redactionPlaces }, { desensitizationScopeKey }] = await Promise.all([
         import("./files.ts"),
         import("../../main/desensitization/scope.ts"),
       ]);
-      const stateHome = path.join(host.shell.application.paths.userData, "desensitization");
       const key = desensitizationScopeKey(new URL(owner.controlPlane).origin, owner);
       return Object.values(redactionPlaces(stateHome, key));
     });

@@ -1,4 +1,3 @@
-import path from "node:path";
 import { TODAY_COMPANION_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
 import type { CompanionMemoryService } from "../../main/digitalCompanion/memory/requests.ts";
 import type { DesktopDigitalCompanionService } from "../../main/digitalCompanion/service.ts";
@@ -39,19 +38,12 @@ export const digitalCompanion: StartStep = {
   run(host) {
     const { client, service: identity, baseUrl, network } = host.use(desktopAuth);
     const isSilent = () => network.isSilent;
-    const { userData } = host.shell.application.paths;
-
-    const pendingEdits = path.join(userData, "private-memory", "pending-edits");
-    const companions = path.join(userData, "digital-companions");
-    host.ownerData.push(async (owner) => {
-      const [{ createDigitalCompanionStore }, { pendingEditsFile }] = await Promise.all([
-        import("./store.ts"),
-        import("./editQueue.ts"),
-      ]);
-      return [
-        pendingEditsFile(pendingEdits, owner),
-        await createDigitalCompanionStore(companions).removeOwner(owner),
-      ];
+    const pendingEdits = host.memberFolder("private-memory/pending-edits", async (owner, folder) => [
+      (await import("./editQueue.ts")).pendingEditsFile(folder, owner),
+    ]);
+    const companions = host.memberFolder("digital-companions", async (owner, folder) => {
+      const { createDigitalCompanionStore } = await import("./store.ts");
+      return [await createDigitalCompanionStore(folder).removeOwner(owner)];
     });
 
     const memory = lazy(async () => {

@@ -1,4 +1,3 @@
-import path from "node:path";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { ExecutionOrigin } from "../../main/hostProgram/executionOrigin.ts";
 import type { GroupChatContext } from "../../main/groupChats/context.ts";
@@ -18,7 +17,9 @@ const RESUME_FAILED = "MESSAGE_WORKBENCH_RESUME_FAILED";
 
 /** Answers what a room's messages ask of agents, and delivers later what could not be delivered at once. */
 function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy<DesktopMessageWorkbench> {
-  const root = path.join(host.shell.application.paths.userData, "work-messages", "workspaces");
+  const root = host.memberFolder("work-messages/workspaces", async (deleted, folder) =>
+    (await import("./work/journals.ts")).messageOwnerData(folder, deleted),
+  );
   const workbench = lazy(async () => {
     const [
       { DesktopMessageWorkbench: Workbench },
@@ -44,9 +45,6 @@ function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy
     return created;
   });
 
-  host.ownerData.push(async (deleted) =>
-    (await import("./work/journals.ts")).messageOwnerData(root, deleted),
-  );
   let owner: WorkbenchOwnerScope | undefined;
   async function resume(next: WorkbenchOwnerScope): Promise<void> {
     await host.calm;

@@ -21,12 +21,10 @@ const systemAccess = ({ application, opener }: DesktopShell): HomeFolderSystemAc
 export const homeFolders: StartStep = {
   name: "home folders",
   run(host) {
-    const { userData, home, desktop, documents, downloads } = host.shell.application.paths;
-    const root = path.join(userData, "home-folder-connections");
-    host.ownerData.push(async (owner) => {
-      const { homeFolderRecord } = await import("./recordStore.ts");
-      return [homeFolderRecord(root, owner)];
-    });
+    const { home, desktop, documents, downloads } = host.shell.application.paths;
+    const root = host.memberFolder("home-folder-connections", async (owner, folder) => [
+      (await import("./recordStore.ts")).homeFolderRecord(folder, owner),
+    ]);
     host.services.homeFolders = lazy(async () => {
       const [{ DesktopHomeFolderConnections }, { HomeFolderRecords }, { scanFixedFolder }, directories] =
         await Promise.all([

@@ -1,4 +1,3 @@
-import path from "node:path";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
@@ -21,11 +20,15 @@ export const inbox: StartStep = {
     });
 
     const recordFailure = (failure: unknown) => recordDesktopError(FAILURE_CODE, failure);
+    const eventsFile = host.memberFolder("workbench-inbox-events.sqlite3", async (owner) => {
+      (await outbox.load()).forgetOwner(owner);
+      return [];
+    });
     const outbox = lazy(async () => {
       const { WorkbenchInboxEvents } = await import("./inboxEvents.ts");
       const { workbenchInboxBearer } = await import("../../main/inbox/inboxBearer.ts");
       return new WorkbenchInboxEvents(
-        path.join(host.shell.application.paths.userData, "workbench-inbox-events.sqlite3"),
+        eventsFile,
         async (owner, event) =>
           client.recordWorkbenchNotificationV1(
             owner.workspaceId,
@@ -42,10 +45,6 @@ export const inbox: StartStep = {
       );
     });
     host.provide(workbenchPorts.inboxEvents, outbox);
-    host.ownerData.push(async (owner) => {
-      (await outbox.load()).forgetOwner(owner);
-      return [];
-    });
     host.provide(
       workbenchPorts.notifications,
       lazy(async () => (await import("../../main/inbox/decisions.ts")).notificationDecisions(client, auth)),

@@ -1,7 +1,8 @@
+import path from "node:path";
 import type { DesktopShell, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import type { DesktopShellDependencies } from "../../main/dependencies.ts";
 import type { DesktopApplicationIdentity } from "../../main/shell/applicationIdentity.ts";
-import type { OwnerData } from "../ownerData/removal.ts";
+import type { MemberDataRemoval, OwnerData } from "../ownerData/removal.ts";
 import type { IdentityFollower } from "../requests/identityFollowers.ts";
 
 export type Mutable<Record> = { -readonly [Key in keyof Record]: Record[Key] };
@@ -47,8 +48,10 @@ export class DesktopHost {
   readonly services: Mutable<DesktopShellDependencies> = {};
   /** Work that must follow a change of account or workspace; a step adds its own. */
   readonly identityFollowers: IdentityFollower[] = [];
-  /** What goes from this computer with a deleted workspace or account; a step adds its own. */
+  /** What goes from this computer with a deleted workspace or account; `memberFolder` adds to it. */
   readonly ownerData: OwnerData[] = [];
+  /** What goes with a deleted conversation; a step adds its own. */
+  readonly conversationData: ((sessionId: string) => unknown)[] = [];
   /** Loads code that every signed-in start needs before its workspace shows. It must start no work. */
   readonly preloads: (() => unknown)[] = [];
   readonly quit: QuitPlan = { atOnce: [], host: [], workbench: [], realtime: [], cleanup: [] };
@@ -80,6 +83,16 @@ export class DesktopHost {
   get searchPath(): Promise<void> {
     this.#searchPath ??= this.#repairSearchPath();
     return this.#searchPath;
+  }
+
+  /**
+   * The place for what a domain keeps for members of workspaces: a folder or file below the application's data.
+   * Nobody gets one without saying what of it goes with a deleted owner.
+   */
+  memberFolder(place: string, remove: MemberDataRemoval): string {
+    const full = path.resolve(this.shell.application.paths.userData, place);
+    this.ownerData.push((owner) => remove(owner, full));
+    return full;
   }
 
   provide<Value>(key: ServiceToken<Value>, value: Value): void {

@@ -17,7 +17,9 @@ import { ShellMeetingWindows } from "./meetingWindows.ts";
 import { bindMeetingPage, meetingsService, meetingWindows } from "./tokens.ts";
 
 function createService(host: DesktopHost, apiUrl: string, windows: ShellMeetingWindows) {
-  const captureRoot = path.join(host.shell.application.paths.userData, "meeting-capture");
+  const captureRoot = host.memberFolder("meeting-capture", async (owner, folder) => [
+    path.join(folder, (await service.load()).forgetCapture(owner)),
+  ]);
   const service = lazy(async () => {
     const [
       { DesktopMeetingsService },
@@ -49,7 +51,6 @@ function createService(host: DesktopHost, apiUrl: string, windows: ShellMeetingW
       },
     });
   });
-  host.ownerData.push(async (owner) => [path.join(captureRoot, (await service.load()).forgetCapture(owner))]);
   return service;
 }
 

@@ -5,8 +5,10 @@ import {
   createMediaGenerationClient,
   type MediaGenerationOperation,
 } from "@corvane/client-sdk/media/clients.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { MediaGenerationTool } from "../../main/agentRuntime/executionHost.ts";
 import type { DesktopAuthService } from "../../main/identity/auth/authService.ts";
+import { workbenchOwnerDirectory } from "../../main/identity/ownerAccess.ts";
 
 /** The file appears whole or not at all, and is never replaced. */
 async function cacheContent(file: string, content: Uint8Array): Promise<void> {
@@ -23,6 +25,15 @@ async function cacheContent(file: string, content: Uint8Array): Promise<void> {
     await rm(temporary, { force: true });
   }
 }
+
+/**
+ * What was generated for a member. Earlier releases filed it by the account alone; it can be fetched again, so what
+ * may be another workspace's goes, too.
+ */
+export const generatedMedia = (cacheRoot: string, owner: WorkbenchOwnerScope): readonly string[] => [
+  workbenchOwnerDirectory(cacheRoot, owner),
+  path.join(cacheRoot, owner.tenantId, owner.actorId),
+];
 
 type Identity = Pick<DesktopAuthService, "status" | "loadAccessToken">;
 
@@ -67,7 +78,8 @@ export class DesktopMediaGenerationService implements MediaGenerationTool {
     const jobId = operation.action === "content" ? operation.jobId : undefined;
     if (typeof jobId !== "string" || !/^[0-9a-f-]{36}$/i.test(jobId))
       throw new Error("MEDIA_GENERATION_INPUT_INVALID");
-    const file = path.join(this.#cacheRoot, tenantId, actorId, `${jobId}.bin`);
+    const owner = { tenantId, workspaceId, actorId };
+    const file = path.join(workbenchOwnerDirectory(this.#cacheRoot, owner), `${jobId}.bin`);
     await cacheContent(file, result);
     return { path: file };
   }

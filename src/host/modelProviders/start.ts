@@ -39,15 +39,14 @@ export const modelProviders: StartStep = {
         (await store.load()).resolveCustomWebSearchConnections(id),
     });
     host.provide(workbenchPorts.mediaProviders, providers);
+    const mediaFolder = host.memberFolder("media-generation", async (owner, folder) =>
+      (await import("./mediaGeneration.ts")).generatedMedia(folder, owner),
+    );
     host.provide(
       workbenchPorts.mediaGenerationTool,
       lazy(async () => {
         const { DesktopMediaGenerationService } = await import("./mediaGeneration.ts");
-        return new DesktopMediaGenerationService(
-          baseUrl,
-          service,
-          path.join(host.shell.application.paths.userData, "media-generation"),
-        );
+        return new DesktopMediaGenerationService(baseUrl, service, mediaFolder);
       }),
     );
   },

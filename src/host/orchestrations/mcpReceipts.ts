@@ -1,9 +1,13 @@
 import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
 import { mkdir, open, readFile, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { isWorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { LocalMcpCallOutput } from "../../main/connectors/ports.ts";
+import { workbenchOwnerDirectory } from "../../main/identity/ownerAccess.ts";
 import type { LocalMcpReceipts } from "../../main/orchestrations/runs/localMcp.ts";
 import { ApplicationDesensitizationSecureStorage } from "../files/sealedStorage.ts";
 
@@ -71,8 +75,8 @@ export class OrchestrationMcpReceipts implements LocalMcpReceipts {
 
   async begin(key: string): Promise<Receipt> {
     if (!this.#storage.isAvailable()) throw new Error("ORCHESTRATION_MCP_RECEIPT_STORAGE_UNAVAILABLE");
-    await mkdir(this.#directory, { recursive: true, mode: 0o700 });
     const file = this.#file(key);
+    await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
     try {
       await writeFile(file, "", { mode: 0o600, flag: "wx", flush: true });
     } catch (failure) {
@@ -82,7 +86,7 @@ export class OrchestrationMcpReceipts implements LocalMcpReceipts {
       const output = JSON.parse(this.#storage.decrypt(sealed)) as LocalMcpCallOutput;
       return { state: "COMPLETED", output };
     }
-    await flushDirectory(this.#directory);
+    await flushDirectory(path.dirname(file));
     return { state: "NEW" };
   }
 
@@ -95,7 +99,14 @@ export class OrchestrationMcpReceipts implements LocalMcpReceipts {
 
   acknowledge = (key: string): Promise<void> => rm(this.#file(key), { force: true });
 
+  /** Filed by owner. Earlier releases kept all in one folder, and one from there must not be called again. */
   #file(key: string): string {
-    return path.join(this.#directory, createHash("sha256").update(key).digest("hex"));
+    const name = createHash("sha256").update(key).digest("hex");
+    const earlier = path.join(this.#directory, name);
+    const [tenantId, workspaceId, actorId] = [1, 2, 3].map((at) => valueAt(parseJson(key), String(at)));
+    const owner = { tenantId, workspaceId, actorId };
+    return !isWorkbenchOwnerScope(owner) || existsSync(earlier)
+      ? earlier
+      : path.join(workbenchOwnerDirectory(this.#directory, owner), name);
   }
 }

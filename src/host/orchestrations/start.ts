@@ -1,4 +1,3 @@
-import path from "node:path";
 import type { OrchestrationRunPorts } from "../../main/orchestrations/service.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
@@ -6,6 +5,7 @@ import { connectorsService, orchestrationLocalMcp } from "../connectors/tokens.t
 import { executionOrigin } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
+import { ownerDirectory } from "../ownerData/removal.ts";
 import { hostRealtime } from "../realtime/start.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 import { workbenchRuntime } from "../workbench/tokens.ts";
@@ -14,10 +14,10 @@ export const orchestrations: StartStep = {
   name: "orchestrations",
   run(host) {
     const { client, service, baseUrl } = host.use(desktopAuth);
+    const receiptFolder = host.memberFolder("orchestration-mcp-receipts", ownerDirectory);
     const receipts = lazy(async () => {
       const { OrchestrationMcpReceipts } = await import("./mcpReceipts.ts");
-      const { userData } = host.shell.application.paths;
-      return OrchestrationMcpReceipts.open(path.join(userData, "orchestration-mcp-receipts"));
+      return OrchestrationMcpReceipts.open(receiptFolder);
     });
     const runs: OrchestrationRunPorts = {
       files: { client, baseUrl, fetchImpl: fetch },
@@ -56,10 +56,12 @@ export const orchestrations: StartStep = {
       );
     });
     host.services.orchestrations = orchestrationService;
+    const edits = host.memberFolder("orchestration-unsent-edits", async (owner) => [
+      await (await unsentEdits.load()).forget(owner),
+    ]);
     const unsentEdits = lazy(async () => {
       const { SealedUnsentEdits } = await import("./unsentEdits.ts");
-      const root = path.join(host.shell.application.paths.userData, "orchestration-unsent-edits");
-      return SealedUnsentEdits.open(root, (failure) =>
+      return SealedUnsentEdits.open(edits, (failure) =>
         recordDesktopError("ORCHESTRATION_UNSENT_EDITS_STORAGE_FAILED", failure),
       );
     });
@@ -67,7 +69,6 @@ export const orchestrations: StartStep = {
       const { unsentEditsOperations } = await import("../../main/orchestrations/unsentEdits.ts");
       return unsentEditsOperations(service, await unsentEdits.load(), () => host.calm);
     });
-    host.ownerData.push(async (owner) => [await (await unsentEdits.load()).forget(owner)]);
     host.quit.cleanup.push(() => unsentEdits.ifLoaded((edits) => edits.flush()));
     const toolCalls = lazy(async () => {
       const { serveToolCalls } = await import("./toolCalls.ts");

@@ -12,6 +12,8 @@ export interface DeletedOwner extends WorkbenchOwnerScope {
   /** Its address: no other one can say what became of them. */
   readonly controlPlane: string;
   readonly accountDeleted: boolean;
+  /** Nobody here has the workspace any more, so that what names no member of it goes, too. */
+  readonly isLastHere: boolean;
 }
 
 /**
@@ -49,13 +51,21 @@ export class OwnerLedger {
   }
 
   deleted(): Promise<readonly DeletedOwner[]> {
-    return this.#inTurn(async () =>
-      (await this.#read()).flatMap(({ state, ...owner }) =>
-        state === "workspace-deleted" || state === "account-deleted"
-          ? [{ ...owner, accountDeleted: state === "account-deleted" }]
-          : [],
-      ),
-    );
+    return this.#inTurn(async () => {
+      const owners = await this.#read();
+      const isPresent = ({ controlPlane, workspaceId }: LocalOwner) =>
+        owners.some(
+          (other) =>
+            other.state === "present" &&
+            other.controlPlane === controlPlane &&
+            other.workspaceId === workspaceId,
+        );
+      return owners.flatMap((each) => {
+        const { state, ...owner } = each;
+        if (state !== "workspace-deleted" && state !== "account-deleted") return [];
+        return [{ ...owner, accountDeleted: state === "account-deleted", isLastHere: !isPresent(each) }];
+      });
+    });
   }
 
   /** Returns the workspaces that the account no longer has, for whatever reason. */

@@ -1,4 +1,5 @@
 import { rm } from "node:fs/promises";
+import { workbenchOwnerDirectory } from "../../main/identity/ownerAccess.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
 import type { DeletedOwner } from "./ledger.ts";
 
@@ -8,6 +9,12 @@ import type { DeletedOwner } from "./ledger.ts";
  * again with the next start.
  */
 export type OwnerData = (owner: DeletedOwner) => readonly string[] | Promise<readonly string[]>;
+
+/** The same for what lies in one folder. */
+export type MemberDataRemoval = (owner: DeletedOwner, folder: string) => ReturnType<OwnerData>;
+
+/** For folders that have one of its own for each owner. */
+export const ownerDirectory: MemberDataRemoval = (owner, folder) => [workbenchOwnerDirectory(folder, owner)];
 
 /** Returns whether nothing has failed: one domain's failure keeps no other one's data. */
 export async function removeOwnerData(

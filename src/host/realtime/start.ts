@@ -1,4 +1,3 @@
-import path from "node:path";
 import type { DesktopRealtimeMessage } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import type { DesktopRealtimeHubService } from "../../main/realtime/hubService.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
@@ -19,7 +18,14 @@ export const realtime: StartStep = {
   name: "realtime",
   run(host) {
     const hooks: Omit<HostRealtime, "hub"> = { interceptors: [], onlineListeners: [] };
-    const cursors = path.join(host.shell.application.paths.userData, "realtime", "cursors");
+    const cursors = host.memberFolder("realtime/cursors", async (owner, folder) => {
+      const [{ JsonDesktopRealtimeCursorStore }, { cursorScope }] = await Promise.all([
+        import("./cursorStore.ts"),
+        import("@corvane/client-sdk/realtime/hub/resumeCursor.ts"),
+      ]);
+      await new JsonDesktopRealtimeCursorStore(folder).clear(cursorScope(owner));
+      return [];
+    });
     const hub = lazy(async () => (await import("./createHub.ts")).createRealtimeHub(host, hooks, cursors));
     host.preloads.push(() => import("./createHub.ts"));
     host.provide(hostRealtime, { ...hooks, hub });
@@ -33,14 +39,6 @@ export const realtime: StartStep = {
       reconcile: (state) => hub.current?.reconcile(state),
     });
     host.quit.cleanup.push(host.shell.application.on("resume", () => hub.current?.reconnect()));
-    host.ownerData.push(async (owner) => {
-      const [{ JsonDesktopRealtimeCursorStore }, { cursorScope }] = await Promise.all([
-        import("./cursorStore.ts"),
-        import("@corvane/client-sdk/realtime/hub/resumeCursor.ts"),
-      ]);
-      await new JsonDesktopRealtimeCursorStore(cursors).clear(cursorScope(owner));
-      return [];
-    });
     host.quit.realtime.push(() => hub.ifLoaded((service) => service.close()));
   },
 };

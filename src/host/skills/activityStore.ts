@@ -11,6 +11,7 @@ import {
   type SkillCleanupSelection,
 } from "@corvane/client-sdk/skills/pageModels.ts";
 import { prepareOnce, type Statements } from "@corvane/node/statements.ts";
+import { eraseDeleted } from "../files/eraseDeleted.ts";
 import type { DisableSkills, ObservedSkill, SkillActivity, SkillVersion } from "../../main/skills/ports.ts";
 
 const IDLE_MS = 7 * 24 * 60 * 60 * 1000;
@@ -182,7 +183,9 @@ export class SkillActivityStore implements SkillActivity {
 
   /** For a deleted owner. */
   forget(scope: WorkbenchOwnerScope): void {
-    this.#sql.run`DELETE FROM skill_activity WHERE scope = ${this.#state(scope).key}`;
+    const { run, db } = this.#sql;
+    run`DELETE FROM skill_activity WHERE scope = ${this.#state(scope).key}`;
+    eraseDeleted(db);
   }
 
   dispose(): void {

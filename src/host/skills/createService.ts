@@ -14,10 +14,7 @@ const CACHE_FOLDER = ["corvane-personal-skills", process.getuid?.()]
   .filter((part) => part !== undefined)
   .join("-");
 
-export const openSkillActivity = ({ shell }: DesktopHost): SkillActivityStore =>
-  new SkillActivityStore(path.join(shell.application.paths.userData, "skills", "desktop-activity.sqlite"));
-
-export function createSkillsService(host: DesktopHost): DesktopSkillsService {
+export function createSkillsService(host: DesktopHost, activityFile: string): DesktopSkillsService {
   const { client, service: identity, baseUrl } = host.use(desktopAuth);
   return createDesktopSkillsService({
     client,
@@ -26,7 +23,7 @@ export function createSkillsService(host: DesktopHost): DesktopSkillsService {
     baseUrl,
     fetchImpl: fetch,
     githubToken: host.environment["GITHUB_TOKEN"],
-    activity: openSkillActivity(host),
+    activity: new SkillActivityStore(activityFile),
     materializations: new PersonalSkillCache(path.join(tmpdir(), CACHE_FOLDER)),
     savePort: createAttachmentSavePort(host),
     connectedSkills: async (scope) => (await host.find(connectedSkills)?.(scope)) ?? [],

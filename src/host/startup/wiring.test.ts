@@ -96,6 +96,14 @@ test("unreachedFiles.txt names the files that no entry point reaches", () => {
   expect(unreached.toSorted()).toEqual(listedIn("unreachedFiles.txt").map((line) => line.split(": ")[0]));
 });
 
+test("whoever keeps something for members has said what removes it, or stands in otherPlaces.txt", () => {
+  const reaching = find("src/host/**/*.ts").filter((file) =>
+    /\buserData\b/.test(readFileSync(path.join(root, file), "utf8")),
+  );
+  const listed = listedIn("../ownerData/otherPlaces.txt").map((line) => line.split(": ")[0]);
+  expect(reaching.toSorted()).toEqual(listed);
+});
+
 test("every refusal by the control plane has a sentence, or its code is in unshownRefusals.txt", () => {
   const wordsIn = (pattern: RegExp, ...files: string[]) =>
     find(...files).flatMap((file) =>

@@ -27,6 +27,11 @@ export class JsonTabStore implements TabSnapshotStore {
     return path.join(this.#directory, `${encodeURIComponent(workspaceId)}.json`);
   }
 
+  /** All that is kept of a workspace. */
+  files(workspaceId: string): readonly string[] {
+    return [this.path(workspaceId), this.#damaged(workspaceId)];
+  }
+
   async load(workspaceId: string): Promise<unknown> {
     const unsaved = this.#unsaved.get(workspaceId);
     if (unsaved) return unsaved;
@@ -49,6 +54,10 @@ export class JsonTabStore implements TabSnapshotStore {
   }
 
   moveAside(workspaceId: string): Promise<void> {
-    return moveWhenFree(this.path(workspaceId), `${this.path(workspaceId)}.damaged`);
+    return moveWhenFree(this.path(workspaceId), this.#damaged(workspaceId));
+  }
+
+  #damaged(workspaceId: string): string {
+    return `${this.path(workspaceId)}.damaged`;
   }
 }

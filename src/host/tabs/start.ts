@@ -1,4 +1,4 @@
-import path from "node:path";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { currentWorkspace } from "../../shared/identity/authState.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
@@ -13,14 +13,22 @@ export const tabs: StartStep = {
   name: "tabs",
   run(host) {
     const { baseUrl, service: auth } = host.use(desktopAuth);
-    const root = path.join(host.shell.application.paths.userData, "tabs");
+    const scopeOf = (
+      address: string,
+      { tenantId, actorId }: Pick<WorkbenchOwnerScope, "tenantId" | "actorId">,
+    ) => JSON.stringify([address, tenantId, actorId]);
+    const root = host.memberFolder("tabs", async (owner, folder) => {
+      const { JsonTabStore, tabScopeDirectory } = await import("./jsonTabStore.ts");
+      const directory = tabScopeDirectory(folder, scopeOf(owner.controlPlane, owner));
+      return new JsonTabStore(directory).files(owner.workspaceId);
+    });
 
     async function resolveScope(workspaceId: string): Promise<string> {
       const state = await auth.localStatus();
       const workspace = currentWorkspace(state);
       if (!state.authenticated || workspace?.id !== workspaceId)
         throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");
-      return JSON.stringify([baseUrl, workspace.tenantId, state.actorId]);
+      return scopeOf(baseUrl, { tenantId: workspace.tenantId, actorId: state.actorId });
     }
 
     const service = lazy(async () => {

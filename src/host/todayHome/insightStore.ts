@@ -1,7 +1,10 @@
-import { mkdir } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { glob, mkdir, rm } from "node:fs/promises";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { InsightRecords, InsightScope, InsightStore } from "../../main/todayHome/insights.ts";
+import { eraseDeleted } from "../files/eraseDeleted.ts";
 import { readTextIfPresent } from "../files/readText.ts";
 
 /** Insights can be made again, so losing the last ones in a power failure is harmless. */
@@ -9,6 +12,7 @@ const SCHEMA = `
   PRAGMA busy_timeout = 3000;
   PRAGMA journal_mode = WAL;
   PRAGMA synchronous = NORMAL;
+  PRAGMA secure_delete = ON;
   CREATE TABLE IF NOT EXISTS today_insight_batches (
     tenant_id TEXT NOT NULL,
     actor_id TEXT NOT NULL,
@@ -29,14 +33,44 @@ const INSERT = "INSERT INTO today_insight_batches VALUES (?, ?, ?, ?, ?, ?, ?, ?
 const REPLACE = `${INSERT} UPDATE SET source_hash = excluded.source_hash, batch_json = excluded.batch_json,
   generated_at = excluded.generated_at`;
 
-function openRecords(file: string, scope: InsightScope, locale: string): InsightRecords {
+const databaseIn = (root: string) => path.join(root, "today-insights.sqlite3");
+
+function openDatabase(file: string): DatabaseSync {
   const database = new DatabaseSync(file);
   try {
     database.exec(SCHEMA);
+    return database;
   } catch (failure) {
     database.close();
     throw failure;
   }
+}
+
+/** Those that made them are gone, so nobody would ever see or replace them. */
+function remove(root: string, condition: string, ...values: readonly string[]): void {
+  if (!existsSync(databaseIn(root))) return;
+  using database = openDatabase(databaseIn(root));
+  const { changes } = database.prepare(`DELETE FROM today_insight_batches WHERE ${condition}`).run(...values);
+  if (changes !== 0) eraseDeleted(database);
+}
+
+/** Returns the folder in which earlier releases kept a member's insights. */
+export function removeInsightsOf(
+  root: string,
+  { tenantId, actorId, workspaceId }: WorkbenchOwnerScope,
+): readonly string[] {
+  remove(root, "tenant_id = ? AND actor_id = ? AND workspace_id = ?", tenantId, actorId, workspaceId);
+  return [path.join(root, tenantId, actorId, workspaceId)];
+}
+
+export async function removeConversationInsights(root: string, sessionId: string): Promise<void> {
+  remove(root, "session_id = ?", sessionId);
+  for await (const folder of glob(`*/*/*/${sessionId}`, { cwd: root }))
+    await rm(path.join(root, folder), { recursive: true, force: true });
+}
+
+function openRecords(file: string, scope: InsightScope, locale: string): InsightRecords {
+  const database = openDatabase(file);
   const conversation = [scope.tenantId, scope.actorId, scope.workspaceId, scope.sessionId, locale];
   const select = (columns: string, rest = "") =>
     database.prepare(`SELECT ${columns} FROM today_insight_batches WHERE ${OF_CONVERSATION} ${rest}`);
@@ -76,7 +110,7 @@ function openRecords(file: string, scope: InsightScope, locale: string): Insight
 export const createInsightStore = (root: string): InsightStore => ({
   async open(scope, locale) {
     await mkdir(root, { recursive: true, mode: 0o700 });
-    return openRecords(path.join(root, "today-insights.sqlite3"), scope, locale);
+    return openRecords(databaseIn(root), scope, locale);
   },
   readOlderFile: ({ tenantId, actorId, workspaceId, sessionId }, locale) =>
     readTextIfPresent(path.join(root, tenantId, actorId, workspaceId, sessionId, `${locale}.json`)),

@@ -1,4 +1,3 @@
-import path from "node:path";
 import type { DesktopTodayMomentsService } from "../../main/todayHome/moments/service.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import { digitalCompanionService } from "../digitalCompanion/start.ts";
@@ -6,8 +5,11 @@ import { executionOrigin } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
 
-export const todayMoments = (host: DesktopHost): Lazy<DesktopTodayMomentsService> =>
-  lazy(async () => {
+export function todayMoments(host: DesktopHost): Lazy<DesktopTodayMomentsService> {
+  const receipts = host.memberFolder("today-moment-work-receipts", async (owner, folder) =>
+    (await import("./momentReceipts.ts")).momentReceiptsOf(folder, owner),
+  );
+  return lazy(async () => {
     const { client, service: identity, baseUrl } = host.use(desktopAuth);
     const [{ createDesktopTodayMomentsService }, { createMomentNotifications }, { createMomentReceipts }] =
       await Promise.all([
@@ -24,10 +26,9 @@ export const todayMoments = (host: DesktopHost): Lazy<DesktopTodayMomentsService
         withOriginAssertion: async (...values) => host.use(executionOrigin).withOriginAssertion(...values),
       },
       notifications: createMomentNotifications(host),
-      receipts: createMomentReceipts(
-        path.join(host.shell.application.paths.userData, "today-moment-work-receipts"),
-      ),
+      receipts: createMomentReceipts(receipts),
       readMomentWorkRecord: async (...values) =>
         (await host.use(digitalCompanionService).load()).readMomentWorkRecord(...values),
     });
   });
+}

@@ -1,4 +1,3 @@
-import path from "node:path";
 import { lazy } from "../../shared/async/lazy.ts";
 import { digitalCompanion, digitalCompanionService } from "../digitalCompanion/start.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
@@ -14,7 +13,6 @@ export const todayHome: StartStep = {
   after: [digitalCompanion],
   run(host) {
     const { client, service } = host.use(desktopAuth);
-    const { userData } = host.shell.application.paths;
     const companion = host.use(digitalCompanionService);
     host.services.todayRecords = lazy(async () => {
       const { createDesktopTodayRecordsService } = await import("../../main/todayHome/records.ts");
@@ -56,6 +54,12 @@ export const todayHome: StartStep = {
     });
     host.provide(todayHomeTools, tools);
     host.provide(workbenchPorts.todayHomeTool, tools);
+    const insights = host.memberFolder("today-insights", async (owner, folder) =>
+      (await import("./insightStore.ts")).removeInsightsOf(folder, owner),
+    );
+    host.conversationData.push(async (sessionId) =>
+      (await import("./insightStore.ts")).removeConversationInsights(insights, sessionId),
+    );
     host.services.todayInsights = lazy(async () => {
       const [{ createDesktopTodayInsightsService }, { createInsightStore }] = await Promise.all([
         import("../../main/todayHome/insights.ts"),
@@ -64,7 +68,7 @@ export const todayHome: StartStep = {
       return createDesktopTodayInsightsService({
         identity: service,
         companion: () => companion.load(),
-        store: createInsightStore(path.join(userData, "today-insights")),
+        store: createInsightStore(insights),
       });
     });
     host.services.todayMoments = todayMoments(host);

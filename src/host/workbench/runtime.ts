@@ -137,6 +137,9 @@ export async function createShellWorkbenchRuntime(
     new ControlPlaneWorkbenchPromptSuggestionService(utilityModel, ports.cloudSessionMetadata),
   );
   workbench.setCloudClarificationPort(ports.cloudClarification);
+  workbench.setForgetConversation(async (sessionId) => {
+    await Promise.all(host.conversationData.map((forget) => forget(sessionId)));
+  });
   workbench.setInboxEventPort(ports.inboxEvents);
   workbench.setNotificationPort(ports.notifications);
   workbench.setShareLinks(ports.shareLinks);

@@ -1,5 +1,4 @@
-import path from "node:path";
-import { withoutWorkbenchAccess, workbenchOwnerDirectory } from "../../main/identity/ownerAccess.ts";
+import { withoutWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
 import type { DesktopWorkbenchUsageReporter } from "../../main/workbench/usage/reporter.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import {
@@ -11,6 +10,7 @@ import type { ShellAgentRuntimeHost } from "../agentRuntime/runtimeHost/agentRun
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
+import { ownerDirectory } from "../ownerData/removal.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { legacyProjectLookup } from "./files/start.ts";
 import { endTurnsWithMembership } from "./membershipEnd.ts";
@@ -160,11 +160,10 @@ export const workbench: StartStep = {
     connectLifecycle(host, runtimeHost);
     endConnectorsWithWorkspace(host, runtimeHost);
     endTurnsWithMembership(host);
-    host.ownerData.push(async (owner) => {
-      await runtime.ifLoaded(({ releaseOwner }) => releaseOwner(owner));
-      return ["workbench/sessions", "work-messages/sessions", "workbench/agent-state"].map((area) =>
-        workbenchOwnerDirectory(path.join(host.shell.application.paths.userData, area), owner),
-      );
-    });
+    for (const area of ["workbench/sessions", "work-messages/sessions", "workbench/agent-state"])
+      host.memberFolder(area, async (owner, folder) => {
+        await runtime.ifLoaded(({ releaseOwner }) => releaseOwner(owner));
+        return ownerDirectory(owner, folder);
+      });
   },
 };

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { workbenchOwnerKey } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { WorkflowRecorderAnalysis } from "@corvane/client-sdk/workflowRecorder/analysis.ts";
 import { sha256Bytes } from "../files/digests.ts";
 import { DesktopWorkflowRecorderService } from "./recorderService.ts";
@@ -253,4 +254,26 @@ test("another member never sees a recording, but making room counts it", async (
   disk.free = 0n;
   const last = await bob.start(WORKSPACE, task);
   expect(readdirSync(root).toSorted()).toEqual([kept.id, last.id].toSorted());
+});
+
+test("a deleted member's recordings go, also the one being made, and those of others stay", async () => {
+  const { root, run, file } = openRecorder();
+  const owner = (actorId: string) => ({ tenantId: "company", workspaceId: WORKSPACE, actorId });
+  const [ann, bob] = ["ann", "bob"].map((actorId) => run(workbenchOwnerKey(owner(actorId))));
+  const { id: stopped } = await ann!.start(WORKSPACE, task);
+  await ann!.stop(WORKSPACE, stopped, 1000, "said");
+  const { id: kept } = await bob!.start(WORKSPACE, task);
+  const { id: unnamed } = await bob!.start(WORKSPACE, task);
+  const { ownerKey: _, ...older } = JSON.parse(readFileSync(file(unnamed, "session.json"), "utf8"));
+  writeFileSync(file(unnamed, "session.json"), JSON.stringify(older));
+  const { id: current } = await ann!.start(WORKSPACE, task);
+  const writing = ann!.appendChunk(WORKSPACE, current, 0, bytes("film"));
+
+  await ann!.forget({ ...owner("ann"), isLastHere: false });
+  await writing.catch(() => undefined);
+  await expect(ann!.appendChunk(WORKSPACE, current, 1, bytes("film"))).rejects.toThrow();
+  expect(readdirSync(root).toSorted()).toEqual([kept, unnamed].toSorted());
+  expect(ann!.isCapturing).toBe(false);
+  await run().forget({ ...owner("cas"), isLastHere: true });
+  expect(readdirSync(root)).toEqual([kept]);
 });

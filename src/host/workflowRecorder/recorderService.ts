@@ -2,6 +2,11 @@ import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import {
+  ownerScope,
+  workbenchOwnerKey,
+  type WorkbenchOwnerScope,
+} from "@corvane/client-sdk/identity/sessionScope.ts";
+import {
   isWorkflowRecorderAnalysis,
   type WorkflowRecorderAnalysis,
 } from "@corvane/client-sdk/workflowRecorder/analysis.ts";
@@ -27,7 +32,7 @@ import { buildTimeline, selectAnalysisFrames } from "../../main/workflowRecorder
 import type { WorkflowRecorderPort } from "../../main/workflowRecorder/requests.ts";
 import { boundedText, requiredText } from "../../main/workflowRecorder/texts.ts";
 import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
-import { RecordingFiles, type StoredRecording } from "./recordingFiles.ts";
+import { RecordingFiles, type RecordingOwner, type StoredRecording } from "./recordingFiles.ts";
 import { reclaimRecorderStorageCapacity, recordingIds, type AvailableBytes } from "./storageReclaim.ts";
 
 const MAX_FRAME_TOTAL_BYTES = 50 * 1024 * 1024;
@@ -357,6 +362,25 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
       await this.#files(id).remove();
       this.#release(id);
     });
+  }
+
+  /** For a deleted owner. What is still being recorded ends first. */
+  async forget({
+    isLastHere,
+    ...owner
+  }: WorkbenchOwnerScope & { readonly isLastHere: boolean }): Promise<void> {
+    const ownerKey = workbenchOwnerKey(ownerScope(owner));
+    const isTheirs = ({ workspaceId, ownerKey: recorded }: RecordingOwner) =>
+      recorded === undefined ? isLastHere && workspaceId === owner.workspaceId : recorded === ownerKey;
+    for (const id of await recordingIds(this.#root).catch(() => [])) {
+      const files = this.#files(id);
+      const recording = this.#captures.get(id)?.recording ?? (await files.readOwner());
+      // One that can't be read is shown to nobody, and may be theirs.
+      const isLost = recording === undefined && !this.#active.has(id);
+      if (!isLost && !(recording && isTheirs(recording))) continue;
+      this.#release(id);
+      await this.#serial(id, () => files.remove());
+    }
   }
 
   async #owner(workspaceId: string): Promise<string | undefined> {

@@ -15,6 +15,7 @@ import {
   isOneOf,
   isString,
   isUuid,
+  parseJson,
 } from "@corvane/client-sdk/validation/values.ts";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { parseStoredEvents } from "../../main/workflowRecorder/events.ts";
@@ -28,6 +29,8 @@ export interface StoredRecording extends WorkflowRecorderSession {
   /** Missing in recordings that belong to the whole workspace. */
   readonly ownerKey?: string;
 }
+
+export type RecordingOwner = Pick<StoredRecording, "workspaceId" | "ownerKey">;
 
 const isNumber = (value: unknown) => typeof value === "number";
 const recordFields = {
@@ -96,6 +99,14 @@ export class RecordingFiles {
     if (!isStoredSession(recording) || recording.id !== path.basename(this.directory))
       throw new Error("WORKFLOW_RECORDER_SESSION_INVALID");
     return recording;
+  }
+
+  /** Also of a record that is damaged elsewhere, or from a later release; undefined when it names none. */
+  async readOwner(): Promise<RecordingOwner | undefined> {
+    const record = parseJson((await readTextIfPresent(this.#record)) ?? "");
+    return hasMembers(record, { workspaceId: isString, ownerKey: absentOr(isString) })
+      ? (record as unknown as RecordingOwner)
+      : undefined;
   }
 
   write(recording: StoredRecording): Promise<void> {

@@ -13,10 +13,14 @@ export const workflowRecorder: StartStep = {
   name: "workflow recorder",
   run(host) {
     const { service: identity } = host.use(desktopAuth);
-    const root = resolveWorkflowRecorderRoot(
+    const place = resolveWorkflowRecorderRoot(
       host.shell.application.paths.userData,
       host.environment.CORVANE_WORKFLOW_RECORDER_ROOT,
     );
+    const root = host.memberFolder(place, async (owner) => {
+      await (await recordings.load()).forget(owner);
+      return [];
+    });
     const recordings = lazy(async () => {
       const { DesktopWorkflowRecorderService } = await import("./recorderService.ts");
       return new DesktopWorkflowRecorderService(root, {

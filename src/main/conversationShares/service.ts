@@ -1,4 +1,5 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import {
   conversationShareSnapshot,
   type SharedFile,
@@ -39,7 +40,7 @@ export interface ConversationSharePorts {
 type DeletedSession = Parameters<WorkbenchShareLinks["endAll"]>[0][number];
 
 export interface SharedSessions {
-  add(sessionId: string): Promise<void>;
+  add(sessionId: string, owner: WorkbenchOwnerScope): Promise<void>;
   mayInclude(session: Pick<DeletedSession, "id" | "createdAt">): Promise<boolean>;
 }
 
@@ -61,7 +62,7 @@ export class DesktopConversationShares {
   }
 
   async create(sessionKey: string, given: unknown): Promise<ConversationShare> {
-    const { shares, workspace } = await this.#connect(sessionKey);
+    const { shares, workspace, owner } = await this.#connect(sessionKey);
     const snapshot = parse(conversationShareSnapshot, given, INVALID);
     if (Buffer.byteLength(JSON.stringify(snapshot)) > CONVERSATION_SHARE_MAX_BYTES)
       throw new Error("CONVERSATION_SHARE_TOO_LARGE");
@@ -87,7 +88,7 @@ export class DesktopConversationShares {
         throw new Error(FILE_UNAVAILABLE);
       else sources.push({ ...place, fileId: file.sourceFileId, size: file.size, sha256: file.sha256 });
     }
-    if (sessionId !== undefined) await this.#ports.sharedSessions.add(sessionId);
+    if (sessionId !== undefined) await this.#ports.sharedSessions.add(sessionId, owner);
     return shares.create(sessionKey, snapshot, uploads, sources);
   }
 
@@ -157,6 +158,7 @@ export class DesktopConversationShares {
     if (sessionId !== undefined) await requireSession(sessionId);
     return {
       workspace,
+      owner: { tenantId: workspace.tenantId, workspaceId: workspace.id, actorId: state.actorId },
       shares: createConversationShareClient({
         baseUrl,
         client,

@@ -169,6 +169,10 @@ export class DesktopWorkbench {
     this.#engine.ports.resourcePort = port;
   }
 
+  setForgetConversation(port: WorkbenchPorts["forgetConversation"]): void {
+    this.#engine.ports.forgetConversation = port;
+  }
+
   setInboxEventPort(port: WorkbenchPorts["inboxEvents"]): void {
     this.#engine.ports.inboxEvents = port;
   }

@@ -189,6 +189,8 @@ export interface WorkbenchPorts {
   resourcePort?: WorkbenchResourcePort;
   inboxEvents?: WorkbenchInboxEventPort;
   shareLinks?: WorkbenchShareLinks;
+  /** Removes what other domains have drawn from a conversation that was deleted. */
+  forgetConversation?: (sessionId: string) => Promise<void>;
 }
 
 /** Bounds of stop, close and quit, in milliseconds. */

@@ -1,9 +1,8 @@
-import path from "node:path";
-import { workbenchOwnerDirectory } from "../../../main/identity/ownerAccess.ts";
 import type { LegacyProjectLookup } from "../../../main/directories/ports.ts";
 import { lazy, type Lazy } from "../../../shared/async/lazy.ts";
 import { desktopAuth } from "../../identity/authRuntime.ts";
 import { serviceToken, type StartStep } from "../../lifecycle/host.ts";
+import { ownerDirectory } from "../../ownerData/removal.ts";
 import type {
   DelegatedPreviewMirror,
   OfficeDocumentPreviewer,
@@ -36,13 +35,12 @@ export const workbenchFileServices: StartStep = {
         }),
       });
     });
-    host.ownerData.push((owner) =>
-      [
-        "workbench/attachment-origins",
-        "work-messages/attachment-origins",
-        "workbench/project-directory-grants-v1",
-      ].map((area) => workbenchOwnerDirectory(path.join(host.shell.application.paths.userData, area), owner)),
-    );
+    for (const area of [
+      "workbench/attachment-origins",
+      "work-messages/attachment-origins",
+      "workbench/project-directory-grants-v1",
+    ])
+      host.memberFolder(area, ownerDirectory);
     host.provide(workbenchFiles, files);
     host.services.directories = lazy(async () => (await files.load()).workbench.directories);
     host.quit.atOnce.push(() => files.ifLoaded(({ webPreview }) => webPreview.close()));

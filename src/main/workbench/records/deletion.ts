@@ -65,9 +65,9 @@ async function remove(engine: WorkbenchEngine, session: SessionHead): Promise<vo
   engine.queuedSubmissions.delete(session.id);
   engine.memoryConsolidations.delete(session.id);
   if (session.ownerScope) engine.ports.inboxEvents?.forgetSession(session.ownerScope, session.id);
-  await engine.cli
-    .removeSessionContext(session)
-    .catch((error: unknown) => reportFailure(engine, session.workspaceId, "runtime", error));
+  const report = (error: unknown) => reportFailure(engine, session.workspaceId, "runtime", error);
+  await engine.ports.forgetConversation?.(session.id).catch(report);
+  await engine.cli.removeSessionContext(session).catch(report);
 }
 
 export async function deleteSession(engine: WorkbenchEngine, sessionId: string): Promise<void> {
