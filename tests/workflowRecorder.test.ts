@@ -1,10 +1,12 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { WorkflowRecorderSession } from "@corvane/client-sdk/workflowRecorder/recording.ts";
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { confirmFilePicker, nextFilePicker } from "./support/application.ts";
+import { readFilesBelow } from "./support/files.ts";
 import { journey } from "./support/journey.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider } from "./support/workbench.ts";
@@ -46,6 +48,18 @@ journey("an agent studies a recording, and its corrected proposal becomes a skil
   await page.getByRole("button", { name: "发布为我的技能" }).click();
   await page.getByRole("button", { name: "打开技能" }).click();
   await page.getByText("填写这次出差的往返行程。").waitFor();
+
+  const [analysis] = await app.invoke<StoredWorkbenchSession[]>("workbench.list", app.workspace.id);
+  const evidence = () => readFilesBelow(analysis!.directory, (name) => name.startsWith("recording-")).length;
+  expect(evidence()).toBe(1);
+  await app.open("/skills/recorder");
+  await page.getByRole("button", { name: "更多操作" }).click();
+  await page.getByRole("menuitem", { name: "删除录制" }).click();
+  const question = page.getByRole("alertdialog");
+  await question.getByText("分析过它的对话及其附件会一并删除").waitFor();
+  await question.getByRole("button", { name: "删除" }).click();
+  await expect.poll(evidence).toBe(0);
+  await expect.poll(() => app.invoke("workbench.list", app.workspace.id)).toEqual([]);
 });
 
 /** Whether a video plays for half a second, whatever its length says. One without a length plays no faster. */

@@ -66,6 +66,8 @@ export interface WorkflowRecorderSession extends WorkflowRecorderStart {
   readonly videoSha256?: string;
   readonly failureCode?: string;
   readonly analysisWorkbenchSessionId?: string;
+  /** Each conversation that has analysed it. Recordings of earlier releases know only the last one. */
+  readonly analysisWorkbenchSessionIds?: readonly string[];
   readonly analysis?: WorkflowRecorderAnalysis;
   readonly analysisRawResponse?: string;
   readonly publishedSkillId?: string;

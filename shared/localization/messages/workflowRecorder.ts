@@ -85,6 +85,12 @@ export const workflowRecorderMessages = defineMessages({
     "記録「{title}」を削除しますか？",
     "녹화 “{title}”을(를) 삭제할까요?",
   ],
+  "workflowRecorder.discardAnalyses": [
+    "分析过它的对话及其附件会一并删除；已发布的技能会保留。",
+    "The conversations that analyzed it are deleted with their attachments; a published skill stays.",
+    "分析に使った会話と添付ファイルも削除されます。公開済みのスキルは残ります。",
+    "분석한 대화와 첨부 파일도 함께 삭제되며, 게시된 스킬은 남습니다.",
+  ],
 
   "workflowRecorder.step.describe": ["1 说明", "1 Describe", "1 説明", "1 설명"],
   "workflowRecorder.step.analyze": ["2 分析", "2 Analyze", "2 分析", "2 분석"],

@@ -154,7 +154,8 @@ export function RecordingDetail({
   });
 
   async function askToDiscard(): Promise<void> {
-    if (await confirmDeletion(t("workflowRecorder.discardNamed", { title }))) discard.mutate(id);
+    const analyses = recording.analysisWorkbenchSessionId && t("workflowRecorder.discardAnalyses");
+    if (await confirmDeletion(t("workflowRecorder.discardNamed", { title }), analyses)) discard.mutate(id);
   }
 
   // The host has named the run by the time that the agent begins.

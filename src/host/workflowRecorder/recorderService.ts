@@ -93,6 +93,8 @@ export interface WorkflowRecorderOptions {
   /** Names the signed-in member of a workspace; fails when nobody of that workspace is signed in. */
   readonly ownerKey?: (workspaceId: string) => Promise<string | undefined>;
   readonly availableBytes?: AvailableBytes;
+  /** Deletes the conversation that has analysed a recording, with the pictures and the transcript that it was given. */
+  readonly deleteAnalysis?: (workbenchSessionId: string) => Promise<void>;
 }
 
 /**
@@ -311,7 +313,12 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
       workspaceId,
       id,
       ANALYZABLE,
-      () => ({ failureCode: undefined, state: "analyzing", analysisWorkbenchSessionId: workbenchSessionId }),
+      (recording) => ({
+        failureCode: undefined,
+        state: "analyzing",
+        analysisWorkbenchSessionId: workbenchSessionId,
+        analysisWorkbenchSessionIds: [...new Set([...analysesOf(recording), workbenchSessionId])],
+      }),
       () => this.#active.add(id),
     );
   }
@@ -358,7 +365,13 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
   async discard(workspaceId: string, id: string): Promise<void> {
     const owner = await this.#ownerOf(workspaceId, id);
     await this.#serial(id, async () => {
-      await this.#require(workspaceId, owner, id, [...CAPTURING, ...ANALYZABLE, "published"]);
+      const recording = await this.#require(workspaceId, owner, id, [
+        ...CAPTURING,
+        ...ANALYZABLE,
+        "published",
+      ]);
+      // First: nothing else knows where its pictures are.
+      for (const sessionId of analysesOf(recording)) await this.#options.deleteAnalysis?.(sessionId);
       await this.#files(id).remove();
       this.#release(id);
     });
@@ -432,13 +445,13 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
     workspaceId: string,
     id: string,
     states: readonly WorkflowRecorderState[],
-    change: () => Change,
+    change: (recording: StoredRecording) => Change,
     done: () => unknown = () => undefined,
   ): Promise<WorkflowRecorderSession> {
     const owner = await this.#ownerOf(workspaceId, id);
     return this.#serial(id, async () => {
       const recording = await this.#require(workspaceId, owner, id, states);
-      const changed = await this.#store(recording, { ...change(), updatedAt: now() });
+      const changed = await this.#store(recording, { ...change(recording), updatedAt: now() });
       done();
       return changed;
     });
@@ -503,6 +516,11 @@ async function recoverEnding(files: RecordingFiles, recording: WorkflowRecorderS
     transcript: speech.join("\n").slice(0, MAX_TRANSCRIPT_CHARS),
   };
 }
+
+const analysesOf = (recording: StoredRecording): readonly string[] => {
+  const { analysisWorkbenchSessionIds, analysisWorkbenchSessionId } = recording;
+  return analysisWorkbenchSessionIds ?? [analysisWorkbenchSessionId].filter((id) => id !== undefined);
+};
 
 const belongsTo = (recording: StoredRecording, workspaceId: string, ownerKey: string | undefined): boolean =>
   recording.workspaceId === workspaceId &&

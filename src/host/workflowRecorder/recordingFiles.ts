@@ -14,6 +14,7 @@ import {
   isCount,
   isOneOf,
   isString,
+  isTextList,
   isUuid,
   parseJson,
 } from "@corvane/client-sdk/validation/values.ts";
@@ -53,6 +54,7 @@ const recordFields = {
   chunkCount: isCount,
   frames: Array.isArray,
   state: (value: unknown) => isOneOf(value, WORKFLOW_RECORDER_STATES),
+  analysisWorkbenchSessionIds: absentOr(isTextList),
   analysis: absentOr(isWorkflowRecorderAnalysis),
   ownerKey: absentOr(isString),
 };

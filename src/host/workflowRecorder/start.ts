@@ -1,8 +1,10 @@
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { workbenchOwnerKey } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import { resolveWorkflowRecorderRoot } from "../configuration/configuration.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";
+import { workbenchRuntime } from "../workbench/tokens.ts";
 import type { DesktopWorkflowRecorderService } from "./recorderService.ts";
 
 export const workflowRecordings = serviceToken<Lazy<DesktopWorkflowRecorderService>>(
@@ -32,6 +34,13 @@ export const workflowRecorder: StartStep = {
           if (!workspace) throw new Error("WORKFLOW_RECORDER_WORKSPACE_DENIED");
           const { actorId } = state;
           return workbenchOwnerKey({ tenantId: workspace.tenantId, workspaceId, actorId });
+        },
+        async deleteAnalysis(sessionId) {
+          const { workbench } = await host.use(workbenchRuntime).load();
+          await workbench.deleteSession(sessionId, { withAttachments: true }).catch((failure: unknown) => {
+            // The user has deleted it before.
+            if (failureText(failure) !== "WORKBENCH_SESSION_NOT_FOUND") throw failure;
+          });
         },
       });
     });

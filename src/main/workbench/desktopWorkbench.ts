@@ -52,7 +52,7 @@ import {
   searchSessions,
 } from "./queries/sessionLists.ts";
 import { ChangeFeed, type Listener } from "./records/changeFeed.ts";
-import { deleteProject, deleteSession } from "./records/deletion.ts";
+import { deleteProject, deleteSession, type SessionDeletion } from "./records/deletion.ts";
 import {
   openSessionDirectory,
   renameSession,
@@ -520,8 +520,8 @@ export class DesktopWorkbench {
     return endKeptWorkOfProject(this.#engine, request);
   }
 
-  deleteSession(sessionId: string) {
-    return deleteSession(this.#engine, sessionId);
+  deleteSession(sessionId: string, options?: SessionDeletion) {
+    return deleteSession(this.#engine, sessionId, options);
   }
 
   deleteProject(request: WorkbenchDirectoryRequest) {

@@ -35,7 +35,7 @@ export interface WorkbenchAttachmentPort {
     file: WorkbenchNativeFile,
     desensitizationEnabled?: boolean,
   ): Promise<StagedWorkbenchAttachment[]>;
-  /** Removes the copies of attachments that were never sent. */
+  /** Removes the copies of attachments that were never sent, or whose conversation is deleted with them. */
   discard(cwd: string, ids: readonly string[]): Promise<void>;
   /** Those that `resolve` would refuse: their originals are no longer held, or their copies are gone. */
   missing(cwd: string, ids: readonly string[], desensitizationEnabled?: boolean): Promise<string[]>;

@@ -130,19 +130,23 @@ export async function analyzeRecording(
   const staged = await workbench.stageAttachments({ ...place, files: evidence.files });
 
   onProgress({ stage: "startingModel", percent: 45 });
-  const run = await workbench.run({
-    ...place,
-    prompt: buildWorkflowRecorderAnalysisPrompt(locale),
-    userText: "",
-    mode: "DEFAULT",
-    approvalPolicy: "on-request",
-    model: { provider, model },
-    attachmentIds: staged.map(({ id }) => id),
-  });
+  const attachmentIds = staged.map(({ id }) => id);
+  let run: StoredWorkbenchSession | undefined;
   try {
+    run = await workbench.run({
+      ...place,
+      prompt: buildWorkflowRecorderAnalysisPrompt(locale),
+      userText: "",
+      mode: "DEFAULT",
+      approvalPolicy: "on-request",
+      model: { provider, model },
+      attachmentIds,
+    });
     await workflowRecorder.beginAnalysis(workspaceId, recordingId, run.id);
   } catch (failure) {
-    await workbench.stop(run.id).catch(ignore);
+    if (run) await workbench.stop(run.id).catch(ignore);
+    // The recording doesn't know of them, and couldn't take them along.
+    await workbench.discardAttachments({ ...place, attachmentIds }).catch(ignore);
     throw failure;
   }
   const frames = evidence.files.filter(({ mediaType }) => mediaType.startsWith("image/")).length;

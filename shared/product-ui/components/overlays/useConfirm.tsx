@@ -15,12 +15,12 @@ export function useConfirm(): Confirm {
 }
 
 /** Asks before a deletion that cannot be undone. */
-export function useConfirmDeletion(): (title: string) => Promise<boolean> {
+export function useConfirmDeletion(): (title: string, whatElseGoes?: string) => Promise<boolean> {
   const [t, confirm] = [useTranslate(), useConfirm()];
-  return (title) =>
+  return (title, whatElseGoes) =>
     confirm({
       title,
-      description: t("common.irreversible"),
+      description: [whatElseGoes, t("common.irreversible")].filter(Boolean).join(" "),
       confirmLabel: t("common.delete"),
       dangerous: true,
     });

@@ -1,9 +1,11 @@
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
 import { TRANSIENT_WORKBENCH_SESSION_STATES } from "@corvane/client-sdk/workbench/sessions.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
-import { reportFailure } from "../engine/failures.ts";
+import { hasMessage, reportFailure } from "../engine/failures.ts";
+import { authorizeSessionDirectory } from "../engine/resolvers.ts";
 import { isExecutingLocally, sessionRunning, type WorkbenchEngine } from "../engine/state.ts";
 import { requireSessionId, requireWorkspaceId } from "../engine/validation.ts";
+import { attachmentsOf } from "../queries/archive.ts";
 import { experienceOf, loadWorkspaceSessions } from "../queries/sessionLists.ts";
 import { closeResidentSession } from "../turns/residents.ts";
 import { abortFollowups } from "../turns/stop.ts";
@@ -70,7 +72,30 @@ async function remove(engine: WorkbenchEngine, session: SessionHead): Promise<vo
   await engine.cli.removeSessionContext(session).catch(report);
 }
 
-export async function deleteSession(engine: WorkbenchEngine, sessionId: string): Promise<void> {
+export interface SessionDeletion {
+  /** Also removes the copies of what was attached, which otherwise stay in the working directory. */
+  readonly withAttachments?: boolean;
+}
+
+async function discardAttachments(engine: WorkbenchEngine, session: SessionHead): Promise<void> {
+  const { history } = await engine.records.require(session.id);
+  const sent = history.filter(({ kind }) => kind === "user-message").flatMap(attachmentsOf);
+  const ids = new Set(sent.map(({ id }) => id));
+  if (ids.size === 0) return;
+  try {
+    const directory = await authorizeSessionDirectory(engine, session);
+    await engine.ports.attachmentPort?.discard(directory, [...ids]);
+  } catch (failure) {
+    // They went with their folder.
+    if (!hasMessage(failure, "DIRECTORY_UNAVAILABLE")) throw failure;
+  }
+}
+
+export async function deleteSession(
+  engine: WorkbenchEngine,
+  sessionId: string,
+  { withAttachments = false }: SessionDeletion = {},
+): Promise<void> {
   const { records } = engine;
   requireSessionId(sessionId);
   if (!engine.sessions.delete) throw new Error("IPC_CAPABILITY_UNAVAILABLE");
@@ -79,6 +104,7 @@ export async function deleteSession(engine: WorkbenchEngine, sessionId: string):
   if (!session) throw new Error("WORKBENCH_SESSION_NOT_FOUND");
   // Checked before the mark is set, which would fail the writes of a running turn.
   if (records.deletingSessions.has(sessionId) || isBusy(engine, session)) throw sessionRunning();
+  if (withAttachments) await discardAttachments(engine, session);
   await whileDeleting(engine, [session], async () => {
     // A session whose last save failed can still be deleted.
     await records.writes.flush(sessionId).catch(() => undefined);
