@@ -19,6 +19,7 @@ const CLOSE_GRACE_MS = 700;
 
 /** A sub-agent has its own skills, not the user's, and doesn't control this application's window. */
 const SUBAGENT_CAPABILITIES = [
+  "chatFiles",
   "knowledgeTools",
   "mediaTools",
   "digitalEmployeeContext",
@@ -29,7 +30,7 @@ const SUBAGENT_CAPABILITIES = [
 ];
 
 /** A graph's node works for the user, with their skills, but doesn't control the screen. */
-const NODE_CAPABILITIES = ["knowledgeTools", "mediaTools", "personalSkillLibrary"];
+const NODE_CAPABILITIES = ["chatFiles", "knowledgeTools", "mediaTools", "personalSkillLibrary"];
 
 export type SessionChannel = Pick<Connection, "notify" | "request">;
 type SessionMemory = Pick<SessionLog, "write" | "flush" | "search" | "close">;
