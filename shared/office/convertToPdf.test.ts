@@ -5,7 +5,12 @@ import path from "node:path";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { convertLocalOfficeDocumentToPdf } from "./convertToPdf.ts";
-import { localOfficeCommandCandidates, localOfficeInvocation, runOffice } from "./officeProgram.ts";
+import {
+  OFFICE_SETTINGS,
+  localOfficeCommandCandidates,
+  localOfficeInvocation,
+  runOffice,
+} from "./officeProgram.ts";
 
 const word = (text: string) => ({ bytes: Buffer.from(text), mediaType: "Application/MSWord; a=b" });
 
@@ -19,22 +24,23 @@ test("candidates are tried in order, absent ones are remembered, and nothing sta
     // The conversion before this one has ended.
     expect([...folders.add(cwd)].filter((folder) => existsSync(folder))).toEqual([cwd]);
     if (command === "absent") throw Object.assign(new Error(), { code: "ENOENT" });
-    const pdf = `%PDF-${await readFile(args.at(-1)!, "utf8")} ${Object.keys(env).join()}`;
+    const pdf = `%PDF-${await readFile(args.at(-1)!, "utf8")} ${env["https_proxy"]} ${env["NO_PROXY"]} ${env["LANG"]}`;
     await writeFile(path.join(cwd, "source.pdf"), command === "good" ? pdf : "rubbish");
   };
   const options = {
     commands: ["absent", "bad", "good"],
-    env: { https_proxy: "a", LANG: "C" },
+    env: { https_proxy: "a", NO_PROXY: "*", LANG: "C" },
     platform: "linux",
     execute,
   };
   const convert = async (text: string) =>
     new TextDecoder().decode(await convertLocalOfficeDocumentToPdf(word(text), options));
 
+  const offline = "http://127.0.0.1:1 undefined C";
   expect(await Promise.all(["a", "a", "b"].map(convert))).toEqual([
-    "%PDF-a LANG",
-    "%PDF-a LANG",
-    "%PDF-b LANG",
+    `%PDF-a ${offline}`,
+    `%PDF-a ${offline}`,
+    `%PDF-b ${offline}`,
   ]);
   expect(
     await convertLocalOfficeDocumentToPdf({ ...word("a"), mediaType: "text/plain" }, options),
@@ -49,7 +55,7 @@ test("a document may load nothing, and neither it nor the program may fill the m
   const docx = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
   const execute = vi.fn<typeof runOffice>(async (_command, _args, { cwd }) => {
     const settings = await readFile(path.join(cwd, "profile/user/registrymodifications.xcu"), "utf8");
-    expect(settings).toMatch(/BlockUntrustedRefererLinks.*<value>true/);
+    expect(settings).toBe(OFFICE_SETTINGS);
     await writeFile(path.join(cwd, "source.pdf"), "%PDF-");
   });
   const convert = async (size: number) => {
@@ -59,6 +65,11 @@ test("a document may load nothing, and neither it nor the program may fill the m
   expect(await convert(1024)).toBeDefined();
   expect(await convert(65 * 1024 * 1024)).toBeUndefined();
   expect(execute).toHaveBeenCalledOnce();
+});
+
+test("the redaction engine starts the program with the same settings", async () => {
+  const engine = "../../platform/redaction-engine/engine/src/desensitization_engine/conversion.py";
+  expect(await readFile(path.join(import.meta.dirname, engine), "utf8")).toContain(OFFICE_SETTINGS);
 });
 
 test("an installation that fails is not tried again under its other names", async () => {

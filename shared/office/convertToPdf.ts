@@ -7,6 +7,7 @@ import { DOCUMENT_PREVIEW_MEDIA_TYPES } from "@corvane/client-sdk/files/document
 import { mediaTypeEssence } from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { digestParts } from "@corvane/node/digest.ts";
+import { withoutNetwork } from "@corvane/node/withoutNetwork.ts";
 import {
   localOfficeCommandCandidates,
   prepareOfficeFonts,
@@ -24,7 +25,6 @@ const MISSING_CONVERTER_MS = 30_000;
 const MAX_MISSING_CONVERTERS = 128;
 const CONVERTED_EXTENSIONS = ["doc", "docx", "xls", "xlsx", "ppt", "pptx", "odt", "ods", "odp"];
 const HIDDEN_START = ["--headless", "--invisible", "--nologo", "--nodefault", "--norestore", "--nolockcheck"];
-const PROXY_VARIABLE = /^(?:(?:HTTPS?|ALL)_PROXY|(?:https?|all)_proxy)$/;
 
 export interface OfficeDocument {
   readonly bytes: Uint8Array;
@@ -100,9 +100,8 @@ async function convertOnce(
   const stopLeftovers = async () => platform === "darwin" && stopOfficeProcessesForProfile(profileArgument);
   try {
     await writeOfficeSettings(profile);
-    const environment = Object.fromEntries(
-      Object.entries(env).filter(([name]) => !PROXY_VARIABLE.test(name)),
-    );
+    // Films are loaded by a library that has no part in the program's settings.
+    const environment: Record<string, string | undefined> = withoutNetwork(env);
     if (platform === "darwin") environment["FONTCONFIG_FILE"] = await prepareOfficeFonts(cwd, env);
     await writeFile(source, bytes, { flag: "wx", mode: 0o600 });
     const args = [...HIDDEN_START, profileArgument, "--convert-to", format, "--outdir", cwd, source];

@@ -56,17 +56,31 @@ export async function resolveProgram(command: string, env: Environment): Promise
   return command;
 }
 
-/** What the program must not do with a document from outside: fetch what it links to. */
-export async function writeOfficeSettings(profile: string): Promise<void> {
-  const settings = `<?xml version="1.0" encoding="UTF-8"?>
+/**
+ * What the program must not do with a document from outside: fetch what it links to. All its requests go to a
+ * proxy that doesn't exist. The redaction engine has the same settings (`conversion.py`).
+ */
+export const OFFICE_SETTINGS = `<?xml version="1.0" encoding="UTF-8"?>
 <oor:items xmlns:oor="http://openoffice.org/2001/registry">
   <item oor:path="/org.openoffice.Office.Common/Security/Scripting">
     <prop oor:name="BlockUntrustedRefererLinks" oor:op="fuse"><value>true</value></prop>
   </item>
+  <item oor:path="/org.openoffice.Inet/Settings">
+    <prop oor:name="ooInetProxyType" oor:op="fuse"><value>2</value></prop>
+    <prop oor:name="ooInetNoProxy" oor:op="fuse"><value></value></prop>
+    <prop oor:name="ooInetHTTPProxyName" oor:op="fuse"><value>127.0.0.1</value></prop>
+    <prop oor:name="ooInetHTTPProxyPort" oor:op="fuse"><value>1</value></prop>
+    <prop oor:name="ooInetHTTPSProxyName" oor:op="fuse"><value>127.0.0.1</value></prop>
+    <prop oor:name="ooInetHTTPSProxyPort" oor:op="fuse"><value>1</value></prop>
+    <prop oor:name="ooInetFTPProxyName" oor:op="fuse"><value>127.0.0.1</value></prop>
+    <prop oor:name="ooInetFTPProxyPort" oor:op="fuse"><value>1</value></prop>
+  </item>
 </oor:items>
 `;
+
+export async function writeOfficeSettings(profile: string): Promise<void> {
   await mkdir(path.join(profile, "user"), { recursive: true, mode: 0o700 });
-  await writeFile(path.join(profile, "user", "registrymodifications.xcu"), settings, { mode: 0o600 });
+  await writeFile(path.join(profile, "user", "registrymodifications.xcu"), OFFICE_SETTINGS, { mode: 0o600 });
 }
 
 /** A small document can be made to fill any memory, so the program gets only so much where the system can limit it. */

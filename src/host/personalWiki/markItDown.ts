@@ -2,6 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { MAX_MARKDOWN_BYTES } from "@corvane/client-sdk/documents/officeMarkdown.ts";
+import { withoutNetwork } from "@corvane/node/withoutNetwork.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { executeFile } from "../processes/programs.ts";
 import { findOnSearchPath } from "../processes/searchPath.ts";
@@ -20,7 +21,7 @@ async function runConverter(
 ): Promise<string> {
   const cwd = await mkdtemp(path.join(tmpdir(), "corvane-markitdown-"));
   try {
-    const env = { ...process.env, PYTHONIOENCODING: "utf-8:strict", PYTHONUTF8: "1" };
+    const env = { ...withoutNetwork(process.env), PYTHONIOENCODING: "utf-8:strict", PYTHONUTF8: "1" };
     const limits = { timeout, killSignal: "SIGKILL", maxBuffer: MAX_MARKDOWN_BYTES } as const;
     const { stdout } = await executeFile(command, args, {
       ...limits,
