@@ -5,8 +5,6 @@ import {
 } from "@corvane/client-sdk/todayHome/agentTools/receipts.ts";
 import type { TodayReminderPage } from "@corvane/client-sdk/todayHome/reminders.ts";
 import type { TodayBriefSchedule } from "@corvane/client-sdk/todayHome/settings.ts";
-import { actionCardText } from "@corvane/client-sdk/toolCalls/actionCard.ts";
-import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { ExternalTodoPage } from "@corvane/client-sdk/externalTodos/records.ts";
 import type { Locator, Page } from "playwright-core";
@@ -52,14 +50,7 @@ journey("the offline assistant sets a reminder and moves the brief", async ({ ap
 
   const workbench = await openWorkbenchFolder(app);
   const session = await workbench.run("晚报改到六点半", { model: OFFLINE });
-  const waiting = () => app.invoke<WorkbenchPermissionRequest[]>("workbench.permissions", session.id);
-  const { requestId, card } = await vi.waitUntil(async () => (await waiting())[0]);
-  expect(card && actionCardText(card)).toContain("+ 晚报: 18:30");
-  await app.invoke("workbench.resolvePermission", {
-    sessionId: session.id,
-    requestId,
-    optionId: "allow_once",
-  });
+  // The whole message is an order, which needs no click.
   await workbench.untilState(session.id, "completed");
   const entries = await workbench.history(session.id);
   const receipts = calls(entries).flatMap((call) => todaySettingReceipt(call) ?? []);
