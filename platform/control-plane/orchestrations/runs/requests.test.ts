@@ -5,7 +5,9 @@ import { expect, test } from "vitest";
 import { contentPath } from "../../files/contentStore.ts";
 import { listFiles } from "../../files/fileStore.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { deliverFiles } from "../../workItems/runs/flows.ts";
 import { WORK_ITEM_FILE_OWNER } from "../../workItems/services.ts";
+import { loadItem } from "../../workItems/store.ts";
 import { noteAskedMembers } from "./components/members.ts";
 import { createFlows, graphOf, outputsOf, reached, settled } from "./testing/flows.ts";
 
@@ -74,6 +76,7 @@ async function ask(config: Record<string, unknown> = { task_kind: "APPROVAL" }) 
       answer: (id: string, response: string) =>
         said(client.answerOrchestrationTaskV1(...flows.own, id, { response }, accessToken)),
       remove: (id: string) => said(mine.deleteWorkItem(id, version(id), accessToken)),
+      removeComment: (id: string) => said(mine.deleteCommentV1(id, "0", accessToken)),
       moveBelow: (id: string, parentId: string) =>
         said(
           mine.bulkUpdateWorkItems(
@@ -166,6 +169,18 @@ test("a long text is whole: what the page can't show is in a file", async () => 
   expect(fullText).toMatchObject({ missing: TEXT.length - 20_000, length: TEXT.length });
   const [file] = listFiles(plane, ann, { type: WORK_ITEM_FILE_OWNER, id: first });
   expect(readFileSync(contentPath(plane, file?.id ?? ""), "utf8")).toBe(TEXT);
+});
+
+test("files that come with a request stay as they are until it is answered", async () => {
+  const { plane, ann, bob, admin, first, by } = await ask();
+  const [file] = listFiles(plane, ann, { type: WORK_ITEM_FILE_OWNER, id: first });
+  const item = loadItem(plane, first);
+  if (item) deliverFiles(plane, item, ann.actorId, [file?.id ?? ""]);
+  const comment = plane.sql.get`SELECT id FROM work_comments WHERE work_item_id = ${first}`;
+  for (const third of [ann, admin])
+    expect(await by(third).removeComment(String(comment?.["id"]))).toBe("WORK_AUTHORIZATION_DENIED");
+  expect(await by(bob).decide(first, "APPROVED")).toBe("done");
+  expect(await by(ann).removeComment(String(comment?.["id"]))).toBe("done");
 });
 
 test("viewers aren't asked, since they can't answer", async () => {

@@ -20,6 +20,7 @@ import { idempotent } from "../../storage/idempotency.ts";
 import { findAppearance, hasRole } from "../../workspaces/membership.ts";
 import { callerActor, notify, subscribeAutomatically, subscriberIds } from "../activity.ts";
 import { presenter } from "../presenter.ts";
+import { requireChangeable } from "../requests.ts";
 import { sandboxRuntimeFor } from "../runs/start.ts";
 import { addressedWorkers, triggerWorker } from "../runs/triggers.ts";
 import type { WorkItem } from "../services.ts";
@@ -214,6 +215,8 @@ export const changeComment = (
       throw new ApiError(403, "COLLAB_COMMENT_FORBIDDEN");
     if (String(previous.version) !== expectedVersion)
       throw new ApiError(409, "COLLAB_COMMENT_VERSION_CONFLICT");
+    // Files that an orchestration has delivered with its request are a part of that.
+    if (previous.blocks.length === 0) requireChangeable(caller, item);
     const content = body
       ? readContent(plane, caller, item, body, previous.mentions)
       : { blocks: [], mentions: [], deleted: true };
