@@ -156,7 +156,7 @@ test("HTML is never inline content, and its web preview has an opaque origin", a
     "Content-Security-Policy",
   );
   expect(policy).toMatch(/connect-src 'none'.*sandbox /);
-  expect(policy).not.toContain("allow-same-origin");
+  expect(policy).not.toMatch(/allow-same-origin|https?:(?!\/\/)/);
   await expect(files.openHtmlAttachment(workspaceId, text.id, "a.html")).rejects.toThrow(
     "DESKTOP_ATTACHMENT_DOWNLOAD_UNAVAILABLE",
   );

@@ -8,6 +8,7 @@ import {
 } from "@corvane/client-sdk/files/attachmentResponses.ts";
 import { attachmentUploadMediaType, UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { isSafePreviewMediaType } from "@corvane/client-sdk/files/previewMediaTypes.ts";
+import { LIBRARY_HOSTS } from "../../../shared/files/libraryHosts.ts";
 import { requireUuid } from "../context.ts";
 import { discard, fileContent, type FileAccess } from "./fileContent.ts";
 import type { AttachmentOptions } from "./options.ts";
@@ -29,14 +30,17 @@ const URI_INVALID = "DESKTOP_WORK_FILE_CONTENT_URI_INVALID";
 const UNCACHED = { "Cache-Control": "private, no-store" };
 const CONFINED = { ...UNCACHED, "Referrer-Policy": "no-referrer", "X-Content-Type-Options": "nosniff" };
 
-/** Without "allow-same-origin" the page has an opaque origin, wherever it is shown. */
+/**
+ * Without "allow-same-origin" the page has an opaque origin, wherever it is shown. An address that it loads could
+ * tell a stranger what it holds.
+ */
 const WEB_PREVIEW_POLICY = [
   "default-src 'none'",
-  "script-src 'unsafe-inline' https: http:",
-  "style-src 'unsafe-inline' https: http:",
-  "img-src data: blob: https: http:",
-  "font-src data: https: http:",
-  "media-src data: blob: https: http:",
+  `script-src 'unsafe-inline' ${LIBRARY_HOSTS}`,
+  `style-src 'unsafe-inline' ${LIBRARY_HOSTS}`,
+  "img-src data: blob:",
+  `font-src data: ${LIBRARY_HOSTS}`,
+  "media-src data: blob:",
   "connect-src 'none'",
   "base-uri 'none'",
   "form-action 'none'",
@@ -157,6 +161,7 @@ export function attachmentStreams({
           "Content-Disposition": inlineContentDisposition(sanitizeAttachmentName(filename)),
           "Content-Security-Policy": WEB_PREVIEW_POLICY,
           "Content-Type": "text/html; charset=utf-8",
+          "X-DNS-Prefetch-Control": "off",
         },
       });
     },

@@ -2,6 +2,7 @@ import { realpath, stat } from "node:fs/promises";
 import type { OutgoingHttpHeaders } from "node:http";
 import path from "node:path";
 import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
+import { LIBRARY_HOSTS } from "../../../../shared/files/libraryHosts.ts";
 import { isInside, relativeSlashPath } from "../../../files/containment.ts";
 import { mediaTypeLookup } from "@corvane/client-sdk/files/mediaTypes.ts";
 
@@ -46,20 +47,6 @@ const servedTypes = mediaTypeLookup({
 
 export const previewMediaType = (file: string): string | undefined =>
   servedTypes.get(path.extname(file).slice(1).toLowerCase());
-
-/** Generated pages load their libraries and fonts from these. */
-const LIBRARY_HOSTS = [
-  "https://cdn.jsdelivr.net",
-  "https://unpkg.com",
-  "https://cdnjs.cloudflare.com",
-  "https://esm.sh",
-  "https://code.jquery.com",
-  "https://cdn.tailwindcss.com",
-  "https://cdn.plot.ly",
-  "https://d3js.org",
-  "https://fonts.googleapis.com",
-  "https://fonts.gstatic.com",
-].join(" ");
 
 /** A page can read the files beside it, which may be private, so it must not reach any server that listens. */
 const CONTENT_SECURITY_POLICY = [
