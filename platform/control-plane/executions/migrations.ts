@@ -70,5 +70,5 @@ export const executionMigrations = {
     UPDATE events SET envelope = json_set(
         json_remove(envelope, '$.payload.messages', '$.payload.progressSummary'), '$.eventType', 'EXECUTION_LOG_CHANGED')
       WHERE target_user_id IS NULL AND envelope ->> 'aggregateType' = 'execution'
-        AND envelope ->> 'eventType' IN ('EXECUTION_MESSAGES_APPENDED', 'EXECUTION_PROGRESS_REPORTED')`,
+        AND envelope ->> 'eventType' IN ('EXECUTION_MESSAGES_APPENDED', 'EXECUTION_PROGRESS_REPORTED', 'EXECUTION_MODEL_WAIT_CHANGED')`,
 };

@@ -205,7 +205,8 @@ export function createItem(
   original?: WorkItem,
 ): WorkItem {
   const { tenantId, workspaceId, actorId } = caller;
-  const { projectId } = original ?? (fields.parentId ? requireItem(plane, caller, fields.parentId) : {});
+  const parent = fields.parentId ? requireItem(plane, caller, fields.parentId) : undefined;
+  const { projectId } = original ?? parent ?? {};
   const { number, prefix } = plane.sql.get`INSERT INTO work_item_numbers VALUES (${workspaceId}, 1)
     ON CONFLICT DO UPDATE SET last = last + 1
     RETURNING last AS number, (SELECT work_item_prefix FROM workspaces WHERE id = ${workspaceId}) AS prefix` as {
@@ -226,6 +227,8 @@ export function createItem(
     assignees: [],
     acceptanceCriteria: [],
     ...(projectId && { projectId }),
+    // It may tell what its parent does.
+    ...(parent?.isConfidential && { isConfidential: true }),
     executionLocationPreference: "LOCAL_RUNTIME",
     createdBy: actorId,
     version: 0,

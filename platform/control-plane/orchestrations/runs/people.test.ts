@@ -133,11 +133,16 @@ test("what a flow asks is for its starter, those asked and administrators, also 
   );
   await reached(plane, id, "approve", "WAITING");
   const records = plane.service(workItemRecords);
-  const seenBy = ({ actorId }: { readonly actorId: string }) => {
-    const caller = actAs(plane, { ...scope, actorId, locale: "en-US" });
-    return records.choices(caller, "flow", { page: 1, pageSize: 5 }).items;
-  };
+  const callerOf = ({ actorId }: { readonly actorId: string }) =>
+    actAs(plane, { ...scope, actorId, locale: "en-US" });
+  const seenBy = (member: { readonly actorId: string }) =>
+    records.choices(callerOf(member), "flow", { page: 1, pageSize: 5 }).items;
   const [item] = seenBy(scope);
+  const part = records.create(callerOf(bob), { title: "Ask why 48,000", parentId: item?.id });
+  expect([bob, eve].map((member) => records.find(callerOf(member), part.id)?.id)).toEqual([
+    part.id,
+    undefined,
+  ]);
   const check = () => {
     expect(seenBy(bob)).toMatchObject([{ id: item?.id, askedActorIds: [bob.actorId] }]);
     expect([seenBy(admin).length, seenBy(eve).length]).toEqual([1, 0]);
