@@ -41,7 +41,13 @@ function startChannel(
   /** How many new messages went before what the last run had left. */
   const takenBeforeRest: number[] = [];
   const kept = new Set<string>();
-  const desktop = { isHosted: true, canStore: true, delaysMs: [] as number[] };
+  const desktop = {
+    isHosted: true,
+    canStore: true,
+    delaysMs: [] as number[],
+    storingMs: 0,
+    isStoring: false,
+  };
   let transport: ChannelTransport | undefined;
   const workbench: ChannelMessageWorkbench = {
     connect: (given) => void (transport = given),
@@ -66,7 +72,11 @@ function startChannel(
   };
   const credentials = {
     load: async (scope: string) => stored.get(scope) as never,
-    save: async (scope: string, credential: unknown) => void stored.set(scope, credential),
+    async save(scope: string, credential: unknown) {
+      desktop.isStoring = true;
+      await sleep(desktop.storingMs);
+      stored.set(scope, credential);
+    },
     remove: async (scope: string) => void stored.delete(scope),
   };
   const find = async () => messengersAt(origin);
@@ -238,6 +248,20 @@ test.each([
   if (isRefused) await vi.waitFor(() => expect(said().at(-1)).toContain("has not been done"));
   else await vi.waitFor(() => expect(restarted.taken).toHaveLength(1));
   expect(restarted.taken).toHaveLength(isRefused ? 0 : 1);
+});
+
+test("whoever is bound while something else is stored stays so after a restart", async () => {
+  const messengers = await startMessengers();
+  onTestFinished(() => messengers.close());
+  const { service, desktop, stored, botId, snapshot } = await connect("FEISHU", messengers);
+  Object.assign(desktop, { storingMs: 500, isStoring: false });
+  messengers.write(botId, snapshot.bindingCode ?? "");
+  await vi.waitFor(() => expect(desktop.isStoring).toBe(true));
+  await service.snapshot("w1", 2);
+  await service.prepareForQuit();
+  expect(stored.values().toArray()).toEqual([
+    expect.objectContaining({ hostCount: 2, boundSenderId: "lin" }),
+  ]);
 });
 
 test("WeChat: a message without an id of its own goes by its item's, and an unreadable one stops nothing", async () => {

@@ -55,6 +55,8 @@ interface Receiver<Credential> {
   readonly scope: string;
   readonly owner: WorkbenchOwnerScope;
   credential: Credential;
+  /** Settles when the latest change of the credential is stored. */
+  storing: Promise<void>;
   state: AssistantChannelState;
   errorCode?: string;
   connection?: BotConnection;
@@ -239,6 +241,8 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
     if (!receiver) return;
     receiver.isClosed = true;
     await receiver.connection?.close();
+    // What follows may be the credential of another bot.
+    await receiver.storing;
   }
 
   async #write<Result>(work: Promise<Result>): Promise<Result> {
@@ -281,8 +285,7 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
     if (receiver?.scope === scope) {
       // A new credential doesn't know it yet.
       if (hostCount === undefined || hostCount === receiver.credential.hostCount) return;
-      receiver.credential = { ...receiver.credential, hostCount };
-      return this.#write(this.#ports.credentials.save(scope, receiver.credential));
+      return this.#change(receiver, (credential) => ({ ...credential, hostCount }));
     }
     if (this.#opening?.scope === scope) return this.#opening.done;
     const era = this.#era;
@@ -307,6 +310,17 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
     }
   }
 
+  /** Changes come from several sides at once, and each is made to what the one before has left. */
+  #change(receiver: Receiver<Credential>, change: (credential: Credential) => Credential): Promise<void> {
+    const stored = receiver.storing.then(async () => {
+      const credential = change(receiver.credential);
+      await this.#ports.credentials.save(receiver.scope, credential);
+      receiver.credential = credential;
+    });
+    receiver.storing = stored.catch(() => undefined);
+    return this.#write(stored);
+  }
+
   async #connect(owner: WorkbenchOwnerScope, scope: string, credential: Credential): Promise<void> {
     await this.#closeReceiver();
     const isBound = this.#protocol.boundSender(credential) !== undefined;
@@ -314,6 +328,7 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
       scope,
       owner,
       credential,
+      storing: Promise.resolve(),
       state: "CONNECTING",
       failedBindings: 0,
       isClosed: false,
@@ -324,12 +339,17 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
     const opening = this.#open(receiver);
     // What the last run has left goes before what comes now.
     receiver.handedOn = opening.catch(() => undefined);
-    await opening;
+    try {
+      await opening;
+    } finally {
+      // Without a connection the next pass tries again.
+      if (!receiver.connection && this.#receiver === receiver) this.#receiver = undefined;
+    }
   }
 
   async #open(receiver: Receiver<Credential>): Promise<void> {
-    const { findMessengers, workbench, credentials } = this.#ports;
-    const { owner, scope, credential } = receiver;
+    const { findMessengers, workbench } = this.#ports;
+    const { owner, credential } = receiver;
     const change = (state: AssistantChannelState, errorCode?: string) => {
       receiver.state = state;
       if (errorCode === undefined) delete receiver.errorCode;
@@ -351,8 +371,11 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
       passedOver: (failure) => workbench.passedOver(failure),
       store: async (next) => {
         if (receiver.isClosed) throw new Error("ASSISTANT_CHANNEL_STOPPED");
-        receiver.credential = { ...next, hostCount: receiver.credential.hostCount };
-        await this.#write(credentials.save(scope, receiver.credential));
+        await this.#change(receiver, ({ hostCount, ...credential }) => ({
+          ...credential,
+          ...next,
+          hostCount,
+        }));
       },
     });
     if (receiver.isClosed) return connection.close();
@@ -446,9 +469,7 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
       }
       return;
     }
-    const credential = this.#protocol.bind(receiver.credential, senderId);
-    await this.#write(this.#ports.credentials.save(receiver.scope, credential));
-    receiver.credential = credential;
+    await this.#change(receiver, (credential) => this.#protocol.bind(credential, senderId));
     receiver.bindingCode = undefined;
     const welcome = this.#say(state, "assistantChannels.reply.bound");
     // The binding holds, whether or not it can be said.
