@@ -8,6 +8,9 @@ const REASONS = {
   preview: "desktop.workbench.preview.composedLinkReason",
 } as const;
 
+/** What the user has seen and opened tells nobody more a second time. */
+const opened = new Set<string>();
+
 /** Asks before a link is opened whose address only an agent, or a preview's script, knows: it may carry what they have read. */
 export async function confirmComposedLink(
   { application, dialogs }: Pick<DesktopShell, "application" | "dialogs">,
@@ -15,6 +18,7 @@ export async function confirmComposedLink(
   url: string,
   composer: keyof typeof REASONS,
 ): Promise<boolean> {
+  if (opened.has(url)) return true;
   const t = createTranslator(matchLocale(application.preferredLanguages()));
   const open = t("desktop.workbench.preview.composedLink");
   const chosen = await dialogs.message({
@@ -27,5 +31,7 @@ export async function confirmComposedLink(
     defaultButton: 1,
     cancelButton: 1,
   });
-  return chosen === 0;
+  if (chosen !== 0) return false;
+  opened.add(url);
+  return true;
 }
