@@ -78,6 +78,14 @@ export function listConfigurations(
     .toSorted(byCatalogOrder);
 }
 
+/** In their order. Only the custom provider's connections have an id. */
+export const enabledSearchServices = (plane: ControlPlane, scope: WorkspaceScope) =>
+  listConfigurations(plane, scope, "WEB_SEARCH")
+    .filter(({ enabled }) => enabled)
+    .flatMap(({ provider, connections }) =>
+      connections.filter(({ enabled }) => enabled).map((connection) => ({ ...connection, provider })),
+    );
+
 export const findConfiguration = (
   plane: ControlPlane,
   scope: WorkspaceScope,

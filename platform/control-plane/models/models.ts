@@ -21,7 +21,12 @@ import {
 import { provide } from "../services.ts";
 import { beginModelCall, type ModelCall } from "../usage/services.ts";
 import { ChatRequest } from "./chatRequest.ts";
-import { configurationCache, configurationsMigration, listConfigurations } from "./configurations.ts";
+import {
+  configurationCache,
+  configurationsMigration,
+  enabledSearchServices,
+  listConfigurations,
+} from "./configurations.ts";
 import { summarizeContent } from "./contentSummaries.ts";
 import { callSignal, requireModelAllowed, waitForPause } from "./guardedCalls.ts";
 import { rulesNames } from "./labels.ts";
@@ -130,6 +135,9 @@ export const models = controlPlaneModule({
           parseModelPricingSettings(settings["modelPricing"] ?? ""),
         ]),
       ),
+
+    listWebSearchServicesV1: (caller) =>
+      enabledSearchServices(plane, caller).map(({ provider, id }) => id || provider),
 
     resolveModelPurposeV1: (caller, _tenantId, _workspaceId, purpose) => {
       if (!isOneOf(purpose, MODEL_PURPOSES)) throw new ApiError(400, "MODEL_PURPOSE_INVALID");

@@ -4,8 +4,9 @@ import { workspaceWebSearchEnvironment } from "./webSearchEnvironment.ts";
 test("a workspace's keys for searching the web take the place of whatever was inherited", async () => {
   const resolver = {
     resolveWebSearchCredential: async (workspaceId: string, provider: string) =>
-      provider === "BRAVE" ? `${workspaceId}-key` : undefined,
-    resolveCustomWebSearchConnections: async () => [{ id: "own" }],
+      provider === "DEEPSEEK" ? undefined : `${workspaceId}-key`,
+    resolveCustomWebSearchConnections: async () => [{ id: "own" }, { id: "deleted" }],
+    listWebSearchServices: async () => ["BRAVE", "own"],
   };
   const none = { BOCHA_API_KEY: "", DEEPSEEK_SEARCH_API_KEY: "", BRAVE_SEARCH_API_KEY: "" };
   expect(await workspaceWebSearchEnvironment(resolver, "w1")).toEqual({

@@ -42,6 +42,17 @@ const chat = {
   isDefault: false,
 } as const;
 
+test("services that others have switched off stay off while nobody can be asked", async () => {
+  const { store, restart, refreshRuntimeEnvironment } = await setUp();
+  const offline = () => Promise.reject(new Error("offline"));
+  expect(await store.listWebSearchServices("w", offline)).toBeUndefined();
+  expect(await store.listWebSearchServices("w", async () => ["BRAVE", "own"])).toEqual(["BRAVE", "own"]);
+  expect(refreshRuntimeEnvironment).not.toHaveBeenCalled();
+  expect(await store.listWebSearchServices("w", async () => ["own"])).toEqual(["own"]);
+  await vi.waitFor(() => expect(refreshRuntimeEnvironment).toHaveBeenCalledOnce());
+  expect(await restart().listWebSearchServices("w", offline)).toEqual(["own"]);
+});
+
 test("chat and search saves both reach the configuration, and a key stays with its server", async () => {
   const { store, config } = await setUp();
   await Promise.all([

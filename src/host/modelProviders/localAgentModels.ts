@@ -15,6 +15,7 @@ import {
   isFilledText,
   isRecord,
   isString,
+  isTextList,
   parseJson,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
@@ -26,6 +27,7 @@ import type {
   LocalWebSearchInput,
 } from "../../main/modelProviders/localMirror.ts";
 import { createSerialQueue } from "../../shared/async/serialQueue.ts";
+import { withTimeout } from "../../shared/async/withTimeout.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { readTextIfPresent } from "../files/readText.ts";
 import { sealKey, sealWithKeyFile, unsealKey } from "./sealedKeys.ts";
@@ -34,6 +36,8 @@ const CREDENTIAL_INVALID = "DESKTOP_WEB_SEARCH_CREDENTIAL_INVALID";
 const CONNECTIONS_INVALID = "DESKTOP_WEB_SEARCH_CONFIGURATION_INVALID";
 const CREDENTIAL_LOCKED = "DESKTOP_WEB_SEARCH_CREDENTIAL_LOCKED";
 const CUSTOM_FILE = "web-search-custom.json";
+const SERVICES_FILE = "web-search-services.json";
+const SERVICES_TIMEOUT_MS = 5000;
 
 const SEARCH_KEYS = Object.values(WEB_SEARCH_PROVIDERS).map(({ environmentKey }) => environmentKey);
 const LEGACY_LINE = new RegExp(`^\\s*(?:export\\s+)?(?:${SEARCH_KEYS.join("|")})\\s*=`);
@@ -219,6 +223,22 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
       if (credential) usable.push({ ...connection, credential });
     }
     return usable;
+  }
+
+  /** Offline, the last answer holds. Before the first one, what is stored here is all that is known. */
+  async listWebSearchServices(
+    workspaceId: string,
+    load: () => Promise<readonly string[]>,
+  ): Promise<readonly string[] | undefined> {
+    const file = this.#workspaceFile(workspaceId, SERVICES_FILE);
+    const last = parseJson((await readTextIfPresent(file)) ?? "");
+    const known = isTextList(last) ? last : undefined;
+    const services = await withTimeout(load(), SERVICES_TIMEOUT_MS, "TIMEOUT").catch(() => undefined);
+    if (!services || JSON.stringify(services) === JSON.stringify(known)) return known;
+    await writeFileAtomically(file, `${JSON.stringify(services)}\n`);
+    // The host program still has the keys with which it was started.
+    if (known?.some((id) => !services.includes(id))) this.#refresh();
+    return services;
   }
 
   /** Searching needs this copy, so it is kept even without a secret store. */

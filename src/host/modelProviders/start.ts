@@ -37,6 +37,10 @@ export const modelProviders: StartStep = {
         (await store.load()).resolveWebSearchCredential(...values),
       resolveCustomWebSearchConnections: async (id) =>
         (await store.load()).resolveCustomWebSearchConnections(id),
+      listWebSearchServices: async (id) =>
+        (await store.load()).listWebSearchServices(id, async () =>
+          (await providers.load()).searchServices(id),
+        ),
     });
     host.provide(workbenchPorts.mediaProviders, providers);
     const mediaFolder = host.memberFolder("media-generation", async (owner, folder) =>

@@ -187,6 +187,24 @@ test("a stored key is sent only to the server that it was entered for", async ()
   expect(elsewhere.requests).toEqual([]);
 });
 
+test("members learn which search services are on, and nothing else of them", async () => {
+  const { client, workspaceId, tenantId, member, service, input, server } = await setUp();
+  const search = { webSearchProtocol: "TAVILY", customConnectionId: "own", baseUrl: server.origin } as const;
+  await service.configure(workspaceId, "CUSTOM", input(search), "WEB_SEARCH");
+  await service.configure(
+    workspaceId,
+    "BRAVE",
+    input({ baseUrl: FIXED_BASE_URLS.BRAVE, modelId: "" }),
+    "WEB_SEARCH",
+  );
+  const services = () => client.listWebSearchServicesV1(tenantId, workspaceId, member.accessToken);
+  expect((await services()).toSorted()).toEqual(["BRAVE", "own"]);
+  await service.setEnabled(workspaceId, "CUSTOM", false, "WEB_SEARCH");
+  expect(await services()).toEqual(["BRAVE"]);
+  await service.deleteProvider(workspaceId, "BRAVE", "WEB_SEARCH");
+  expect(await service.searchServices(workspaceId)).toEqual([]);
+});
+
 test("a connection test reports what is wrong", async () => {
   const { workspaceId, service, input, server } = await setUp();
   const cases = [

@@ -139,6 +139,12 @@ export function createDesktopModelProviderService(
   return {
     ...createSpeechOperations(client, memberScope, apiBaseUrl),
 
+    /** The ids of those that are on. */
+    async searchServices(workspaceId: string): Promise<readonly string[]> {
+      const { tenantId, bearer } = await memberScope(workspaceId);
+      return client.listWebSearchServicesV1(tenantId, workspaceId, bearer);
+    },
+
     async list(workspaceId: string, capability: ModelCapability = "CHAT"): Promise<ModelProviderRecord[]> {
       const { ids, bearer } = await adminScope(workspaceId);
       const entries = array(await client.listModelProvidersByCapabilityV1(...ids, capability, bearer));

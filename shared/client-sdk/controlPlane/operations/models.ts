@@ -43,6 +43,14 @@ export const modelOperations = {
     "tenantId",
     "workspaceId",
   ).returns<readonly AvailableModelProviderRecord[]>(),
+  /** Those that are on, without their keys: a provider's name, or the id of a service of the workspace's own. */
+  listWebSearchServicesV1: operation(
+    "GET /v1/tenants/{tenantId}/workspaces/{workspaceId}/web-search-services",
+    "tenantId",
+    "workspaceId",
+  )
+    .role("VIEWER")
+    .returns<readonly string[]>(),
   /** Which model a workspace uses for a purpose, such as WORKSPACE_VISION. */
   resolveModelPurposeV1: operation(
     "GET /v1/tenants/{tenantId}/workspaces/{workspaceId}/model-providers/purposes/{purpose}",
