@@ -10,9 +10,11 @@ import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { serve } from "../../../src/host/testing/httpServer.ts";
 import { registerTestDesktop } from "../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
+import { employeeSchedules } from "../agents/services.ts";
 import { testAgent } from "../agents/testing/workers.ts";
 import { startControlPlane } from "../controlPlane.ts";
 import { readEvents } from "../events/eventLog.ts";
+import { actAs } from "../executions/queue.ts";
 import { askHuman, listHumanRequests } from "../executions/humanRequests.ts";
 import { executionQueue } from "../executions/services.ts";
 import { enterState, requireExecution, write } from "../executions/store.ts";
@@ -114,6 +116,67 @@ test("what an automation finds is for its creator, for those whom it tells, or f
   expect(await audienceWith({ mode: "RUN_ONLY" })).toEqual(["own", "member"]);
   expect(await audienceWith({ mode: "RUN_ONLY", subscriberIds: [told] })).toEqual(["notice", "everybody"]);
   expect(await audienceWith({})).toEqual(["task", "everybody"]);
+});
+
+test("who reads what comes of an automation reads it, and administrators only whose the others are", async () => {
+  const { plane, client, own, create, trigger, addMember, scope } = await setUp();
+  const [colleague, outsider, admin] = [
+    addMember("MEMBER", "colleague@example.com"),
+    addMember("MEMBER", "outsider@example.com"),
+    addMember("ADMIN"),
+  ];
+  const mine = createControlPlaneClient({
+    baseUrl: plane.baseUrl(),
+    surface: "test",
+    workspaceId: scope.workspaceId,
+  });
+  const project = { name: "Merger", description: "", status: "PLANNED", visibility: "PRIVATE" } as const;
+  const { id: projectId } = await mine.createProjectV1(project, scope.accessToken);
+  const hidden = await create({ ...conversation, title: "Look for jobs" });
+  await create({ title: "Merger news", projectId });
+  await create({ ...conversation, title: "Told", subscriberIds: [colleague.actorId] });
+  const openId = await create({ title: "Open" });
+  const { id: runId } = await trigger(hidden);
+
+  const found = async ({ accessToken }: typeof scope, q = "") => {
+    const query = { q, status: "ALL", page: 1, pageSize: 10 } as const;
+    const { items, total } = await client.pageAutomationsV1(...own, query, accessToken);
+    expect(total).toBe(items.length);
+    return items.map(({ title }) => title);
+  };
+  expect(await found(scope)).toEqual(["Open", "Told", "Merger news", "Look for jobs"]);
+  expect(await found(colleague)).toEqual(["Open", "Told"]);
+  expect(await found(outsider)).toEqual(["Open"]);
+  expect(await found(outsider, "jobs")).toEqual([]);
+  expect(await found(admin)).toEqual(["Open", "owner的私有自动化", "Merger news", "owner的私有自动化"]);
+  expect(await found(admin, "jobs")).toEqual([]);
+
+  const { accessToken } = outsider;
+  for (const request of [
+    client.getAutomationV1(...own, hidden, accessToken),
+    client.listAutomationRunsV1(...own, hidden, undefined, accessToken),
+    client.getAutomationRunV1(...own, runId, accessToken),
+  ])
+    await expect(request).rejects.toThrow("AUTOMATION_NOT_FOUND");
+  const [schedules] = plane.services(employeeSchedules);
+  const { executorId, version } = await client.getAutomationV1(...own, openId, accessToken);
+  expect(
+    schedules?.(actAs(plane, { ...outsider, locale: "en-US" }), executorId).map(({ name }) => name),
+  ).toEqual(["Open"]);
+
+  const shown = await client.getAutomationV1(...own, hidden, admin.accessToken);
+  expect(shown).toMatchObject({ createdBy: scope.actorId, triggers: [daily], isPrivate: true });
+  expect(JSON.stringify(shown)).not.toMatch(/jobs|Sum up|\/work/);
+  const stopped = await client.setAutomationEnabledV1(
+    ...own,
+    hidden,
+    `"${shown.version}"`,
+    { enabled: false },
+    admin.accessToken,
+  );
+  expect([stopped.enabled, version]).toEqual([false, 2]);
+  const audited = plane.sql.all`SELECT data FROM audit_records`;
+  expect(JSON.stringify(audited)).not.toContain("Look for jobs");
 });
 
 test("in a task, an automation uses its creator's own logins only if its form says so", async () => {

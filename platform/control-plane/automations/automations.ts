@@ -45,12 +45,14 @@ import {
   startRun,
   type RunRequest,
 } from "./runs.ts";
+import { automationsFor, automationsReadBy, requireAutomation } from "./readers.ts";
 import {
   automationMigrations,
   automationTable,
   executorTable,
   findRun,
   loadDefinition,
+  openTitle,
   runTable,
   strandedAutomations,
   type StoredAutomation,
@@ -114,7 +116,10 @@ const auditWebhook: OperationAudit = {
   action: "automation.webhook-changed",
   targetType: "automation",
   target: "automationId",
-  name: (plane, caller, id) => automationTable.find(plane, caller, id)?.title,
+  name(plane, caller, id) {
+    const automation = automationTable.find(plane, caller, id);
+    return automation && openTitle(automation);
+  },
   riskLevel: "HIGH",
 };
 
@@ -162,11 +167,13 @@ export const automations = controlPlaneModule({
     provide(
       employeeSchedules,
       (plane) => (member, executorId) =>
-        automationTable.list(plane, member, { where: { executorId }, descending: true }).map((automation) => {
-          const next = nextRunAt(plane, automation);
-          const { id, title: name, enabled } = automation;
-          return { id, name, enabled, ...(next !== undefined && { nextRunAt: next }) };
-        }),
+        automationTable
+          .list(plane, member, { where: { executorId }, filter: automationsReadBy(member), descending: true })
+          .map((automation) => {
+            const next = nextRunAt(plane, automation);
+            const { id, title: name, enabled } = automation;
+            return { id, name, enabled, ...(next !== undefined && { nextRunAt: next }) };
+          }),
     ),
   ],
   start: (plane) =>
@@ -208,7 +215,10 @@ export const automations = controlPlaneModule({
           { page, pageSize },
           {
             where: { enabled: status === "ENABLED" ? true : status === "DISABLED" ? false : undefined },
-            filter: text ? fragment`instr(${field("searchText")}, ${text}) > 0` : undefined,
+            filter: automationsFor(
+              caller,
+              text ? fragment`instr(${field("searchText")}, ${text}) > 0` : undefined,
+            ),
             orderBy: "pausedAt",
             descending: true,
           },
@@ -225,7 +235,7 @@ export const automations = controlPlaneModule({
         }));
       },
       getAutomationV1: (caller, _tenant, _workspace, id) =>
-        presentAutomation(plane, caller, automationTable.get(plane, caller, id.toLowerCase())),
+        presentAutomation(plane, caller, requireAutomation(plane, caller, id)),
       createAutomationV1(caller, _tenant, _workspace, input) {
         const { idempotencyKey: key, ...fields } = input;
         const create = () => presentAutomation(plane, caller, createAutomation(plane, caller, fields));
@@ -253,14 +263,17 @@ export const automations = controlPlaneModule({
         return start(caller, "", undefined, id, { triggerKind: "API", input: { payload } });
       },
       listAutomationRunsV1(caller, _tenant, _workspace, id, limit) {
-        const { id: automationId } = automationTable.get(plane, caller, id.toLowerCase());
+        const { id: automationId } = requireAutomation(plane, caller, id);
         const size = parsePageSize(limit, { defaultSize: MAX_RUNS, maxSize: MAX_RUNS });
         return runTable
           .list(plane, caller, { where: { automationId }, descending: true }, size)
           .map((run) => presentRun(plane, caller, run));
       },
-      getAutomationRunV1: (caller, _tenant, _workspace, id) =>
-        presentRun(plane, caller, runTable.get(plane, caller, id.toLowerCase())),
+      getAutomationRunV1(caller, _tenant, _workspace, id) {
+        const run = runTable.get(plane, caller, id.toLowerCase());
+        requireAutomation(plane, caller, run.automationId);
+        return presentRun(plane, caller, run);
+      },
       retryAutomationRunV1(caller, _tenant, _workspace, id, { mode, idempotencyKey }) {
         const of = runTable.get(plane, caller, id.toLowerCase());
         return start(caller, "retryAutomationRunV1", idempotencyKey, of.automationId, {

@@ -15,10 +15,12 @@ import { requireProject } from "../projects/services.ts";
 import { triggers, type Trigger } from "../triggers/services.ts";
 import { findAppearance, hasRole } from "../workspaces/membership.ts";
 import { requireExecutor } from "./executors.ts";
+import { requireAutomation } from "./readers.ts";
 import {
   automationTable,
   deleteRecordsOf,
   executorTable,
+  openTitle,
   saveDefinition,
   unfinishedRuns,
   type StoredAutomation,
@@ -35,15 +37,13 @@ export const triggerOf = ({ tenantId, workspaceId, id }: StoredAutomation, index
 });
 
 export function requireOwn(plane: ControlPlane, caller: WorkspaceCaller, id: string): StoredAutomation {
-  const automation = automationTable.get(plane, caller, id.toLowerCase());
+  const automation = requireAutomation(plane, caller, id);
   if (automation.createdBy !== caller.actorId) throw new ApiError(403, "AUTOMATION_OWNER_REQUIRED");
   return automation;
 }
 
 function requireManaged(plane: ControlPlane, caller: WorkspaceCaller, id: string): StoredAutomation {
-  return hasRole(caller.role, "ADMIN")
-    ? automationTable.get(plane, caller, id.toLowerCase())
-    : requireOwn(plane, caller, id);
+  return hasRole(caller.role, "ADMIN") ? requireAutomation(plane, caller, id) : requireOwn(plane, caller, id);
 }
 
 const scheduleInvalid = () => new ApiError(422, "TRIGGER_SCHEDULE_INVALID");
@@ -85,12 +85,15 @@ function requireReferences(
 const searchTextOf = (title: string, description: string) =>
   foldText(`${title}\n${stripAutomationProfile(description)}`);
 
-const describe = ({ title, description, executor, triggers: all }: StoredAutomation) => ({
-  name: title,
-  instructions: stripAutomationProfile(description),
-  executor: executor.name,
-  schedule: all.flatMap(({ schedule, timezone }) => (schedule ? `${schedule} ${timezone}` : [])).join(", "),
-});
+function describe(automation: StoredAutomation) {
+  const { description, executor, triggers: all } = automation;
+  const name = openTitle(automation);
+  return {
+    ...(name !== undefined && { name, instructions: stripAutomationProfile(description) }),
+    executor: executor.name,
+    schedule: all.flatMap(({ schedule, timezone }) => (schedule ? `${schedule} ${timezone}` : [])).join(", "),
+  };
+}
 
 const audit = (
   plane: ControlPlane,
@@ -103,7 +106,7 @@ const audit = (
     action: `automation.${action}`,
     targetType: "AUTOMATION",
     targetId: automation.id,
-    targetDisplayName: automation.title,
+    targetDisplayName: openTitle(automation),
     changes: before && changedValues(describe(before), describe(automation)),
   });
 
@@ -273,7 +276,7 @@ export function pauseAutomation(
     action: "automation.paused",
     targetType: "AUTOMATION",
     targetId: paused.id,
-    targetDisplayName: paused.title,
+    targetDisplayName: openTitle(paused),
     outcome: "FAILED",
     payload: { reason: failure.code },
   });

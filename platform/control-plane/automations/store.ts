@@ -192,18 +192,19 @@ export const definitionOf = ({
   executionLogicalRuntimeId,
 });
 
+/** What administrators may read anyway: they see all tasks, but not what is for its creator alone. */
+export const openTitle = ({ title, mode }: StoredAutomation): string | undefined =>
+  mode === "CREATE_WORK_ITEM" ? title : undefined;
+
 export const strandedAutomations = (plane: ControlPlane): StrandedWork[] =>
   allRows(
     plane,
     fragment`SELECT data FROM automations AS own WHERE data ->> '$.enabled' = 1
       AND ${isFormerMember(fragment`own.workspace_id`, fragment`own.data ->> '$.createdBy'`)}`,
   ).map((row) => {
-    const {
-      workspaceId,
-      createdBy: actorId,
-      title: name,
-    } = JSON.parse(String(row["data"])) as StoredAutomation;
-    return { workspaceId, actorId, kind: "automation", name };
+    const automation = JSON.parse(String(row["data"])) as StoredAutomation;
+    const { workspaceId, createdBy: actorId } = automation;
+    return { workspaceId, actorId, kind: "automation", name: openTitle(automation) };
   });
 
 /** For code that has no workspace. */

@@ -10,6 +10,7 @@ import { workItemRecords } from "../workItems/services.ts";
 import { findAppearance, hasRole } from "../workspaces/membership.ts";
 import { triggerOf } from "./edits.ts";
 import { presentExecutor } from "./executors.ts";
+import { withoutSecrets } from "./readers.ts";
 import { runTable, type StoredAutomation, type StoredRun } from "./store.ts";
 
 const RECENT_RUNS = 10;
@@ -40,8 +41,9 @@ export function nextRunAt(plane: ControlPlane, automation: StoredAutomation): st
 export function presentAutomation(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  automation: StoredAutomation,
+  stored: StoredAutomation,
 ): AutomationRecord {
+  const automation = withoutSecrets(plane, caller, stored);
   const { searchText: _, pausedAt: __, enabledAt: ___, authorizedLocale, pause, ...fields } = automation;
   const latest = runTable.list(
     plane,
@@ -52,7 +54,7 @@ export function presentAutomation(
   return withoutNulls({
     ...fields,
     ...(pause && { pause }),
-    executor: presentExecutor(plane, caller, automation),
+    executor: automation.isPrivate ? automation.executor : presentExecutor(plane, caller, automation),
     runAuthorized: authorizedLocale !== null,
     hasWebhookSecrets: plane.service(triggers).hasWebhook(triggerOf(automation)),
     nextRunAt: nextRunAt(plane, automation),

@@ -29,7 +29,7 @@ export interface NewAuditRecord {
   readonly action: string;
   readonly targetType: string;
   readonly targetId: string;
-  readonly targetDisplayName?: string;
+  readonly targetDisplayName?: string | undefined;
   /** For an action that takes the actor out of the workspace, where their name is looked up. */
   readonly actorDisplayName?: string | undefined;
   readonly category?: AuditFields["category"];

@@ -33,10 +33,14 @@ export function tellOfFormerMembers(plane: ControlPlane): void {
           : translate("automation.formerMember.unnamed"),
       body: (translate, format) =>
         STRANDED_KINDS.flatMap((kind) => {
-          const names = work.filter((each) => each.kind === kind).map((each) => each.name);
-          return names.length === 0
+          const ofKind = work.filter((each) => each.kind === kind);
+          const names = ofKind.flatMap((each) => each.name ?? []);
+          const count = ofKind.length - names.length;
+          const shown = names.slice(0, NAMED);
+          if (count > 0) shown.push(translate("automation.formerMember.private", { count }));
+          return shown.length === 0
             ? []
-            : translate(`automation.formerMember.${kind}`, { names: format.list(names.slice(0, NAMED)) });
+            : translate(`automation.formerMember.${kind}`, { names: format.list(shown) });
         }).join(" "),
       key: `former-member:${member}`,
       completed: true,

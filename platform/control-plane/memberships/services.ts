@@ -24,7 +24,8 @@ export interface StrandedWork {
   readonly workspaceId: string;
   readonly actorId: string;
   readonly kind: (typeof STRANDED_KINDS)[number];
-  readonly name: string;
+  /** Without one, administrators may only know that it is there. */
+  readonly name: string | undefined;
 }
 
 export const strandedWork = serviceKey<() => readonly StrandedWork[]>("stranded work");

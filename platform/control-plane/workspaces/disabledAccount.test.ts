@@ -148,5 +148,5 @@ test("what a disabled account has left running stops, and colleagues' work goes 
     plane.sql.all`SELECT body FROM notifications WHERE actor_id = ${administrator.actorId}`.map(
       ({ body }) => body,
     ),
-  ).toEqual(["流程触发器：Flow。 自动化：ann。 未完成的任务：Order paper。"]);
+  ).toEqual(["流程触发器：Flow。 自动化：1 个私有自动化。 未完成的任务：Order paper。"]);
 });

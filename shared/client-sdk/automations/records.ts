@@ -4,7 +4,7 @@ import type { AutomationDefinition, AutomationExecutorKind } from "./definition.
 import type { AutomationProfile } from "./profile.ts";
 import type { AutomationRun, AutomationRunFailure } from "./runs.ts";
 
-/** Members see all automations of their workspace. Only the creator changes and starts one, in whose name it runs. */
+/** Members see the automations whose results they may read, administrators that there are others. Only the creator changes and starts one, in whose name it runs. */
 export const AUTOMATION_ACTIONS = ["UPDATE", "RUN", "DISABLE", "DELETE"] as const;
 export type AutomationAction = (typeof AUTOMATION_ACTIONS)[number];
 
@@ -50,6 +50,8 @@ export interface AutomationRecord extends Omit<
   readonly createdAt: string;
   readonly updatedAt: string;
   readonly allowedActions: readonly AutomationAction[];
+  /** Its reader, an administrator, sees only whose it is and when it runs. The title then names its creator. */
+  readonly isPrivate?: true | undefined;
 }
 
 /** A record with its description taken apart. */

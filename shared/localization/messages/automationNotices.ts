@@ -198,6 +198,24 @@ export const automationNoticesMessages = defineMessages({
     "オートメーション：{names}。",
     "자동화: {names}.",
   ],
+  "automation.formerMember.private": [
+    "{count} 个私有自动化",
+    "{count, plural, one {# private one} other {# private ones}}",
+    "非公開 {count} 件",
+    "비공개 {count}개",
+  ],
+  "automation.private.title": [
+    "{name}的私有自动化",
+    "{name}’s private automation",
+    "{name} の非公開オートメーション",
+    "{name}님의 비공개 자동화",
+  ],
+  "automation.private.unnamed": [
+    "私有自动化",
+    "Private automation",
+    "非公開オートメーション",
+    "비공개 자동화",
+  ],
   "automation.formerMember.approval": [
     "等待其答复：{names}。",
     "Waiting for their answer: {names}.",

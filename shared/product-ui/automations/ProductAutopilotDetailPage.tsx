@@ -122,7 +122,8 @@ function Detail({ data, initialTab, onBack, onDeleted }: DetailProps) {
   const start = useRunNow(automation);
   const isOwn = may(automation, "UPDATE");
   const hasAccess = isOwn && automation.triggers.some(({ kind }) => kind === "WEBHOOK" || kind === "API");
-  const shown = tab === "access" && !hasAccess ? "runs" : tab;
+  const shown =
+    (tab === "access" && !hasAccess) || (tab === "settings" && automation.isPrivate) ? "runs" : tab;
   return (
     <Page>
       <PageHeader
@@ -147,7 +148,9 @@ function Detail({ data, initialTab, onBack, onDeleted }: DetailProps) {
         aria-label={automation.title}
         value={shown}
         onValueChange={setTab}
-        tabs={TABS.filter((each) => each !== "access" || hasAccess).map((value) => ({
+        tabs={TABS.filter(
+          (each) => (each !== "access" || hasAccess) && !(each === "settings" && automation.isPrivate),
+        ).map((value) => ({
           value,
           label: t(`automation.tab.${value}`),
         }))}
