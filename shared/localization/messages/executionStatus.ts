@@ -9,10 +9,10 @@ export const executionStatusMessages = defineMessages({
     "관리자 승인을 기다리는 중",
   ],
   "executionStatus.loginsNotAgreed": [
-    "其他人也能看到结果，而你没有允许这个自动化使用你的登录。可以在自动化的设置中允许。",
-    "Others read the result, and this automation isn't allowed to use your logins. You can allow it in its form.",
-    "結果はほかの人も読めます。このオートメーションには、あなたのログインの使用が許可されていません。設定で許可できます。",
-    "다른 사람도 결과를 읽을 수 있으며, 이 자동화에는 내 로그인 사용이 허용되지 않았습니다. 설정에서 허용할 수 있습니다.",
+    "其他人也能看到结果，而这次运行中无法询问你是否允许使用你的登录。自动化可以在其设置中允许。",
+    "Others read the result, and nobody can be asked during this run whether it may use your logins. Automations can be allowed to in their form.",
+    "結果はほかの人も読めます。この実行中は、あなたのログインを使ってよいか確認できません。オートメーションの場合は設定で許可できます。",
+    "다른 사람도 결과를 읽을 수 있으며, 이 실행 중에는 내 로그인을 사용해도 되는지 물어볼 수 없습니다. 자동화라면 설정에서 허용할 수 있습니다.",
   ],
   "executionStatus.ownLogins": [
     "允许智能体使用只有你的登录和密钥才能打开的内容吗？",
