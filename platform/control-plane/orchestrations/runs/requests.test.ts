@@ -2,14 +2,17 @@ import { readFileSync } from "node:fs";
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { recordsIn } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
+import { actAs } from "../../executions/queue.ts";
 import { contentPath } from "../../files/contentStore.ts";
 import { listFiles } from "../../files/fileStore.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { deliverFiles } from "../../workItems/runs/flows.ts";
-import { WORK_ITEM_FILE_OWNER } from "../../workItems/services.ts";
+import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../../workItems/services.ts";
 import { loadItem } from "../../workItems/store.ts";
 import { noteAskedMembers } from "./components/members.ts";
-import { createFlows, graphOf, outputsOf, reached, settled } from "./testing/flows.ts";
+import { runEngine } from "./engine.ts";
+import { createSteering } from "./steering.ts";
+import { createFlows, graphOf, nodeId, outputsOf, reached, settled } from "./testing/flows.ts";
 
 const TEXT = `${"Lorem ipsum. ".repeat(2308)}The buyer pays 48,000 in advance`;
 
@@ -169,6 +172,33 @@ test("a long text is whole: what the page can't show is in a file", async () => 
   expect(fullText).toMatchObject({ missing: TEXT.length - 20_000, length: TEXT.length });
   const [file] = listFiles(plane, ann, { type: WORK_ITEM_FILE_OWNER, id: first });
   expect(readFileSync(contentPath(plane, file?.id ?? ""), "utf8")).toBe(TEXT);
+});
+
+test("an outside system no longer decides for somebody who has handed the approval on", async () => {
+  const { plane, client, own, bob, carol, dave, runId, first, second, by, step } = await ask();
+  expect(await by(carol).assign(second, bob)).toBe("done");
+  await expect.poll(async () => (await step())?.["tasks"]).toMatchObject([{}, { member_id: bob.actorId }]);
+  const time = { expiresInSeconds: 300 };
+  const { token } = await client.issueOrchestrationCallback(
+    ...own,
+    runId,
+    nodeId("ask"),
+    time,
+    bob.accessToken,
+  );
+  const item = loadItem(plane, first);
+  const caller = actAs(plane, { ...bob, workspaceId: own[1], locale: "en-US" });
+  // The run hasn't looked at its task in between.
+  if (item)
+    plane
+      .service(workItemRecords)
+      .update(caller, item, { assignees: [{ type: "MEMBER", id: dave.actorId }] });
+  const steering = createSteering(plane, plane.service(runEngine));
+  steering.receiveCallback(runId, nodeId("ask"), token, { decision: "APPROVED" });
+  await expect.poll(async () => (await step())?.["tasks"]).toMatchObject([{ member_id: dave.actorId }, {}]);
+  expect(await by(dave).decide(first, "REJECTED")).toBe("done");
+  expect(await settled(plane, runId)).toBe("COMPLETED");
+  expect(await step()).toMatchObject({ decision: "REJECTED" });
 });
 
 test("files that come with a request stay as they are until it is answered", async () => {

@@ -323,7 +323,11 @@ export const member: WaitingComponent = {
     };
   },
   check(context, wait) {
-    const answer = wait["callback"];
+    const answers = answersOf(context, wait);
+    const memberIds = answers.map(({ memberId }) => memberId);
+    const isHandedOn = !isDeepStrictEqual(memberIds, wait["memberIds"]);
+    // An outside system that decides for whoever was asked before may no longer do so.
+    const answer = isHandedOn && isApproval(context) ? undefined : wait["callback"];
     if (answer !== undefined) {
       closeTasks(context, wait);
       const isApproved = isRecord(answer) && answer["decision"] === "APPROVED";
@@ -332,17 +336,14 @@ export const member: WaitingComponent = {
         ...(isApproval(context) && { outcome: isApproved ? "approved" : "rejected" }),
       };
     }
-    const answers = answersOf(context, wait);
     const result = resultOf(context, wait, answers);
     // Nobody needs the others' answers any more.
     if (result) closeTasks(context, wait);
-    const memberIds = answers.map(({ memberId }) => memberId);
-    if (result || isDeepStrictEqual(memberIds, wait["memberIds"])) return result;
+    if (result || !isHandedOn) return result;
     const ids = wait["workItemIds"];
     return {
       outputs: outputsOf(isTextList(ids) ? ids : [], memberIds),
-      // An outside system that decides for whoever was asked before may no longer do so.
-      wait: { ...wait, memberIds, ...(isApproval(context) && { callbackKey: null }) },
+      wait: { ...wait, memberIds, ...(isApproval(context) && { callbackKey: null, callback: undefined }) },
     };
   },
   timeOut(context, wait) {
