@@ -17,6 +17,7 @@ import {
   writeOfficeSettings,
   type Environment,
 } from "./officeProgram.ts";
+import { withoutOutsideLinks } from "./withoutOutsideLinks.ts";
 
 const OFFICE_PREVIEW_TIMEOUT_MS = 45_000;
 /** LibreOffice takes up to 20 times as much memory. */
@@ -92,6 +93,8 @@ async function convertOnce(
   for (const [key, expires] of missing) if (expires <= Date.now()) missing.delete(key);
   const candidates = commands.filter((command) => !missing.has(converterKey(command)));
   if (candidates.length === 0) return undefined;
+  const harmless = startsWith(bytes, "PK") ? await withoutOutsideLinks(bytes).catch(() => undefined) : bytes;
+  if (!harmless) return undefined;
 
   const cwd = await mkdtemp(path.join(tmpdir(), "corvane-office-preview-"));
   const [profile, source] = [path.join(cwd, "profile"), path.join(cwd, `source${extension}`)];
@@ -103,7 +106,7 @@ async function convertOnce(
     // Films are loaded by a library that has no part in the program's settings.
     const environment: Record<string, string | undefined> = withoutNetwork(env);
     if (platform === "darwin") environment["FONTCONFIG_FILE"] = await prepareOfficeFonts(cwd, env);
-    await writeFile(source, bytes, { flag: "wx", mode: 0o600 });
+    await writeFile(source, harmless, { flag: "wx", mode: 0o600 });
     const args = [...HIDDEN_START, profileArgument, "--convert-to", format, "--outdir", cwd, source];
     const tried = new Set<string>();
     for (const command of candidates) {

@@ -8,7 +8,7 @@ const MAX_EXPANDED_BYTES = 200 * 1024 * 1024;
 /** Gives a part's text, which is empty for a part that is missing. */
 export type ReadPart = (name: string) => string;
 
-function decodeXml(bytes: Uint8Array): string {
+export function decodeXml(bytes: Uint8Array): string {
   const isWide = (first: number, second: number) => bytes[0] === first && bytes[1] === second;
   const encoding = isWide(0xff, 0xfe) ? "utf-16le" : isWide(0xfe, 0xff) ? "utf-16be" : "utf-8";
   return new TextDecoder(encoding).decode(bytes);
