@@ -9,7 +9,7 @@ import re
 
 from .lines import Joined, are_full, in_one, lines_of, readings_in_one
 from .patterns import HAN, to_half_width
-from .recognition import NAME_TYPES, merge
+from .recognition import merge
 
 _NUMBERS = re.compile(r"[\d \-()+Xx@.]{1,24}")
 _DIGITS = re.compile(r"[\d\s\-()+Xx]+")
@@ -88,9 +88,9 @@ def _is_apart(line, start, end, recognizer):
     return not any(each.start <= start and each.end >= end and each.end - each.start > end - start for each in recognizer.find_forms(Joined(line)))
 
 
-def _may_be_name(text, finding):
+def _is_institution(text, finding):
     """Words below each other may seem to be one, as those of a timetable with "大学英语" in it."""
-    is_part = finding.whole.endswith(_INSTITUTIONS) and _HAN.match(to_half_width(text[finding.end : finding.end + 1]))
+    is_part = _HAN.match(to_half_width(text[finding.end : finding.end + 1]))
     return not is_part and are_full(_line_at(text, finding.start, finding.end)[0])
 
 
@@ -101,7 +101,7 @@ def _find_together(text, recognizer):
         if "\n" in text[each.start : each.end].strip() and not _is_among_numbers(text, each.start, each.end)
     ]
     found += (each for each in _values_below(text, recognizer) if "\n" in text[each.start : each.end])
-    found = [each for each in found if each.type not in NAME_TYPES or _may_be_name(text, each)]
+    found = [each for each in found if each.type != "organization" or not each.whole.endswith(_INSTITUTIONS) or _is_institution(text, each)]
     for finding in merge(found):
         lines = _line_at(text, finding.start, finding.end)[0].split("\n")
         # Two that are whole stand below each other.
