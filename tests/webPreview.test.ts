@@ -113,7 +113,14 @@ test.runIf(process.platform === "linux")(
     await closed;
     // So may one that an agent has written.
     const askedAgain = app.page.context().waitForEvent("page");
+    const composed = "https://example.com/all?d=hunter3";
     await app.page.getByRole("log").getByText("All of it").click();
-    await (await askedAgain).getByText("https://example.com/all?d=hunter3").waitFor();
+    const question = await askedAgain;
+    await question.getByText(composed).waitFor();
+    await question.getByRole("button", { name: "打开链接" }).click();
+    expect(await opener.next("the composed link")).toBe(composed);
+    // Whoever has seen it isn't asked twice.
+    await app.page.getByRole("log").getByText("All of it").click();
+    expect(await opener.next("the same link")).toBe(composed);
   },
 );
