@@ -1,8 +1,6 @@
 import { createTranslator, matchLocale } from "@corvane/localization";
 import type { DesktopShell, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 
-const MAX_SHOWN = 600;
-
 const REASONS = {
   agent: "desktop.workbench.composedLinkReason",
   preview: "desktop.workbench.preview.composedLinkReason",
@@ -26,7 +24,8 @@ export async function confirmComposedLink(
     kind: "warning",
     title: open,
     message: t(REASONS[composer]),
-    detail: url.length > MAX_SHOWN ? `${url.slice(0, MAX_SHOWN)}…` : url,
+    // Whole, as what it gives away may stand at its end.
+    detail: url,
     buttons: [open, t("common.cancel")],
     defaultButton: 1,
     cancelButton: 1,
