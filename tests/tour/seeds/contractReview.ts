@@ -86,7 +86,7 @@ const line = (...steps: readonly OrchestrationNode[]) => ({
 
 /** Can be published as it is. */
 export const shortFlow = line(
-  step(20, "user-input", 0, 0, { label: "收到名单" }),
+  step(20, "user-input", 0, 0, { label: "收到名单", inputRequired: false }),
   step(21, "output", 0, 132, { label: "汇总通知", template: output(20, "out") }),
 );
 
