@@ -268,8 +268,8 @@ test("what was typed outlives its page, until it is given up", async () => {
   const description = screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Description" });
   expect([description.value, document.activeElement === description]).toEqual(["First and more", false]);
   await click("Cancel");
-  // The workspace's deletion finds them by its id.
-  expect(Object.keys(localStorage).filter((key) => key.includes(":design:other:"))).toHaveLength(1);
+  // The comment's text and the id under which it will be sent. The workspace's deletion finds them by its id.
+  expect(Object.keys(localStorage).filter((key) => key.includes(":design:other:"))).toHaveLength(2);
 });
 
 test("a comment's file that a quit has kept from being uploaded goes up once there is a connection", async () => {
