@@ -1,5 +1,6 @@
 /** Dates, times, numbers and lists as users read them. An unreadable date formats as an empty string. */
 import type { Locale } from "./locales.ts";
+import { systemTimeZone } from "./timeZone.ts";
 
 export type DateInput = Date | number | string;
 
@@ -9,10 +10,13 @@ const DAY_MS = 24 * HOUR_MS;
 const BYTE_UNITS = ["B", "KB", "MB", "GB", "TB"];
 
 /** Constructing a formatter costs about a hundred times as much as using it. */
-function cached<Options, Formatter>(create: (locale: Locale, options?: Options) => Formatter) {
+function cached<Options, Formatter>(
+  create: (locale: Locale, options?: Options) => Formatter,
+  place: () => string = () => "",
+) {
   const formatters = new Map<string, Formatter>();
   return (locale: Locale, options?: Options): Formatter => {
-    const key = `${locale}${JSON.stringify(options)}`;
+    const key = `${locale}${place()}${JSON.stringify(options)}`;
     const formatter = formatters.get(key) ?? create(locale, options);
     formatters.set(key, formatter);
     return formatter;
@@ -30,6 +34,8 @@ const withWeekday = (locale: Locale, options: Intl.DateTimeFormatOptions): Intl.
 const dates = cached(
   (locale, options?: Intl.DateTimeFormatOptions) =>
     new Intl.DateTimeFormat(locale, withWeekday(locale, withHour(locale, options))),
+  // A formatter keeps the zone in which it was made.
+  systemTimeZone,
 );
 const numbers = cached(
   (locale, options?: Intl.NumberFormatOptions) => new Intl.NumberFormat(locale, options),

@@ -1,6 +1,6 @@
 import { pickFiles } from "@corvane/product-ui/attachments/pickFiles.ts";
-import { expect, test } from "vitest";
-import { observeSkillFileSelection } from "./relays.ts";
+import { expect, test, vi } from "vitest";
+import { observeSkillFileSelection, relayTimeZone } from "./relays.ts";
 
 test("one skill-hub dialog is open at a time, and others are never observed", () => {
   document.body.innerHTML = `<div data-file-selection-source="skill-hub"><input type="file" id="file">
@@ -35,4 +35,22 @@ test("the pages' file chooser is observed when it is the skill hub's", async () 
   }
   stop();
   expect(reports).toEqual(["skill-file started", "skill-file canceled"]);
+});
+
+test("the host hears of another time zone before the next request, and of each one once", () => {
+  vi.useFakeTimers({ now: 0 });
+  const options = Intl.DateTimeFormat().resolvedOptions();
+  const zone = vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions");
+  const sent: unknown[] = [];
+  zone.mockReturnValue({ ...options, timeZone: "Asia/Shanghai" });
+  const tell = relayTimeZone({ send: (_, timeZone) => sent.push(timeZone) });
+  vi.advanceTimersByTime(120_000);
+  zone.mockReturnValue({ ...options, timeZone: "Europe/Berlin" });
+  vi.setSystemTime(130_000);
+  tell();
+  expect(sent).toEqual(["Asia/Shanghai", "Europe/Berlin"]);
+  vi.advanceTimersByTime(120_000);
+  expect(sent).toHaveLength(2);
+  vi.restoreAllMocks();
+  vi.useRealTimers();
 });

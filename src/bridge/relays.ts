@@ -1,5 +1,6 @@
 import type { ShellPage } from "../../platform/desktop-shell/page.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { systemTimeZone } from "@corvane/localization/timeZone.ts";
 import {
   beginFileSelectionPhase,
   DESKTOP_FILE_SELECTION_DIAGNOSTIC_CHANNEL,
@@ -11,6 +12,7 @@ import {
   DESKTOP_NETWORK_DIAGNOSTIC_CHANNEL,
   DESKTOP_NETWORK_DIAGNOSTIC_SCHEME,
   DESKTOP_PREVIEW_FRAME_FAILURE_CHANNEL,
+  DESKTOP_TIME_ZONE_CHANNEL,
 } from "../shared/ipc/channels.ts";
 
 type FinishPhase = ReturnType<typeof beginFileSelectionPhase>;
@@ -76,6 +78,20 @@ async function replayNetworkRequest(payload: unknown): Promise<void> {
     redirect: "error",
   });
   await response.arrayBuffer();
+}
+
+const TIME_ZONE_CHECK_MS = 60_000;
+
+/** Returns a function that tells the host of another time zone before it gets to do anything in it. */
+export function relayTimeZone(shell: Pick<ShellPage, "send">): () => void {
+  let told: string | undefined;
+  const tell = () => {
+    const timeZone = systemTimeZone();
+    if (timeZone !== told) shell.send(DESKTOP_TIME_ZONE_CHANNEL, (told = timeZone));
+  };
+  tell();
+  setInterval(tell, TIME_ZONE_CHECK_MS);
+  return tell;
 }
 
 /** What the bridge passes on between page and host beside the request object; top frames only. */

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { stat } from "node:fs/promises";
 import path from "node:path";
 import { isOneOf, isRecord, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { followTimeZone } from "@corvane/node/timeZone.ts";
 import { PROXY_VARIABLES } from "@corvane/web/proxyRules.ts";
 import { listCommands } from "../loop/commands.ts";
 import { readMcpServers } from "../mcp/configs.ts";
@@ -21,6 +22,7 @@ import { METHOD_UNKNOWN, PARAMS_INVALID, RequestFailure, type Connection, type P
 const END_CONNECTORS_METHOD = "corvane/connectors/end";
 const MEMORY_FORGOTTEN_METHOD = "corvane/memory/forgotten";
 const PROXY_CHANGED_METHOD = "corvane/proxy/changed";
+const TIME_ZONE_CHANGED_METHOD = "corvane/time-zone/changed";
 const APPROVAL_OPTION = "_corvane_approval";
 const SESSION_ID = /^[A-Za-z0-9_-]{1,128}$/;
 
@@ -108,12 +110,13 @@ export class Agent implements Peer {
     }
   }
 
-  notify(method: string, { sessionId, factIds, variables }: ValueRecord): void {
+  notify(method: string, { sessionId, factIds, variables, timeZone }: ValueRecord): void {
     if (method === "session/cancel") this.#sessions.get(String(sessionId))?.cancel();
     if (method === END_CONNECTORS_METHOD) this.#endConnectors(sessionId);
     if (method === MEMORY_FORGOTTEN_METHOD)
       for (const session of this.#sessions.values()) session.record("memory.forgotten", { factIds });
     if (method === PROXY_CHANGED_METHOD && isRecord(variables)) setProxy(variables);
+    if (method === TIME_ZONE_CHANGED_METHOD) followTimeZone(String(timeZone));
   }
 
   /** The commands that go on for a conversation, open or not, after one of them was stopped if that is wanted. */

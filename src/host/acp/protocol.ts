@@ -22,6 +22,7 @@ export const CORVANE_STEER_METHOD = "corvane/session/steer";
 export const CORVANE_END_CONNECTORS_METHOD = "corvane/connectors/end";
 export const CORVANE_MEMORY_FORGOTTEN_METHOD = "corvane/memory/forgotten";
 export const CORVANE_PROXY_CHANGED_METHOD = "corvane/proxy/changed";
+export const CORVANE_TIME_ZONE_CHANGED_METHOD = "corvane/time-zone/changed";
 export const ACP_CANCEL_REQUEST_METHOD = "$/cancel_request";
 
 export const APPROVAL_CONFIG_ID = "_corvane_approval";

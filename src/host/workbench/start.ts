@@ -1,7 +1,10 @@
+import { isNamedTimeZone } from "@corvane/client-sdk/identity/timeZones.ts";
+import { followTimeZone } from "@corvane/node/timeZone.ts";
 import { withoutWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
 import type { DesktopWorkbenchUsageReporter } from "../../main/workbench/usage/reporter.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import {
+  DESKTOP_TIME_ZONE_CHANNEL,
   DESKTOP_WORKBENCH_CHANGED_CHANNEL,
   DESKTOP_WORKBENCH_HISTORY_DELTA_CHANNEL,
 } from "../../shared/ipc/channels.ts";
@@ -131,6 +134,15 @@ function connectPushes(
   );
 }
 
+/** The first to know of a journey is the window. */
+function followTimeZones(host: DesktopHost, runtimeHost: Lazy<ShellAgentRuntimeHost>): void {
+  host.shell.requests.on(DESKTOP_TIME_ZONE_CHANNEL, (timeZone) => {
+    if (!isNamedTimeZone(timeZone)) return;
+    followTimeZone(timeZone);
+    runtimeHost.current?.followTimeZone(timeZone);
+  });
+}
+
 export const workbench: StartStep = {
   name: "workbench",
   run(host) {
@@ -159,6 +171,7 @@ export const workbench: StartStep = {
     host.services.workbenchRun = async (input) => (await runtime.load()).run(input);
     connectLifecycle(host, runtimeHost);
     endConnectorsWithWorkspace(host, runtimeHost);
+    followTimeZones(host, runtimeHost);
     endTurnsWithMembership(host);
     for (const area of ["workbench/sessions", "work-messages/sessions", "workbench/agent-state"])
       host.memberFolder(area, async (owner, folder) => {

@@ -48,6 +48,9 @@ export const DESKTOP_NAVIGATION_GESTURE_CHANNEL = "shell:navigation-gesture";
 /** From the companion's page, which waits for the reply: whether the pet is being dragged. */
 export const DESKTOP_DIGITAL_COMPANION_PET_DRAG_CHANNEL = "digitalCompanion:pet-drag";
 
+/** From pages: the time zone in which the user is now. */
+export const DESKTOP_TIME_ZONE_CHANNEL = "app:time-zone";
+
 /** From pages: the text that the page event of this name carries, for the diagnostics log. */
 export const DESKTOP_HOME_DIAGNOSTIC_CHANNEL = "diagnostics:home-operation";
 export const DESKTOP_HOME_DIAGNOSTIC_EVENT = "corvane:home-diagnostic";

@@ -6,6 +6,7 @@ import {
   CORVANE_END_CONNECTORS_METHOD,
   CORVANE_MEMORY_FORGOTTEN_METHOD,
   CORVANE_PROXY_CHANGED_METHOD,
+  CORVANE_TIME_ZONE_CHANGED_METHOD,
 } from "../../acp/protocol.ts";
 import { ChannelRouting } from "./channelRouting.ts";
 import { AgentRuntimeProcess, processFailure } from "./runtimeProcess.ts";
@@ -149,6 +150,11 @@ export class ShellAgentRuntimeHost implements ChannelHost {
   /** Ends the connectors that conversations hold between their turns: those of one session, or all. */
   endConnectors(sessionId?: string): void {
     this.#notify(CORVANE_END_CONNECTORS_METHOD, { sessionId });
+  }
+
+  /** A runtime that starts later finds the new one by itself. */
+  followTimeZone(timeZone: string): void {
+    this.#notify(CORVANE_TIME_ZONE_CHANGED_METHOD, { timeZone });
   }
 
   /** Takes these facts about the user out of all open conversations. */
