@@ -38,7 +38,7 @@ test("the pages' file chooser is observed when it is the skill hub's", async () 
 });
 
 test("the host hears of another time zone before the next request, and of each one once", () => {
-  vi.useFakeTimers({ now: 0 });
+  vi.useFakeTimers({ now: 0, toFake: ["Date", "setInterval"] });
   const options = Intl.DateTimeFormat().resolvedOptions();
   const zone = vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions");
   const sent: unknown[] = [];
