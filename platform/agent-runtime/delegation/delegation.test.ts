@@ -31,7 +31,7 @@ const LIMITS: DelegationLimits = {
   maxWallClock: "PT30M",
 };
 
-const A_DOLLAR_A_TOKEN = { inputPerMillion: 1_000_000, outputPerMillion: 1_000_000 };
+const A_DOLLAR_A_TOKEN = { mode: "PRICED", inputPerMillion: 1_000_000, outputPerMillion: 1_000_000 };
 
 /** A delegate with a model of its own that gives these replies. */
 async function worker(id: string, replies: readonly Reply[], more?: object) {
@@ -324,25 +324,24 @@ test.each([
   );
 });
 
-test.each([
-  [{ maxCost: 0.5, maxDurationMs: 60_000 }, write("a"), "budget for one run"],
-  [{ maxCost: 0, maxDurationMs: 50 }, hangs, "time for one run"],
-])("a sub-agent ends at its own budget %o", async (runBudget, reply, reason) => {
-  const spender = await worker("spender", [reply, "Done."], { runBudget, prices: A_DOLLAR_A_TOKEN });
+/** As the control plane refuses a call. */
+const refuses =
+  (code: string): Reply =>
+  (response) =>
+    response.writeHead(403).end(JSON.stringify({ error: { code, message: code } }));
+
+test.each<[string, Reply, object?]>([
+  ["budget for one run", refuses("AGENT_RUN_BUDGET_EXCEEDED")],
+  ["budget for this month", refuses("AGENT_BUDGET_EXCEEDED")],
+  ["time for one run", hangs, { runBudget: { maxDurationMs: 50 } }],
+])("a sub-agent ends when it has spent its %s", async (reason, reply, limits) => {
+  const spender = await worker("spender", [reply, "Done."], limits);
   const { prompt, toolResults, cwd } = await startConversation([
     { tool: "agent_run", input: { agentId: "spender", task: "Do it" } },
     "Over.",
   ]);
   await prompt("Go", { participants: [spender.delegate], requester: { locale: "en-US" } });
   expect([toolResults(), await readdir(cwd)]).toEqual([[expect.stringContaining(reason)], []]);
-});
-
-test("an answer that uses a budget up is kept", async () => {
-  const runBudget = { maxCost: 0.5, maxDurationMs: 60_000 };
-  const spender = await worker("spender", ["Done."], { runBudget, prices: A_DOLLAR_A_TOKEN });
-  const { prompt, runtime } = await startConversation([]);
-  expect(await prompt("Go", to(spender))).toMatchObject({ stopReason: "end_turn" });
-  expect([runtime.said(), runtime.extensions("messagePhase")]).toEqual(["Done.", ["final_answer"]]);
 });
 
 test("what a formal report has used counts against its supervisor's limits", async () => {

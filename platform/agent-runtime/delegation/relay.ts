@@ -1,5 +1,4 @@
 import type { HumanQuestion } from "@corvane/client-sdk/executions/records.ts";
-import { costOfTokens } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { MAX_DELEGATE_OUTPUT_LENGTH } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
@@ -48,10 +47,12 @@ export class Relay implements SessionChannel {
     // The work of its own delegates has passed a relay already.
     if (extension.actor) return this.#turn.update(update);
     if (isRecord(extension.modelCall)) {
-      const { inputTokens, outputTokens } = extension.modelCall;
-      const tokens = { inputTokens: Number(inputTokens), outputTokens: Number(outputTokens) };
-      this.#role.runBudget?.charge(costOfTokens(tokens, this.#role.delegate.prices));
-      return this.#charge(tokens);
+      const { inputTokens, cacheReadTokens, outputTokens } = extension.modelCall;
+      return this.#charge({
+        inputTokens: Number(inputTokens),
+        cacheReadTokens: Number(cacheReadTokens),
+        outputTokens: Number(outputTokens),
+      });
     }
     switch (update.sessionUpdate) {
       case "agent_message_chunk":

@@ -1,19 +1,19 @@
 import type { DelegateRunBudget } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { Translate } from "../texts/messages.ts";
 
-/** What a sub-agent itself may spend on one task. As in an execution, waiting for the user takes no time. */
+/**
+ * How long a sub-agent itself may work on one task. As in an execution, waiting for the user takes no time. What it may
+ * cost is up to the control plane, which refuses its next call.
+ */
 export class RunBudget implements Disposable {
-  readonly #maxCost: number;
   readonly #translate: Translate;
   readonly #exhausted = new AbortController();
-  #cost = 0;
   #remainingMs: number;
   #runningSince = 0;
   #waits = 0;
   #clock: NodeJS.Timeout | undefined;
 
-  constructor({ maxCost, maxDurationMs }: DelegateRunBudget, translate: Translate) {
-    this.#maxCost = maxCost;
+  constructor({ maxDurationMs }: DelegateRunBudget, translate: Translate) {
     this.#remainingMs = maxDurationMs;
     this.#translate = translate;
     this.#startClock();
@@ -21,11 +21,6 @@ export class RunBudget implements Disposable {
 
   get signal(): AbortSignal {
     return this.#exhausted.signal;
-  }
-
-  charge(cost: number): void {
-    this.#cost += cost;
-    if (this.#maxCost > 0 && this.#cost > this.#maxCost) this.#exhaust("runCostBudget");
   }
 
   async waitForUser<Result>(reply: Promise<Result>): Promise<Result> {
@@ -42,11 +37,8 @@ export class RunBudget implements Disposable {
 
   #startClock(): void {
     this.#runningSince = performance.now();
-    this.#clock = setTimeout(() => this.#exhaust("runTimeBudget"), Math.max(0, this.#remainingMs)).unref();
-  }
-
-  #exhaust(limit: "runCostBudget" | "runTimeBudget"): void {
-    this.#exhausted.abort(new Error(this.#translate(limit)));
+    const exhaust = () => this.#exhausted.abort(new Error(this.#translate("runTimeBudget")));
+    this.#clock = setTimeout(exhaust, Math.max(0, this.#remainingMs)).unref();
   }
 
   [Symbol.dispose](): void {

@@ -1,9 +1,12 @@
 import type { DelegationLimits } from "@corvane/client-sdk/agents/workers.ts";
-import { costOfTokens, type TokenPrices } from "@corvane/client-sdk/modelProviders/pricing.ts";
+import { costOfCall, type ModelPricing } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import type { Translate } from "../texts/messages.ts";
 
 type CountedLimit = "maxTokens" | "maxToolCalls" | "maxCost";
-export type Spending = Readonly<Record<"inputTokens" | "outputTokens" | "toolCalls", number>>;
+/** The input tokens include those that the provider had cached. */
+export type Spending = Readonly<
+  Record<"inputTokens" | "cacheReadTokens" | "outputTokens" | "toolCalls", number>
+>;
 
 const DURATION = /^P(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:([\d.]+)S)?)?$/;
 /** Longer timers fire at once. */
@@ -42,12 +45,15 @@ export class TeamBudget implements Disposable {
   }
 
   charge(
-    { inputTokens = 0, outputTokens = 0, toolCalls = 0 }: Partial<Spending>,
-    prices?: TokenPrices,
+    { inputTokens = 0, cacheReadTokens = 0, outputTokens = 0, toolCalls = 0 }: Partial<Spending>,
+    prices: ModelPricing | undefined,
   ): void {
     this.#add("maxTokens", inputTokens + outputTokens);
     this.#add("maxToolCalls", toolCalls);
-    if (this.limits.maxCost > 0) this.#add("maxCost", costOfTokens({ inputTokens, outputTokens }, prices));
+    if (this.limits.maxCost === 0) return;
+    const tokens = { inputTokens: inputTokens - cacheReadTokens, cacheReadTokens, outputTokens };
+    // Where people set the limit, they read which models have no price.
+    this.#add("maxCost", costOfCall(tokens, prices)?.cost ?? 0);
   }
 
   #add(limit: CountedLimit, amount: number): void {

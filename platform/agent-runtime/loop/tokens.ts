@@ -59,8 +59,10 @@ export function callUsageOf(response: ModelResponse, estimatedInput: number): Mo
   const { text, thought, tools, tokens } = response;
   const outputTokens =
     response.outputTokens ?? tokensOfText(text + thought + tools.map(({ input }) => input).join(""));
+  const inputTokens = Math.round(tokens === undefined ? estimatedInput : Math.max(tokens - outputTokens, 0));
   return {
-    inputTokens: Math.round(tokens === undefined ? estimatedInput : Math.max(tokens - outputTokens, 0)),
+    inputTokens,
+    cacheReadTokens: Math.min(response.cacheReadTokens ?? 0, inputTokens),
     outputTokens: Math.round(outputTokens),
     estimated: response.outputTokens === undefined,
   };

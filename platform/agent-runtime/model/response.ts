@@ -1,5 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { isRecord, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isCount,
+  isRecord,
+  recordsIn,
+  valueAt,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import type { ToolRequest } from "../sessions/conversation.ts";
 import { ThoughtTags } from "./thoughtTags.ts";
 
@@ -18,6 +24,8 @@ export interface ModelResponse {
   readonly tokens: number | undefined;
   /** How many of them belong to this response. */
   readonly outputTokens?: number | undefined;
+  /** How many the provider had cached, which cost less. */
+  readonly cacheReadTokens?: number;
 }
 
 /** A tool call as far as it has come. */
@@ -53,6 +61,7 @@ export class ResponseReader {
   #finish = "";
   #tokens: number | undefined;
   #outputTokens: number | undefined;
+  #cacheReadTokens = 0;
 
   constructor(listener: Listener) {
     this.#listener = listener;
@@ -75,6 +84,8 @@ export class ResponseReader {
       this.#tokens = chunk.usage.total_tokens;
       if (typeof chunk.usage.completion_tokens === "number")
         this.#outputTokens = chunk.usage.completion_tokens;
+      const cached = valueAt(chunk.usage, "prompt_tokens_details", "cached_tokens");
+      if (isCount(cached)) this.#cacheReadTokens = cached;
     }
     const [choice] = recordsIn(chunk.choices);
     if (!choice) return;
@@ -125,6 +136,7 @@ export class ResponseReader {
       finish: this.#finish,
       tokens: this.#tokens,
       outputTokens: this.#outputTokens,
+      cacheReadTokens: this.#cacheReadTokens,
     };
   }
 }

@@ -200,6 +200,8 @@ export const runtimeEventUpdate = (runtime: RuntimeEvent): object => ({
 
 export interface ModelCallUsage {
   readonly inputTokens: number;
+  /** Of them. */
+  readonly cacheReadTokens: number;
   readonly outputTokens: number;
   readonly estimated: boolean;
 }

@@ -18,7 +18,7 @@ export async function answerOffering(
   const upstream = upstreamOf(plane, offering);
   const names = { provider: offering.configuration.provider, model: offering.name };
   requireModelAllowed(plane, caller, names, () => [{ role: "user", content }]);
-  const meter = beginOfferingCall(plane, caller, offering, { source: "PLATFORM" });
+  const meter = await beginOfferingCall(plane, caller, offering, { source: "PLATFORM" });
   const answer = await answerChat(upstream, content, signal, options);
   meter(countTokens(answer.usage, () => textBytes(content), Buffer.byteLength(answer.text)));
   return answer;

@@ -1,29 +1,25 @@
-import { parseModelPricingSettings, type ModelPricing } from "@corvane/client-sdk/modelProviders/pricing.ts";
-import { isCount, isString, ownValue, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isCount, isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { createParser } from "eventsource-parser";
 import { StreamedResponse, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { beginModelCall, type CallTokens, type ModelCall } from "../usage/services.ts";
 import type { ChatRequest } from "./chatRequest.ts";
-import type { Configuration } from "./configurations.ts";
 import { requireModelAllowed } from "./guardedCalls.ts";
 import type { Offering } from "./offerings.ts";
+import { pricingOf } from "./prices.ts";
 
 export type ModelCallMeter = (tokens: CallTokens) => void;
 
-export const pricingOf = ({ settings }: Configuration, model: string): ModelPricing | undefined =>
-  ownValue(parseModelPricingSettings(settings["modelPricing"] ?? ""), model);
-
 /** Throws if the call is refused. */
-export const beginOfferingCall = (
+export const beginOfferingCall = async (
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { configuration, name }: Pick<Offering, "configuration" | "name">,
+  offering: Offering,
   purpose: Pick<ModelCall, "source" | "usageContext">,
-): ModelCallMeter =>
+): Promise<ModelCallMeter> =>
   plane.service(beginModelCall)(caller, {
-    provider: configuration.provider,
-    model: name,
-    pricing: pricingOf(configuration, name),
+    provider: offering.configuration.provider,
+    model: offering.name,
+    pricing: await pricingOf(plane, offering),
     ...purpose,
   });
 
@@ -39,7 +35,8 @@ export function beginMediaCall(
 ): () => void {
   const names = { provider: offering.configuration.provider, model: offering.name };
   requireModelAllowed(plane, caller, names, messages);
-  const meter = beginOfferingCall(plane, caller, offering, { source: "PLATFORM" });
+  const call = { ...names, pricing: undefined, source: "PLATFORM" } as const;
+  const meter = plane.service(beginModelCall)(caller, call);
   return () => meter({ inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 });
 }
 

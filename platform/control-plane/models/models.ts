@@ -6,7 +6,6 @@ import {
 } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { STEP_RULES_HEADER } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { MODEL_PURPOSES } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { USAGE_SOURCES } from "@corvane/client-sdk/usage/reportQuery.ts";
 import { isOneOf, ownValue, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -30,11 +29,12 @@ import {
 import { summarizeContent } from "./contentSummaries.ts";
 import { callSignal, requireModelAllowed, waitForPause } from "./guardedCalls.ts";
 import { rulesNames } from "./labels.ts";
-import { metered, pricingOf } from "./metering.ts";
+import { metered } from "./metering.ts";
 import { capabilityMatrix, hasVision } from "./modelTraits.ts";
 import { findOffering, listOfferings, mayUse, upstreamOf, type Offering } from "./offerings.ts";
 import { purposeReferences, purposesMigration, resolvePurpose } from "./purposes.ts";
 import { modelReferences } from "./references.ts";
+import { allPrices, pricingOf } from "./prices.ts";
 import { completeByRules, RULES_MODEL } from "./rulesChat.ts";
 import { generateTitle } from "./titles.ts";
 import { chatError, forwardChat } from "./upstream/forwardChat.ts";
@@ -128,12 +128,13 @@ export const models = controlPlaneModule({
       return [...Map.groupBy(usable, ({ connection }) => connection).values()].map(availableRecord);
     },
 
-    listModelPricesV1: (caller) =>
+    listModelPricesV1: async (caller) =>
       Object.fromEntries(
-        listConfigurations(plane, caller, "CHAT").map(({ provider, settings }) => [
-          provider,
-          parseModelPricingSettings(settings["modelPricing"] ?? ""),
-        ]),
+        await Promise.all(
+          listConfigurations(plane, caller, "CHAT").map(
+            async (configuration) => [configuration.provider, await allPrices(plane, configuration)] as const,
+          ),
+        ),
       ),
 
     listWebSearchServicesV1: (caller) =>
@@ -153,7 +154,7 @@ export const models = controlPlaneModule({
       summary: await summarizeContent(plane, caller, request),
     }),
 
-    completeChatV1: (caller, _tenantId, _workspaceId, provider, content, context, source) => {
+    completeChatV1: async (caller, _tenantId, _workspaceId, provider, content, context, source) => {
       const chat = new ChatRequest(content);
       const name = chat.model;
       const offering = findOffering(plane, caller, "CHAT", provider, name);
@@ -164,12 +165,11 @@ export const models = controlPlaneModule({
         usageContext: parseJson(context),
       };
       if (offering) {
-        const pricing = pricingOf(offering.configuration, name);
-        return mayUse(offering, caller)
-          ? callMetered(plane, caller, chat, { ...call, pricing }, () =>
-              forwardChat(upstreamOf(plane, offering), chat, callSignal(plane, caller)),
-            )
-          : chatError(403, "MODEL_USAGE_DENIED");
+        if (!mayUse(offering, caller)) return chatError(403, "MODEL_USAGE_DENIED");
+        const pricing = await pricingOf(plane, offering);
+        return callMetered(plane, caller, chat, { ...call, pricing }, () =>
+          forwardChat(upstreamOf(plane, offering), chat, callSignal(plane, caller)),
+        );
       }
       // Conversations that began with it may go on.
       if (provider !== RULES_PROVIDER || name !== RULES_MODEL) return chatError(404, "MODEL_NOT_AVAILABLE");

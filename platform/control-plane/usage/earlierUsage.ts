@@ -1,6 +1,7 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { findConfiguration } from "../models/configurations.ts";
-import { pricingOf } from "../models/metering.ts";
+import { ownPrices } from "../models/prices.ts";
 import { RULES_MODEL } from "../models/rulesChat.ts";
 import type { ControlPlane } from "../module.ts";
 import { insertCall } from "./ledger.ts";
@@ -37,7 +38,8 @@ function add(plane: ControlPlane, call: EarlierCall): void {
     outputTokens: call.outputTokens,
     cacheReadTokens: 0,
     cacheWriteTokens: 0,
-    pricing: model === RULES_MODEL ? { mode: "FREE" } : configuration && pricingOf(configuration, model),
+    pricing:
+      model === RULES_MODEL ? { mode: "FREE" } : configuration && ownValue(ownPrices(configuration), model),
     usedAt,
     elapsedMillis: Math.max(0, usedAt - Date.parse(call.startedAt)),
   });

@@ -97,10 +97,10 @@ export interface LedgerEntry extends Subject, CallTokens {
   readonly pricing: ModelCall["pricing"];
 }
 
-/** Returns its cost. */
-export function insertCall({ sql }: ControlPlane, entry: LedgerEntry): number {
+/** Returns its cost, if the model has a price. */
+export function insertCall({ sql }: ControlPlane, entry: LedgerEntry): number | undefined {
   const { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens, pricing } = entry;
-  const { cost, cacheSavings, isPriced } = costOfCall(entry, pricing);
+  const known = costOfCall(entry, pricing);
   const total = inputTokens + outputTokens + cacheReadTokens + cacheWriteTokens;
   // The update changes nothing, but makes an existing row return its id.
   const subject = sql.get`INSERT INTO usage_subjects
@@ -111,8 +111,8 @@ export function insertCall({ sql }: ControlPlane, entry: LedgerEntry): number {
   sql.run`INSERT INTO model_calls (subject_id, used_at, input_tokens, output_tokens, cache_read_tokens,
       cache_write_tokens, unpriced_tokens, elapsed_ms, cost, cache_savings)
     VALUES (${subject?.["id"] as number}, ${entry.usedAt}, ${inputTokens}, ${outputTokens}, ${cacheReadTokens},
-      ${cacheWriteTokens}, ${isPriced ? 0 : total}, ${entry.elapsedMillis}, ${cost}, ${cacheSavings})`;
-  return cost;
+      ${cacheWriteTokens}, ${known ? 0 : total}, ${entry.elapsedMillis}, ${known?.cost ?? 0}, ${known?.cacheSavings ?? 0})`;
+  return known?.cost;
 }
 
 function placeOf(plane: ControlPlane, caller: WorkspaceCaller, execution: ExecutionRecord) {

@@ -35,8 +35,8 @@ export interface RecordedCall extends WorkerRun {
   readonly model: string;
   readonly startedAt: number;
   readonly endedAt: number;
-  /** In US dollars. */
-  readonly cost: number;
+  /** In US dollars; undefined without a price. */
+  readonly cost: number | undefined;
   /** The run is an execution, which counts itself. */
   readonly isExecution: boolean;
 }
@@ -56,9 +56,9 @@ export const modelCallWorkers =
 export const modelCallObservers =
   serviceKey<(caller: WorkspaceCaller, call: RecordedCall) => void>("modelCallObservers");
 
-/** Called in the transaction that records any call, with its cost in US dollars. */
+/** Called in the transaction that records any call, with its cost in US dollars if the model has a price. */
 export const modelCostObservers =
-  serviceKey<(caller: WorkspaceCaller, cost: number) => void>("modelCostObservers");
+  serviceKey<(caller: WorkspaceCaller, cost: number | undefined) => void>("modelCostObservers");
 
 /** What a worker or a runtime has used, as a table for a FROM clause. Times are in milliseconds. */
 export const callsOf = (

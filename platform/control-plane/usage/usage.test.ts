@@ -40,8 +40,8 @@ async function startUsage() {
         }),
       },
     });
-  const call = async (name: string, context?: object, source?: string) => {
-    const path = `/v1/tenants/${tenantId}/workspaces/${workspaceId}/model-providers/gateway/CUSTOM/chat/completions`;
+  const call = async (name: string, context?: object, source?: string, provider = "CUSTOM") => {
+    const path = `/v1/tenants/${tenantId}/workspaces/${workspaceId}/model-providers/gateway/${provider}/chat/completions`;
     const response = await fetch(plane.baseUrl() + path, {
       method: "POST",
       headers: {
@@ -69,6 +69,7 @@ async function startUsage() {
   return {
     ...place,
     token,
+    model: model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL,
     setPrice,
     call,
     report: (change?: Partial<UsageReportQuery>): Promise<UsageReport> =>
@@ -133,6 +134,39 @@ test("each call counts once, at its price of that time, on every page, and outli
   expect(daily.map(({ date }) => date)).toEqual(["2026-05-04", "2026-05-05"]);
   expect(byModel.map(({ pricingStatus }) => pricingStatus).toSorted()).toEqual(["PRICED", "UNPRICED"]);
   expect((await report({ attribution: "AGENT" })).rows[0]).toMatchObject({ id: employee.id, calls: 2 });
+});
+
+test("a model has its list price until somebody sets one, and a conversation's run ends at its limit", async () => {
+  const { client, plane, scope, token, call, model } = await startUsage();
+  const { tenantId, workspaceId } = scope;
+  const connect = (settings = {}) =>
+    connectTestModel(plane, scope, {
+      provider: "DEEPSEEK",
+      baseUrl: model,
+      models: ["deepseek-chat", "unheard-of"],
+      settings,
+    });
+  const prices = async () => (await client.listModelPricesV1(tenantId, workspaceId, token()))["DEEPSEEK"];
+  connect();
+  expect(Object.keys((await prices()) ?? {})).toEqual(["deepseek-chat"]);
+  expect((await prices())?.["deepseek-chat"]?.inputPerMillion).toBeGreaterThan(0);
+
+  const agent = await client.createDigitalEmployeeV1(tenantId, workspaceId, testAgent("Ada"), token());
+  const budget = {
+    monthlyCostBudget: 0,
+    perRunCostBudget: 1,
+    currency: "USD",
+    latencyBudgetMillis: 86_400_000,
+  };
+  const path = [tenantId, workspaceId, agent.id] as const;
+  await client.updateAgentBudgetV1(...path, `"${agent.version}"`, budget, token());
+  const run = (runId: string) => call("deepseek-chat", { workerId: agent.id, runId }, undefined, "DEEPSEEK");
+  expect(await run("turn-1")).toBe(200);
+  expect(await run("turn-1")).toBe(200);
+  const dear = { mode: "PRICED", inputPerMillion: 5000, outputPerMillion: 0 };
+  const modelPricing = { "deepseek-chat": { ...dear, cacheReadPerMillion: 0, cacheWritePerMillion: 0 } };
+  connect({ modelPricing: JSON.stringify(modelPricing) });
+  expect([await run("turn-1"), await run("turn-1"), await run("turn-2")]).toEqual([200, 403, 200]);
 });
 
 test("speech and pictures count as calls whose price is unknown", async () => {

@@ -64,6 +64,8 @@ export interface WorkerStatistics {
   readonly averageDurationMillis: number;
   /** Of the models that have a price in the budget's currency. */
   readonly monthCost: number;
+  /** What the models without one have used. Older control planes don't say. */
+  readonly monthUnpricedTokens?: number;
 }
 
 export interface ModelHealth {

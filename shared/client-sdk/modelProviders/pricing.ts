@@ -15,28 +15,33 @@ export type ModelPricing = { readonly mode: string } & {
 };
 export type ModelPricingSettings = Readonly<Record<string, ModelPricing>>;
 
-export type TokenPrices = Pick<ModelPricing, "inputPerMillion" | "outputPerMillion">;
-
-/** In US dollars. A model without a price costs nothing. */
-export const costOfTokens = (
-  { inputTokens, outputTokens }: Readonly<Record<"inputTokens" | "outputTokens", number>>,
-  { inputPerMillion = 0, outputPerMillion = 0 }: TokenPrices = {},
-): number => (inputTokens * inputPerMillion + outputTokens * outputPerMillion) / 1_000_000;
-
 type CallTokens = Readonly<
-  Record<"inputTokens" | "outputTokens" | "cacheReadTokens" | "cacheWriteTokens", number>
+  Partial<Record<"inputTokens" | "outputTokens" | "cacheReadTokens" | "cacheWriteTokens", number>>
 >;
 
-/** In US dollars. `cacheSavings` is what the cached tokens would have cost more, or less, as ordinary input. */
-export function costOfCall(tokens: CallTokens, pricing: ModelPricing | undefined) {
-  const isPriced = pricing?.mode === "PRICED" || pricing?.mode === "FREE";
-  if (pricing?.mode !== "PRICED") return { isPriced, cost: 0, cacheSavings: 0 };
-  const { cacheReadTokens, cacheWriteTokens } = tokens;
-  const { inputPerMillion = 0, cacheReadPerMillion = 0, cacheWritePerMillion = 0 } = pricing;
+export interface CallCost {
+  readonly cost: number;
+  /** What the cached tokens would have cost more, or less, as ordinary input. */
+  readonly cacheSavings: number;
+}
+
+export const isPriced = (pricing: ModelPricing | undefined): pricing is ModelPricing =>
+  pricing?.mode === "PRICED" || pricing?.mode === "FREE";
+
+/** In US dollars; undefined without a price, since what is unknown may cost anything. */
+export function costOfCall(tokens: CallTokens, pricing: ModelPricing | undefined): CallCost | undefined {
+  if (!isPriced(pricing)) return undefined;
+  if (pricing.mode === "FREE") return { cost: 0, cacheSavings: 0 };
+  const { inputTokens = 0, outputTokens = 0, cacheReadTokens = 0, cacheWriteTokens = 0 } = tokens;
+  const {
+    inputPerMillion = 0,
+    outputPerMillion = 0,
+    cacheReadPerMillion = 0,
+    cacheWritePerMillion = 0,
+  } = pricing;
   const cached = cacheReadTokens * cacheReadPerMillion + cacheWriteTokens * cacheWritePerMillion;
   return {
-    isPriced,
-    cost: costOfTokens(tokens, pricing) + cached / 1_000_000,
+    cost: (inputTokens * inputPerMillion + outputTokens * outputPerMillion + cached) / 1_000_000,
     cacheSavings: ((cacheReadTokens + cacheWriteTokens) * inputPerMillion - cached) / 1_000_000,
   };
 }

@@ -1,6 +1,6 @@
 import type { DelegationLimits, WorkerKind } from "../agents/workers.ts";
 import type { ExecutionUsage, HumanQuestion } from "../executions/records.ts";
-import type { TokenPrices } from "../modelProviders/pricing.ts";
+import type { ModelPricing } from "../modelProviders/pricing.ts";
 import type { WorkbenchAgentActor } from "./history.ts";
 import type { WorkbenchSquadRouting } from "./squads.ts";
 
@@ -46,8 +46,6 @@ export interface SquadRouting extends WorkbenchSquadRouting {
 }
 
 export interface DelegateRunBudget {
-  /** In US dollars; 0 is no limit. */
-  readonly maxCost: number;
   readonly maxDurationMs: number;
 }
 
@@ -85,7 +83,7 @@ export interface AcpAgentDelegate extends Partial<DelegateModel> {
   /** Only an execution has this worker's instructions. */
   readonly prefersFormalRun?: true;
   /** Of its own model. */
-  readonly prices?: TokenPrices;
+  readonly prices?: ModelPricing;
   readonly runBudget?: DelegateRunBudget;
   /** They hold for all the work below this digital employee. */
   readonly delegationLimits?: DelegationLimits;

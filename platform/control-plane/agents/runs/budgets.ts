@@ -1,3 +1,4 @@
+import type { WorkerStatistics } from "@corvane/client-sdk/agents/activity.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { line } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
@@ -8,16 +9,28 @@ import { requireInvokable } from "../access.ts";
 import type { Member } from "../services.ts";
 import type { Worker } from "../store.ts";
 
-/** Of the calendar month, in UTC. */
-export function monthCost(plane: ControlPlane, { id }: Worker): number {
+/** Of the calendar month, in UTC. What has no price is missing in the cost. */
+export function monthUsage(plane: ControlPlane, { id }: Worker) {
   const today = new Date(plane.now());
   const calls = callsOf("worker", id, Date.UTC(today.getUTCFullYear(), today.getUTCMonth()));
-  return allRows(plane, fragment`SELECT total(cost) AS cost FROM ${calls}`)[0]?.["cost"] as number;
+  const [sums] = allRows(
+    plane,
+    fragment`SELECT total(cost) AS monthCost, total(unpriced_tokens) AS monthUnpricedTokens FROM ${calls}`,
+  );
+  return sums as unknown as Pick<WorkerStatistics, "monthCost" | "monthUnpricedTokens">;
 }
 
 export function requireMonthlyBudget(plane: ControlPlane, worker: Worker): void {
   const limit = worker.budget?.monthlyCostBudget ?? 0;
-  if (limit > 0 && monthCost(plane, worker) >= limit) throw new ApiError(409, "AGENT_BUDGET_EXCEEDED");
+  if (limit > 0 && monthUsage(plane, worker).monthCost >= limit)
+    throw new ApiError(409, "AGENT_BUDGET_EXCEEDED");
+}
+
+/** In a conversation, one turn is a run. */
+export function isRunSpent({ sql }: ControlPlane, { id, budget }: Worker, runId: string): boolean {
+  const limit = budget?.perRunCostBudget ?? 0;
+  const run = sql.get`SELECT cost FROM worker_runs WHERE worker_id = ${id} AND run_id = ${runId}`;
+  return limit > 0 && Number(run?.["cost"] ?? 0) > limit;
 }
 
 const usageContextSchema = z.lazy(() => {
@@ -52,5 +65,7 @@ export const workerOfCall =
     const run = runNamedBy(plane, member, usageContext);
     if (!run) return undefined;
     requireMonthlyBudget(plane, run.worker);
+    if (run.runId !== undefined && isRunSpent(plane, run.worker, run.runId))
+      throw new ApiError(409, "AGENT_RUN_BUDGET_EXCEEDED");
     return { workerId: run.worker.id, runId: run.runId };
   };

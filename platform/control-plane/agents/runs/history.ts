@@ -14,7 +14,7 @@ import { pageByNumber, type NumberedPageRequest } from "../../storage/paging.ts"
 import { workItemRecords, type WorkItem } from "../../workItems/services.ts";
 import { toPage } from "../directory.ts";
 import type { Worker } from "../store.ts";
-import { monthCost } from "./budgets.ts";
+import { monthUsage } from "./budgets.ts";
 import { sumUsage } from "./usage.ts";
 
 const HAS_FAILED = fragment`state IN ('FAILED', 'EXPIRED')`;
@@ -56,6 +56,8 @@ export function runPage(
   return { ...page, runs };
 }
 
+type RunStatistics = Omit<WorkerStatistics, "monthCost" | "monthUnpricedTokens">;
+
 export function statisticsOf(plane: ControlPlane, worker: Worker): WorkerStatistics {
   const [row] = allRows(
     plane,
@@ -66,7 +68,7 @@ export function statisticsOf(plane: ControlPlane, worker: Worker): WorkerStatist
         UNION ALL SELECT 'CONVERSATION', started_at, ended_at
           FROM worker_runs WHERE worker_id = ${worker.id} AND NOT is_execution)`,
   );
-  return { ...(row as unknown as Omit<WorkerStatistics, "monthCost">), monthCost: monthCost(plane, worker) };
+  return { ...(row as unknown as RunStatistics), ...monthUsage(plane, worker) };
 }
 
 export function tokenUsageOf(

@@ -6,6 +6,7 @@ import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
 import { callsOf, type RecordedCall } from "../../usage/services.ts";
 import { findWorker, type Worker } from "../store.ts";
+import { isRunSpent } from "./budgets.ts";
 
 /** The model calls that workers made as sub-agents, until the usage ledger took them over. */
 export const CREATE_CONVERSATION_USAGE = `
@@ -72,14 +73,12 @@ export const observeCall =
       !sql.get`SELECT 1 FROM worker_runs WHERE worker_id = ${workerId} AND run_id = ${runId}`;
     if (runId !== undefined) {
       sql.run`INSERT INTO worker_runs
-        VALUES (${workerId}, ${runId}, ${Number(call.isExecution)}, ${start}, ${end}, ${call.model}, ${call.cost})
+        VALUES (${workerId}, ${runId}, ${Number(call.isExecution)}, ${start}, ${end}, ${call.model}, ${call.cost ?? 0})
         ON CONFLICT DO UPDATE SET ended_at = excluded.ended_at, cost = cost + excluded.cost`;
     }
     if (call.isExecution) {
-      const limit = worker.budget?.perRunCostBudget ?? 0;
-      const run = sql.get`SELECT cost FROM worker_runs WHERE worker_id = ${workerId} AND run_id = ${runId ?? ""}`;
-      if (runId === undefined || limit === 0 || (run?.["cost"] as number) <= limit) return;
-      plane.afterCommit(() => plane.service(executionQueue).cancel(runId, "AGENT_BUDGET_EXCEEDED"));
+      if (runId !== undefined && isRunSpent(plane, worker, runId))
+        plane.afterCommit(() => plane.service(executionQueue).cancel(runId, "AGENT_BUDGET_EXCEEDED"));
       return;
     }
     sql.run`UPDATE workers SET run_count = run_count + ${Number(isNew)}, last_activity_at = ${end}

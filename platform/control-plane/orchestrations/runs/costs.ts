@@ -65,8 +65,14 @@ function runOfSession(plane: ControlPlane, sessionId: string): StoredRun | undef
   return source.type === RUN_EXECUTION_SOURCE && source.id ? findRun(plane, source.id) : undefined;
 }
 
-export function recordRunCost(plane: ControlPlane, { sessionId }: WorkspaceCaller, cost: number): void {
-  const run = cost > 0 ? runOfSession(plane, sessionId) : undefined;
+export function recordRunCost(
+  plane: ControlPlane,
+  { sessionId }: WorkspaceCaller,
+  cost: number | undefined,
+): void {
+  // Where people set the limits, they read which models have no price.
+  if (cost === undefined || cost === 0) return;
+  const run = runOfSession(plane, sessionId);
   if (!run) return;
   const { workspaceId } = run;
   const micros = cost * MICROS_PER_USD;

@@ -74,7 +74,7 @@ test("a delegate carries its budget and its model's price", async () => {
   const budget = { monthlyCostBudget: 0, perRunCostBudget: 2, currency: "USD", latencyBudgetMillis: 5000 };
   await owner.agents.updateBudget(workspaceId, id, 1, budget);
   expect(await (await join("MEMBER")).agents.resolve(workspaceId, [id])).toMatchObject([
-    { prices, runBudget: { maxCost: 2, maxDurationMs: 5000 } },
+    { prices, runBudget: { maxDurationMs: 5000 } },
   ]);
 });
 

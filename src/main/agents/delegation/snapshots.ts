@@ -27,11 +27,15 @@ export async function loadModelCatalogue(
   client: AgentsContext["client"],
   { tenantId, workspaceId, bearer }: AgentServiceScope,
 ): Promise<ModelCatalogue> {
-  const [providers, prices] = await Promise.all([
-    client.listAvailableModelsV1(tenantId, workspaceId, bearer),
-    client.listModelPricesV1(tenantId, workspaceId, bearer),
-  ]);
-  return { providers, prices };
+  try {
+    const [providers, prices] = await Promise.all([
+      client.listAvailableModelsV1(tenantId, workspaceId, bearer),
+      client.listModelPricesV1(tenantId, workspaceId, bearer),
+    ]);
+    return { providers, prices };
+  } catch (cause) {
+    throw new Error("WORKBENCH_MODEL_CATALOG_UNAVAILABLE", { cause });
+  }
 }
 
 export const scopeDenied = () => new Error("DESKTOP_AGENT_DELEGATION_SCOPE_DENIED");
@@ -93,7 +97,7 @@ export async function snapshotWorker(
     configurationVersion: worker.version,
     skills: await sources.resolveSkillSummaries(scope, id, workerKind, invocation),
     prefersFormalRun: (allowedActions.includes("USE") && !seesInstructions) || undefined,
-    runBudget: budget && { maxCost: budget.perRunCostBudget, maxDurationMs: budget.latencyBudgetMillis },
+    runBudget: budget && { maxDurationMs: budget.latencyBudgetMillis },
   });
 }
 
@@ -109,10 +113,14 @@ export function workerSnapshots({ client, target }: AgentsContext, sources: Snap
     const { path, bearer } = scope;
     const below = ({ rootWorkerId, rootVersion }: EmployeeInvocation, workerId: string) =>
       [...path, rootWorkerId, workerId, strongEtag(rootVersion), bearer] as const;
-    const catalogue = loadModelCatalogue(client, scope).catch(() => ({ providers: [], prices: {} }));
+    const catalogue = loadModelCatalogue(client, scope);
+    // Without a model of its own, a worker runs as an execution.
+    const optional = catalogue.catch(() => ({ providers: [], prices: {} }));
 
     async function snapshot(worker: Agent, employeeInvocation: EmployeeInvocation | undefined) {
-      const delegate = await snapshotWorker(sources, scope, await catalogue, worker, employeeInvocation);
+      // A team's limit in money would count nothing without prices.
+      const models = await (employeeInvocation ? catalogue : optional);
+      const delegate = await snapshotWorker(sources, scope, models, worker, employeeInvocation);
       const { workerKind, parameters } = worker;
       const orchestrations =
         workerKind === "DIGITAL_EMPLOYEE" ? employeeOrchestrationInstructions(parameters) : "";

@@ -110,9 +110,7 @@ export function squadSnapshots({ client, target }: AgentsContext, sources: Snaps
         squadIds.map((id) => client.getSquadV1(...path, id, bearer).catch(denyMissing)),
       );
       if (squads.some(({ allowedActions }) => !allowedActions.includes("USE"))) throw scopeDenied();
-      const catalogue = await loadModelCatalogue(client, scope).catch((cause: unknown) => {
-        throw new Error("WORKBENCH_MODEL_CATALOG_UNAVAILABLE", { cause });
-      });
+      const catalogue = await loadModelCatalogue(client, scope);
       return Promise.all(squads.map((squad) => snapshotSquad(scope, catalogue, squad)));
     },
 
