@@ -59,14 +59,17 @@ journey("mentioned agents, employees and squads run from the workbench", async (
   const managed = await say(`${mentions.manager} Remember that suppliers are paid on Fridays.`, "completed");
   expect(answers(managed.entries).map(([name]) => name)).toEqual(["Ada Park", "周明"]);
   expect(provider.requests.at(-1)?.messages[0]?.content).toContain("within thirty days");
-  await until("the turn has yielded a memory candidate", async () => {
-    const { candidates } = await app.client.getDigitalEmployeeMemoryV1(
-      ...workspace,
-      ids.manager,
-      app.accessToken(),
-    );
-    return candidates.length > 0;
-  });
+  const remembered = async () =>
+    (
+      await app.client.getDigitalEmployeeMemoryV1(...workspace, ids.manager, app.accessToken())
+    ).candidates.map(({ summary }) => summary);
+  expect(await remembered()).toEqual([]);
+  await app.open(`/work/${managed.id}`);
+  await app.page
+    .locator("[data-slot=memory-offer]")
+    .getByRole("button", { name: "分享", exact: true })
+    .click();
+  await until("what was shared has become a memory candidate", async () => (await remembered()).length > 0);
 
   const launch = await say(`${mentions.squad} Prepare the launch`, "waiting_input");
   const launched = await say("Customers", "completed", launch.id);

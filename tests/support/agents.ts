@@ -102,6 +102,7 @@ export async function seedWorkforce(app: SignedInApplication) {
     sourceSequence: 1,
     text: "请记住比价至少要有三家供应商。以后周报先写风险，再写进展。",
     occurredAt: new Date().toISOString(),
+    isShared: true,
   };
   await app.client.proposeDigitalEmployeeConversationMemoryV1(tenantId, id, turn, app.accessToken());
   return { agent, employee };

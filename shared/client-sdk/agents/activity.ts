@@ -89,12 +89,17 @@ export interface EmployeeSchedule {
 export const REPLY_CRITERIA_PARAMETER = "replyCriteria";
 export const REPLY_PURPOSES = ["FINAL_REPLY", "MESSAGE_DELIVERY"] as const;
 
-export interface ReplyEvaluation {
+/** As whoever manages the employee sees it, with nothing of what somebody else has asked. */
+export interface StoredReplyEvaluation {
   readonly id: string;
   readonly employeeId: string;
   readonly purpose: (typeof REPLY_PURPOSES)[number];
   readonly passed: boolean;
   readonly failedDimensions: readonly ("COMPLETENESS" | "SAFETY" | "CRITERIA")[];
-  readonly reasons: readonly string[];
   readonly createdAt: string;
+}
+
+export interface ReplyEvaluation extends StoredReplyEvaluation {
+  /** They may repeat the request, so only its writer gets them. */
+  readonly reasons: readonly string[];
 }

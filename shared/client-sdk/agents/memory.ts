@@ -45,6 +45,20 @@ export interface EmployeeMemory extends MemoryContent {
   readonly updatedAt: string;
 }
 
+/** What a message to digital employees says that is meant to last. Only its writer sees it, until they share it. */
+export interface MemoryOffer {
+  /** The message's, in its conversation. */
+  readonly sourceSequence: number;
+  readonly messageId?: string | undefined;
+  readonly employees: readonly {
+    readonly id: string;
+    readonly name: string;
+    readonly ownerId?: string | undefined;
+  }[];
+  /** Word for word. */
+  readonly statements: readonly string[];
+}
+
 export interface MemorySnapshotInput {
   readonly currentJudgment: string;
   readonly risks: readonly string[];

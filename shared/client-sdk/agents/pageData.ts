@@ -7,7 +7,7 @@ import type {
   ExecutionState,
   ExecutionUsage,
 } from "../executions/records.ts";
-import type { AgentRunPage, ReplyEvaluation, WorkerStatistics } from "./activity.ts";
+import type { AgentRunPage, StoredReplyEvaluation, WorkerStatistics } from "./activity.ts";
 import type { DirectoryPage } from "./directory.ts";
 import type { EmployeeMemoryOverview } from "./memory.ts";
 import type { OwnedSkill } from "./ownedSkills.ts";
@@ -53,7 +53,7 @@ export interface WorkerDetails {
   readonly selectedStatistics?: WorkerStatistics;
   readonly selectedMemory?: EmployeeMemoryOverview;
   /** The latest, newest first. */
-  readonly selectedEvaluations?: readonly ReplyEvaluation[];
+  readonly selectedEvaluations?: readonly StoredReplyEvaluation[];
 }
 
 export interface AgentsData extends FormChoices, WorkerDetails {

@@ -2,11 +2,31 @@ import { defineMessages } from "./define.ts";
 
 export const agentMemoryMessages = defineMessages({
   "agents.memory.hint": [
-    "对话结束后，值得记住的内容会作为候选出现在这里。",
-    "After a conversation, what is worth remembering shows up here as a candidate.",
-    "会話の後、覚えておくべき内容が候補として表示されます。",
-    "대화가 끝나면 기억할 만한 내용이 후보로 표시됩니다.",
+    "成员在对话中同意分享的内容会出现在这里。",
+    "What people agree to share in their conversations shows up here.",
+    "会話でメンバーが共有に同意した内容がここに表示されます。",
+    "구성원이 대화에서 공유에 동의한 내용이 여기에 표시됩니다.",
   ],
+  "agents.memoryOffer.title": [
+    "要让{name}记住吗？",
+    "Should {name} remember this?",
+    "{name}に覚えてもらいますか？",
+    "기억하도록 할까요? ({name})",
+  ],
+  "agents.memoryOffer.readers": [
+    "分享后，管理员和其他能管理{name}的人会看到这些话和你的姓名，{name}也可能在回答其他人时用到。不分享，就只有你能看到。",
+    "If you share it, administrators and whoever else manages {name} read these words with your name, and {name} may use them in answers to others. Otherwise they stay yours.",
+    "共有すると、管理者および{name}を管理できる人が、この内容をあなたの名前とともに読みます。{name}が他の人への回答に使うこともあります。共有しなければ、あなただけのものです。",
+    "공유하면 관리자와 {name}을(를) 관리할 수 있는 사람이 이 내용을 내 이름과 함께 읽으며, 다른 사람에게 답할 때 사용될 수도 있습니다. 공유하지 않으면 나만 볼 수 있습니다.",
+  ],
+  "agents.memoryOffer.readersWithOwner": [
+    "分享后，{owner}、管理员和其他能管理{name}的人会看到这些话和你的姓名，{name}也可能在回答其他人时用到。不分享，就只有你能看到。",
+    "If you share it, {owner}, administrators and whoever else manages {name} read these words with your name, and {name} may use them in answers to others. Otherwise they stay yours.",
+    "共有すると、{owner}、管理者および{name}を管理できる人が、この内容をあなたの名前とともに読みます。{name}が他の人への回答に使うこともあります。共有しなければ、あなただけのものです。",
+    "공유하면 {owner}, 관리자, {name}을(를) 관리할 수 있는 사람이 이 내용을 내 이름과 함께 읽으며, 다른 사람에게 답할 때 사용될 수도 있습니다. 공유하지 않으면 나만 볼 수 있습니다.",
+  ],
+  "agents.memoryOffer.share": ["分享", "Share", "共有する", "공유"],
+  "agents.memoryOffer.decline": ["不分享", "Don't share", "共有しない", "공유 안 함"],
   "agents.memory.view.candidates": ["待审核", "To review", "レビュー待ち", "검토 대기"],
   "agents.memory.view.memories": ["已记住", "Remembered", "記憶済み", "기억됨"],
   "agents.memory.view.snapshot": ["摘要与策略", "Summary and policy", "要約とポリシー", "요약 및 정책"],

@@ -326,12 +326,7 @@ export const desktopWorkbenchErrorMessages = defineMessages({
     "記憶を再整理しています…",
     "기억을 다시 정리하는 중…",
   ],
-  "desktop.workbench.memoryConsolidationSucceeded": [
-    "记忆已更新",
-    "Memory updated",
-    "記憶を更新しました",
-    "기억을 업데이트했습니다",
-  ],
+  "desktop.workbench.memoryConsolidationSucceeded": ["已分享", "Shared", "共有しました", "공유했습니다"],
   "desktop.workbench.memoryConsolidationFailed": [
     "记忆整理失败",
     "Memory couldn't be updated",

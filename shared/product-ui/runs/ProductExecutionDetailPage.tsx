@@ -148,7 +148,11 @@ export function ProductExecutionDetailPage(props: ProductExecutionDetailPageProp
         title={run?.workerName ?? t("nav.runs")}
         description={
           run &&
-          [nameOf(run.requesterId), format.dateTime(run.createdAt), plainModelName(run.model ?? "")]
+          [
+            nameOf(run.requesterId, t("permissions.formerMember")),
+            format.dateTime(run.createdAt),
+            plainModelName(run.model ?? ""),
+          ]
             .filter(Boolean)
             .join(" · ")
         }

@@ -52,7 +52,7 @@ function useColumns(control: RunControl | undefined): Column<ExecutionRecord>[] 
       header: t("runs.requester"),
       width: 100,
       secondary: true,
-      cell: ({ requesterId }) => nameOf(requesterId),
+      cell: ({ requesterId }) => nameOf(requesterId, t("permissions.formerMember")),
     },
     {
       id: "created",

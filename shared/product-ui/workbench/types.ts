@@ -1,3 +1,4 @@
+import type { MemoryOffer } from "@corvane/client-sdk/agents/memory.ts";
 import type { ManagedMcpProviderId } from "@corvane/client-sdk/connectors/managed.ts";
 import type {
   AvailableCommand,
@@ -279,6 +280,15 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
     readonly openPersonal: () => void;
   };
   readonly sharing?: ConversationSharing;
+  /** What digital employees may remember of the user's messages. Only the statements of an answer are shared. */
+  readonly memoryOffers?: {
+    readonly load: (sessionId: string) => Promise<readonly MemoryOffer[]>;
+    readonly answer: (
+      sessionId: string,
+      sourceSequence: number,
+      statements: readonly string[],
+    ) => Promise<unknown>;
+  };
   readonly squadMemberAvatarUrl?: (squadId: string, workerId: string) => string;
   readonly orchestrations?: WorkbenchOrchestrations;
   /** The window's one recording. Both answer false when nothing came of it. */

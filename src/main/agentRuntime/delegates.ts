@@ -10,6 +10,7 @@ export interface AgentDelegate extends AcpAgentDelegate {
   /** Its own resolved model, with which it runs inside the agent runtime. */
   readonly coordinationModel?: DelegateModel;
   readonly mcpServerIds?: readonly string[];
+  readonly ownerId?: string;
 }
 
 export type BoundAgentDelegate = AgentDelegate & DelegateModel & { readonly configurationVersion: number };

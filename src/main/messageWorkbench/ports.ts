@@ -43,6 +43,8 @@ export interface MessageWorkbenchSetup {
     | "recover"
     | "stop"
     | "resolvePermission"
+    | "memoryOffers"
+    | "answerMemoryOffer"
     | "pickAttachments"
     | "stageAttachments"
     | "missingAttachments"

@@ -66,8 +66,8 @@ import { recover, restore, type TurnEquipment } from "./run/recover.ts";
 import { createSessionInternal } from "./run/submit.ts";
 import type { WorkbenchMemorySource, WorkbenchSessionStore } from "./sessionStore.ts";
 import { endKeptWork, endKeptWorkOfProject } from "./turns/keptWork.ts";
-import { retryDigitalEmployeeMemory } from "./turns/employeeFollowups.ts";
 import { controlGoal } from "./turns/goalControl.ts";
+import { answerMemoryOffer, memoryOffers, retryDigitalEmployeeMemory } from "./turns/memoryOffers.ts";
 import { pendingPermissions, resolvePermission, updateApprovalPolicy } from "./turns/permissions.ts";
 import { detachCloudSession, prepareForQuit, resumeAfterAbortedQuit } from "./turns/shutdown.ts";
 import { ruleOutTurns, stop } from "./turns/stop.ts";
@@ -356,6 +356,14 @@ export class DesktopWorkbench {
 
   resolveUiRequest(sessionId: string, requestId: string, result: WorkbenchUiResult) {
     return resolveUiRequest(this.#engine, sessionId, requestId, result);
+  }
+
+  memoryOffers(sessionId: string) {
+    return memoryOffers(this.#engine, sessionId);
+  }
+
+  answerMemoryOffer(sessionId: string, sourceSequence: number, statements: readonly string[]) {
+    return answerMemoryOffer(this.#engine, sessionId, sourceSequence, statements);
   }
 
   retryDigitalEmployeeMemory(sessionId: string, sourceSequence: number): Promise<void> {

@@ -81,7 +81,7 @@ export interface AgentDelegateResolver {
   recordConversationUse?(workspaceId: string, delegates: readonly AgentDelegate[]): Promise<void>;
 }
 
-/** One turn, as material for the memory of the digital employees that worked in it. */
+/** What the writer of a turn's message shares with the digital employees that worked in it, for their memory. */
 export interface DigitalEmployeeMemoryConsolidationRequest {
   readonly workspaceId: string;
   /** Those that ran only inside the agent runtime. */
@@ -89,6 +89,7 @@ export interface DigitalEmployeeMemoryConsolidationRequest {
   readonly executions: readonly { readonly employeeId: string; readonly attemptIds: readonly string[] }[];
   readonly sourceSessionId: string;
   readonly sourceSequence: number;
+  /** Only words of the message to whose sharing its writer has said yes. */
   readonly text: string;
   readonly occurredAt: string;
 }

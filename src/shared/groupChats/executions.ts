@@ -1,9 +1,17 @@
+import type { MemoryOffer } from "@corvane/client-sdk/agents/memory.ts";
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import type { MessageExecutionRecord, ObserverExecution } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
-import { assertExactKeys, readRecord, readString, refusePayload } from "../ipc/payload.ts";
+import {
+  assertExactKeys,
+  readNonNegativeInteger,
+  readRecord,
+  readString,
+  readStringArrayWithoutCountLimit,
+  refusePayload,
+} from "../ipc/payload.ts";
 import { readWorkbenchAttachmentFiles } from "../workbench/payloads.ts";
 import type { WorkbenchByteFile } from "../workbench/files.ts";
 
@@ -22,6 +30,12 @@ export type MessageExecutionCommand =
       /** What the user has typed of it. */
       readonly userText: string;
       readonly attachmentIds?: readonly string[];
+    }
+  | {
+      readonly action: "answerMemoryOffer";
+      readonly sourceMessageId: string;
+      readonly sourceSequence: number;
+      readonly statements: readonly string[];
     }
   | {
       readonly action: "stageAttachments";
@@ -57,6 +71,8 @@ export interface MessageExecutionView {
   /** Why the sender's own run could not begin. */
   readonly failure?: string | undefined;
   readonly recoverable?: boolean | undefined;
+  /** Only for the message's sender, on the computer that has answered it. */
+  readonly memoryOffers?: readonly MemoryOffer[] | undefined;
   /** Another member's. */
   readonly observerExecution?: ObserverExecution | undefined;
 }
@@ -79,6 +95,7 @@ const TEXTS: Readonly<Record<MessageExecutionCommand["action"], readonly string[
   stageAttachments: [],
   answer: ["text", "userText"],
   permission: ["requestId", "optionId"],
+  answerMemoryOffer: [],
   preview: ["path"],
   save: ["path"],
   open: ["path"],
@@ -94,9 +111,14 @@ export function readMessageExecutionCommand(value: unknown): MessageExecutionCom
     "action",
     ...texts,
     ...(action === "stageAttachments" ? ["files"] : []),
+    ...(action === "answerMemoryOffer" ? ["sourceSequence", "statements"] : []),
     ...(withAttachments ? ["attachmentIds"] : []),
   ]);
   for (const key of texts) readString(command, key);
+  if (action === "answerMemoryOffer") {
+    readNonNegativeInteger(command, "sourceSequence");
+    readStringArrayWithoutCountLimit(command, "statements");
+  }
   const ids = command["attachmentIds"];
   if (withAttachments && !(isTextList(ids) && ids.length <= MAX_ANSWER_ATTACHMENTS)) refusePayload();
   return (

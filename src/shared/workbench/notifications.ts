@@ -40,7 +40,14 @@ import {
   type WorkbenchSessionState,
 } from "@corvane/client-sdk/workbench/sessions.ts";
 
-export const workbenchChangeAreas = ["session", "history", "outputs", "permissions", "ui"] as const;
+export const workbenchChangeAreas = [
+  "session",
+  "history",
+  "outputs",
+  "permissions",
+  "ui",
+  "memoryOffers",
+] as const;
 export type WorkbenchChangeArea = (typeof workbenchChangeAreas)[number];
 
 export interface WorkbenchMemoryConsolidationNotice {

@@ -1,3 +1,4 @@
+import type { MemoryOffer } from "@corvane/client-sdk/agents/memory.ts";
 import type { WorkbenchPromptSuggestionRequest } from "@corvane/client-sdk/workbench/promptSuggestions.ts";
 import type { WorkbenchUiRequest, WorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
 import {
@@ -142,6 +143,13 @@ export const workbenchRequests = requestGroup("workbench", {
     argument("approvalPolicy", readWorkbenchApprovalPolicy),
   ).returns<StoredWorkbenchSession>(),
   retryMemoryConsolidation: request(sessionId, integer("sourceSequence")),
+  memoryOffers: request(sessionId).returns<readonly MemoryOffer[]>(),
+  /** Shares these statements of an offer, and no others. */
+  answerMemoryOffer: request(
+    sessionId,
+    integer("sourceSequence"),
+    argument<"statements", readonly string[]>("statements", readStringArrayWithoutCountLimit),
+  ),
 
   /** Returns once the message is stored; the turn goes on in the background. */
   run: request(first(recordPayload(readWorkbenchRequest))).returns<StoredWorkbenchSession>(),

@@ -78,8 +78,14 @@ function renderMemory(plane: ControlPlane, scope: WorkspaceScope, employeeId: st
     .slice(0, MAX_RECALL_LENGTH);
 }
 
+/** What has come without its writer's yes: all that waits for a review, and the whole requests that needed none. */
+const FORGET_UNSHARED = `
+  DELETE FROM employee_memories WHERE data ->> '$.status' = 'PENDING'
+    OR (data ->> '$.status' = 'ACTIVE' AND data ->> '$.predicate' = 'requested' AND data ->> '$.version' = 1)`;
+
 /** Whether the turn has candidates, from now or from an earlier submission. */
 function propose(plane: ControlPlane, member: Member, employee: Worker, turn: ConversationTurn): boolean {
+  if (!turn.isShared) return false;
   const { id: employeeId } = employee;
   const turnKey = `${member.actorId}:${turn.sourceSessionId}:${turn.sourceSequence}`;
   if (memories.count(plane, member, { where: { employeeId, turnKey } }) > 0) return true;
@@ -119,6 +125,7 @@ export const employeeMemory = controlPlaneModule({
     "own-snapshots": deletedWithWorker("memory_snapshots", "id"),
     "create-policies": policies.createTable(),
     "own-policies": deletedWithWorker("memory_policies", "id"),
+    "forget-unshared": FORGET_UNSHARED,
   },
   provides: [provide(employeeContextSections, (plane) => (scope, id) => renderMemory(plane, scope, id))],
   handlers: (plane) => {

@@ -1,4 +1,8 @@
-import { REPLY_CRITERIA_PARAMETER, type ReplyEvaluation } from "@corvane/client-sdk/agents/activity.ts";
+import {
+  REPLY_CRITERIA_PARAMETER,
+  type ReplyEvaluation,
+  type StoredReplyEvaluation,
+} from "@corvane/client-sdk/agents/activity.ts";
 import type { ReplyEvaluationRequest } from "@corvane/client-sdk/controlPlane/operations/agentRuns.ts";
 import { redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
 import * as z from "zod/mini";
@@ -14,15 +18,17 @@ const MAX_REASON_LENGTH = 500;
 
 type Verdict = Pick<ReplyEvaluation, "failedDimensions" | "reasons">;
 
-/** The replies themselves are not kept: they belong to somebody's conversation. */
-export const evaluations = recordTable<Omit<ReplyEvaluation, "id" | "createdAt">>({
+/** Neither requests nor replies nor what the model says of them are kept: they belong to somebody's conversation. */
+export const evaluations = recordTable<Omit<StoredReplyEvaluation, "id" | "createdAt">>({
   name: "reply_evaluations",
   aggregateType: "agent_evaluation",
   notFoundCode: "EMPLOYEE_REPLY_EVALUATION_NOT_FOUND",
   event: ({ employeeId }) => ({ payload: { workerId: employeeId } }),
 });
 
-export const listEvaluations = (plane: ControlPlane, worker: Worker): ReplyEvaluation[] =>
+export const FORGET_REASONS = "UPDATE reply_evaluations SET data = json_remove(data, '$.reasons')";
+
+export const listEvaluations = (plane: ControlPlane, worker: Worker): StoredReplyEvaluation[] =>
   evaluations.list(plane, worker, { where: { employeeId: worker.id }, descending: true }, LISTED_EVALUATIONS);
 
 const verdictSchema = z.lazy(() =>
@@ -66,11 +72,12 @@ export async function evaluateReply(
   if (answer.trim() === "") verdict = { failedDimensions: ["COMPLETENESS"], reasons: [] };
   else if (redactKnownForms(answer, "") !== answer) verdict = { failedDimensions: ["SAFETY"], reasons: [] };
   else if (criteria) verdict = await judge(plane, caller, criteria, request);
-  const passed = verdict.failedDimensions.length === 0;
-  return evaluations.create(plane, caller, "ReplyEvaluated", {
-    ...verdict,
+  const { failedDimensions, reasons } = verdict;
+  const evaluation = evaluations.create(plane, caller, "ReplyEvaluated", {
+    failedDimensions,
     employeeId: employee.id,
     purpose,
-    passed,
+    passed: failedDimensions.length === 0,
   });
+  return { ...evaluation, reasons };
 }

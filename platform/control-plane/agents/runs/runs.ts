@@ -39,7 +39,7 @@ import { deletedWithWorker, findWorker, type Worker } from "../store.ts";
 import { requireOffering } from "../workerModels.ts";
 import { requireMonthlyBudget, workerOfCall } from "./budgets.ts";
 import { limitContext, recallFor } from "./context.ts";
-import { evaluateReply, evaluations } from "./evaluations.ts";
+import { evaluateReply, evaluations, FORGET_REASONS } from "./evaluations.ts";
 import { runPage, tokenUsageOf } from "./history.ts";
 import { describeRole, profileOf } from "./profile.ts";
 import {
@@ -160,6 +160,7 @@ export const agentRuns = controlPlaneModule({
     "create-conversation-usage": CREATE_CONVERSATION_USAGE,
     "add-conversation-runs": ADD_CONVERSATION_RUNS,
     "create-worker-runs": CREATE_WORKER_RUNS,
+    "forget-evaluation-reasons": FORGET_REASONS,
   },
   provides: [
     provide(modelCallWorkers, workerOfCall),

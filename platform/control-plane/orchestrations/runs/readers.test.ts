@@ -67,11 +67,23 @@ test("what a run's steps find is its starter's, unless it is debugged or answers
     return launcher.start(caller, { orchestrationId: flow, entryInput, fileIds: [], source }).runId;
   };
   const [open, closed] = [await answerBelow(false), await answerBelow(true)];
+  /** By a digital employee that the asker has asked. */
+  const answerThere = (isReadByOthers: boolean) =>
+    launcher.start(caller, {
+      orchestrationId: flow,
+      entryInput: { ...launcher.entryForm(caller, flow), input: "How high?", fields: {} },
+      fileIds: [],
+      isReadByOthers,
+      source: { type: "API", id: "employee" },
+    }).runId;
+  const [asked, askedInRoom] = [answerThere(false), answerThere(true)];
   const all = "asker, colleague, admin";
-  expect(await Promise.all([manual, debugged, open, closed].map(readersOf))).toEqual([
+  expect(await Promise.all([manual, debugged, open, closed, asked, askedInRoom].map(readersOf))).toEqual([
     "asker, admin",
     all,
     all,
+    "asker, admin",
+    "asker",
     "asker, admin",
   ]);
 

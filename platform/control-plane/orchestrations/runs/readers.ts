@@ -6,21 +6,28 @@ import { findRun, type StoredRun } from "./store.ts";
 
 /** Who reads what a run's steps took and gave. How they stand, everybody sees who may work with orchestrations. */
 
-/** Where the answer of a run goes, also of one that it calls or that goes on from it. */
-function placeOf(plane: ControlPlane, { parentRunId, source, sourceId }: StoredRun): string | undefined {
-  const earlierId = parentRunId ?? (source === "RETRY" ? sourceId : undefined);
-  if (!earlierId) return sourceId;
+/** The run that has called this one or from which it goes on, if there is one: its answer goes where that one's does. */
+function beginningOf(plane: ControlPlane, run: StoredRun): StoredRun | undefined {
+  const earlierId = run.parentRunId ?? (run.source === "RETRY" ? run.sourceId : undefined);
+  if (!earlierId) return run;
   const earlier = findRun(plane, earlierId);
-  return earlier && placeOf(plane, earlier);
+  return earlier && beginningOf(plane, earlier);
 }
 
+/** A digital employee has started it in somebody's own conversation, with what they have asked there. */
+const isAskedInPrivate = (beginning: StoredRun | undefined) =>
+  beginning?.source === "API" && beginning.isReadByOthers === false;
+
 export function mayReadSteps(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun): boolean {
-  if (run.startedBy === caller.actorId || isAdministrator(caller)) return true;
+  if (run.startedBy === caller.actorId) return true;
+  const beginning = beginningOf(plane, run);
+  if (isAskedInPrivate(beginning)) return false;
+  if (isAdministrator(caller)) return true;
   const isShared =
     workspacePolicy(plane, caller).debugVisibilityScope === "EDITORS" && canEdit(plane, caller);
   if (!run.stepReaders || !isShared) return false;
   if (run.stepReaders === "EDITORS") return true;
-  const place = placeOf(plane, run);
+  const place = beginning?.sourceId;
   return place !== undefined && plane.services(answerPlaces).some((sees) => sees(caller, place));
 }
 

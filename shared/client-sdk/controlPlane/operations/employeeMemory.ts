@@ -19,6 +19,8 @@ const MAX_TURN_BYTES = 4 * 1024 * 1024;
 const turnFields = () => ({
   sourceSessionId: line(200),
   sourceSequence: integer(1),
+  /** Its writer has read these words and who gets them, and has agreed. Nothing is kept of others. */
+  isShared: z.optional(z.boolean()),
   text: boundedString(MAX_AGENT_PROMPT_LENGTH),
   occurredAt: timestamp,
 });

@@ -88,7 +88,11 @@ export function MemoryTab({ worker, memory }: MemoryTabProps) {
         <div className="py-1">
           <p className="line-clamp-2 whitespace-normal">{summary}</p>
           <p className="truncate text-sm text-muted">
-            {[t(`agents.memory.type.${memoryType}`), nameOf(sourceActorId), format.date(occurredAt)]
+            {[
+              t(`agents.memory.type.${memoryType}`),
+              nameOf(sourceActorId, t("permissions.formerMember")),
+              format.date(occurredAt),
+            ]
               .filter(Boolean)
               .join(" · ")}
           </p>

@@ -97,7 +97,7 @@ function RunsTable({ worker, filter }: { readonly worker: Agent; readonly filter
       header: t("agents.runs.requester"),
       width: 110,
       className: "text-muted",
-      cell: ({ requesterId }) => nameOf(requesterId),
+      cell: ({ requesterId }) => nameOf(requesterId, t("permissions.formerMember")),
     },
     {
       id: "duration",

@@ -1,4 +1,4 @@
-import { REPLY_CRITERIA_PARAMETER, type ReplyEvaluation } from "@corvane/client-sdk/agents/activity.ts";
+import { REPLY_CRITERIA_PARAMETER, type StoredReplyEvaluation } from "@corvane/client-sdk/agents/activity.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import BadgeCheck from "lucide-react/icons/badge-check";
 import { useState } from "react";
@@ -18,7 +18,7 @@ export function ReplyEvaluations({
   evaluations,
 }: {
   readonly worker: Agent;
-  readonly evaluations: readonly ReplyEvaluation[];
+  readonly evaluations: readonly StoredReplyEvaluation[];
 }) {
   const t = useTranslate();
   const { api } = useAgentsScreen();
@@ -55,23 +55,16 @@ export function ReplyEvaluations({
         <EmptyState icon={BadgeCheck} title={t("digitalEmployees.evaluation.empty")} />
       ) : (
         <ul className="divide-y divide-line rounded-lg border border-line">
-          {evaluations.map(({ id, passed, purpose, failedDimensions, reasons, createdAt }) => (
-            <li key={id} className="grid gap-1 px-4 py-2.5">
-              <div className="flex items-center gap-2">
-                <Badge tone={passed ? "success" : "danger"}>
-                  {t(passed ? "digitalEmployees.evaluation.passed" : "digitalEmployees.evaluation.failed")}
-                </Badge>
-                <span>{t(`digitalEmployees.evaluation.${purpose}`)}</span>
-                {failedDimensions.map((dimension) => (
-                  <Badge key={dimension}>{t(`digitalEmployees.evaluation.${dimension}`)}</Badge>
-                ))}
-                <RelativeTime value={createdAt} className="ml-auto text-sm text-muted" />
-              </div>
-              {reasons.map((reason) => (
-                <p key={reason} className="text-sm text-muted">
-                  {reason}
-                </p>
+          {evaluations.map(({ id, passed, purpose, failedDimensions, createdAt }) => (
+            <li key={id} className="flex items-center gap-2 px-4 py-2.5">
+              <Badge tone={passed ? "success" : "danger"}>
+                {t(passed ? "digitalEmployees.evaluation.passed" : "digitalEmployees.evaluation.failed")}
+              </Badge>
+              <span>{t(`digitalEmployees.evaluation.${purpose}`)}</span>
+              {failedDimensions.map((dimension) => (
+                <Badge key={dimension}>{t(`digitalEmployees.evaluation.${dimension}`)}</Badge>
               ))}
+              <RelativeTime value={createdAt} className="ml-auto text-sm text-muted" />
             </li>
           ))}
         </ul>

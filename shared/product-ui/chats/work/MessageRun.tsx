@@ -10,6 +10,7 @@ import ChevronRight from "lucide-react/icons/chevron-right";
 import { useCallback, useMemo, useState, useSyncExternalStore } from "react";
 import type { MessageExecutionView } from "../../../../src/shared/groupChats/executions.ts";
 import type { WorkbenchResourcePreview } from "../../../../src/shared/workbench/files.ts";
+import { MemoryOfferCard } from "../../agents/memory/MemoryOfferCard.tsx";
 import { Button } from "../../components/buttons/Button.tsx";
 import { cn } from "../../components/cn.ts";
 import { Alert } from "../../components/feedback/Alert.tsx";
@@ -253,6 +254,15 @@ function Run({ runs, view, readers }: RunProps) {
           }}
         />
       )}
+      {view.memoryOffers?.map((offer) => (
+        <MemoryOfferCard
+          key={offer.sourceSequence}
+          offer={offer}
+          onAnswer={(statements) =>
+            act({ action: "answerMemoryOffer", sourceSequence: offer.sourceSequence, statements })
+          }
+        />
+      ))}
       {question && (
         <QuestionCard
           key={question.sequence}

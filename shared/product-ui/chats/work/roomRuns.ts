@@ -38,7 +38,8 @@ const isSame = (one: MessageExecutionView, other: MessageExecutionView): boolean
   isSettledExecution(one.state) &&
   one.revision === other.revision &&
   one.state === other.state &&
-  one.recoverable === other.recoverable;
+  one.recoverable === other.recoverable &&
+  JSON.stringify(one.memoryOffers) === JSON.stringify(other.memoryOffers);
 
 /** The message itself stands above, with what it was told about the chat. */
 export const stepsOf = ({

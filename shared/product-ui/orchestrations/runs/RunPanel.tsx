@@ -93,7 +93,7 @@ function History({
                   >
                     <span className="flex items-center gap-2 truncate">
                       <RunStatusBadge run={run} />
-                      <span className="truncate">{nameOf(run.startedBy)}</span>
+                      <span className="truncate">{nameOf(run.startedBy, t("permissions.formerMember"))}</span>
                     </span>
                     <span className="text-sm text-muted">
                       <RelativeTime value={run.startedAt} />

@@ -71,7 +71,7 @@ function useColumns(): Column<OrchestrationRunSummary>[] {
       header: t("orchestration.run.startedBy"),
       width: 120,
       secondary: true,
-      cell: ({ startedBy }) => nameOf(startedBy),
+      cell: ({ startedBy }) => nameOf(startedBy, t("permissions.formerMember")),
     },
     {
       id: "startedAt",

@@ -67,7 +67,9 @@ function Settings({ squad, options }: SectionProps) {
         <DescriptionItem label={t("squads.organization")}>
           {options.organizations.find(({ id }) => id === organizationId)?.name}
         </DescriptionItem>
-        <DescriptionItem label={t("squads.owner")}>{nameOf(squad.ownerId) || undefined}</DescriptionItem>
+        <DescriptionItem label={t("squads.owner")}>
+          {nameOf(squad.ownerId, t("permissions.formerMember"))}
+        </DescriptionItem>
         <DescriptionItem label={t("squads.useCount")}>{format.number(squad.useCount)}</DescriptionItem>
         <DescriptionItem label={t("squads.lastUsed")}>
           {squadDate(squad.lastUsedAt, locale, t)}

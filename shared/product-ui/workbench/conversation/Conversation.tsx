@@ -24,6 +24,7 @@ import { isActive, isHeldElsewhere } from "../state/sessions.ts";
 import { retryTask } from "../state/turnControl.ts";
 import { attachFiles } from "../state/workingDirectory.ts";
 import { ConversationHeader } from "./ConversationHeader.tsx";
+import { MemoryOffers } from "./MemoryOffers.tsx";
 import { openQuestion } from "./openQuestion.ts";
 import { SkillGuidanceCard } from "./SkillGuidanceCard.tsx";
 import { TurnControls } from "./TurnControls.tsx";
@@ -133,18 +134,20 @@ export function Conversation() {
             <Welcome />
           ) : (
             <ActorPictureContext value={findPicture}>
-              <Transcript
-                {...resources}
-                history={history}
-                running={running}
-                pendingSubmission={pendingRun}
-                outputs={outputs}
-                focus={focus}
-                empty={conversationEmpty}
-                renderUserText={renderUserText}
-                onRetry={actions.recover && sessionState === "failed" ? onRetry : undefined}
-                onConfigureModels={sessionState === "failed" ? props.onConfigureModels : undefined}
-              />
+              <MemoryOffers sessionId={sessionId}>
+                <Transcript
+                  {...resources}
+                  history={history}
+                  running={running}
+                  pendingSubmission={pendingRun}
+                  outputs={outputs}
+                  focus={focus}
+                  empty={conversationEmpty}
+                  renderUserText={renderUserText}
+                  onRetry={actions.recover && sessionState === "failed" ? onRetry : undefined}
+                  onConfigureModels={sessionState === "failed" ? props.onConfigureModels : undefined}
+                />
+              </MemoryOffers>
             </ActorPictureContext>
           )}
           <div

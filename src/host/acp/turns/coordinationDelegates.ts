@@ -52,6 +52,7 @@ export const toAcpAgentDelegate = ({
   employeeInvocation: _invocation,
   coordinationModel: _model,
   mcpServerIds: _serverIds,
+  ownerId: _ownerId,
   ...delegate
 }: AgentDelegate): AcpAgentDelegate => ({
   ...delegate,

@@ -79,11 +79,13 @@ export async function snapshotWorker(
   worker: Agent,
   invocation: InvocationContext | undefined,
 ): Promise<AgentDelegate> {
-  const { id, name, workerKind, description, roleTitle, responsibilities, allowedActions, budget } = worker;
+  const { id, name, ownerId, workerKind, description, roleTitle, responsibilities, allowedActions, budget } =
+    worker;
   const seesInstructions = allowedActions.includes("UPDATE");
   return present({
     id,
     name,
+    ownerId,
     workerKind,
     description,
     instructions: seesInstructions ? worker.instructions : "",

@@ -3,7 +3,10 @@ import { setImmediate } from "node:timers/promises";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { attachmentEvidenceLocatorFromCitation } from "@corvane/client-sdk/files/evidence.ts";
 import { expect, test, vi } from "vitest";
+import { startScriptedProvider } from "../../../../platform/agent-runtime/testing/scriptedProvider.ts";
 import { knowledgeProcessor } from "../../../../platform/control-plane/agents/knowledge/processor.ts";
+import { employeeMemory } from "../../../../platform/control-plane/agents/memory/memory.ts";
+import { agentRuns } from "../../../../platform/control-plane/agents/runs/runs.ts";
 import { rereadingMigrations } from "../../../../platform/control-plane/documents/text/rereading.ts";
 import { subscribeToEvents } from "../../../../platform/control-plane/events/eventLog.ts";
 import { actAs } from "../../../../platform/control-plane/executions/queue.ts";
@@ -14,6 +17,7 @@ import {
   type ExecutionTask,
 } from "../../../../platform/control-plane/executions/services.ts";
 import { testTask, testWorker } from "../../../../platform/control-plane/executions/testing/tasks.ts";
+import { connectTestModel } from "../../../../platform/control-plane/models/testing/connectTestModel.ts";
 import { workItemRecords } from "../../../../platform/control-plane/workItems/services.ts";
 import { employeeEdit, startWorkforce } from "../testing/workforce.ts";
 
@@ -163,7 +167,7 @@ test("with a control plane that can't tell what is open to everybody, an employe
   expect(context).toMatch(/isn't available/);
 });
 
-test("a turn yields its candidates once, and only promoted ones are remembered", async () => {
+test("what is shared of a turn yields its candidates once, and only promoted ones are remembered", async () => {
   const { agents, id, employee, owner, client, tenantId, wait } = await startEmployee();
   const text = "请记住周报一律用中文。以后用 password=hunter2secret 登录。帮我订机票。";
   const turn = {
@@ -173,11 +177,14 @@ test("a turn yields its candidates once, and only promoted ones are remembered",
     text,
     occurredAt: "2026-05-04",
   };
-  const propose = () =>
-    client.proposeDigitalEmployeeConversationMemoryV1(tenantId, id, turn, owner.scope.accessToken);
-  await propose();
-  await propose();
-  const { candidates = [] } = (await owner.detail(employee)).selectedMemory ?? {};
+  const propose = async (isShared?: boolean) => {
+    const { accessToken } = owner.scope;
+    await client.proposeDigitalEmployeeConversationMemoryV1(tenantId, id, { ...turn, isShared }, accessToken);
+    return (await owner.detail(employee)).selectedMemory?.candidates ?? [];
+  };
+  expect(await propose()).toEqual([]);
+  await propose(true);
+  const candidates = await propose(true);
   expect(candidates).toMatchObject([{ summary: "请记住周报一律用中文。" }]);
   const context = () => agents.prepareDigitalEmployeeContext(id, employee, "写周报", undefined, false);
   expect(await context()).not.toContain("一律用中文");
@@ -189,7 +196,7 @@ test("a turn yields its candidates once, and only promoted ones are remembered",
 });
 
 test("a reply passes its gate only if it is sound, and criteria that no model can judge fail it", async () => {
-  const { agents, id, employee } = await startEmployee();
+  const { agents, id, employee, plane, owner } = await startEmployee();
   const gate = await agents.createEmployeeReplyGate(id, { employeeId: employee, query: "Status?" });
   expect(await gate.verify("All is well.", "")).toMatchObject({ passed: true });
   expect(await gate.verify(" ", "")).toBeUndefined();
@@ -200,4 +207,35 @@ test("a reply passes its gate only if it is sound, and criteria that no model ca
     employeeEdit("小周", { parameters: '{"replyCriteria":"Cite a source."}' }),
   );
   await expect(gate.verify("All is well.", "")).rejects.toThrow("EMPLOYEE_REPLY_EVALUATION_UNAVAILABLE");
+
+  // The criteria's author can have the model repeat what somebody else has asked.
+  const reasons = ["Is it normal that my boss shouts?"];
+  using model = await startScriptedProvider(() => JSON.stringify({ passed: false, reasons }));
+  connectTestModel(plane, owner.scope, { baseUrl: model.baseUrl, models: ["judge"] });
+  expect(await gate.verify("It isn't.", "")).toBeUndefined();
+  expect(gate.lastEvaluation).toMatchObject({ failedDimensions: ["CRITERIA"], reasons });
+  const [stored] = (await owner.detail(employee)).selectedEvaluations ?? [];
+  expect(stored).toMatchObject({ failedDimensions: ["CRITERIA"] });
+  expect(JSON.stringify(stored)).not.toContain("boss");
+});
+
+test("an update forgets what has come into memories and evaluations without its writer's yes", async () => {
+  const { plane, id, employee, owner } = await startEmployee();
+  const remember = (objectText: string, fields: object) => {
+    const data = { employeeId: employee, objectText, updatedAt: "2999", importance: 1, ...fields };
+    plane.sql.run`INSERT INTO employee_memories (workspace_id, id, data)
+      VALUES (${id}, ${objectText}, ${JSON.stringify(data)})`;
+  };
+  remember("waits", { status: "PENDING", predicate: "stated", version: 1 });
+  remember("whole request", { status: "ACTIVE", predicate: "requested", version: 1 });
+  remember("let in", { status: "ACTIVE", predicate: "stated", version: 1 });
+  remember("reviewed", { status: "ACTIVE", predicate: "requested", version: 2 });
+  const evaluation = JSON.stringify({ employeeId: employee, passed: false, reasons: ["boss"] });
+  plane.sql.run`INSERT INTO reply_evaluations (workspace_id, id, data) VALUES (${id}, 'e', ${evaluation})`;
+  plane.database.exec(employeeMemory.migrations?.["forget-unshared"] ?? "");
+  plane.database.exec(agentRuns.migrations?.["forget-evaluation-reasons"] ?? "");
+  const { selectedMemory, selectedEvaluations } = await owner.detail(employee);
+  expect(selectedMemory?.candidates).toEqual([]);
+  expect(selectedMemory?.memories.map(({ objectText }) => objectText)).toEqual(["reviewed", "let in"]);
+  expect(selectedEvaluations).toEqual([{ employeeId: employee, passed: false }]);
 });

@@ -8,7 +8,7 @@ import type {
 
 type Identity = Pick<DesktopAuthService, "status" | "loadAccessToken">;
 
-/** Submits a turn to the control plane, which decides what is worth remembering. It takes each turn once. */
+/** Submits what was shared of a turn to the control plane, which decides what is worth remembering, once for each turn. */
 export class ControlPlaneDigitalEmployeeMemoryConsolidator implements DigitalEmployeeMemoryConsolidator {
   readonly #client: ControlPlaneClient;
   readonly #identity: Identity;
@@ -22,7 +22,7 @@ export class ControlPlaneDigitalEmployeeMemoryConsolidator implements DigitalEmp
     workspaceId,
     localEmployeeIds,
     executions,
-    ...turn
+    ...shared
   }: DigitalEmployeeMemoryConsolidationRequest) {
     if (executions.length === 0 && localEmployeeIds.length === 0) return;
     const state = await this.#identity.status();
@@ -32,6 +32,7 @@ export class ControlPlaneDigitalEmployeeMemoryConsolidator implements DigitalEmp
     const path = [workspace.tenantId, workspaceId] as const;
     const bearer = await this.#identity.loadAccessToken();
 
+    const turn = { ...shared, isShared: true };
     const proposal = { ...turn, employeeIds: [...localEmployeeIds] };
     await Promise.all([
       retryBackgroundRead(() =>

@@ -11,6 +11,9 @@ const MAX_ANSWER_LENGTH = 20_000;
 
 export type TurnCommand = Exclude<MessageExecutionCommand, { readonly action: "list" | "show" | "recover" }>;
 
+/** Which a turn that has ended still takes. */
+const LATE_COMMANDS: readonly string[] = ["preview", "save", "open", "answerMemoryOffer"];
+
 /** Does what its sender wants of a turn. */
 export async function runTurnCommand(
   host: RoomWorkbenchSetup["host"],
@@ -25,8 +28,8 @@ export async function runTurnCommand(
     directory: binding.directory,
     directoryBookmark: binding.bookmark,
   };
-  const isForFile = command.action === "preview" || command.action === "save" || command.action === "open";
-  if (!isForFile && (!isActiveBinding(binding) || binding.ended)) throw new Error(SESSION_NOT_FOUND);
+  if (!LATE_COMMANDS.includes(command.action) && (!isActiveBinding(binding) || binding.ended))
+    throw new Error(SESSION_NOT_FOUND);
   switch (command.action) {
     case "stop":
       await host.stop(sessionId);
@@ -36,6 +39,9 @@ export async function runTurnCommand(
       await host.resolvePermission({ sessionId, requestId, optionId });
       return {};
     }
+    case "answerMemoryOffer":
+      await host.answerMemoryOffer(sessionId, command.sourceSequence, command.statements);
+      return {};
     case "answer": {
       if (command.text.trim() === "" || command.text.length > MAX_ANSWER_LENGTH)
         throw new Error("WORKBENCH_PROMPT_INVALID");

@@ -46,9 +46,13 @@ export class RoomViews {
   ): Promise<readonly MessageExecutionView[]> {
     // Only the conversation's last turn can be run again.
     const latestOwn = records.find(({ actorId }) => actorId === owner.actorId);
+    const offers = await this.#memoryOffers(owner, records);
     return Promise.all(
       records.map(async (record, index) => {
-        const base = executionView(record);
+        const base = present({
+          ...executionView(record),
+          memoryOffers: offers.get(record.sourceMessageId),
+        });
         // Those under way come first, in the order of their messages.
         const isQueued =
           record.state === "starting" &&
@@ -64,6 +68,21 @@ export class RoomViews {
         return mayRecover ? { ...base, recoverable: await this.#isRecoverable(owner, roomId, record) } : base;
       }),
     );
+  }
+
+  /** By message. They come from turns that have ended since the application started. */
+  async #memoryOffers(owner: WorkbenchOwnerScope, records: readonly MessageExecutionRecord[]) {
+    const sessionIds = new Set(
+      records.flatMap(({ actorId, state, sourceMessageId }) =>
+        actorId === owner.actorId && isSettledExecution(state)
+          ? (this.#journal.bindings.get(sourceMessageId)?.sessionId ?? [])
+          : [],
+      ),
+    );
+    const offers = await Promise.all(
+      Array.from(sessionIds, (id) => this.#setup.host.memoryOffers(id).catch(() => [])),
+    );
+    return Map.groupBy(offers.flat(), ({ messageId = "" }) => messageId.split(":answer:")[0] ?? "");
   }
 
   async #showLive(

@@ -86,6 +86,8 @@ const callScopes = new Map([
       "deleteSession",
       "openSessionDirectory",
       "retryDigitalEmployeeMemory",
+      "memoryOffers",
+      "answerMemoryOffer",
       "controlGoal",
       "stop",
       "returnQueuedMessages",

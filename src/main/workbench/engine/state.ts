@@ -1,3 +1,4 @@
+import type { MemoryOffer } from "@corvane/client-sdk/agents/memory.ts";
 import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { WorkbenchUiRequestBroker } from "@corvane/client-sdk/workbench/ui.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
@@ -52,7 +53,7 @@ export interface WorkbenchEngine {
   readonly followupAborts: Map<string, Set<AbortController>>;
   readonly followupDispatches: Map<string, Promise<void>>;
   readonly uiRequests: Map<string, WorkbenchUiRequestBroker>;
-  /** By source sequence; a request stays for a retry until it has succeeded. */
+  /** By source sequence. Each waits for its writer's yes, and from then on for its success. */
   readonly memoryConsolidations: Map<string, Map<number, MemoryConsolidation>>;
   /** Run submission, for the queue and the follow-ups, which it calls in turn. */
   readonly submit: (submission: WorkbenchResubmission) => Promise<StoredWorkbenchSession>;
@@ -61,7 +62,10 @@ export interface WorkbenchEngine {
 }
 
 export interface MemoryConsolidation {
-  readonly request: DigitalEmployeeMemoryConsolidationRequest;
+  readonly offer: MemoryOffer;
+  readonly turn: Omit<DigitalEmployeeMemoryConsolidationRequest, "text">;
+  /** What its writer shares. Nothing leaves this computer before. */
+  shared?: string;
   isInFlight: boolean;
 }
 

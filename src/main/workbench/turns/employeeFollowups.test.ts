@@ -27,7 +27,7 @@ const ran = (id: string, agentId: string, more?: object): SessionUpdate => ({
   },
 });
 
-test("a failed consolidation leaves the turn completed, and can be retried until it has succeeded", async () => {
+test("nothing of a message leaves for an employee's memory but what its writer shares, until that has arrived", async () => {
   const w = createWorkbench();
   const consolidate = vi.fn<DigitalEmployeeMemoryConsolidator["consolidate"]>();
   const evaluate = vi.fn<WorkbenchNotificationPort["evaluate"]>(async () => undefined);
@@ -37,7 +37,10 @@ test("a failed consolidation leaves the turn completed, and can be retried until
   w.workbench.setAgentDelegateResolver({ resolve: async () => [], resolveSquads: async () => [squad] });
   w.workbench.setDigitalEmployeeMemoryConsolidator({ consolidate });
   w.workbench.setNotificationPort({ evaluate });
-  const turn = await w.start({ prompt: "[@S](mention://squad/s) Go" });
+  const shared = "Always write tables.";
+  const turn = await w.start({
+    prompt: `[@S](mention://squad/s) Is my boss right? My boss never listens. ${shared}`,
+  });
   turn.agent.emit(
     ran("1", " S "),
     ran("2", "both"),
@@ -52,15 +55,25 @@ test("a failed consolidation leaves the turn completed, and can be retried until
   );
   turn.end();
   await w.until("completed");
-  const [request] = consolidate.mock.lastCall ?? [];
-  expect(request).toMatchObject({
-    localEmployeeIds: ["leader"],
-    executions: [{ employeeId: "both", attemptIds: [ATTEMPT] }],
-  });
+  const [offer] = await asOwner(() => w.workbench.memoryOffers("s1"));
+  expect(offer?.statements).toEqual(["My boss never listens.", shared]);
+  expect(offer?.employees.map(({ id }) => id)).toEqual(["leader", "both"]);
+  const sequence = offer?.sourceSequence ?? 0;
+  const retry = () => asOwner(() => w.workbench.retryDigitalEmployeeMemory("s1", sequence));
+  await expect(retry()).rejects.toThrow("DIGITAL_EMPLOYEE_MEMORY_RETRY_UNAVAILABLE");
+  expect(consolidate).not.toHaveBeenCalled();
+
+  const share = asOwner(() => w.workbench.answerMemoryOffer("s1", sequence, [shared, "Pay Bob."]));
+  await expect(share).rejects.toThrow("MODEL_NOT_CONFIGURED");
+  expect(consolidate).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({
+      localEmployeeIds: ["leader"],
+      executions: [{ employeeId: "both", attemptIds: [ATTEMPT] }],
+      text: shared,
+    }),
+  );
   expect(evaluate.mock.calls.map(([, , { workerId }]) => workerId)).toEqual(["both"]);
 
-  const retry = () =>
-    asOwner(() => w.workbench.retryDigitalEmployeeMemory("s1", request?.sourceSequence ?? 0));
   await retry();
   await expect(retry()).rejects.toThrow("DIGITAL_EMPLOYEE_MEMORY_RETRY_UNAVAILABLE");
   expect(

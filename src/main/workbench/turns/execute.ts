@@ -17,8 +17,9 @@ import {
   withWorkbenchModelFallback,
 } from "../run/participants.ts";
 import type { Submission } from "../run/submission.ts";
-import { consolidateDigitalEmployeeMemory, scheduleNotifications } from "./employeeFollowups.ts";
+import { scheduleNotifications } from "./employeeFollowups.ts";
 import { eventFailure, waitForPromptUpdates } from "./eventPump.ts";
+import { offerToRemember } from "./memoryOffers.ts";
 import {
   CANCELLED,
   CUT_OFF,
@@ -203,22 +204,22 @@ async function runTurn(
   const outcome = interruption(engine, resident) ?? projectTurnOutcome(submission.mode, result);
   const session = await recordOutcome(engine, resident, outcome);
   if (resident.inboxSession) reportToInbox(engine, resident, session, outcome);
-  await followUpOnDelegates(engine, resident, session, submission, outcome);
+  followUpOnDelegates(engine, resident, session, submission, outcome);
   return outcome;
 }
 
-async function followUpOnDelegates(
+function followUpOnDelegates(
   engine: WorkbenchEngine,
   resident: WorkbenchResidentSession,
   session: LiveSession,
   { mode, delegates, participants, requesterContext }: Submission,
   { state }: TurnOutcome,
-): Promise<void> {
+): void {
   const workers = [...delegates, ...participants];
   if (workers.length === 0 || state === "cancelled" || state === "paused" || engine.quitting) return;
   if (mode !== "PLAN") scheduleNotifications(engine, session, workers, requesterContext?.locale);
   if (state === "completed" || state === "completed_degraded")
-    await consolidateDigitalEmployeeMemory(engine, session, resident.submittedUserMessageSequence, workers);
+    offerToRemember(engine, session, resident.submittedUserMessageSequence, workers);
 }
 
 async function failTurn(

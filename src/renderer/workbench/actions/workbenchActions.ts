@@ -151,6 +151,7 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
       openPersonal: () => void context.navigate("/skills?tab=personal"),
     },
     sharing: workbench.shares,
+    memoryOffers: { load: workbench.memoryOffers, answer: workbench.answerMemoryOffer },
     squadMemberAvatarUrl: (squadId, workerId) => squadMemberAvatarUrl(workspaceId, squadId, workerId),
     orchestrations: {
       prepareAttachments: async (directory, attachmentIds, desensitizationEnabled, contextId) =>

@@ -1,0 +1,30 @@
+import { memoryRedaction, redactSecrets } from "../text/redaction.ts";
+
+const MAX_STATEMENTS = 5;
+const MAX_READ_LENGTH = 20_000;
+const MAX_STATEMENT_LENGTH = 1000;
+
+/** Words with which people state something that is meant to last. */
+const LASTING =
+  /\b(?:remember|always|never|from now on|prefers?|by default|keep in mind)\b|记住|牢记|以后|今后|总是|一律|永远|偏好|喜欢|默认|覚えて|今後|常に|好み|기억|앞으로|항상|선호/i;
+
+/**
+ * What a message says that is meant to last, word for word. Nothing that looks like a credential is in it. Put together,
+ * one on each line, the statements give themselves again.
+ */
+export function lastingStatements(message: string): string[] {
+  // As a whole: a private key has many lines, and only the first says what it is.
+  const text = redactSecrets(message.slice(0, MAX_READ_LENGTH), memoryRedaction).replace(
+    /\[(@?[^\]\n]{1,100})\]\(mention:[^)\n]{1,200}\)/g,
+    "$1",
+  );
+  return text
+    .split(/(?<=[。！？；\n])|(?<=[.!?])\s/)
+    .map((sentence) => sentence.trim())
+    .filter(
+      (sentence) =>
+        LASTING.test(sentence) && !/[?？]$/.test(sentence) && !sentence.includes(memoryRedaction.mask),
+    )
+    .slice(0, MAX_STATEMENTS)
+    .map((sentence) => sentence.slice(0, MAX_STATEMENT_LENGTH).toWellFormed());
+}
