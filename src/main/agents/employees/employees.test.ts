@@ -232,8 +232,8 @@ test("an update forgets what has come into memories and evaluations without its 
   remember("reviewed", { status: "ACTIVE", predicate: "requested", version: 2 });
   const evaluation = JSON.stringify({ employeeId: employee, passed: false, reasons: ["boss"] });
   plane.sql.run`INSERT INTO reply_evaluations (workspace_id, id, data) VALUES (${id}, 'e', ${evaluation})`;
-  plane.database.exec(employeeMemory.migrations?.["forget-unshared"] ?? "");
-  plane.database.exec(agentRuns.migrations?.["forget-evaluation-reasons"] ?? "");
+  plane.database.exec(String(employeeMemory.migrations?.["forget-unshared"]));
+  plane.database.exec(String(agentRuns.migrations?.["forget-evaluation-reasons"]));
   const { selectedMemory, selectedEvaluations } = await owner.detail(employee);
   expect(selectedMemory?.candidates).toEqual([]);
   expect(selectedMemory?.memories.map(({ objectText }) => objectText)).toEqual(["reviewed", "let in"]);
