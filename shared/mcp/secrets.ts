@@ -6,7 +6,7 @@ import {
   type McpServerRuntimeConfig,
   type NamedValue,
 } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
-import { isSecretName, redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
+import { containsKnownSecret, isSecretName } from "@corvane/client-sdk/text/redaction.ts";
 
 const MIN_LENGTH = 4;
 const SECRET_WORD =
@@ -22,8 +22,7 @@ const isNamedSecret = (name: string): boolean =>
 
 /** Its name or its form says so. Masking every host or folder that a server was given would garble its results. */
 const isSecret = ({ name, value }: NamedValue): boolean =>
-  value.length >= MIN_LENGTH &&
-  ((isNamedSecret(name) && !SWITCH.test(value)) || redactKnownForms(value, "") !== value);
+  value.length >= MIN_LENGTH && ((isNamedSecret(name) && !SWITCH.test(value)) || containsKnownSecret(value));
 
 function secretsInUrl(text: string): string[] {
   const url = URL.parse(text);

@@ -1,3 +1,4 @@
+import { workbenchTranscriptMessages } from "@corvane/localization/messages/workbenchTranscript.ts";
 import { expect, test } from "vitest";
 import { redactShareText } from "../sharing/redaction.ts";
 import {
@@ -12,6 +13,8 @@ import {
   redactKnownForms,
   redactSecrets,
   REFRESH_TOKEN_PREFIX,
+  secretMasks,
+  shownRedaction,
   transcriptRedaction,
 } from "./redaction.ts";
 
@@ -193,7 +196,7 @@ test("only what follows a secret's name waits, until it has ended", () => {
 test("keys of well-known forms are masked without a name", () => {
   const key = "-----BEGIN PRIVATE KEY-----\nabc\n-----END PRIVATE KEY-----";
   const text = `${key} eyJhbGciOi.eyJzdWIi.c2ln sk-0123456789abcdefgh ask-0123456789abcdefgh eyJ.a`;
-  expect(redactKnownForms(text, "*")).toBe("* * * ask-0123456789abcdefgh eyJ.a");
+  expect(redactKnownForms(text, "[…]")).toBe("[…] […] […] ask-0123456789abcdefgh eyJ.a");
 });
 
 const HIDDEN = "hunter2";
@@ -201,7 +204,7 @@ const webToken = [{ alg: "HS256" }, { sub: HIDDEN }, { signature: HIDDEN }]
   .map((part) => btoa(JSON.stringify(part)).replaceAll("=", ""))
   .join(".");
 
-test.each([
+const known = [
   [`postgres://ann:${HIDDEN}!@db/app`, "postgres://ann:*@db/app"],
   [`DB_PASS=${HIDDEN}`, "DB_PASS=*"],
   [`口令：${HIDDEN}，然后`, "口令：*，然后"],
@@ -223,7 +226,9 @@ test.each([
   [`glpat-${"a1".repeat(10)}`, "*"],
   [`npm_${"a1".repeat(18)}`, "*"],
   [webToken, "*"],
-])("logs, shares and conversations keep nothing secret of %j", (text, expected) => {
+] as const;
+
+test.each(known)("logs, shares and conversations keep nothing secret of %j", (text, expected) => {
   const masked = (mask: string) => `use ${expected.replaceAll("*", mask)}`;
   const given = `use ${text}`;
   expect(redactSecrets(given)).toBe(masked(logRedaction.mask));
@@ -300,4 +305,41 @@ test.each([
     });
     expect(kept).toBe("use [已脱敏] for it");
   }
+});
+
+/** Where masked texts end up: in requests, in messages that refer to them, and on one line. */
+const places: readonly ((text: string) => string)[] = [
+  (text) => text,
+  (text) => JSON.stringify({ said: text, by: "Ann" }),
+  (text) => JSON.stringify({ body: JSON.stringify([text, "next"]) }),
+  (text) => `${text.replace(/^/gm, "> ")}\n\nWhat is this?`,
+  (text) => `“${text.replace(/\s+/g, " ")}”, she said (twice).`,
+];
+
+test.each(secretMasks)("a text with %s in its secrets' place holds none, wherever it is put", (mask) => {
+  const texts = [...cases, ...known].map(([text]) => text).concat(secrets);
+  for (const base of [transcriptRedaction, shownRedaction, memoryRedaction, logRedaction]) {
+    const style = { ...base, mask };
+    for (const text of texts) {
+      const masked = redactSecrets(`${text}\nnext: ann@x.org`, style);
+      for (const put of places) {
+        const message = put(masked);
+        expect([message, containsCredentialLikeText(message)]).toEqual([message, false]);
+        expect([message, containsCredentialLikeText(message, memoryRedaction)]).toEqual([message, false]);
+        expect(redactSecrets(message, style)).toBe(message);
+      }
+    }
+  }
+});
+
+test("secrets are found in JSON, also in JSON within JSON", () => {
+  for (const text of [...known.map(([each]) => each), ...secrets])
+    for (const put of places.slice(1, 3))
+      expect([text, containsCredentialLikeText(put(`${text}\nnext`))]).toEqual([text, true]);
+});
+
+test("what conversations show for a mask is one, too", () => {
+  expect(secretMasks).toEqual(
+    expect.arrayContaining([...workbenchTranscriptMessages["desktop.workbench.transcript.masked"]]),
+  );
 });

@@ -15,10 +15,29 @@ export const TASK_TOKEN_PREFIX = "cvn_tsk_";
 export const SANDBOX_TOKEN_PREFIX = "cvn_sbx_";
 export const WEBHOOK_TOKEN_PREFIX = "cvn_whk_";
 
+/**
+ * What stands in a secret's place. Masked texts are quoted, joined and put into JSON everywhere, so each of these
+ * counts as masked wherever it is met.
+ */
+export const secretMasks = [
+  "[已脱敏]",
+  "[REDACTED]",
+  "[…]",
+  "••••",
+  "••••••••",
+  "[已隐藏]",
+  "[已隐藏凭据]",
+  // As conversations show the first one.
+  "[hidden]",
+  "[非表示]",
+  "[숨김]",
+] as const;
+export type SecretMask = (typeof secretMasks)[number];
+
 export interface RedactionStyle {
-  readonly mask: string;
+  readonly mask: SecretMask;
   /** Of what needs no name to be a secret, such as a token. */
-  readonly tokenMask?: string;
+  readonly tokenMask?: SecretMask;
   /**
    * For logs, from which nobody copies code: hides whatever follows a secret's name, and writes `name=mask`
    * and the mask alone for a `Bearer` credential, instead of keeping what stood there.
@@ -109,8 +128,16 @@ const prefixes = [
   SANDBOX_TOKEN_PREFIX,
   WEBHOOK_TOKEN_PREFIX,
 ];
-/** What hangs on a mask came later than the part that was masked. */
-const masks = [transcriptRedaction.mask, logRedaction.mask].map((mask) => `\\${mask}`);
+/** What hangs on one of these came later than the part that was masked. */
+const growingMasks: readonly string[] = [transcriptRedaction.mask, logRedaction.mask];
+const masks = growingMasks.map((mask) => `\\${mask}`);
+
+const MASK = `(?:${secretMasks
+  .toSorted((one, other) => other.length - one.length)
+  .map((mask) => mask.replace("[", "\\["))
+  .join("|")})`;
+const ANY_MASK = new RegExp(`${MASK}(\\w?)`, "g");
+const NEXT_MASK = new RegExp(MASK, "y");
 
 /** What may stand between a name and its separator: the quote or emphasis that closes it, and blanks. */
 const AFTER_NAME = "(?:\\\\{0,7}[\"'`]|\\*\\*)?\\s{0,64}";
@@ -307,12 +334,16 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     return scheme === "basic" ? isUserAndPassword(word) : isBearerCredential(word);
   }
 
-  const isMasked = () =>
-    [mask, transcriptRedaction.mask, logRedaction.mask].some((each) => text.startsWith(each, at));
+  /** A value that was masked before ends with its mask, and with what hangs on that. */
+  function* takeMask() {
+    yield* ahead(MAX_START_LENGTH);
+    if (take(NEXT_MASK) === undefined) return false;
+    yield* drop(TOKEN_END);
+    return true;
+  }
 
   function* isSecret(name: string, before: string, between: string, quote: string | undefined, end: RegExp) {
-    yield* ahead(Math.max(mask.length, MAX_START_LENGTH));
-    if (isMasked()) return true;
+    yield* ahead(MAX_START_LENGTH);
     if (between.includes("\n") && CONDITION.test(before)) return false;
     const value = yield* peek(quote === undefined ? end : new RegExp(`[\r\n${quote.slice(-1)}]`, "g"));
     if (value === undefined) return true;
@@ -328,11 +359,8 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
   /** `found` takes the credential's place; without one the scheme was just a word. */
   function* credential(scheme: string, blank: string, found: string) {
     const between = blank + (yield* blanks());
-    yield* ahead(tokenMask.length);
-    // Masked before, when only a part of it had come.
-    const wasMasked = text.startsWith(tokenMask, at);
-    if (wasMasked) at += tokenMask.length;
-    if (wasMasked || (yield* isCredential(/basic$/i.test(scheme) ? "basic" : "bearer"))) {
+    if (yield* takeMask()) return give(terse || style.hiddenNames ? found : scheme + between + tokenMask);
+    if (yield* isCredential(/basic$/i.test(scheme) ? "basic" : "bearer")) {
       give(found);
       yield* drop(style.credentialEnd);
     } else {
@@ -373,10 +401,13 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
       const scheme = take(SCHEME) ?? "";
       return yield* credential(kept + scheme, "", hides ? mask : `${kept}${mask} ${mask}`);
     }
-    if (!terse && !style.isStrict && !(yield* isSecret(name, before, between, quote, end))) return give(kept);
+    const wasMasked = quote === undefined && (yield* takeMask());
+    const hidesAll = terse || style.isStrict || wasMasked;
+    if (!hidesAll && !(yield* isSecret(name, before, between, quote, end))) return give(kept);
     const keeps = !terse || isQuoted || name.toLowerCase() === "authorization";
     if (hides) give(mask);
     else give(keeps ? kept + mask : `${name}=${mask}`);
+    if (wasMasked) return;
     if (quote !== undefined) {
       const closing = yield* dropQuoted(quote);
       if (keeps && !hides) give(closing);
@@ -467,8 +498,6 @@ const WEB_TOKEN = /(?<![\w-])eyJ[\w-]*\.[\w-]+\.[\w-]+/g;
 const PUBLISHED_KEY =
   /(?<!\w)(?:(?:sk-|[sr]k_(?:live|test)_|gh[oprsu]_|github_pat_|gl(?:pat|dt|rt|ptt|soat)-|xox[abprs]-|AKIA|ASIA|AIza)(?:[\w-]{16,}|(?=[\w-]{0,15}\d)[\w-]{12,})|(?:npm|hf)_[A-Za-z\d]{30,})/g;
 
-/** A value that an earlier pass has masked, when only a part of it had come. */
-const MASKED = String.raw`\[(?:已脱敏|REDACTED|…)\]`;
 /** The closing quote may still be to come. */
 const QUOTED = String.raw`"(?:[^"\\\r\n]|\\.)*(?:"|$)|'[^'\r\n]*(?:'|$)|(\\{1,7}["'])[^\r\n]*?(?:\2|(?<!\\)$)`;
 /** After an option's name: in prose, or where a script puts in the value. */
@@ -482,25 +511,32 @@ const CURL_USER = [
   String.raw`(?<=\s|\\n)(?:-[a-z]{0,8}u[ \t]{1,8}|-u|--(?:proxy-)?user[ \t=]{1,8})`,
 ].join("");
 
-/** Secrets that are known by what stands before them. That stays. */
-const CONTEXTS = [
-  String.raw`(${CURL_USER}(["'])[^:"'\r\n]{0,256}:)(?![$<{])(?:(?!\2)[^\r\n])+`,
-  String.raw`(${CURL_USER}(?:\\{1,7}["'])?[^\s:"'\x60\\]{0,256}:)(?![$<{])(?:(?!\\{1,7}["'])[^\s"'\x60])+`,
-  // scheme://user:password@host
-  String.raw`(:\/\/[^\s:@/?#"'\x60<>]{0,256}:)(?!\d{1,5}[?#])[^\s/"'\x60<>]+(?=@)`,
-  String.raw`((?:\b(?:set-)?cookie\\{0,7}["']?\s{0,8}[:=：]\s{0,8}|--cookie[ =])\\{0,7}["']?)(?:${MASKED}|[^\s=;,"'\x60]{1,256}=)[^\r\n"'\x60\\]*`,
-].map((context) => new RegExp(context, "gi"));
-
 /** `pwd` is a password only with a value that is no folder; `PWD=C` may become one. */
 const NO_FOLDER = String.raw`(?!\\{0,7}["']?(?:[/~.$<{]|[a-z](?:$|:)))`;
+const PAIRS = String.raw`[^\s=;,"'\x60]{1,256}=[^\r\n"'\x60\\]*`;
 
-/** `密码：x`, `--password x`, `pwd=x`, and `{"name": "DB_PASSWORD", "value": "x"}` in JSON and YAML. */
-const NAMED_VALUES = [
-  String.raw`((?:${proseNames.join("|")})\\{0,7}["'\x60]?\s{0,8}[:：=]\s{0,8})(?:${QUOTED}|(?:${MASKED}|[^\s"'\x60\u0080-\uffff]*[^\s"'\x60,.;)\]}\\\u0080-\uffff])+)`,
-  String.raw`((?<!\w)pwd(?:=|\\{0,7}["']\s{0,8}:\s{0,8}(?=\\{0,7}["']))${NO_FOLDER})(?:${QUOTED}|[^\s&"'\x60${PUNCTUATION}]+)`,
-  String.raw`((?<![^\s"'\x60(])--?[\w-]{0,40}?(?:${names.join("|")})[ \t]{1,8})(?:${QUOTED}|${NO_VALUE}[!-~][^\s"'\x60]*)`,
-  String.raw`(\b(?:name|key)\\{0,7}["']?\s{0,20}:\s{0,20}\\{0,7}["']?[\w.-]{0,100}?(?:${names.join("|")})\\{0,7}["']?,?\s{0,40}\\{0,7}["']?value\\{0,7}["']?\s{0,20}:\s{0,20})(?:${QUOTED}|[^\s,}"'\x60\\]+)`,
-].map((named) => new RegExp(named, "gi"));
+/**
+ * Secrets that are known by what stands before them. That stays. `masked` is a value that an earlier pass has
+ * masked: the whole of it, or only its beginning while the text grows.
+ */
+const contextsOf = (masked: string) => ({
+  always: [
+    String.raw`(${CURL_USER}(["'])[^:"'\r\n]{0,256}:)(?![$<{])(?:${masked}|(?:(?!\2)[^\r\n])+)`,
+    String.raw`(${CURL_USER}(?:\\{1,7}["'])?[^\s:"'\x60\\]{0,256}:)(?![$<{])(?:${masked}|(?:(?!\\{1,7}["'])[^\s"'\x60])+)`,
+    // scheme://user:password@host
+    String.raw`(:\/\/[^\s:@/?#"'\x60<>]{0,256}:)(?!\d{1,5}[?#])(?:${masked}|[^\s/"'\x60<>]+)(?=@)`,
+    String.raw`((?:\b(?:set-)?cookie\\{0,7}["']?\s{0,8}[:=：]\s{0,8}|--cookie[ =])\\{0,7}["']?)(?:${masked}(?:;\s?${PAIRS})?|(?:${MASK}|${PAIRS})[^\r\n"'\x60\\]*)`,
+  ].map((context) => new RegExp(context, "gi")),
+  /** `密码：x`, `--password x`, `pwd=x`, and `{"name": "DB_PASSWORD", "value": "x"}` in JSON and YAML. */
+  named: [
+    String.raw`((?:${proseNames.join("|")})\\{0,7}["'\x60]?\s{0,8}[:：=]\s{0,8})(?:${masked}|${QUOTED}|(?:${MASK}|[^\s"'\x60\u0080-\uffff]*[^\s"'\x60,.;)\]}\\\u0080-\uffff])+)`,
+    String.raw`((?<!\w)pwd(?:=|\\{0,7}["']\s{0,8}:\s{0,8}(?=\\{0,7}["']))${NO_FOLDER})(?:${masked}|${QUOTED}|[^\s&"'\x60${PUNCTUATION}]+)`,
+    String.raw`((?<![^\s"'\x60(])--?[\w-]{0,40}?(?:${names.join("|")})[ \t]{1,8})(?:${masked}|${QUOTED}|${NO_VALUE}[!-~][^\s"'\x60]*)`,
+    String.raw`(\b(?:name|key)\\{0,7}["']?\s{0,20}:\s{0,20}\\{0,7}["']?[\w.-]{0,100}?(?:${names.join("|")})\\{0,7}["']?,?\s{0,40}\\{0,7}["']?value\\{0,7}["']?\s{0,20}:\s{0,20})(?:${masked}|${QUOTED}|[^\s,}"'\x60\\]+)`,
+  ].map((named) => new RegExp(named, "gi")),
+});
+const CONTEXTS = contextsOf(String.raw`${MASK}[\w-]*`);
+const GROWING_CONTEXTS = contextsOf(String.raw`${MASK}(?=\\{1,7}[nrt"'])`);
 
 /** Of a match, from what `replace` gives besides: all groups, the match's place and the text. */
 function endsLine(found: string, others: readonly unknown[]): boolean {
@@ -510,9 +546,14 @@ function endsLine(found: string, others: readonly unknown[]): boolean {
 
 const NAME = new RegExp([...names, ...proseNames, "pwd"].join("|"), "gi");
 
-function redactContexts(text: string, mask: string, isStrict: boolean): string {
-  const masked = CONTEXTS.reduce((result, context) => result.replace(context, `$1${mask}`), text);
-  return NAMED_VALUES.reduce(
+function redactContexts(
+  text: string,
+  mask: SecretMask | "",
+  isStrict: boolean,
+  { always, named: namedValues } = CONTEXTS,
+): string {
+  const masked = always.reduce((result, context) => result.replace(context, `$1${mask}`), text);
+  return namedValues.reduce(
     (result, named) =>
       result.replace(named, (found: string, before: string, ...others: unknown[]) => {
         const value = found.slice(before.length);
@@ -537,8 +578,16 @@ function redactContexts(text: string, mask: string, isStrict: boolean): string {
   );
 }
 
-/** Secrets that need no name: private keys, web tokens, the keys of well-known services, passwords in addresses. */
-export function redactKnownForms(text: string, mask: string, tokenMask = mask, isStrict = false): string {
+/**
+ * Secrets that need no name: private keys, web tokens, the keys of well-known services, passwords in addresses.
+ * Without a mask they are taken out.
+ */
+export function redactKnownForms(
+  text: string,
+  mask: SecretMask | "",
+  tokenMask = mask,
+  isStrict = false,
+): string {
   const redacted = text
     .replace(PRIVATE_KEY, () => tokenMask)
     .replace(WEB_TOKEN, () => tokenMask)
@@ -595,7 +644,7 @@ function redactGrowingKnownForms(text: string): string {
     .replace(CUT_ADDRESS_PASSWORD, `$1${mask}`)
     .replace(MASKED_TOKEN_REST, mask)
     .replace(CUT_TOKEN, mask);
-  return redactContexts(redacted, mask, false);
+  return redactContexts(redacted, mask, false, GROWING_CONTEXTS);
 }
 
 export const stripTerminalSequences = (text: string): string =>
@@ -670,8 +719,33 @@ export function appendOutput(text: string, added: string): string {
   return text.slice(0, seam) + redactGrowingKnownForms(text.slice(seam) + added);
 }
 
-/** Whether any part of the text would be masked. */
+/** What JSON makes of quotes and line ends, also in JSON within JSON. Folders such as `C:\\new` have none. */
+const ESCAPED = /(?<!\w)[A-Za-z]:\\{1,7}[^\s\\"'`]*|(\\{1,7})(["'`nrt])/g;
+
+function unescape(found: string, slashes: string | undefined, letter = ""): string {
+  if (slashes === undefined) return found;
+  if (/["'`]/.test(letter)) return letter;
+  // A line that ended with a backslash goes on.
+  return slashes.length % 3 === 0 ? "\\\n" : "\n";
+}
+
+/** As it was before it was quoted, and with one mask for all. "••••cdef" names a secret by its end. */
+const readPlain = (text: string, mask: SecretMask): string =>
+  text
+    .replace(ANY_MASK, (found, next: string) => {
+      const isGrowing = next === "" || growingMasks.includes(found.slice(0, -1));
+      return isGrowing ? mask + next : `${mask} ${next}`;
+    })
+    .replace(ESCAPED, unescape);
+
+/** Whether any part of the text would be masked. What was masked before is none, wherever it has been put since. */
 export function containsCredentialLikeText(text: string, style = transcriptRedaction): boolean {
-  const given = text.replaceAll(logRedaction.mask, style.mask);
-  return redactSecrets(given, style) !== given;
+  const plain = readPlain(text, style.mask);
+  return redactSecrets(plain, style) !== plain;
+}
+
+/** The same of secrets that need no name. */
+export function containsKnownSecret(text: string): boolean {
+  const plain = readPlain(text, transcriptRedaction.mask);
+  return redactKnownForms(plain, transcriptRedaction.mask) !== plain;
 }

@@ -4,11 +4,12 @@ import {
   shownRedaction,
   stripTerminalSequences,
   transcriptRedaction,
+  type RedactionStyle,
 } from "../text/redaction.ts";
 import type { WorkbenchToolCall } from "../workbench/history.ts";
 
 const MASK = "••••••••";
-const style = { ...shownRedaction, mask: MASK };
+const style: RedactionStyle = { ...shownRedaction, mask: MASK };
 
 /** A terminal's text for display: no escape sequences, and credentials masked. */
 export const sanitizeToolOutput = (text: string): string =>

@@ -18,10 +18,8 @@ const EMPTY_PARAMETER =
   /[?&](?:(?:access|refresh)[-_]?token|api[-_]?key|token|password|secret|authorization)=(?=$|[&#\s])/gi;
 
 export const redactCompanionProcessText = (text: string, redacted: string): string =>
-  redactSecrets(
-    text.replace(MARKS, () => redacted),
-    { ...shownRedaction, mask: redacted },
-  )
+  redactSecrets(text, shownRedaction)
+    .replace(MARKS, () => redacted)
     .replace(PUBLISHABLE_KEY, () => redacted)
     .replace(EMPTY_PARAMETER, (parameter) => parameter + redacted);
 

@@ -4,7 +4,7 @@ import {
   type StoredReplyEvaluation,
 } from "@corvane/client-sdk/agents/activity.ts";
 import type { ReplyEvaluationRequest } from "@corvane/client-sdk/controlPlane/operations/agentRuns.ts";
-import { redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
+import { containsKnownSecret } from "@corvane/client-sdk/text/redaction.ts";
 import * as z from "zod/mini";
 import { askModel } from "../../models/askModel.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -70,7 +70,7 @@ export async function evaluateReply(
   const criteria = employee.configuration.parameters[REPLY_CRITERIA_PARAMETER]?.trim();
   let verdict: Verdict = { failedDimensions: [], reasons: [] };
   if (answer.trim() === "") verdict = { failedDimensions: ["COMPLETENESS"], reasons: [] };
-  else if (redactKnownForms(answer, "") !== answer) verdict = { failedDimensions: ["SAFETY"], reasons: [] };
+  else if (containsKnownSecret(answer)) verdict = { failedDimensions: ["SAFETY"], reasons: [] };
   else if (criteria) verdict = await judge(plane, caller, criteria, request);
   const { failedDimensions, reasons } = verdict;
   const evaluation = evaluations.create(plane, caller, "ReplyEvaluated", {

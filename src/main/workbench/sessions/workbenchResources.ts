@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { normalizeOutput, redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
+import { containsKnownSecret, normalizeOutput } from "@corvane/client-sdk/text/redaction.ts";
 import { present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type {
   WorkbenchOutputFreshness,
@@ -19,7 +19,7 @@ const printable = (value: unknown): string =>
 
 function url(value: unknown): string {
   const text = printable(value);
-  return redactKnownForms(text, "") === text ? safeHttpUrl(text) : invalidSession();
+  return containsKnownSecret(text) ? invalidSession() : safeHttpUrl(text);
 }
 
 const read = resourceReaders({
